@@ -327,6 +327,33 @@ test('who changes a queued message when its turn comes writes on, and sends that
   expect(errors).toEqual([])
 })
 
+test('a message that Stop has held back is said in the prompt, and an arrow and Enter send it once', async () => {
+  await prompt().click()
+  await page.keyboard.type('long 600')
+  await page.keyboard.press('Enter')
+  await said('Step 2').waitFor()
+  await page.keyboard.type('say it onc')
+  await page.keyboard.press('Enter')
+  await said('After this step').waitFor()
+  const changed = page.getByRole('textbox', { name: 'Steer text' })
+  await page.keyboard.press('ArrowUp')
+  await changed.and(page.locator(':focus')).waitFor()
+  await page.keyboard.type('e')
+  await page.keyboard.press('Enter')
+  await prompt().and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('ControlOrMeta+.')
+  await page.getByText('What waits above was not sent').waitFor()
+  await page.keyboard.press('ArrowUp')
+  await changed.and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('Enter')
+  // The message and its answer.
+  const all = page.locator('[data-ai-transcript]').getByText('it once')
+  await all.nth(1).waitFor()
+  await page.waitForTimeout(300)
+  expect(await all.count()).toBe(2)
+  expect(errors).toEqual([])
+})
+
 test('the tabs of threads stay where they are when another is shown, which is seen whatever comes back beside it', async () => {
   await page.setViewportSize({ width: 960, height: 700 })
   const head = page.locator('[data-pane-id] header').first()

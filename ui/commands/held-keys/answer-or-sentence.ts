@@ -12,7 +12,7 @@ const THREAD = '[data-ai-thread-surface]'
 const PROMPT = '[data-shortcut-scope="aiPanePrompt"] [role="textbox"]'
 /** In a sentence the next letter comes sooner. */
 const ALONE_MS = 350
-/** From the prompt or another answer. */
+/** From the prompt or another answer. With a modifier they lead to a pane, whatever that shows. */
 const LEADS = /^(?:Escape|Tab|Arrow)/
 
 /** The last key; null after a press by hand. */
@@ -20,7 +20,7 @@ let before: KeyboardEvent | null = null
 export const noteHand = (): void => void (before = null)
 function hasLedToRequest(event: KeyboardEvent): boolean {
   const binding = useShortcutBindings().value.focusAiPendingInput
-  return LEADS.test(event.key) || (!!binding && keyEventMatchesBinding(event, binding))
+  return (LEADS.test(event.key) && !isCommand(event)) || (!!binding && keyEventMatchesBinding(event, binding))
 }
 
 let held: { press: KeyboardEvent; request: HTMLElement; text: string; isUnread: boolean } | null = null

@@ -768,7 +768,9 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     async () => {
       add(REQUEST)
       find('#asks').addEventListener('keydown', ({ key }) => heard.push(key))
-      click('#asks')
+      // It leads to a pane, which happens to ask.
+      press('ArrowLeft', true)
+      focus('#asks')
       type('10 per')
       focus('#asks')
       type('2')

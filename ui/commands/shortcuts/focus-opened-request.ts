@@ -84,6 +84,13 @@ export function beginRound(): void {
   if (wayBack) wayBack.isRound = true
 }
 export const isOnRound = (): boolean => wayBack?.isRound === true
+const WAY_BACK = 'way-back'
+function endWay(): void {
+  wayBack = null
+  document.removeEventListener('focusin', follow)
+  // Whoever is elsewhere doesn't write to the agent.
+  if (isTold) useToastQueue().remove(WAY_BACK)
+}
 /** Once a window: nothing on the screen says it, and who only answered in passing may write on as if they were back. */
 let isTold = false
 function tellWayBack(): void {
@@ -91,6 +98,7 @@ function tellWayBack(): void {
   if (isTold || !keys) return
   isTold = true
   useToastQueue().add({
+    id: WAY_BACK,
     title: 'You are writing to the agent',
     description: `${keys} leads to the next request, or back to where you were.`,
     icon: 'i-lucide-corner-up-left',
@@ -109,8 +117,7 @@ function follow({ target }: FocusEvent): void {
     if (isEditableElement(element)) tellWayBack()
     return
   }
-  wayBack = null
-  document.removeEventListener('focusin', follow)
+  endWay()
 }
 /** The thread whose request has the keyboard. */
 export const findThreadAnswered = (): string | undefined =>
@@ -146,8 +153,7 @@ export function takeWayBack(
 ): boolean {
   const way = wayBack
   if (!way) return false
-  wayBack = null
-  document.removeEventListener('focusin', follow)
+  endWay()
   const { caret, holder, isFullscreen, paneId, tabId } = way
   // What stood over the panes leaves nobody in the one below it.
   if (!holder.isConnected && !way.isInPane) return false

@@ -5,7 +5,8 @@ import { dockOptionForKey } from './Dock/dock-keys.ts'
 import { useThreadKeys } from './useThreadKeys.ts'
 
 const told = vi.hoisted(() => vi.fn<(notice: { description: string }) => void>())
-vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add: told }) }))
+const untold = vi.hoisted(() => vi.fn<() => void>())
+vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add: told, remove: untold }) }))
 
 function openThread(inside: string, focusPrompt = () => {}) {
   document.body.innerHTML = `<div data-pane-id="other"><input></div><div id="thread" data-ai-thread-surface="pane">${inside}</div>`
@@ -15,6 +16,7 @@ function openThread(inside: string, focusPrompt = () => {}) {
     attention: { item: ref(null) } as never,
     root: () => thread,
     focusPrompt,
+    enterPrompt: focusPrompt,
     isPromptEmpty: () => true,
     isActive: () => true,
     surface: () => 'pane',
@@ -69,11 +71,12 @@ test('what is typed after a press into a request is meant for the prompt, also a
   expect(isWritten(button)).toBe(false)
 })
 
-test('letters that are typed on a diff or button of the answers, or on what waits, are meant for the prompt', () => {
+test('letters that are typed on a diff or button of the answers, on what waits or beside them, are meant for the prompt', () => {
   const focusPrompt = vi.fn<() => void>()
   const thread = openThread(
     `<div data-ai-transcript><div tabindex="0"></div><button></button><input></div>
-    <div class="ai-thread-asks"><button></button></div>`,
+    <div class="ai-thread-asks"><button></button></div>
+    <div data-thread-side><div role="tree"></div></div>`,
     focusPrompt,
   )
   const isWritten = (place: Element) => {
@@ -81,7 +84,13 @@ test('letters that are typed on a diff or button of the answers, or on what wait
     place.dispatchEvent(new KeyboardEvent('keydown', { key: '2', bubbles: true }))
     return focusPrompt.mock.calls.length > 0
   }
-  expect([...thread.querySelectorAll('#thread > div > *')].map(isWritten)).toEqual([true, true, false, true])
+  expect([...thread.querySelectorAll('#thread > div > *')].map(isWritten)).toEqual([
+    true,
+    true,
+    false,
+    true,
+    true,
+  ])
 })
 
 test('a number that was sent from the prompt answers, also after a press into the request', () => {
@@ -126,6 +135,7 @@ test('who types on before their answer has arrived writes to the agent, and one 
     'Ctrl+Shift+Y leads to the next request, or back to where you were.',
   ])
   expect([takeWayBack(store), document.activeElement]).toEqual([true, origin])
+  expect(untold).toHaveBeenCalled()
   // Who turns to something else meanwhile has left for good.
   noteWayBack(store, { tabId: 't', paneId: 'other' })
   request.focus()

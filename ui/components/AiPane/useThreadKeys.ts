@@ -14,7 +14,7 @@ const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 const PROMPT = '[data-shortcut-scope="aiPanePrompt"] [role="textbox"]'
 const BUTTONS = 'button, [role="button"]'
 const NUMBER = '[role="spinbutton"], [type="number"]'
-const READ = '[data-ai-transcript], .ai-thread-asks'
+const READ = '[data-ai-transcript], .ai-thread-asks, [data-thread-side]'
 const isOnRequest = ({ target }: Event) => (target as Element).closest(REQUEST) !== null
 
 export interface ThreadKeys {
@@ -48,13 +48,15 @@ export function useThreadKeys(options: {
   attention: AttentionItems
   root: () => HTMLElement | null
   focusPrompt: () => unknown
+  /** Also from what covers it. */
+  enterPrompt: () => unknown
   isPromptEmpty: () => boolean
   /** Whether keys that nobody else wants belong to this thread. */
   isActive: () => boolean
   surface: () => 'pane' | 'rail'
   tellNoSearch: () => void
 }): ThreadKeys {
-  const { focusPrompt, isActive, isPromptEmpty, root, surface, tellNoSearch } = options
+  const { enterPrompt, focusPrompt, isActive, isPromptEmpty, root, surface, tellNoSearch } = options
   const { chatStatus, session } = options.thread
   const { item } = options.attention
 
@@ -138,7 +140,7 @@ export function useThreadKeys(options: {
       // No text begins with a space, which scrolls on.
       const isText = pressed.length === 1 && (pressed !== ' ' || !isPromptEmpty())
       const isLeftToPrompt = pressed === 'Enter' && isOnRequest(event) && !takesAnswers(target as HTMLElement)
-      if (isLeftToPrompt || (isText && (isOnAnswers || isTextForPrompt(event)))) focusPrompt()
+      if (isLeftToPrompt || (isText && (isOnAnswers || isTextForPrompt(event)))) enterPrompt()
       else if (pressed !== 'Escape') return
       else if (isOnRequest(event)) {
         event.preventDefault()
