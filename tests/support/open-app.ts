@@ -44,7 +44,7 @@ export function startHost(folder: string, args: string[] = [], env: NodeJS.Proce
 const pointers = new WeakMap<Page, { x: number; y: number }>()
 type Click = (this: Locator, options: Parameters<Locator['click']>[0]) => Promise<void>
 
-type Watched = typeof globalThis & { sentAt?: number; isPressHeard?: boolean }
+type Watched = typeof globalThis & { sentAt?: number; heard?: Record<string, boolean> }
 function watchSending(): void {
   addEventListener('keydown', ({ key }) => key === 'Enter' && ((globalThis as Watched).sentAt = Date.now()), {
     capture: true,
@@ -56,24 +56,23 @@ const REACH_MS = 750
 const ANSWERS = '[data-shortcut-scope="aiPendingInput"]'
 
 /** Whoever sees that nothing happened presses once more. */
-const pressUntilHeard = (press: Click): Click =>
+const pressUntilHeard = (press: Click, event = 'pointerdown'): Click =>
   async function (options) {
-    const watch = () => {
-      const page = globalThis as Watched
-      if (page.isPressHeard === undefined)
-        document.addEventListener('pointerdown', () => (page.isPressHeard = true), { capture: true })
-      page.isPressHeard = false
+    const watch = (_: unknown, event: string) => {
+      const heard = ((globalThis as Watched).heard ??= {})
+      if (!(event in heard)) document.addEventListener(event, () => (heard[event] = true), { capture: true })
+      heard[event] = false
       return window === window.top
     }
-    const isHeard = () => (globalThis as Watched).isPressHeard !== false
+    const isHeard = (event: string) => (globalThis as Watched).heard?.[event] !== false
     for (let tries = 0; tries < 4; tries++) {
-      const isWatched = await this.evaluate(watch, undefined, options)
+      const isWatched = await this.evaluate(watch, event, options)
       await press.call(this, options)
       // A press may also close the page.
       if (
         !isWatched ||
         (await this.page()
-          .evaluate(isHeard)
+          .evaluate(isHeard, event)
           .catch(() => true))
       )
         return
@@ -89,12 +88,14 @@ const pressUntilHeard = (press: Click): Click =>
 function pressAsAHand(page: Page): void {
   const locators = Object.getPrototypeOf(page.locator('html')) as {
     click: Click
+    dblclick: Click
     tap: Click
     pressAtOnce?: Click
   }
   if (locators.pressAtOnce) return
   const pressAtOnce = (locators.pressAtOnce = pressUntilHeard(locators.click))
   locators.tap = pressUntilHeard(locators.tap)
+  locators.dblclick = pressUntilHeard(locators.dblclick, 'dblclick')
   locators.click = async function (options) {
     const shownIn = this.page()
     const box = await this.boundingBox(options)

@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import type { Locator } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { makeTestFolder, openApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
@@ -142,6 +143,60 @@ test('keys lead out of a list or a sentence to what shows, and from anywhere to 
   await keyboard.type('and then')
   await keyboard.press('Control+Alt+t')
   await terminal.waitFor({ state: 'attached' })
+})
+
+test('what is closed again over an empty prompt leads back there, not to what the agent asks above it', async () => {
+  const folder = makeTestFolder()
+  const path = join(folder, 'home', 'shop')
+  mkdirSync(path, { recursive: true })
+  const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '5' }
+  const app = await openApp({ folder, env })
+  onTestFinished(async () => {
+    await app.quit()
+    await removeFolder(folder)
+  })
+  const { page } = app
+  const { keyboard } = page
+  const focused = page.locator(':focus')
+  await page.evaluate(async cwd => {
+    const bridge = window.sidecar!
+    await bridge.invoke('add_project', { path: cwd })
+    const spec = { agentId: 'scripted', label: 'Notes', threadId: 'one', cwd, projectRootPath: cwd }
+    await bridge.invoke('ensure_ai_session_view', { spec })
+    await bridge.invoke('send_ai_session_prompt', { threadId: 'one', request: { prompt: 'edit a.md First' } })
+  }, path)
+  await page.reload()
+  await page.getByRole('treeitem', { name: /edit a\.md/ }).click()
+  const request = page.getByRole('region', { name: 'Edit a file' })
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  await request.waitFor()
+
+  const tab = page.getByRole('tablist', { name: 'Workspace tabs' }).getByRole('tab')
+  const thread = page.locator('[data-pane-id]').getByText('edit a.md First').first()
+  const menu = (item: string) => page.getByRole('menuitem', { name: item })
+  const layers: [open: () => Promise<void>, opened: Locator][] = [
+    [() => thread.click({ button: 'right' }), menu('Archive thread')],
+    [() => page.getByRole('button', { name: 'Attach' }).click(), menu('Files…')],
+    [() => keyboard.press('F2'), page.getByRole('textbox', { name: 'Thread title' })],
+    [() => tab.dblclick(), page.getByRole('textbox', { name: 'Rename tab' })],
+    [
+      () => page.getByRole('button', { name: /^Inbox/ }).click(),
+      page.getByRole('region', { name: 'Inbox items' }),
+    ],
+    [() => keyboard.press('Control+k'), page.getByRole('combobox', { name: 'Search' })],
+  ]
+  for (const [open, opened] of layers) {
+    await prompt.click()
+    await open()
+    await opened.and(page.locator(':focus, :focus-within, [role=menu] *')).waitFor()
+    await keyboard.press('Escape')
+    await opened.waitFor({ state: 'hidden' })
+    await focused.and(prompt).waitFor()
+    await keyboard.type('2')
+    await expect.poll(() => prompt.innerText()).toBe('2')
+    await keyboard.press('Backspace')
+  }
+  expect(await request.isVisible()).toBe(true)
 })
 
 test('a step back takes words before panes, hides no agent at work, and is made again from the field that it led to', async () => {

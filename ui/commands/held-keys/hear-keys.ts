@@ -6,7 +6,7 @@ import { isTooSoonToAnswer } from '../shortcuts/focus-opened-request.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
 import { isPerhapsSentence, noteHand } from './answer-or-sentence.ts'
 import { goOnInLeftField } from './field-left.ts'
-import { isForNextCommand, pressNextCommand } from './next-command.ts'
+import { isForNextCommand, pressNextCommand, WALKS } from './next-command.ts'
 import * as sentences from './sentences.ts'
 import {
   awaitedSince,
@@ -124,7 +124,8 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   }
   /** What was closed has the keyboard for another moment, and nothing that is typed means it. */
   function leavesClosed(event: KeyboardEvent): boolean {
-    const isMeantElsewhere = (isLetter(event) || isCommand(event)) && !isKeyboardExpected()
+    const leadsOn = isLetter(event) || isCommand(event) || WALKS.test(event.key)
+    const isMeantElsewhere = leadsOn && !isKeyboardExpected()
     const dialog = isMeantElsewhere && findHolder().closest(CLOSED)
     if (dialog) leave(dialog)
     return !!dialog

@@ -184,6 +184,13 @@ export function takeOffer(): boolean {
   offeredAt = isOffered ? -Infinity : performance.now()
   return isOffered
 }
+/** For a request that has come meanwhile where the person is: they were told of another one, and may mean either. */
+export function endOffer(): boolean {
+  const isOffered = offeredAt > -Infinity
+  offeredAt = -Infinity
+  if (isOffered) ignoreAnswersUntilRead()
+  return isOffered
+}
 /** For a key that leads nowhere from here: an answer in the same breath is no text for what has the keyboard. */
 export const dropNextAnswer = (): void => void (offeredAt = performance.now())
 export const isUnread = (): boolean => performance.now() < unreadUntil || isOnItsWay

@@ -25,6 +25,7 @@ import {
 import {
   findThreadAnswered,
   dropNextAnswer,
+  endOffer,
   focusOpenedRequest,
   ignoreAnswersOnTheWay,
   isPassedRequest,
@@ -40,6 +41,7 @@ import { formatShortcutLabel, useShortcutBindings } from '../shortcut-labels.ts'
 import { handledActionOutsideModal, openingAction, type ShortcutHandlerGroup } from './types.ts'
 
 const NO_REQUEST = 'no-request'
+const THREAD = '[data-thread-id]'
 const focusRequestOf = async (store: Parameters<ShortcutHandlerGroup>[0], threadId: string) =>
   focusOpenedRequest(store, threadId, await openThreadInSurface(store, threadId, 'rail'))
 
@@ -89,13 +91,13 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       openingAction(store, () => ignoreAnswersOnTheWay(() => lead(threadId))),
     )
   /** Says which agent waits, and goes there when the key is pressed again. */
-  function offer(threadId: string | undefined, go: () => unknown): void {
+  function offer(threadId: string, go: () => unknown): void {
     if (takeOffer()) {
       useToastQueue().remove(NO_REQUEST)
       go()
       return
     }
-    const title = startedThreadTitle(store.state.aiThreadSummaries[threadId ?? ''])
+    const title = startedThreadTitle(store.state.aiThreadSummaries[threadId])
     const keys = formatShortcutLabel(useShortcutBindings().value.focusAiPendingInput)
     useToastQueue().add({
       id: NO_REQUEST,
@@ -105,11 +107,14 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       actions: [{ label: 'Open', color: 'neutral', variant: 'outline', onClick: () => void go() }],
     })
   }
-  function isWritingToAgentAtWork(): boolean {
+  /** Whether the person has sent something since that was asked, and writes on there: they mean what comes of it. */
+  function isOlderThanTurn(threadId: string): boolean {
     const field = isEditableElement(document.activeElement) ? document.activeElement : null
-    const { threadId } = field?.closest<HTMLElement>('[data-thread-id]')?.dataset ?? {}
-    const session = threadId && store.state.aiSessions[aiThreadSessionKey(threadId)]
-    return !!session && isSessionBusy(session)
+    const here = field?.closest<HTMLElement>(THREAD)?.dataset.threadId
+    const session = here && store.state.aiSessions[aiThreadSessionKey(here)]
+    const sentAt = (session && isSessionBusy(session) && session.turns.at(-1)?.submittedAtMs) || -Infinity
+    const { pending = [] } = store.state.aiThreadSummaries[threadId] ?? {}
+    return pending.some(({ createdAtMs }) => createdAtMs < sentAt)
   }
   function tellCovered(): boolean {
     dropNextAnswer()
@@ -148,16 +153,18 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       if (areShortcutsBlockedByModal() && !isInThread) return tellCovered()
       // Pressed once more it leads on.
       if (findThreadAnswered()) return goToWaitingThread()
-      if (findController()?.focusAiPendingInput()) return true
+      if (findController()?.focusAiPendingInput()) {
+        if (endOffer()) useToastQueue().remove(NO_REQUEST)
+        return true
+      }
       const request = findRequestInSight()
       if (!request) return goToWaitingThread()
       const go = () => {
         noteOrigin()
         request.focus({ preventScroll: true })
       }
-      // Who writes to an agent at work means what that is about to ask.
-      if (isWritingToAgentAtWork())
-        offer(request.closest<HTMLElement>('[data-thread-id]')?.dataset.threadId, go)
+      const threadId = request.closest<HTMLElement>(THREAD)?.dataset.threadId ?? ''
+      if (isOlderThanTurn(threadId)) offer(threadId, go)
       else go()
       return true
     },

@@ -9,9 +9,12 @@ import { shownPane } from '@/store/workspace/base/shown-pane.ts'
 import { hasOpenDialog } from '../Kit/open-layers.ts'
 import { onGuestFocus } from './guest-focus.ts'
 
-/** What lies over the workspace for a while; a pane there is a place to work like any other. */
+/**
+ * What lies over the workspace for a while, or in it as long as a name is written; a pane there is a place to work like any
+ * other.
+ */
 const LAYERS =
-  '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type]), [role="alertdialog"], [role="menu"], [data-inbox-overlay], .velmora-toast-overlay'
+  '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type]), [role="alertdialog"], [role="menu"], [data-inbox-overlay], [data-name-field], .velmora-toast-overlay'
 /** The inbox lies there like a page. */
 const OPEN_DIALOGS =
   ':is([role="dialog"], [role="alertdialog"]):not([data-state="closed"], [inert], [data-glance-host], [data-pane-overlay-type]), [data-shortcut-scope="inbox"][tabindex]'
