@@ -53,6 +53,8 @@ interface WayBack extends PaneAddress {
   thread: HTMLElement | null
   /** When the key led to which thread. */
   visits: Map<string | undefined, number>
+  /** They have followed the key out of sight: it goes on to the others that wait there before it leads back. */
+  isRound: boolean
 }
 let wayBack: WayBack | null = null
 
@@ -73,10 +75,15 @@ export function noteWayBack({ state }: Pick<Velmora, 'state'>, { paneId, tabId }
     isInPane: holder.closest('[data-pane-id]') !== null,
     thread: null,
     visits: new Map(),
+    isRound: false,
   }
   wayBack = way
   document.addEventListener('focusin', follow)
 }
+export function beginRound(): void {
+  if (wayBack) wayBack.isRound = true
+}
+export const isOnRound = (): boolean => wayBack?.isRound === true
 /** Once a window: nothing on the screen says it, and who only answered in passing may write on as if they were back. */
 let isTold = false
 function tellWayBack(): void {
@@ -177,22 +184,9 @@ export async function ignoreAnswersOnTheWay(go: () => Promise<void>): Promise<vo
     ignoreAnswersUntilRead()
   }
 }
-/** What the key has told of is out of sight: it leads there when it is pressed again, with nothing in between. */
-let offeredAt = -Infinity
-export function takeOffer(): boolean {
-  const isOffered = offeredAt > -Infinity
-  offeredAt = isOffered ? -Infinity : performance.now()
-  return isOffered
-}
-/** For a request that has come meanwhile where the person is: they were told of another one, and may mean either. */
-export function endOffer(): boolean {
-  const isOffered = offeredAt > -Infinity
-  offeredAt = -Infinity
-  if (isOffered) ignoreAnswersUntilRead()
-  return isOffered
-}
-/** For a key that leads nowhere from here: an answer in the same breath is no text for what has the keyboard. */
-export const dropNextAnswer = (): void => void (offeredAt = performance.now())
+let toldAt = -Infinity
+/** For a key that only tells where somebody waits: an answer in the same breath is no text for what has the keyboard. */
+export const dropNextAnswer = (): void => void (toldAt = performance.now())
 export const isUnread = (): boolean => performance.now() < unreadUntil || isOnItsWay
 /** Who goes back to their work at once would believe it answered. */
 export const tellTooSoon = (): void =>
@@ -204,9 +198,9 @@ export const tellTooSoon = (): void =>
 export function isTooSoonToAnswer({ altKey, ctrlKey, key, metaKey }: KeyboardEvent): boolean {
   if (!altKey && !ctrlKey && !metaKey) {
     // An answer in the same breath was meant for what isn't here.
-    const isForOffered = performance.now() - offeredAt < TELLING_MS && /^\d$|^Enter$/.test(key)
-    offeredAt = -Infinity
-    if (isForOffered) return true
+    const isForOther = performance.now() - toldAt < TELLING_MS && /^\d$|^Enter$/.test(key)
+    toldAt = -Infinity
+    if (isForOther) return true
   }
   if (!isUnread()) return false
   const isAnswer = /^[\d ]$|^Enter$/.test(key) && !altKey && !ctrlKey && !metaKey

@@ -6,7 +6,9 @@ import type { ShortcutTarget } from '../shortcut-target.ts'
 import { ignoreAnswersOnTheWay, isTooSoonToAnswer, noteWayBack } from '../focus-opened-request.ts'
 import { createAiPaneShortcutHandlers } from './ai.ts'
 
-vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add: () => {} }) }))
+vi.mock('@/platform/toast-queue.ts', () => ({
+  useToastQueue: () => ({ add: () => {}, toasts: { value: [] } }),
+}))
 afterEach(() => document.body.replaceChildren())
 
 it('acts on the thread that has the keyboard, not on that of the pane beside it', () => {

@@ -23,13 +23,14 @@ import {
   useAiPaneRegistry,
 } from '../ai-pane-handles.ts'
 import {
+  beginRound,
   findThreadAnswered,
   dropNextAnswer,
-  endOffer,
   focusOpenedRequest,
   ignoreAnswersOnTheWay,
+  ignoreAnswersUntilRead,
+  isOnRound,
   isPassedRequest,
-  takeOffer,
   noteWayBack,
   READING_MS,
   staysAtRequest,
@@ -41,7 +42,10 @@ import { formatShortcutLabel, useShortcutBindings } from '../shortcut-labels.ts'
 import { handledActionOutsideModal, openingAction, type ShortcutHandlerGroup } from './types.ts'
 
 const NO_REQUEST = 'no-request'
+const OFFER = 'request-elsewhere'
 const THREAD = '[data-thread-id]'
+/** By then an agent has asked for its first step, or its person has turned to something else. */
+const SENDING_MS = 5000
 const focusRequestOf = async (store: Parameters<ShortcutHandlerGroup>[0], threadId: string) =>
   focusOpenedRequest(store, threadId, await openThreadInSurface(store, threadId, 'rail'))
 
@@ -79,42 +83,54 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       const go = () => lead(next.id)
       return openingAction(store, () => (isRead ? go() : ignoreAnswersOnTheWay(go)))()
     }
+    const hidden = waiting.filter(({ id }) => !isSeenAsking(id))
+    const nextHidden = isOnRound() && hidden.find(({ at, id }) => !isPassedRequest(id, at))
+    if (nextHidden) return goOutOfSight(nextHidden.id)()
     if (takeWayBack(store)) return true
-    const hidden = waiting.find(({ id }) => !isSeenAsking(id))
-    if (hidden) tellOfHidden(hidden.id)
+    if (hidden[0]) offer(hidden[0].id, goOutOfSight(hidden[0].id))
     else if (!here) useToastQueue().add({ id: NO_REQUEST, title: 'No agent waits for you' })
     return true
   }
-  const tellOfHidden = (threadId: string) =>
-    offer(
-      threadId,
-      openingAction(store, () => ignoreAnswersOnTheWay(() => lead(threadId))),
+  const goOutOfSight = (threadId: string) =>
+    openingAction(store, () =>
+      ignoreAnswersOnTheWay(() => {
+        const way = lead(threadId)
+        beginRound()
+        return way
+      }),
     )
-  /** Says which agent waits, and goes there when the key is pressed again. */
+  /** Says which agent waits. While that stands there, the key goes to it. */
   function offer(threadId: string, go: () => unknown): void {
-    if (takeOffer()) {
-      useToastQueue().remove(NO_REQUEST)
-      go()
-      return
-    }
+    dropNextAnswer()
+    offered = go
     const title = startedThreadTitle(store.state.aiThreadSummaries[threadId])
     const keys = formatShortcutLabel(useShortcutBindings().value.focusAiPendingInput)
     useToastQueue().add({
-      id: NO_REQUEST,
+      id: OFFER,
       title: 'An agent waits elsewhere',
       description: [title, keys && `Press ${keys} again to go there.`].filter(Boolean).join('\n'),
       icon: 'i-lucide-message-circle-question-mark',
       actions: [{ label: 'Open', color: 'neutral', variant: 'outline', onClick: () => void go() }],
     })
   }
-  /** Whether the person has sent something since that was asked, and writes on there: they mean what comes of it. */
-  function isOlderThanTurn(threadId: string): boolean {
+  let offered = () => {}
+  function endOffer(): boolean {
+    const { remove, toasts } = useToastQueue()
+    const isShown = toasts.value.some(({ id, open }) => id === OFFER && open)
+    if (isShown) remove(OFFER)
+    return isShown
+  }
+  /** Whether they have just sent something, later than that was asked, and write on there: they mean what comes of it. */
+  function isOlderThanSent(threadId: string): boolean {
     const field = isEditableElement(document.activeElement) ? document.activeElement : null
     const here = field?.closest<HTMLElement>(THREAD)?.dataset.threadId
     const session = here && store.state.aiSessions[aiThreadSessionKey(here)]
-    const sentAt = (session && isSessionBusy(session) && session.turns.at(-1)?.submittedAtMs) || -Infinity
-    const { pending = [] } = store.state.aiThreadSummaries[threadId] ?? {}
-    return pending.some(({ createdAtMs }) => createdAtMs < sentAt)
+    if (!session || !isSessionBusy(session)) return false
+    const { queueKind, submittedAtMs: sentAt = 0 } =
+      session.turns.findLast(({ role }) => role === 'user') ?? {}
+    const pending = store.state.aiThreadSummaries[threadId]?.pending ?? []
+    const isFresh = !queueKind && Date.now() - sentAt < SENDING_MS
+    return isFresh && pending.some(({ createdAtMs }) => createdAtMs < sentAt)
   }
   function tellCovered(): boolean {
     dropNextAnswer()
@@ -151,10 +167,16 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       if (staysAtRequest()) return true
       const isInThread = !!document.activeElement?.closest('[data-ai-thread-surface]')
       if (areShortcutsBlockedByModal() && !isInThread) return tellCovered()
+      const isOffered = endOffer()
       // Pressed once more it leads on.
-      if (findThreadAnswered()) return goToWaitingThread()
-      if (findController()?.focusAiPendingInput()) {
-        if (endOffer()) useToastQueue().remove(NO_REQUEST)
+      if (findThreadAnswered() && !isOffered) return goToWaitingThread()
+      if (!findThreadAnswered() && findController()?.focusAiPendingInput()) {
+        // It has come since they were told of another one, and they may mean either.
+        if (isOffered) ignoreAnswersUntilRead()
+        return true
+      }
+      if (isOffered) {
+        offered()
         return true
       }
       const request = findRequestInSight()
@@ -164,7 +186,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
         request.focus({ preventScroll: true })
       }
       const threadId = request.closest<HTMLElement>(THREAD)?.dataset.threadId ?? ''
-      if (isOlderThanTurn(threadId)) offer(threadId, go)
+      if (isOlderThanSent(threadId)) offer(threadId, go)
       else go()
       return true
     },
