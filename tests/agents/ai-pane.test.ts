@@ -300,7 +300,6 @@ test('what a stop held back goes on in its order, and what is changed there is n
   expect(await page.getByText('Change not saved').count()).toBe(0)
 
   await page.getByRole('button', { name: 'Send now' }).first().click()
-  await page.getByRole('button', { name: 'Queue again' }).click()
   await said('second of all').waitFor()
   await said('Step 400').waitFor()
   expect(await said('Steered').count()).toBe(0)

@@ -33,7 +33,7 @@ export function dismissCommandNews(cwd: string, name: string): void {
 }
 
 /** Such as a checkout: who commits or stashes these files does it for that. */
-const isHeldUpByFiles = (failure: string) => failure.includes('would be overwritten')
+export const isHeldUpByFiles = (failure: string): boolean => failure.includes('would be overwritten')
 /** Several files are told with commas between them. */
 const asWords = (text: string) => ` ${text.replaceAll(',', ' ')} `
 /** Nobody shall read on that they are in the way once they aren't. */

@@ -1,9 +1,10 @@
 import { UNANSWERED } from '@shared/errors.ts'
 import type { GitOperation } from '@shared/contract/git.ts'
+import type { Project } from '@shared/contract/workspace.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
-import { followCommand, tellFailure } from './command-news.ts'
+import { followCommand, isHeldUpByFiles, tellFailure } from './command-news.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { openProjectCommitPane } from './open-project-commit-pane.ts'
@@ -71,6 +72,10 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
     return cwd && color === 'error' ? tellFailure(cwd, toast) : toasts.add(toast)
   }
   const tell: GitOutcomeToasts['tell'] = (...told) => void add(undefined, ...told)
+  const openChanges = (project: Project) => ({
+    label: 'Open commit pane',
+    onClick: () => void openProjectCommitPane(store, project),
+  })
   return {
     tell,
     tellLatest(cwd, ...told) {
@@ -80,13 +85,10 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
     },
     tellConflicts(projectId, name, operation, hint) {
       const project = store.getProjectById(projectId)
-      const open = {
-        label: 'Open commit pane',
-        onClick: () => void openProjectCommitPane(store, project!),
-      }
       const count = `${operation?.conflictedPaths.length ?? 0} file(s) need resolving.`
       const description = addAgentAtWork(projectId, hint ?? count)
-      tell('warning', 'git-merge', `${name} paused on conflicts`, description, project ? [open] : undefined)
+      const actions = project ? [openChanges(project)] : undefined
+      tell('warning', 'git-merge', `${name} paused on conflicts`, description, actions)
     },
     tellSwitch(before, now) {
       if (now === before) tell('neutral', 'git-branch', `Already on ${now}`)
@@ -94,7 +96,8 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
     },
     async attempt(run, { title, fallback, icon = 'git-branch', projectId, again, remote }) {
       let reason = ''
-      const cwd = store.getProjectById(projectId ?? null)?.path
+      const project = store.getProjectById(projectId ?? null)
+      const cwd = project?.path
       const end = cwd ? followCommand(cwd, title.replace(/ failed$/, '')) : undefined
       const wait = remote && offerRemoteStop(remote.projectId, remote.name)
       const result = await run({ onFailure: message => (reason ||= message) }).finally(wait?.end)
@@ -105,7 +108,10 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
         again && { label: 'Try again', run: again },
       )
       if (isFailed && isUnanswered) tell('warning', icon, withoutAnswer(title), reason)
-      else if (isFailed) add(cwd, 'error', icon, title, reason || fallback)
+      else if (isFailed) {
+        const actions = project && isHeldUpByFiles(reason) ? [openChanges(project)] : undefined
+        add(cwd, 'error', icon, title, reason || fallback, actions)
+      }
       return result
     },
   }

@@ -58,10 +58,13 @@ test('a push that works at last leaves no word of the one that failed, and a che
 
   // Whoever writes elsewhere still learns of it, until it is settled.
   toasts.value = []
-  backend.answers.checkout_git_reference = () => Promise.reject(new Error('Commit first'))
+  const refusal = new Error('Your local changes to the following files would be overwritten: till.ts')
+  backend.answers.checkout_git_reference = () => Promise.reject(refusal)
   const cards = { name: 'refs/heads/cards', shortName: 'cards', kind: 'local' } as const
   await useGitBranchActions().checkoutBranch('id:/shop', cards)
-  expect(toasts.value).toMatchObject([{ title: 'Checkout failed', duration: 0 }])
+  expect(toasts.value).toMatchObject([
+    { title: 'Checkout failed', duration: 0, actions: [{ label: 'Open commit pane' }] },
+  ])
   dismissCommandNews('/shop', 'Checkout')
   await nextTick()
   expect(told()).toEqual([])

@@ -1,27 +1,34 @@
+import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+
+/** Git lists them by path: at the end a new one would change places as soon as they are read anew. */
+export const addWorktree = (
+  known: readonly GitLinkedWorktree[],
+  worktree: GitLinkedWorktree,
+): GitLinkedWorktree[] => {
+  const next = known.findIndex(({ path }) => path > worktree.path)
+  return known.toSpliced(next < 0 ? known.length : next, 0, worktree)
+}
 
 /** One that the backend has just made stands in the list at once: until that is read anew, it would look as if it were gone. */
 export function listNewWorktree({ git }: Pick<AppState, 'git'>, projectId: string, path: string): void {
   const known = git.linkedWorktrees[projectId]
   if (!known || known.some(worktree => worktree.path === path || worktree.folder === path)) return
-  git.linkedWorktrees[projectId] = [
-    ...known,
-    {
-      path,
-      folder: path,
-      branch: null,
-      headSha: '',
-      dirty: false,
-      appManaged: true,
-      prunable: false,
-      targetBranch: null,
-      displayName: null,
-      awaitingName: true,
-      threadId: null,
-      pullRequest: null,
-      pullRequestRepo: null,
-      pullRequestPush: null,
-      pullRequestBehind: false,
-    },
-  ]
+  git.linkedWorktrees[projectId] = addWorktree(known, {
+    path,
+    folder: path,
+    branch: null,
+    headSha: '',
+    dirty: false,
+    appManaged: true,
+    prunable: false,
+    targetBranch: null,
+    displayName: null,
+    awaitingName: true,
+    threadId: null,
+    pullRequest: null,
+    pullRequestRepo: null,
+    pullRequestPush: null,
+    pullRequestBehind: false,
+  })
 }

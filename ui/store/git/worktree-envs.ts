@@ -14,6 +14,7 @@ import type { ProjectEnvs } from '../workspace/base/project-envs.ts'
 import type { EnvSwitching } from '../workspace/projects/env-switching.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import { forgetMergePreviews } from './linked-worktrees.ts'
+import { addWorktree } from './new-worktrees.ts'
 
 export interface WorktreeEnvsSlice {
   /** Reads a project's worktrees and where its own checkout stands. */
@@ -83,7 +84,9 @@ export function createWorktreeEnvsSlice(
     const isKnown = known.some(({ path }) => path === worktree.path)
     publishChange(
       projectId,
-      isKnown ? known.map(other => (other.path === worktree.path ? worktree : other)) : [...known, worktree],
+      isKnown
+        ? known.map(other => (other.path === worktree.path ? worktree : other))
+        : addWorktree(known, worktree),
     )
   }
 

@@ -128,9 +128,9 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     if (!session || !isSessionBusy(session)) return false
     const { queueKind, submittedAtMs: sentAt = 0 } =
       session.turns.findLast(({ role }) => role === 'user') ?? {}
-    const asking = store.state.aiThreadSummaries[threadId]
+    const pending = store.state.aiThreadSummaries[threadId]?.pending ?? []
     const isFresh = !queueKind && Date.now() - sentAt < SENDING_MS
-    return isFresh && !!asking?.pending.some(({ createdAtMs }) => createdAtMs < sentAt)
+    return isFresh && pending.some(({ createdAtMs }) => createdAtMs < sentAt)
   }
   function tellCovered(): boolean {
     dropNextAnswer()

@@ -12,7 +12,7 @@ import type { PaneAddress } from '@/model/workspace/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { attempt } from '@/store/app/attempt.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { bindHere } from '@/store/workspace/panes/bind-here.ts'
+import { bindHere, findWorktreeHere } from '@/store/workspace/panes/bind-here.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
 
 export interface ScriptRuns {
@@ -20,6 +20,8 @@ export interface ScriptRuns {
   statusOf: (scriptId: string) => DisplayStatus
   /** Nobody has stopped it but by closing the window, and who comes back may believe that it runs. */
   hasEndedWithApp: (scriptId: string) => boolean
+  /** “ in …” for the words of a button that runs or stops something in a worktree; empty for the project's own folder. */
+  placeOf: (projectId: string | null) => string
   runOrStop: (scriptId: string) => void
   menuOf: (scriptId: string, projectId: string | null) => DropdownMenuItem[]
   /** The menu names the environments, which are only read when somebody may ask for them. */
@@ -35,6 +37,11 @@ export function useScriptRuns(): ScriptRuns {
   }
   const statusOf = (scriptId: string) => store.getRowStatus([keyOf(scriptId)])
   const isRunning = (scriptId: string) => statusOf(scriptId) === 'running'
+  function placeOf(projectId: string | null): string {
+    const project = store.getProjectById(projectId)
+    const worktree = project && findWorktreeHere(store, project)
+    return worktree ? ` in “${worktree}”` : ''
+  }
 
   const paneInEnv = (scriptId: string, env: WorktreeEnv) =>
     store.openPane({
@@ -84,14 +91,16 @@ export function useScriptRuns(): ScriptRuns {
 
   return {
     statusOf,
+    placeOf,
     hasEndedWithApp: scriptId => paneStatusEntry(store.state, keyOf(scriptId))?.detail === ENDED_WITH_APP,
     runOrStop(scriptId) {
       if (isRunning(scriptId)) stop(scriptId)
       else act(scriptId, store.openScriptInDedicatedTab(scriptId))
     },
     menuOf(scriptId, projectId) {
+      const place = placeOf(projectId)
       const item = (label: string, icon: string, isRestart = false) => ({
-        label,
+        label: `${label}${place}`,
         icon,
         onSelect: () => act(scriptId, store.openScriptInDedicatedTab(scriptId), isRestart),
       })
@@ -99,7 +108,7 @@ export function useScriptRuns(): ScriptRuns {
         ...(isRunning(scriptId)
           ? [
               item('Restart', 'i-lucide-rotate-cw', true),
-              { label: 'Stop', icon: 'i-lucide-square', onSelect: () => stop(scriptId) },
+              { label: `Stop${place}`, icon: 'i-lucide-square', onSelect: () => stop(scriptId) },
             ]
           : [item('Run', 'i-lucide-play')]),
         ...envItems(scriptId, projectId),
