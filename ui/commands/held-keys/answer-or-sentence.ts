@@ -1,11 +1,12 @@
 import { canHoldFocus } from '@/platform/editor-focus.ts'
-import { isUnread, tellTooSoon } from '../shortcuts/focus-opened-request.ts'
+import { isNumberForOther, isUnread, tellTooSoon } from '../shortcuts/focus-opened-request.ts'
 import { keyEventMatchesBinding } from '../shortcuts/key-events.ts'
+import { isEditableElement } from '../shortcuts/scope-resolution.ts'
 import { useShortcutBindings } from '../shortcuts/shortcut-labels.ts'
 import { edit, findHolder, insert, isCommand, isLetter, passedOn } from './waiting-words.ts'
 
 // On what an agent asks a digit is an answer. Who only has the keyboard there because something else has closed or opened may as
-// well begin a sentence with a number: the digit waits for a moment, and with the next letter all of it is for the prompt.
+// well begin a sentence with a number: the digit waits for a moment, and with what follows it all of it is for the prompt.
 
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]:not([data-by-hand])'
 const THREAD = '[data-ai-thread-surface]'
@@ -23,27 +24,35 @@ function hasLedToRequest(event: KeyboardEvent): boolean {
   return (LEADS.test(event.key) && !isCommand(event)) || (!!binding && keyEventMatchesBinding(event, binding))
 }
 
-let held: { press: KeyboardEvent; request: HTMLElement; text: string; isUnread: boolean } | null = null
+let held: {
+  press: KeyboardEvent
+  place: HTMLElement
+  text: string
+  isUnread: boolean
+  /** It was pressed where the key to requests has only told of one: by itself it answers nothing. */
+  isForOther: boolean
+} | null = null
 let timer: ReturnType<typeof setTimeout> | undefined
 
 function end(): void {
   clearTimeout(timer)
   const digit = held
   held = null
-  if (!digit || findHolder() !== digit.request) return
-  const { press, request, text } = digit
-  if (text.length !== 1) write(request, text)
+  if (!digit || findHolder() !== digit.place) return
+  const { isForOther, place, press, text } = digit
+  if (text.length !== 1) write(place, text)
+  else if (isForOther) return
   else if (digit.isUnread) tellTooSoon()
   else {
     const again = new KeyboardEvent(press.type, press)
     passedOn.add(again)
-    request.dispatchEvent(again)
+    place.dispatchEvent(again)
   }
 }
-function write(request: HTMLElement, text: string): void {
-  const prompt = request.closest(THREAD)?.querySelector<HTMLElement>(PROMPT)
-  if (!text || !prompt || !canHoldFocus(prompt)) return
-  prompt.focus({ preventScroll: true })
+function write(place: HTMLElement, text: string): void {
+  const field = isEditableElement(place) ? place : place.closest(THREAD)?.querySelector<HTMLElement>(PROMPT)
+  if (!text || !field || !canHoldFocus(field)) return
+  field.focus({ preventScroll: true })
   insert(text)
 }
 
@@ -52,7 +61,9 @@ export function isPerhapsSentence(event: KeyboardEvent): boolean {
   const last = before
   before = event
   if (held) {
-    if (!isLetter(event) && key !== 'Backspace') {
+    // Right behind a number no word begins: that is what they write once they have answered.
+    const isNextSentence = held.text.length === 1 && /\p{L}/u.test(key)
+    if (isNextSentence || (!isLetter(event) && key !== 'Backspace')) {
       end()
       return false
     }
@@ -60,16 +71,17 @@ export function isPerhapsSentence(event: KeyboardEvent): boolean {
     clearTimeout(timer)
     if (/^\d*$/.test(held.text)) timer = setTimeout(end, ALONE_MS)
     else {
-      const { request, text } = held
+      const { place, text } = held
       held = null
-      write(request, text)
+      write(place, text)
     }
     return true
   }
-  const request = findHolder() as HTMLElement
-  if (!/^\d$/.test(key) || repeat || isCommand(event) || !request.matches(REQUEST)) return false
-  if (last && hasLedToRequest(last)) return false
-  held = { press: event, request, text: key, isUnread: isUnread() }
+  const place = findHolder() as HTMLElement
+  if (!/^\d$/.test(key) || repeat || isCommand(event)) return false
+  const isForOther = isNumberForOther(event)
+  if (!isForOther && (!place.matches(REQUEST) || (last && hasLedToRequest(last)))) return false
+  held = { press: event, place, text: key, isUnread: isUnread(), isForOther }
   timer = setTimeout(end, ALONE_MS)
   return true
 }

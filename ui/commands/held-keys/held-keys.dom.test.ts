@@ -5,6 +5,7 @@ import { noteTurning } from '@/platform/hand.ts'
 const toasts = vi.hoisted(() => ({ add: vi.fn<(toast: { description: string }) => void>() }))
 vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => toasts }))
 const { useHeldKeys } = await import('./hear-keys.ts')
+const { dropNextAnswer } = await import('../shortcuts/focus-opened-request.ts')
 const { turnFromQuestion } = await import('./sentences.ts')
 const { expectDialog, expectOpening, passKeyOn, tellDialogsAreWatched } = await import('./waiting-words.ts')
 
@@ -777,8 +778,20 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       await wait(500)
       press('Escape')
       type('1')
+      press('ArrowLeft', true)
+      type('3and')
     },
-    { P: '10 per', heard: '2, Escape, 1' },
+    { P: '10 per', heard: '2, Escape, 1, ArrowLeft, 3, a, n, d' },
+  ],
+  'where somebody was only told of a request, a number by itself is nothing, and begins what is written on': [
+    async () => {
+      for (const text of ['1go ', '2 in']) {
+        dropNextAnswer()
+        type(text)
+        await wait(500)
+      }
+    },
+    { A: 'go 2 in' },
   ],
   // Its field goes.
   'the rest of a sentence whose field has gone reaches no other field, and all of it can be copied': [

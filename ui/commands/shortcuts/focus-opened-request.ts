@@ -193,6 +193,12 @@ export async function ignoreAnswersOnTheWay(go: () => Promise<void>): Promise<vo
 let toldAt = -Infinity
 /** For a key that only tells where somebody waits: an answer in the same breath is no text for what has the keyboard. */
 export const dropNextAnswer = (): void => void (toldAt = performance.now())
+/** A number may as well begin what they write on. */
+export function isNumberForOther({ key }: KeyboardEvent): boolean {
+  const isMeant = /^\d$/.test(key) && performance.now() - toldAt < TELLING_MS
+  if (isMeant) toldAt = -Infinity
+  return isMeant
+}
 export const isUnread = (): boolean => performance.now() < unreadUntil || isOnItsWay
 /** Who goes back to their work at once would believe it answered. */
 export const tellTooSoon = (): void =>

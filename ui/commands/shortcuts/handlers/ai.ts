@@ -46,6 +46,8 @@ const OFFER = 'request-elsewhere'
 const THREAD = '[data-thread-id]'
 /** By then an agent has asked for its first step, or its person has turned to something else. */
 const SENDING_MS = 5000
+/** Nobody can have read it sooner who looked at a notice. */
+const NEW_MS = 2000
 const focusRequestOf = async (store: Parameters<ShortcutHandlerGroup>[0], threadId: string) =>
   focusOpenedRequest(store, threadId, await openThreadInSurface(store, threadId, 'rail'))
 
@@ -100,20 +102,24 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       }),
     )
   /** Says which agent waits. While that stands there, the key goes to it. */
-  function offer(threadId: string, go: () => unknown): void {
+  function offer(threadId: string, go: () => unknown, title = 'An agent waits elsewhere'): void {
     dropNextAnswer()
     offered = go
-    const title = startedThreadTitle(store.state.aiThreadSummaries[threadId])
+    const thread = startedThreadTitle(store.state.aiThreadSummaries[threadId])
     const keys = formatShortcutLabel(useShortcutBindings().value.focusAiPendingInput)
     useToastQueue().add({
       id: OFFER,
-      title: 'An agent waits elsewhere',
-      description: [title, keys && `Press ${keys} again to go there.`].filter(Boolean).join('\n'),
+      title,
+      description: [thread, keys && `Press ${keys} again to go there.`].filter(Boolean).join('\n'),
       icon: 'i-lucide-message-circle-question-mark',
       actions: [{ label: 'Open', color: 'neutral', variant: 'outline', onClick: () => void go() }],
     })
   }
   let offered = () => {}
+  const isNew = (threadId = '') =>
+    !!store.state.aiThreadSummaries[threadId]?.pending.some(
+      ({ createdAtMs }) => Date.now() - createdAtMs < NEW_MS,
+    )
   function endOffer(): boolean {
     const { remove, toasts } = useToastQueue()
     const isShown = toasts.value.some(({ id, open }) => id === OFFER && open)
@@ -172,7 +178,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       if (findThreadAnswered() && !isOffered) return goToWaitingThread()
       if (!findThreadAnswered() && findController()?.focusAiPendingInput()) {
         // It has come since they were told of another one, and they may mean either.
-        if (isOffered) ignoreAnswersUntilRead()
+        if (isOffered && isNew(findThreadAnswered())) ignoreAnswersUntilRead()
         return true
       }
       if (isOffered) {
@@ -186,7 +192,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
         request.focus({ preventScroll: true })
       }
       const threadId = request.closest<HTMLElement>(THREAD)?.dataset.threadId ?? ''
-      if (isOlderThanSent(threadId)) offer(threadId, go)
+      if (isOlderThanSent(threadId)) offer(threadId, go, 'Another agent waits')
       else go()
       return true
     },
