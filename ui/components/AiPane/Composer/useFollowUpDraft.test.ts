@@ -7,7 +7,7 @@ vi.mock(import('@vueuse/core'), async original => ({
   ...(await original()),
   useWindowFocus: () => ref(true),
 }))
-beforeEach(() => void vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] }))
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] }))
 afterEach(() => void vi.useRealTimers())
 
 const threadWith = (ids: readonly string[], more: object = {}): PageAiSession =>
@@ -31,6 +31,7 @@ function openPrompt({
   const now = reactive({
     hasContent: false,
     isAnswered: false,
+    isCovered: false,
     isVisible: true,
     shown,
   })
@@ -47,6 +48,7 @@ function openPrompt({
       shown: () => now.shown,
       isAnswered: () => now.isAnswered,
       isVisible: () => now.isVisible,
+      isCovered: () => now.isCovered,
       hasContext: () => hasContext,
       isAtWork: () => !now.shown,
     }),
@@ -188,6 +190,9 @@ test('a request has been read once it was seen for a while in all', async () => 
   now.isVisible = false
   await pass(20_000)
   now.isVisible = true
+  now.isCovered = true
+  await pass(20_000)
+  now.isCovered = false
   await pass(300)
   now.isVisible = false
   await pass(20_000)

@@ -31,6 +31,7 @@ const isHeardLater = ({ author, dispatchError, source }: QueuedPrompt): boolean 
  * nothing, as the request still stands there, while an answer that wasn't meant as one costs the step that was asked for.
  */
 const READ_MS = 1500
+const LOOK_AGAIN_MS = 100
 /** For how long somebody has had each request before their eyes, wherever that was. */
 const seenMs = new Map<string, number>()
 
@@ -44,6 +45,8 @@ export function useFollowUpDraft(options: {
   isAnswered: () => boolean
   /** The thread is on screen. */
   isVisible: () => boolean
+  /** A dialog lies over it. */
+  isCovered: () => boolean
   /** Something was sent here from another pane. */
   hasContext: () => boolean
   /** What is sent now waits, at least for the agent's present step. */
@@ -93,15 +96,16 @@ export function useFollowUpDraft(options: {
         emptied.value,
       ] as const,
     ([request, isSeen, count], last, onCleanup) => {
-      const before = last && count !== last[2] ? 0 : (seenMs.get(request ?? '') ?? 0)
-      isRead = before >= READ_MS
+      let seen = last && count !== last[2] ? 0 : (seenMs.get(request ?? '') ?? 0)
+      isRead = seen >= READ_MS
       if (!request || !isSeen || isRead) return
-      const since = Date.now()
-      const timer = setTimeout(() => (isRead = true), READ_MS - before)
-      onCleanup(() => {
-        clearTimeout(timer)
-        seenMs.set(request, before + Date.now() - since)
-      })
+      const timer = setInterval(() => {
+        if (options.isCovered()) return
+        seenMs.set(request, (seen += LOOK_AGAIN_MS))
+        isRead = seen >= READ_MS
+        if (isRead) clearInterval(timer)
+      }, LOOK_AGAIN_MS)
+      onCleanup(() => clearInterval(timer))
     },
     { immediate: true },
   )
