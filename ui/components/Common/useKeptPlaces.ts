@@ -21,7 +21,10 @@ interface Places {
   cameAt: number
 }
 
-/** What sorts itself by time or state changes places only while nobody does anything in the window, or before they see it. */
+/**
+ * What sorts itself by time or state changes places only while it is in sight and nobody does anything in the window: who comes
+ * back to it presses where a row stood before.
+ */
 export function useKeptPlaces<T>(
   isInSight: () => boolean,
   build: (keep: KeepPlaces) => T,
@@ -45,11 +48,10 @@ export function useKeptPlaces<T>(
     },
     { flush: 'sync' },
   )
-  const built = computed(() => {
+  const built = computed<T>(seen => {
     const areKept = isSteady.value
+    if (!isInSight()) return shown.size ? seen! : build(asTheyAre)
     const last = shown
-    shown = new Map()
-    if (!isInSight()) return build(asTheyAre)
     const now = performance.now()
     for (const { ids } of last.values()) for (const id of ids) known.add(id)
     /** What has gone stands there until then, too: without it the others would move up. */
