@@ -1,6 +1,7 @@
 import { useEventListener, useResizeObserver } from '@vueuse/core'
 import { onScopeDispose, shallowRef, watch } from 'vue'
 import { scrollSideways } from './scroll-sideways.ts'
+import { useHandAmongRows } from './useHandAmongRows.ts'
 
 const TOLERANCE_PX = 0.5
 
@@ -39,8 +40,19 @@ export function useScrollTabIntoView(options: {
   useEventListener(options.scroller, 'wheel', event => {
     if (options.axis?.() !== 'vertical') scrollSideways(event)
   })
-  // A tab grows when it gets another name, and the strip shrinks with the window.
-  useResizeObserver([selected, options.scroller], checkSoon)
+  useResizeObserver(options.scroller, checkSoon)
+  // A tab grows when it gets another name. The others stay where they are until nobody is about to press one.
+  let hasGrown = false
+  const { isSteady } = useHandAmongRows()
+  function followGrowth(): void {
+    if (!isSteady.value && hasGrown) checkSoon()
+    hasGrown &&= isSteady.value
+  }
+  useResizeObserver(selected, () => {
+    hasGrown = true
+    followGrowth()
+  })
+  watch(isSteady, followGrowth)
   onScopeDispose(() => cancelAnimationFrame(frame))
   return checkSoon
 }
