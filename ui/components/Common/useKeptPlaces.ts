@@ -3,8 +3,6 @@ import { sameList } from '@/model/app/lists.ts'
 import { asTheyAre, keepOrder, type KeepPlaces } from '@/model/app/kept-places.ts'
 import { useHandAmongRows } from './useHandAmongRows.ts'
 
-/** Who does anything in the window may go next to a row that they remember. */
-const REST_MS = 10_000
 /** A list that has just come into sight is still being read. */
 const READ_MS = 1000
 /** A hand that sets out so soon after a change goes to where its eyes saw a row before. */
@@ -34,7 +32,7 @@ export function useKeptPlaces<T>(
   isGone: (item: unknown) => boolean
   handlers: ReturnType<typeof useHandAmongRows>['handlers']
 } {
-  const { handlers, isActing, isSteady } = useHandAmongRows(REST_MS)
+  const { handlers, isActing, isSteady } = useHandAmongRows()
   let shown = new Map<string, Places>()
   const known = new Set<string>()
   let goneItems = new Set<unknown>()

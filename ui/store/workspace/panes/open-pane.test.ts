@@ -386,10 +386,9 @@ test('what is chosen in a list takes the place of an empty tab in front, unless 
 })
 
 test('tabs of the same name are told apart by their panes, as those are called', async () => {
-  for (const _ of [1, 2]) {
+  for (let count = 1; count <= 4; count++) {
     await store.newTerminalInActiveTab()
-    await store.newTerminalInActiveTab()
-    store.newWorkspace()
+    if (count % 2 === 0) store.newWorkspace()
   }
   const details = store.state.tabs.map(({ id }) => describeTab(store, id))
   expect(details).toEqual(['Shop, Shop 2', 'Shop 3, Shop 4', undefined])
