@@ -105,7 +105,7 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   const toasts = useToastQueue()
   useExpectedPlaces(store, text =>
     toasts.add({
-      title: 'Closed while you were writing',
+      title: 'Kept what you typed',
       description: text,
       icon: 'i-lucide-text-cursor-input',
       actions: [{ label: 'Copy', color: 'neutral', variant: 'outline', onClick: () => void copyText(text) }],
