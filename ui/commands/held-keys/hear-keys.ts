@@ -3,10 +3,10 @@ import { copyText } from '@/platform/clipboard.ts'
 import { PAUSE_MS } from '@/platform/hand.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { isTooSoonToAnswer } from '../shortcuts/focus-opened-request.ts'
-import { isEditableElement } from '../shortcuts/scope-resolution.ts'
+import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
 import { isPerhapsSentence, noteHand } from './answer-or-sentence.ts'
 import { goOnInLeftField } from './field-left.ts'
-import { isForNextCommand, pressNextCommand } from './next-command.ts'
+import { isForNextCommand, pressNextCommand, WALKS } from './next-command.ts'
 import * as sentences from './sentences.ts'
 import {
   awaitedSince,
@@ -14,13 +14,16 @@ import {
   findHolder,
   give,
   giveUp,
+  isCommand,
   isForAwaited,
+  isKeyboardExpected,
   isLetter,
   keepFirstKeys,
   keepOn,
   keepTypedNowhere,
   MENUS,
   passedOn,
+  passKeyOn,
   settleSoon,
   SHELLS,
   useExpectedPlaces,
@@ -106,6 +109,8 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   useExpectedPlaces(store, text =>
     toasts.add({
       title: 'Kept what you typed',
+      // Nobody else has them, and who writes on looks up late.
+      duration: 0,
       description: text,
       icon: 'i-lucide-text-cursor-input',
       actions: [{ label: 'Copy', color: 'neutral', variant: 'outline', onClick: () => void copyText(text) }],
@@ -117,6 +122,13 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
     ;(document.activeElement as HTMLElement | null)?.blur()
     returnAtOnce()
   }
+  /** A page that was closed has the keyboard until it is drawn anew, and nothing that is typed means it. */
+  function leavesClosed(event: KeyboardEvent): boolean {
+    const leadsOn = isLetter(event) || isCommand(event) || WALKS.test(event.key)
+    const isLeft = leadsOn && !isKeyboardExpected() && findHolder().closest('[inert]') !== null
+    if (isLeft) leave()
+    return isLeft
+  }
   const listen = <Name extends keyof WindowEventMap>(
     name: Name,
     act: (event: WindowEventMap[Name]) => unknown,
@@ -124,6 +136,7 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
 
   listen('keydown', event => {
     if (passedOn.has(event) || event.isComposing || SILENT.test(event.key)) return
+    const hasLeft = leavesClosed(event)
     if (DECISIONS.some(isKept => isKept(event))) {
       noteLetter(event)
       event.preventDefault()
@@ -131,6 +144,7 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
       return
     }
     sentences.noteSending(event)
+    if (hasLeft && (isCommand(event) || !isPageLevelTarget(document.activeElement))) passKeyOn(event)
   })
   // Keys that do something by themselves end before this event.
   listen('keypress', event => {

@@ -1,4 +1,4 @@
-import { useEventListener, useMutationObserver } from '@vueuse/core'
+import { useEventListener } from '@vueuse/core'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 import { isKeyboardExpected, noteReturn, passKeyOn } from '@/commands/held-keys/waiting-words.ts'
 import { findLeftSentence } from '@/commands/held-keys/sentences.ts'
@@ -122,15 +122,6 @@ export function useKeepKeyboard(): void {
     returnToPane()
   }
 
-  // By itself what was closed or hidden would hear the next keys, until it is drawn anew.
-  useMutationObserver(
-    document.documentElement,
-    () => {
-      const holder = document.activeElement as HTMLElement | null
-      if (holder?.closest('[inert]')) holder.blur()
-    },
-    { subtree: true, attributeFilter: ['inert'] },
-  )
   useEventListener(document, 'focusin', ({ target }) => {
     lost = null
     if (target !== refuge?.place) forget()

@@ -6,6 +6,8 @@ const FADE_MS = 150
 function becomePicture(box: HTMLElement): void {
   for (const name of box.getAttributeNames()) if (!/^(?:class|style)$/.test(name)) box.removeAttribute(name)
   box.inert = true
+  const holder = document.activeElement
+  if (holder instanceof HTMLElement && box.contains(holder)) holder.blur()
 }
 const hooks: Parameters<typeof setTransitionHooks>[1] = {
   mode: 'default',
