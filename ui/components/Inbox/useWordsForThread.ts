@@ -1,4 +1,5 @@
 import { nextTick, onScopeDispose, watch } from 'vue'
+import { tellLost } from '@/commands/held-keys/waiting-words.ts'
 import { useInbox } from '@/store/inbox/inbox.ts'
 import type { InboxCommand } from './useInboxListKeyboard.ts'
 
@@ -68,10 +69,16 @@ export function useWordsForThread(): (
     clearTimeout(retry)
     // The first letter has led to another one.
     if (text && begunFor && selectedInboxKey.value !== begunFor) inbox.setSelectedInboxKey(begunFor)
+    unwritten += text
     const isMeant = selectedInboxKey.value === begunFor && performance.now() - typedAt < PATIENCE_MS
-    unwritten = isMeant ? unwritten + text : ''
-    if (unwritten && !writeInPrompt(unwritten, begunFor)) retry = window.setTimeout(write, RETRY_MS, '')
-    else unwritten = ''
+    if (!isMeant) retry = window.setTimeout(giveUp, PAUSE_MS)
+    else if (!unwritten || writeInPrompt(unwritten, begunFor)) unwritten = ''
+    else retry = window.setTimeout(write, RETRY_MS, '')
+  }
+  /** The first letter has put away the item for which they were. */
+  function giveUp(): void {
+    tellLost(unwritten)
+    unwritten = ''
   }
   const runHeld = () => take().forEach(act => act())
   onScopeDispose(() => {

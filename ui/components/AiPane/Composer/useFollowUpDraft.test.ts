@@ -31,7 +31,7 @@ function openPrompt({
   const now = reactive({
     hasContent: false,
     isAnswered: false,
-    isCovered: false,
+    isOverlooked: false,
     isVisible: true,
     shown,
   })
@@ -48,7 +48,7 @@ function openPrompt({
       shown: () => now.shown,
       isAnswered: () => now.isAnswered,
       isVisible: () => now.isVisible,
-      isCovered: () => now.isCovered,
+      isOverlooked: () => now.isOverlooked,
       hasContext: () => hasContext,
       isAtWork: () => !now.shown,
     }),
@@ -190,9 +190,9 @@ test('a request has been read once it was seen for a while in all', async () => 
   now.isVisible = false
   await pass(20_000)
   now.isVisible = true
-  now.isCovered = true
+  now.isOverlooked = true
   await pass(20_000)
-  now.isCovered = false
+  now.isOverlooked = false
   await pass(300)
   now.isVisible = false
   await pass(20_000)

@@ -45,8 +45,8 @@ export function useFollowUpDraft(options: {
   isAnswered: () => boolean
   /** The thread is on screen. */
   isVisible: () => boolean
-  /** A dialog lies over it. */
-  isCovered: () => boolean
+  /** All the same nobody reads there: a dialog lies over it, or they write elsewhere. */
+  isOverlooked: () => boolean
   /** Something was sent here from another pane. */
   hasContext: () => boolean
   /** What is sent now waits, at least for the agent's present step. */
@@ -100,7 +100,7 @@ export function useFollowUpDraft(options: {
       isRead = seen >= READ_MS
       if (!request || !isSeen || isRead) return
       const timer = setInterval(() => {
-        if (options.isCovered()) return
+        if (options.isOverlooked()) return
         seenMs.set(request, (seen += LOOK_AGAIN_MS))
         isRead = seen >= READ_MS
         if (isRead) clearInterval(timer)
