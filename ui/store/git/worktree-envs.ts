@@ -55,6 +55,13 @@ const PLAIN: ConfirmationOptions = {
   confirmColor: 'error',
 }
 
+/** While it isn't known yet what is in it. */
+const LOOKING: ConfirmationOptions = {
+  ...PLAIN,
+  title: 'Delete environment?',
+  confirmLabel: 'Delete environment',
+  isPending: true,
+}
 /** So long nobody waits. */
 const QUICK_MS = 300
 const wait = (ms: number) => new Promise<void>(done => void setTimeout(done, ms))
@@ -197,11 +204,11 @@ export function createWorktreeEnvsSlice(
         question = found
         const now = found ?? running() ?? plain
         // Where the question stands already, its buttons stay in their places.
-        shown.value = now && shown.value ? { ...now, confirmLabel: PLAIN.confirmLabel } : now
+        shown.value = now && shown.value ? { ...now, confirmLabel: LOOKING.confirmLabel } : now
       })
       // In a large repository the answer takes seconds: who chose it is asked at once, and reads it there.
       await (name ? Promise.race([reading, wait(QUICK_MS)]) : reading)
-      if (name) shown.value ??= { ...PLAIN, description: lookingInto(name), isPending: true }
+      if (name) shown.value ??= { ...LOOKING, description: lookingInto(name) }
       while (shown.value) {
         if ((await askConfirmation(shown.value, () => shown.value)) !== true) return false
         // Something may have been written there while it was read.
