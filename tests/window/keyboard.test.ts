@@ -5,19 +5,37 @@ import { expect, onTestFinished, test } from 'vitest'
 import { makeTestFolder, openApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
-test('the keyboard stays out of what the settings cover, and comes back to where it was', async () => {
+/** The window, and a folder for a project. */
+async function openWindow() {
   const folder = makeTestFolder()
   const path = join(folder, 'home', 'shop')
   mkdirSync(path, { recursive: true })
-  writeFileSync(join(path, 'Makefile'), 'hello:\n\t@echo hi\n')
-  const app = await openApp({ folder })
+  const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '5' }
+  const { page, quit } = await openApp({ folder, env })
   onTestFinished(async () => {
-    await app.quit()
+    await quit()
     await removeFolder(folder)
   })
-  const { page } = app
-  const { keyboard } = page
-  const focused = page.locator(':focus')
+  return { page, path, keyboard: page.keyboard, focused: page.locator(':focus') }
+}
+/** A project with a thread, whose agent asks whether it may edit a file. */
+async function openRequest() {
+  const { page, path, ...keys } = await openWindow()
+  await page.evaluate(async cwd => {
+    const bridge = window.sidecar!
+    await bridge.invoke('add_project', { path: cwd })
+    const spec = { agentId: 'scripted', label: 'Notes', threadId: 'one', cwd, projectRootPath: cwd }
+    await bridge.invoke('ensure_ai_session_view', { spec })
+    await bridge.invoke('send_ai_session_prompt', { threadId: 'one', request: { prompt: 'edit a.md First' } })
+  }, path)
+  await page.reload()
+  const thread = page.getByRole('treeitem', { name: /edit a\.md/ })
+  return { page, ...keys, thread, request: page.getByRole('region', { name: 'Edit a file' }) }
+}
+
+test('the keyboard stays out of what the settings cover, and comes back to where it was', async () => {
+  const { page, path, keyboard, focused } = await openWindow()
+  writeFileSync(join(path, 'Makefile'), 'hello:\n\t@echo hi\n')
   const script = page.getByRole('treeitem', { name: 'hello' })
   const settings = page.getByRole('dialog', { name: 'Settings' })
   const run = page.getByRole('button', { name: 'Run script' })
@@ -54,16 +72,7 @@ test('the keyboard stays out of what the settings cover, and comes back to where
 })
 
 test('the keyboard is never nowhere when what had it goes away, closes or is off for a moment', async () => {
-  const folder = makeTestFolder()
-  const path = join(folder, 'home', 'shop')
-  mkdirSync(path, { recursive: true })
-  const app = await openApp({ folder })
-  onTestFinished(async () => {
-    await app.quit()
-    await removeFolder(folder)
-  })
-  const { page } = app
-  const focused = page.locator(':focus')
+  const { page, path, focused } = await openWindow()
   const terminal = focused.and(page.getByLabel('Terminal input'))
   const tabs = page.getByRole('tablist', { name: 'Workspace tabs' }).getByRole('tab')
   await page.evaluate(cwd => window.sidecar!.invoke('add_project', { path: cwd }), path)
@@ -97,28 +106,7 @@ test('the keyboard is never nowhere when what had it goes away, closes or is off
 })
 
 test('keys lead out of a list or a sentence to what shows, and from anywhere to what an agent asks', async () => {
-  const folder = makeTestFolder()
-  const path = join(folder, 'home', 'shop')
-  mkdirSync(path, { recursive: true })
-  const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '5' }
-  const app = await openApp({ folder, env })
-  onTestFinished(async () => {
-    await app.quit()
-    await removeFolder(folder)
-  })
-  const { page } = app
-  const { keyboard } = page
-  const focused = page.locator(':focus')
-  await page.evaluate(async cwd => {
-    const bridge = window.sidecar!
-    await bridge.invoke('add_project', { path: cwd })
-    const spec = { agentId: 'scripted', label: 'Notes', threadId: 'one', cwd, projectRootPath: cwd }
-    await bridge.invoke('ensure_ai_session_view', { spec })
-    await bridge.invoke('send_ai_session_prompt', { threadId: 'one', request: { prompt: 'edit a.md First' } })
-  }, path)
-  await page.reload()
-  const thread = page.getByRole('treeitem', { name: /edit a\.md/ })
-  const request = page.getByRole('region', { name: 'Edit a file' })
+  const { page, keyboard, focused, thread, request } = await openRequest()
   const terminal = focused.and(page.getByLabel('Terminal input'))
 
   await thread.click()
@@ -146,36 +134,16 @@ test('keys lead out of a list or a sentence to what shows, and from anywhere to 
 })
 
 test('what is closed again over an empty prompt leads back there, not to what the agent asks above it', async () => {
-  const folder = makeTestFolder()
-  const path = join(folder, 'home', 'shop')
-  mkdirSync(path, { recursive: true })
-  const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '5' }
-  const app = await openApp({ folder, env })
-  onTestFinished(async () => {
-    await app.quit()
-    await removeFolder(folder)
-  })
-  const { page } = app
-  const { keyboard } = page
-  const focused = page.locator(':focus')
-  await page.evaluate(async cwd => {
-    const bridge = window.sidecar!
-    await bridge.invoke('add_project', { path: cwd })
-    const spec = { agentId: 'scripted', label: 'Notes', threadId: 'one', cwd, projectRootPath: cwd }
-    await bridge.invoke('ensure_ai_session_view', { spec })
-    await bridge.invoke('send_ai_session_prompt', { threadId: 'one', request: { prompt: 'edit a.md First' } })
-  }, path)
-  await page.reload()
-  await page.getByRole('treeitem', { name: /edit a\.md/ }).click()
-  const request = page.getByRole('region', { name: 'Edit a file' })
+  const { page, keyboard, focused, thread, request } = await openRequest()
+  await thread.click()
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
   await request.waitFor()
 
   const tab = page.getByRole('tablist', { name: 'Workspace tabs' }).getByRole('tab')
-  const thread = page.locator('[data-pane-id]').getByText('edit a.md First').first()
+  const message = page.locator('[data-pane-id]').getByText('edit a.md First').first()
   const menu = (item: string) => page.getByRole('menuitem', { name: item })
   const layers: [open: () => Promise<void>, opened: Locator][] = [
-    [() => thread.click({ button: 'right' }), menu('Archive thread')],
+    [() => message.click({ button: 'right' }), menu('Archive thread')],
     [() => page.getByRole('button', { name: 'Attach' }).click(), menu('Files…')],
     [() => keyboard.press('F2'), page.getByRole('textbox', { name: 'Thread title' })],
     [() => tab.dblclick(), page.getByRole('textbox', { name: 'Rename tab' })],
@@ -200,29 +168,9 @@ test('what is closed again over an empty prompt leads back there, not to what th
 })
 
 test('a step back takes words before panes, hides no agent at work, and is made again from the field that it led to', async () => {
-  const folder = makeTestFolder()
-  const path = join(folder, 'home', 'shop')
-  mkdirSync(path, { recursive: true })
-  const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '5' }
-  const app = await openApp({ folder, env })
-  onTestFinished(async () => {
-    await app.quit()
-    await removeFolder(folder)
-  })
-  const { page } = app
-  const { keyboard } = page
-  const focused = page.locator(':focus')
-  await page.evaluate(async cwd => {
-    const bridge = window.sidecar!
-    await bridge.invoke('add_project', { path: cwd })
-    const spec = { agentId: 'scripted', label: 'Notes', threadId: 'one', cwd, projectRootPath: cwd }
-    await bridge.invoke('ensure_ai_session_view', { spec })
-    await bridge.invoke('send_ai_session_prompt', { threadId: 'one', request: { prompt: 'edit a.md' } })
-  }, path)
-  await page.reload()
-  const request = page.getByRole('region', { name: 'Edit a file' })
+  const { page, keyboard, focused, thread, request } = await openRequest()
   const prompt = focused.and(page.getByRole('textbox', { name: 'Prompt' }))
-  await page.getByRole('treeitem', { name: /edit a\.md/ }).click()
+  await thread.click()
   await request.waitFor()
   await page.getByRole('textbox', { name: 'Prompt' }).click()
   await keyboard.type('words')
@@ -250,15 +198,7 @@ test('a step back takes words before panes, hides no agent at work, and is made 
 })
 
 test('a list that is there after its pane hears the first arrow', async () => {
-  const folder = makeTestFolder()
-  const path = join(folder, 'home', 'shop')
-  mkdirSync(path, { recursive: true })
-  const app = await openApp({ folder })
-  onTestFinished(async () => {
-    await app.quit()
-    await removeFolder(folder)
-  })
-  const { page } = app
+  const { page, path } = await openWindow()
   await page.evaluate(async cwd => {
     const bridge = window.sidecar!
     const added = (await bridge.invoke('add_project', { path: cwd })) as { projects: { id: string }[] }

@@ -1,28 +1,21 @@
 import { useEventListener } from '@vueuse/core'
 import { type Ref, shallowRef } from 'vue'
 
-/** So long after a key, a press or a move a hand may still be on its way to a row that its eyes have found. */
-const REST_MS = 2500
-/** The same for a pointer that rests among the rows, unless the hand has gone to the keys since. */
-const POINTED_MS = 10_000
+/** So long after a key, a press or a move somebody may still go next to a row that they have seen or remember. */
+const REST_MS = 10_000
 /** What somebody asked for among the rows has happened by then. */
 const ACTING_MS = 2000
 /** They belong to the place where they were opened. */
 const LAYERS = '[role="menu"], [role="dialog"], [role="alertdialog"]'
 
-/**
- * While the pointer is among the rows, or a hand may be going there, they stay where they are: a click meets the one it is
- * meant for.
- */
+/** While a hand may be going to the rows, they stay where they are: a click meets the one it is meant for. */
 export function useHandAmongRows(restMs = REST_MS): {
   isSteady: Readonly<Ref<boolean>>
   /** Whether a row that goes now was most likely told to from here. */
   isActing: () => boolean
-  handlers: Record<'pointerenter' | 'pointerleave' | 'pointerdownCapture' | 'keydownCapture', () => void>
+  handlers: Record<'pointerdownCapture' | 'keydownCapture', () => void>
 } {
   const isSteady = shallowRef(false)
-  let isPointerThere = false
-  let isPointing = false
   let usedAt = -Infinity
   let isHere = false
   let actedAt = -Infinity
@@ -31,13 +24,12 @@ export function useHandAmongRows(restMs = REST_MS): {
     actedAt = performance.now()
   }
   function rest(): void {
-    const left = usedAt + (isPointerThere && isPointing ? POINTED_MS : restMs) - performance.now()
+    const left = usedAt + restMs - performance.now()
     if (left > 0) setTimeout(rest, left)
     else isSteady.value = false
   }
   function noteHand(event: Event): void {
     usedAt = performance.now()
-    isPointing = event.type !== 'keydown'
     if (event.type !== 'pointermove') {
       isHere &&= event.target instanceof Element && event.target.closest(LAYERS) !== null
       if (isHere) act()
@@ -50,11 +42,6 @@ export function useHandAmongRows(restMs = REST_MS): {
   return {
     isSteady,
     isActing: () => isHere && performance.now() - actedAt < ACTING_MS,
-    handlers: {
-      pointerdownCapture: act,
-      keydownCapture: act,
-      pointerenter: () => (isPointerThere = true),
-      pointerleave: () => (isPointerThere = false),
-    },
+    handlers: { pointerdownCapture: act, keydownCapture: act },
   }
 }

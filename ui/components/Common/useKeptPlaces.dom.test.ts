@@ -30,7 +30,9 @@ test('rows stay where they are under a hand, also where it set out for the place
     return shown()
   }
 
-  expect(shown()).toBe(' abc')
+  moveHand()
+  expect(change('', 'bac')).toBe(' bac')
+  expect(change('', 'abc')).toBe(' abc')
   vi.advanceTimersByTime(2000)
   moveHand()
   expect(change('', 'cab')).toBe(' abc')
@@ -52,10 +54,12 @@ test('rows stay where they are under a hand, also where it set out for the place
   vi.advanceTimersByTime(400)
   expect(moveHand()).toBe('b c')
 
+  // Out of sight nothing moves either, until somebody has seen it again.
   isInSight.value = false
-  shown()
+  rest()
+  change('b', 'xc')
   isInSight.value = true
-  expect(change('', 'xyz')).toBe(' xyz')
-  expect(change('', 'wxyz')).toBe(' wxyz')
+  expect(moveHand()).toBe('b cx')
+  expect(rest()).toBe('b xc')
   scope.stop()
 })

@@ -3,8 +3,6 @@ import { sameList } from '@/model/app/lists.ts'
 import { asTheyAre, keepOrder, type KeepPlaces } from '@/model/app/kept-places.ts'
 import { useHandAmongRows } from './useHandAmongRows.ts'
 
-/** Who does anything in the window may go next to a row that they remember. */
-const REST_MS = 10_000
 /** A list that has just come into sight is still being read. */
 const READ_MS = 1000
 /** A hand that sets out so soon after a change goes to where its eyes saw a row before. */
@@ -21,7 +19,10 @@ interface Places {
   cameAt: number
 }
 
-/** What sorts itself by time or state changes places only while nobody does anything in the window, or before they see it. */
+/**
+ * What sorts itself by time or state changes places only while it is in sight and nobody does anything in the window: who comes
+ * back to it presses where a row stood before.
+ */
 export function useKeptPlaces<T>(
   isInSight: () => boolean,
   build: (keep: KeepPlaces) => T,
@@ -31,7 +32,7 @@ export function useKeptPlaces<T>(
   isGone: (item: unknown) => boolean
   handlers: ReturnType<typeof useHandAmongRows>['handlers']
 } {
-  const { handlers, isActing, isSteady } = useHandAmongRows(REST_MS)
+  const { handlers, isActing, isSteady } = useHandAmongRows()
   let shown = new Map<string, Places>()
   const known = new Set<string>()
   let goneItems = new Set<unknown>()
@@ -45,11 +46,10 @@ export function useKeptPlaces<T>(
     },
     { flush: 'sync' },
   )
-  const built = computed(() => {
+  const built = computed<T>(seen => {
     const areKept = isSteady.value
+    if (!isInSight()) return shown.size ? seen! : build(asTheyAre)
     const last = shown
-    shown = new Map()
-    if (!isInSight()) return build(asTheyAre)
     const now = performance.now()
     for (const { ids } of last.values()) for (const id of ids) known.add(id)
     /** What has gone stands there until then, too: without it the others would move up. */

@@ -1,8 +1,11 @@
 import { useEventListener, useResizeObserver } from '@vueuse/core'
 import { onScopeDispose, shallowRef, watch } from 'vue'
 import { scrollSideways } from './scroll-sideways.ts'
+import { useHandAmongRows } from './useHandAmongRows.ts'
 
 const TOLERANCE_PX = 0.5
+/** Who wants to press what has grown out of sight waits no longer. */
+const REST_MS = 2500
 
 /** Keeps the selected tab of a strip on screen, and brings the others there by the wheel. The answer looks anew, for who shows other tabs beside the same one. */
 export function useScrollTabIntoView(options: {
@@ -39,8 +42,19 @@ export function useScrollTabIntoView(options: {
   useEventListener(options.scroller, 'wheel', event => {
     if (options.axis?.() !== 'vertical') scrollSideways(event)
   })
-  // A tab grows when it gets another name, and the strip shrinks with the window.
-  useResizeObserver([selected, options.scroller], checkSoon)
+  useResizeObserver(options.scroller, checkSoon)
+  // A tab grows when it gets another name. The others stay where they are until nobody is about to press one.
+  let hasGrown = false
+  const { isSteady } = useHandAmongRows(REST_MS)
+  function followGrowth(): void {
+    if (!isSteady.value && hasGrown) checkSoon()
+    hasGrown &&= isSteady.value
+  }
+  useResizeObserver(selected, () => {
+    hasGrown = true
+    followGrowth()
+  })
+  watch(isSteady, followGrowth)
   onScopeDispose(() => cancelAnimationFrame(frame))
   return checkSoon
 }

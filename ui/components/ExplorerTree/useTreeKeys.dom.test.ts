@@ -1,6 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
-import { computed, defineComponent, h, ref, watch } from 'vue'
+import { computed, defineComponent, h, nextTick, ref, watch } from 'vue'
 import { flattenExplorerTree } from '@/model/explorer/flat-rows.ts'
 import { useTreeKeys } from './useTreeKeys.ts'
 
@@ -75,4 +75,15 @@ test('when its row goes out of sight, the list has the keyboard until the row is
   await expect.poll(() => document.activeElement).toBe(root)
   press('ArrowDown')
   await expect.poll(holder).toBe('c')
+})
+
+test('a list that changes calls nobody back who has gone on elsewhere', async () => {
+  const { ids } = openTree(['a', 'b'])
+  ;(document.activeElement as HTMLElement).blur()
+  const field = document.body.appendChild(document.createElement('input'))
+  field.focus()
+  field.remove()
+  ids.value = ['b', 'c']
+  await nextTick()
+  expect(document.activeElement).toBe(document.body)
 })

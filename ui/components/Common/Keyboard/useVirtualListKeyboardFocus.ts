@@ -43,6 +43,9 @@ export function useVirtualListKeyboardFocus<T>(options: VirtualListFocusOptions<
   /** The keyboard is here, even if the row that had it has gone. */
   let isHere = false
   let isPressed = false
+  useEventListener(document, 'focusin', ({ target }) => {
+    isHere = options.root()?.contains(target as Node) === true
+  })
   useEventListener(
     document,
     ['pointerdown', 'pointerup'],
@@ -116,16 +119,13 @@ export function useVirtualListKeyboardFocus<T>(options: VirtualListFocusOptions<
       return true
     },
     handleFocusin({ target }) {
-      isHere = true
       const key = keyAround(target)
       if (key !== null) rememberedKey.value = key
     },
     handleFocusout({ target, relatedTarget }) {
       const root = options.root()
-      if (relatedTarget || isPressed) {
-        if (!root?.contains(relatedTarget as Node | null)) isHere = false
-        return
-      }
+      if (isPressed) isHere = false
+      if (relatedTarget || isPressed) return
       // It went nowhere: the window lost it, or its row went away.
       setTimeout(() => {
         if (!root?.isConnected || !isHere || !isNowhere() || !document.hasFocus()) return

@@ -21,6 +21,10 @@ export function heightAbove(request: Element): number | null {
   return foot ? request.getBoundingClientRect().top - foot.getBoundingClientRect().top : null
 }
 
+/** Above a thread are the tabs of the others, which somebody may be about to press. */
+export const roomAbove = (top: number, place: Element): number =>
+  top - (place.closest('[data-ai-thread-surface]')?.getBoundingClientRect().top ?? 0)
+
 const CARD_WIDTH = 320
 /** So much is needed to read the lines. */
 const LINES_WIDTH = 300

@@ -3,7 +3,7 @@ import { computed, type ComputedRef, type ShallowRef, shallowRef, watch } from '
 import { hasOpenLayer } from '@/components/Common/Kit/open-layers.ts'
 import { ONBOARDING_HINT_COPY, type OnboardingHint } from '@/model/onboarding/hints.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { heightAbove, hintTargetElements, roomBeside, visibleHintRect } from './hint-anchors.ts'
+import { heightAbove, hintTargetElements, roomAbove, roomBeside, visibleHintRect } from './hint-anchors.ts'
 
 export interface OnboardingHints {
   head: ComputedRef<OnboardingHint | null>
@@ -18,7 +18,7 @@ export interface OnboardingHints {
 
 /** Somebody has read it by then, whether they say so or not. */
 const READ_MS = 5000
-/** With less above its place it would lie over the prompt below. */
+/** With less above its place it would lie over the prompt below, or over the tabs. */
 const ROOM = 190
 
 /** The first of the waiting hints, shown as soon as its place is in sight. */
@@ -78,7 +78,7 @@ export function useOnboardingHintQueue(): OnboardingHints {
     gap.value = above ?? 0
     shift.value = found && hint.id === 'firstScriptFailure' ? roomBeside(found.element, found.paneId) : 0
     const isAbove = ONBOARDING_HINT_COPY[hint.id].side === 'top'
-    const next = rect && (!isAbove || rect.top - (above ?? 0) > ROOM) ? rect : null
+    const next = rect && (!isAbove || roomAbove(rect.top - gap.value, place!) > ROOM) ? rect : null
     requestId.value ??= place?.getAttribute('data-onboarding-request-id') ?? null
     const now = bounds.value
     const isSame =

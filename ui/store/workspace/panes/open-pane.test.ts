@@ -12,6 +12,7 @@ import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 import type { Velmora } from '../../store-slices.ts'
+import { describeTab } from '../tabs/describe-tab.ts'
 
 let backend: FakeBackend
 let store: Velmora
@@ -396,4 +397,13 @@ test('what is chosen in a list takes the place of an empty tab in front, unless 
   expect(labels()).toEqual(['dev', 'Day work', 'Tasks · Shop'])
   await store.undo()
   expect(labels()).toEqual(['dev', 'Day work'])
+})
+
+test('tabs of the same name are told apart by their panes, as those are called', async () => {
+  for (let count = 1; count <= 4; count++) {
+    await store.newTerminalInActiveTab()
+    if (count % 2 === 0) store.newWorkspace()
+  }
+  const details = store.state.tabs.map(({ id }) => describeTab(store, id))
+  expect(details).toEqual(['Shop, Shop 2', 'Shop 3, Shop 4', undefined])
 })

@@ -28,11 +28,9 @@ export function describeTab(store: Velmora, tabId: string): string | undefined {
       details: [titles === name ? '' : titles, [...new Set(places)].filter(Boolean).join(', '), asked],
     }
   })
-  // A number would say nothing.
-  return (
-    distinctNames(things)
-      .get(tabId)!
-      .slice(name.length)
-      .replace(/^ · | \d+$/g, '') || undefined
-  )
+  const own = things.find(({ key }) => key === tabId)!.details
+  const text = distinctNames(things).get(tabId)!.slice(name.length).replace(/^ · /, '')
+  // A number that only tells the tabs apart would say nothing; one of a pane's name does.
+  const isWhole = own.some(detail => detail && text.endsWith(detail))
+  return (isWhole ? text : text.replace(/ \d+$/, '')) || undefined
 }
