@@ -86,7 +86,7 @@ export async function mergeTrees(
   const remedy =
     begun?.kind === 'merge'
       ? 'settle the conflicts of the merge that has begun there, and commit it'
-      : `${worktree?.isCommitted === false ? 'commit the changes, ' : ''}run \`git merge ${target}\` and settle the conflicts`
+      : `${worktree?.isCommitted === false ? 'commit the changes, ' : ''}run \`git merge ${target}\` and settle the conflicts, there or in the commit pane`
   throw new GitError(
     `The merge would conflict in ${nameFew(files)}. Open a terminal in the worktree, ${remedy}.`,
   )

@@ -398,3 +398,29 @@ test('what moved while the hand lay elsewhere has been seen since', async () => 
   point(second)
   expect(press(second)).toEqual(['Second'])
 })
+
+test('a button that its row shows anew under the pointer is the one that was there', async () => {
+  const row = document.body.appendChild(document.createElement('div'))
+  row.setAttribute('role', 'treeitem')
+  row.tabIndex = -1
+  row.textContent = 'Worktrees'
+  const other = add('Other', 3)
+  function show(): HTMLButtonElement {
+    const button = add('New worktree', 1, row)
+    button.setAttribute('data-explorer-tree-action', '')
+    return button
+  }
+  const former = show()
+  point(former)
+  await wait(2000)
+  point(other)
+  // Everything is looked at now, and not again for a while.
+  document.body.append('News')
+  await wait(40)
+  former.remove()
+  await wait(450)
+  const button = show()
+  await wait(50)
+  point(button)
+  expect(press(button)).toEqual(['New worktree'])
+})

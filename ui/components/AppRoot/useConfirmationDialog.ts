@@ -24,8 +24,14 @@ export function useConfirmationDialog(): void {
       // A dialog that was destroyed can't be opened again: each question has its own.
       const dialog = overlay.create(ConfirmationModal, { destroyOnClose: true })
       const { result } = dialog.open(options)
-      const follow = (now: ConfirmationOptions | null) => (now ? dialog.patch(now) : dialog.close(false))
-      const unwatch = current && watchDebounced(current, follow, { debounce: SETTLE_MS })
+      let isPending = options.isPending
+      function follow(now: ConfirmationOptions | null): void {
+        isPending = now?.isPending
+        if (now) dialog.patch({ ...now, isPending })
+        else dialog.close(false)
+      }
+      const debounce = () => (isPending ? 0 : SETTLE_MS)
+      const unwatch = current && watchDebounced(current, follow, { debounce })
       const answer = (await result.finally(unwatch)) ?? false
       // Who wants it back right after means no older change of tabs. What does come back offers that itself.
       if (answer && options.confirmColor === 'error')

@@ -147,6 +147,8 @@ export function usePressGuard(): void {
     !!control?.closest(GRAVE) &&
     !isEditableElement(control) &&
     comeInPlaceOf(control, changes.since(Math.min(ms, UNREAD_MS))) !== null
+  /** A row shows its buttons only under the pointer: without them its place is still its own. */
+  const hasLeftRow = (button: Element) => button.matches(ROW_BUTTON) && !button.closest(ROWS)
   /** Where nothing stood before, nobody meant anything else. */
   const hadAnother = (control: Element, press: Press, isOnTop = false) =>
     places
@@ -154,6 +156,7 @@ export function usePressGuard(): void {
       .some(
         other =>
           !other.contains(control) &&
+          !hasLeftRow(other) &&
           meaningOf(other) !== meaningOf(control) &&
           (isOnTop || isGoneFrom(other, press)),
       )

@@ -24,7 +24,9 @@ test('rows whose menus read the same each act on themselves', () => {
     const row = { id: name, item: { id: name, label: name, children: [] } } as unknown as ExplorerFlatRow
     offer!(row, () => [[{ label: 'Delete', onSelect: () => void deleted.push(name) }]])
     menu!.handleContextMenu(new Event('contextmenu'))
-    menu!.items.value[0]![0]!.onSelect!(new Event('select'))
+    const [title, remove] = menu!.items.value[0]!
+    expect(title!.label).toBe(name)
+    remove!.onSelect!(new Event('select'))
   }
   expect(deleted).toEqual(['one', 'two'])
   app.unmount()

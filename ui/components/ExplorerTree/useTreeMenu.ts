@@ -1,7 +1,7 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { computed, type ComputedRef, inject, type InjectionKey, provide, shallowRef } from 'vue'
 import { noteMenuRow } from '@/commands/shortcuts/menu-row.ts'
-import { markMenuRow } from '@/components/Common/Keyboard/list-menu.ts'
+import { markMenuRow, nameMenu } from '@/components/Common/Keyboard/list-menu.ts'
 import type { ExplorerFlatRow } from '@/model/explorer/flat-rows.ts'
 import { expandableDescendantIds, type ExplorerTreeNode } from '@/model/explorer/tree-nodes.ts'
 import type { TreeExpansion } from './tree-expansion.ts'
@@ -36,9 +36,10 @@ export function useTreeMenu(
   // tree makes new lists, which would have it drawn again. Another row may say the same and mean itself.
   const items = computed<DropdownMenuItem[][]>(() => {
     const offer = opened.value
-    const now = [...(offer?.items() ?? []), treeExpansionMenuItems(offer?.row.item ?? null)].filter(
+    const all = [...(offer?.items() ?? []), treeExpansionMenuItems(offer?.row.item ?? null)].filter(
       group => group.length,
     )
+    const now = offer ? nameMenu(offer.row.item.label, all) : all
     if (shown?.offer !== offer || JSON.stringify(shown.items) !== JSON.stringify(now))
       shown = { offer, items: now }
     return shown.items

@@ -8,6 +8,8 @@ export interface ConfirmationOptions {
   /** A third button, between the other two. */
   secondaryLabel?: string
   confirmColor?: 'primary' | 'warning' | 'error'
+  /** What is asked is still being found out: until then it can only be called off. */
+  isPending?: boolean
   /** Something was ordered before, and waits: who goes on elsewhere has not called it off. */
   needsAnswer?: boolean
 }

@@ -399,6 +399,40 @@ test('work is deleted only when the person says so', async () => {
   expect(asked.slice(3)).toEqual(['Delete environment', 'Lose plan.md?'])
 })
 
+test('who deletes an environment is asked at once, and can say yes when it is known what would be lost', async () => {
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  backend.answers.get_git_worktree_delete_confirmation = () => ({
+    title: 'Lose plan.md?',
+    description: 'Yes?',
+  })
+  const release = backend.hold('get_git_worktree_delete_confirmation')
+  const seen: unknown[] = []
+  setConfirmationPresenter(async (options, current) => {
+    seen.push(options.isPending)
+    release()
+    await vi.waitFor(() => expect(current!()!.isPending).toBeFalsy())
+    seen.push(current!()!.title)
+    return false
+  })
+  expect(await store.deleteGitWorktree(project().id, '/trees/fix', 'fix')).toBe(false)
+  expect(seen).toEqual([true, 'Lose plan.md?'])
+})
+
+test('a script belongs where its list works, wherever it is dropped', async () => {
+  await store.openPane({ binding: createProjectShellBinding(project()), placement: { mode: 'newTab' } })
+  const [tabId, shell] = [store.state.activeTabId, store.activePaneId.value!]
+  const where = () => store.getPaneEnvLocation(store.state.activeTabId, store.activePaneId.value!)!.envId
+  const drop = (envId: string) =>
+    store.dropScriptOnTab(tabId, shell, 'right', createProjectShellBinding(project()), envId)
+  drop(fix)
+  expect([where(), store.getActiveEnvId(tabId, project().id)]).toEqual([fix, 'local'])
+  store.setActiveEnv(tabId, project().id, fix)
+  drop('local')
+  expect(where()).toBe('local')
+  store.openBindingInNewTab(createProjectShellBinding(project()), undefined, fix)
+  expect([where(), store.getActiveEnvId(store.state.activeTabId, project().id)]).toEqual([fix, fix])
+})
+
 test('changed files that are being read arrive after a fetch, and never from before a change of ours', async () => {
   const { id } = project()
   let files = ['one']

@@ -1,5 +1,6 @@
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import { worktreeEnvId } from '@shared/project-envs.ts'
+import { shallowRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
@@ -53,6 +54,18 @@ const PLAIN: ConfirmationOptions = {
   confirmLabel: 'Delete',
   confirmColor: 'error',
 }
+
+/** While it isn't known yet what is in it. */
+const LOOKING: ConfirmationOptions = {
+  ...PLAIN,
+  title: 'Delete environment?',
+  confirmLabel: 'Delete environment',
+  isPending: true,
+}
+/** So long nobody waits. */
+const QUICK_MS = 300
+const wait = (ms: number) => new Promise<void>(done => void setTimeout(done, ms))
+const lookingInto = (name: string) => `Looking whether work in the ${name} worktree would be lost…`
 
 export function createWorktreeEnvsSlice(
   state: AppState,
@@ -185,13 +198,23 @@ export function createWorktreeEnvsSlice(
       const plain = name
         ? { ...PLAIN, description: `Delete the ${name} worktree? No work in it would be lost.` }
         : null
-      let question = await readQuestion()
-      for (let shown = question ?? running() ?? plain; shown; shown = question) {
-        if ((await askConfirmation(shown)) !== true) return false
+      let question: ConfirmationOptions | null = null
+      const shown = shallowRef<ConfirmationOptions | null>(null)
+      const reading = readQuestion().then(found => {
+        question = found
+        const now = found ?? running() ?? plain
+        // Where the question stands already, its buttons stay in their places.
+        shown.value = now && shown.value ? { ...now, confirmLabel: LOOKING.confirmLabel } : now
+      })
+      // In a large repository the answer takes seconds: who chose it is asked at once, and reads it there.
+      await (name ? Promise.race([reading, wait(QUICK_MS)]) : reading)
+      if (name) shown.value ??= { ...LOOKING, description: lookingInto(name) }
+      while (shown.value) {
+        if ((await askConfirmation(shown.value, () => shown.value)) !== true) return false
         // Something may have been written there while it was read.
         const now = await readQuestion()
-        if (!now || now.description === shown.description) break
-        question = now
+        if (!now || now.description === shown.value.description) break
+        question = shown.value = now
       }
       try {
         // A program that still writes into the folder would keep it from going.

@@ -20,8 +20,8 @@ export function buildFileSearch(
   return {
     id: 'files',
     label: 'Files',
-    // Before what only has some letters of it.
-    searchOrder: found.some(({ label }) => label.toLowerCase().includes(name.toLowerCase())) ? 0 : -1,
+    // Before what only speaks of it, as the threads about a file do.
+    searchOrder: found.some(({ label }) => label.toLowerCase().startsWith(name.toLowerCase())) ? 0 : -1,
     items: [
       {
         id: 'files:find',

@@ -2,7 +2,7 @@ import type { DropdownMenuItem } from '@nuxt/ui'
 import { inject, type InjectionKey, provide, shallowRef, type ShallowRef } from 'vue'
 
 type MenuItems = DropdownMenuItem[][]
-type OfferMenu = (items: () => MenuItems) => void
+type OfferMenu = (items: () => MenuItems, name?: string) => void
 const OFFER: InjectionKey<OfferMenu> = Symbol('the menu of a list')
 
 /** A row says on a right click what it offers; the list around it shows the menu. */
@@ -20,6 +20,12 @@ export function markMenuRow({ currentTarget: list, target }: Event): void {
   marked?.setAttribute('data-menu-row', '')
 }
 
+/** Another row may have come under the hand just as it pressed: the menu says whose it is. */
+export function nameMenu(name: string, [first, ...others]: MenuItems): MenuItems {
+  const label = { label: name, type: 'label' as const, class: 'max-w-72 truncate' }
+  return first ? [[label, ...first], ...others] : []
+}
+
 /** One menu for all rows of a list, so that a long one stays light. */
 export function provideListMenu(): {
   items: ShallowRef<MenuItems>
@@ -27,7 +33,7 @@ export function provideListMenu(): {
 } {
   const items = shallowRef<MenuItems>([])
   let offered: MenuItems = []
-  provide(OFFER, build => (offered = build()))
+  provide(OFFER, (build, name) => (offered = name ? nameMenu(name, build()) : build()))
   return {
     items,
     handleContextMenu(event) {

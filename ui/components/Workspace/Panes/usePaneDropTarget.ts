@@ -112,7 +112,7 @@ export function usePaneDropTarget(
       event.stopPropagation()
       const { drag, target } = found
       const { tabId, paneId, stackId } = target
-      if (drag.kind === 'binding') return store.dropScriptOnTab(tabId, paneId, at, drag.binding)
+      if (drag.kind === 'binding') return store.dropScriptOnTab(tabId, paneId, at, drag.binding, drag.envId)
       // Beside a stack, whose own panes can leave it that way.
       const targetPaneId = stackId ?? paneId
       if (drag.tabId === tabId) store.movePaneOnTab(tabId, drag.paneId, targetPaneId, at)

@@ -77,7 +77,8 @@ export function usePaneStackTabDrop(target: () => { tabId: string; stack: Layout
       const { tabId, stack } = target()
       const at = mark.value
       clear()
-      if (drag?.kind === 'binding') store.dropScriptOnTab(tabId, shownPane(stack)!.id, 'header', drag.binding)
+      if (drag?.kind === 'binding')
+        store.dropScriptOnTab(tabId, shownPane(stack)!.id, 'header', drag.binding, drag.envId)
       if (drag?.kind !== 'pane' || drag.paneId === paneId) return
       const ids = stack.panes.map(({ id }) => id)
       const index = at ? ids.indexOf(at.paneId) + (at.placement === 'after' ? 1 : 0) : ids.length

@@ -21,7 +21,7 @@ export function useNewTabDrop(): (payload: PaneDropPayload, position?: TabPositi
   const store = useVelmora()
   return (payload, position) => {
     if (payload.kind === 'pane') store.movePaneToNewTab(payload.tabId, payload.paneId, position)
-    else store.openBindingInNewTab(payload.binding, position)
+    else store.openBindingInNewTab(payload.binding, position, payload.envId)
   }
 }
 
@@ -124,7 +124,7 @@ export function useWorkspaceTabDrag(
         if (target) store.reorderTabs(drag.tabId, target.targetTabId, target.placement)
       } else if (!tabId) openInNewTab(drag, target ?? undefined)
       else if (drag.kind === 'pane') store.movePaneToTab(drag.tabId, drag.paneId, tabId)
-      else store.dropScriptOnWorkspaceTab(tabId, drag.binding)
+      else store.dropScriptOnWorkspaceTab(tabId, drag.binding, drag.envId)
     },
   }
 }

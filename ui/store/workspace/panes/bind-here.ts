@@ -6,6 +6,7 @@ import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
 import { useLayoutMode } from '../../app/layout-mode.ts'
 import type { ProjectEnvs, WorktreeEnv } from '../base/project-envs.ts'
 import type { WorkspaceSelectors } from '../base/workspace-selectors.ts'
+import type { WorkspaceDrag } from './pane-drag.ts'
 
 export type Whereabouts = Pick<WorkspaceSelectors, 'activePaneId' | 'activeTab'> &
   Pick<ProjectEnvs, 'bindInTab' | 'tabSeenFrom'>
@@ -20,6 +21,12 @@ export function bindHere<T extends PaneBinding>(store: Whereabouts, binding: T):
   if (!tab) return binding
   return store.bindInTab(store.tabSeenFrom(tab, store.activePaneId.value), binding) as T
 }
+/** To drag it out of such a list. */
+export const dragFromHere = (store: Whereabouts, binding: PaneBinding): WorkspaceDrag => ({
+  kind: 'binding',
+  binding,
+  envId: getBindingEnvId(bindHere(store, binding)),
+})
 type Envs = Pick<ProjectEnvs, 'getProjectEnvs'>
 /** Where that is. */
 export function findEnvHere(store: Whereabouts & Envs, project: Project): WorktreeEnv | null {

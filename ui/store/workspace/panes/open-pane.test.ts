@@ -1,7 +1,11 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
-import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
+import {
+  createAiBinding,
+  createGitCommitBinding,
+  createProjectShellBinding,
+} from '@shared/workspace/pane-binding-factories.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -202,13 +206,23 @@ test('a worktree that is made for a thread leaves the terminal beside it alone, 
   await store.newTerminalInActiveTab()
   const tabId = store.state.activeTabId
   const make = () => store.enterNewEnv(tabId, 'p', async () => 'wt:/w')
+  const commit = createGitCommitBinding('p', '/p', 'Git')
+  await store.openPane({ binding: commit, placement: { mode: 'activeTab' } })
   await make()
-  expect(panes()[0]!.binding).toMatchObject({ cwd: '/w' })
+  // Somebody may be writing the message of a commit.
+  expect(panes().map(({ binding }) => binding)).toMatchObject([
+    { cwd: '/w' },
+    { kind: 'gitCommit', cwd: '/p' },
+  ])
   store.setActiveEnv(tabId, 'p', 'local')
   const thread = (await store.newAiPaneInActiveTab())!
   store.focusPane(tabId, panes()[0]!.id)
   await make()
-  expect(panes().map(({ binding }) => binding)).toMatchObject([{ cwd: '/p' }, { kind: 'ai', cwd: '/w' }])
+  expect(panes().map(({ binding }) => binding)).toMatchObject([
+    { cwd: '/p' },
+    { cwd: '/p' },
+    { kind: 'ai', cwd: '/w' },
+  ])
   // Who made it goes on in it.
   expect(store.activePaneId.value).toBe(thread.paneId)
 })

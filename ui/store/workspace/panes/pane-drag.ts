@@ -7,7 +7,8 @@ export type WorkspaceDrag =
   | { kind: 'tab'; tabId: string }
   /** A pane, or with the id of a stack all its panes. */
   | { kind: 'pane'; tabId: string; paneId: string }
-  | { kind: 'binding'; binding: PaneBinding }
+  /** With the environment of the list that it was taken from, if that has one. */
+  | { kind: 'binding'; binding: PaneBinding; envId?: string }
   /** A row of the explorer that is put in another place there. */
   | { kind: 'explorer'; row: 'project' | 'dashboard'; id: string }
 

@@ -72,10 +72,19 @@ export interface PaneOperations {
     options?: { targetPaneId?: string; zone?: DropZone; beforeTabId?: string },
   ) => void
   movePaneToNewTab: (tabId: string, paneId: string, position?: TabPosition) => void
-  /** Drops a dragged script or other thing on a pane, or with null on the empty place of the tab. */
-  dropScriptOnTab: (tabId: string, paneId: string | null, zone: DropZone, binding: PaneBinding) => void
-  dropScriptOnWorkspaceTab: (tabId: string, binding: PaneBinding) => void
-  openBindingInNewTab: (binding: PaneBinding, position?: TabPosition) => void
+  /**
+   * Drops a dragged script or other thing on a pane, or with null on the empty place of the tab. What comes from a list of one
+   * environment stays there (`envId`), wherever it is dropped.
+   */
+  dropScriptOnTab: (
+    tabId: string,
+    paneId: string | null,
+    zone: DropZone,
+    binding: PaneBinding,
+    envId?: string,
+  ) => void
+  dropScriptOnWorkspaceTab: (tabId: string, binding: PaneBinding, envId?: string) => void
+  openBindingInNewTab: (binding: PaneBinding, position?: TabPosition, envId?: string) => void
   closeTabPane: (tabId: string, paneId: string, options?: CloseOptions) => void
   closeTabPanes: (tabId: string, paneIds: readonly string[], options?: CloseOptions) => void
   clearPaneScript: (tabId: string, paneId: string, options?: CloseOptions) => void
@@ -307,15 +316,17 @@ export function createPaneOperations(
         movePaneToTab(tabId, paneId, created.id)
       })
     },
-    dropScriptOnTab(tabId, paneId, zone, binding) {
+    dropScriptOnTab(tabId, paneId, zone, binding, envId) {
       if (!isTransientTabId(tabId))
-        drop(() => placer.dropBinding(getTab(state, tabId), paneId, zone, binding))
+        drop(() => placer.dropBinding(getTab(state, tabId), paneId, zone, binding, envId))
     },
-    dropScriptOnWorkspaceTab(tabId, binding) {
-      drop(() => placer.dropBinding(getTab(state, tabId), null, 'right', binding))
+    dropScriptOnWorkspaceTab(tabId, binding, envId) {
+      drop(() => placer.dropBinding(getTab(state, tabId), null, 'right', binding, envId))
     },
-    openBindingInNewTab(binding, position) {
-      drop(() => placer.dropBinding(getTab(state, newWorkspace(position).tabId), null, 'right', binding))
+    openBindingInNewTab(binding, position, envId) {
+      drop(() =>
+        placer.dropBinding(getTab(state, newWorkspace(position).tabId), null, 'right', binding, envId),
+      )
     },
     closeTabPane: (tabId, paneId, options) => closeTabPanes(tabId, [paneId], options),
     clearPaneScript: (tabId, paneId, options = {}) =>

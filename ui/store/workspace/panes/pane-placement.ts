@@ -38,6 +38,8 @@ export interface PanePlacer {
     paneId: string | null,
     zone: DropZone,
     binding: PaneBinding,
+    /** Where the list works that it was taken from; otherwise it belongs where it is dropped. */
+    envId?: string,
   ) => MaybePromise<string | null>
 }
 
@@ -45,8 +47,13 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
   const { state, changeLayout, focusPane } = context
   const placeWithDefaultTemplate = createDefaultTemplateGate(context)
 
-  function insertBeside(tab: WorkspaceTab, wanted: PaneBinding, anchor: string | null, zone: DropZone) {
-    const near = context.tabSeenFrom(tab, anchor)
+  function insertBeside(
+    tab: WorkspaceTab,
+    wanted: PaneBinding,
+    anchor: string | null,
+    zone: DropZone,
+    near = context.tabSeenFrom(tab, anchor),
+  ) {
     const binding = context.bindInTab(near, wanted)
     const placed = insertBindingBeside(tab.root, binding, anchor, zone)
     const projectId = context.getProjectForBinding(binding)?.id ?? ''
@@ -141,15 +148,20 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
       )
       focusPane(tabId, paneId)
     },
-    dropBinding(tab, paneId, zone, dropped) {
-      const binding = context.resolveBindingLabel(dropped)
+    dropBinding(tab, paneId, zone, dropped, envId) {
+      const projectId = envId && context.getProjectForBinding(dropped)?.id
+      const near = projectId
+        ? { ...tab, activeEnvByProject: { ...tab.activeEnvByProject, [projectId]: envId } }
+        : undefined
+      if (near && !tab.root) tab.activeEnvByProject = normalizeActiveEnvMap(near.activeEnvByProject)
+      const binding = context.resolveBindingLabel(near ? context.bindInTab(near, dropped) : dropped)
       if (binding.kind === 'shell') context.rememberShellBinding(binding)
       const filled = paneId && zone !== 'center' ? null : fillTemplatePlaceholder(tab, paneId, binding)
       return thenOrNow(filled, place => {
         if (place) return place
-        if (paneId) return insertBeside(tab, binding, paneId, zone)
+        if (paneId) return insertBeside(tab, binding, paneId, zone, near)
         const anchor = getPreferredPaneId(state, tab)
-        return placeWithDefaultTemplate(tab, binding, () => insertBeside(tab, binding, anchor, zone))
+        return placeWithDefaultTemplate(tab, binding, () => insertBeside(tab, binding, anchor, zone, near))
       })
     },
   }

@@ -27,8 +27,11 @@ export interface EnvSwitching {
     options?: {
       /** Nobody has chosen it for the tab, which only follows a thread: each pane goes on where its head says it works. */
       keepAiPanes?: boolean
-      /** Only a thread goes there; what stands beside one goes on where its head says that it works. */
-      keepBesideThread?: boolean
+      /**
+       * There is nothing in it yet to be read: a thread goes there, or else the terminals. Everything else, such as a commit that
+       * somebody is writing, goes on where its head says that it works.
+       */
+      isNew?: boolean
     },
   ) => void
   /** Lets the tab show what is only being made, unless the person chose another environment there meanwhile. */
@@ -201,7 +204,7 @@ export function createEnvSwitching(
       if (tab && env)
         editPanes(tab, leaf => (leaf.id === paneId ? context.followTab(leaf, fromEnvId, env) : leaf))
     },
-    setActiveEnv(tabId, projectId, envId, { keepAiPanes = false, keepBesideThread = false } = {}) {
+    setActiveEnv(tabId, projectId, envId, { keepAiPanes = false, isNew = false } = {}) {
       const tab = findTab(state, tabId)
       const envs = getProjectEnvs(projectId)
       const env = findEnv(envs, envId)
@@ -214,16 +217,17 @@ export function createEnvSwitching(
         threads.find(({ id }) => id === state.focusedPaneByTab[tabId]) ??
         threads.find(({ binding }) => getBindingEnvId(binding, envs) === from) ??
         threads[0]
-      const keepsOthers = keepAiPanes || (keepBesideThread && !!inUse)
+      const keepsOthers = keepAiPanes || (isNew && !!inUse)
       const shown = inUse && aiPanes.findPaneFor(threads, inUse, env.id, envs)
       context.commitHistoryMutation(() => {
         if (isOther) chooseEnv(tab, projectId, env.id)
-        if (shown && (keepBesideThread || inUse.id === state.focusedPaneByTab[tabId])) turnTo(tab, shown)
+        if (shown && (isNew || inUse.id === state.focusedPaneByTab[tabId])) turnTo(tab, shown)
         editPanes(tab, leaf => {
           const project = context.getPaneProject(leaf)
           if (project?.id !== projectId) return leaf
           if (isAiLeaf(leaf)) return leaf.id === shown?.id ? aiPanes.enterEnv(leaf, project, env, envs) : leaf
-          if (keepsOthers) return context.followTab(leaf, from, env)
+          if (keepsOthers || (isNew && !isTerminalBinding(leaf.binding)))
+            return context.followTab(leaf, from, env)
           const { isPinPassing, pinnedEnvId } = leaf
           return pinnedEnvId && !isPinPassing
             ? leaf
@@ -236,7 +240,7 @@ export function createEnvSwitching(
       const before = context.getActiveEnvId(tabId, projectId)
       const envId = await make()
       if (envId && context.getActiveEnvId(tabId, projectId) === before)
-        switching.setActiveEnv(tabId, projectId, envId, { keepBesideThread: !takesAll })
+        switching.setActiveEnv(tabId, projectId, envId, { isNew: !takesAll })
       return envId
     },
     leaveRemovedEnvs,
