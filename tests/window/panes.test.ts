@@ -136,12 +136,13 @@ test('an empty pane is filled by a key and a search, and a full one can be given
   const search = page.getByRole('combobox', { name: 'Search' })
   await page.getByRole('button', { name: 'New workspace' }).click()
   // Who takes it for a terminal.
-  await page.keyboard.type('git status\n', { delay: 120 })
-  await expect.poll(() => search.inputValue()).toBe('git status')
+  await page.keyboard.type('npm test\n', { delay: 120 })
+  await expect.poll(() => search.inputValue()).toBe('npm test')
   await search.press('Escape')
   await search.waitFor({ state: 'hidden' })
-  await page.keyboard.press('t')
-  await pane('shop').locator('.xterm-rows').waitFor()
+  // What is typed on is for what the letter opens.
+  await page.keyboard.type('techo $((40 + 2))\n')
+  await expect.poll(() => read('shop')).toContain('42')
   await choose('shop', 'Split horizontally')
   await pane('Empty pane').click({ position: { x: 40, y: 100 } })
   await page.keyboard.press('Enter')

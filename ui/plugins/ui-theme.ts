@@ -7,8 +7,10 @@ const DIALOG = 'velmora-dialog-overlay'
 const FLOATS = 'rounded-lg bg-float shadow-lg ring-default'
 /** What opens a hundred times a day doesn't make anyone wait. */
 const AT_ONCE = 'data-[state=open]:animate-none data-[state=closed]:animate-none'
+const FADES_IN = 'data-[state=open]:animate-[fade-in_150ms_ease-out] data-[state=closed]:animate-none'
+/** What lies behind it can be pressed meanwhile. */
 const FADES =
-  'data-[state=open]:animate-[fade-in_150ms_ease-out] data-[state=closed]:animate-[fade-out_150ms_ease-in]'
+  'data-[state=open]:animate-[fade-in_150ms_ease-out] data-[state=closed]:animate-[fade-out_150ms_ease-in] data-[state=closed]:pointer-events-none!'
 
 /** One height for all controls of a size, so that they stand in one line: 24, 28, 32 and 36 pixels. */
 const CONTROLS = {
@@ -74,13 +76,16 @@ const menu = (height: string) => ({
 /** Class names are given whole, as the style sheet is made of those that stand in the source. */
 const pickList = (size: string) => ({
   slots: {
-    content: `${POPUP} ${FLOATS} w-auto max-w-120 ${size}`,
+    content: `${POPUP} ${FLOATS} ${AT_ONCE} w-auto max-w-120 ${size}`,
     label: 'font-normal text-muted',
     item: 'transition-none before:transition-none data-highlighted:not-data-disabled:text-inverted data-highlighted:not-data-disabled:before:bg-primary',
     itemLeadingIcon: 'transition-none group-data-highlighted:not-group-data-disabled:text-inverted',
     itemDescription: 'group-data-highlighted:not-group-data-disabled:text-inverted',
   },
-  variants: { size: sized(size => ({ ...control[size], ...menuRows })) },
+  variants: {
+    size: sized(size => ({ ...control[size], ...menuRows })),
+    position: { popper: { content: AT_ONCE } },
+  },
   compoundVariants: fieldCorrections,
   defaultVariants: small,
 })
@@ -196,7 +201,7 @@ export const uiTheme = {
   modal: {
     slots: dialog,
     variants: {
-      transition: { true: { overlay: FADES, content: FADES } },
+      transition: { true: { overlay: FADES, content: FADES_IN } },
       overlay: { true: { overlay: 'bg-frame/70' } },
       fullscreen: {
         true: { content: `${DIALOG} velmora-modal-shift` },

@@ -3,10 +3,10 @@ import { copyText } from '@/platform/clipboard.ts'
 import { PAUSE_MS } from '@/platform/hand.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { isTooSoonToAnswer } from '../shortcuts/focus-opened-request.ts'
-import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
+import { isEditableElement } from '../shortcuts/scope-resolution.ts'
 import { isPerhapsSentence, noteHand } from './answer-or-sentence.ts'
 import { goOnInLeftField } from './field-left.ts'
-import { isForNextCommand, pressNextCommand, WALKS } from './next-command.ts'
+import { isForNextCommand, pressNextCommand } from './next-command.ts'
 import * as sentences from './sentences.ts'
 import {
   awaitedSince,
@@ -14,16 +14,13 @@ import {
   findHolder,
   give,
   giveUp,
-  isCommand,
   isForAwaited,
-  isKeyboardExpected,
   isLetter,
   keepFirstKeys,
   keepOn,
   keepTypedNowhere,
   MENUS,
   passedOn,
-  passKeyOn,
   settleSoon,
   SHELLS,
   useExpectedPlaces,
@@ -36,8 +33,6 @@ const SILENT = /^(?:Shift|Control|Alt|Meta|AltGraph|CapsLock|Unidentified|Proces
 const BUTTONS = 'button, [role="button"]'
 /** Its list writes the sentence, and needs the blanks. */
 const INBOX_ROW = '[data-inbox-key]'
-const CLOSED =
-  ':is([role="dialog"], [role="alertdialog"], [data-inbox-overlay]):is([data-state="closed"], [inert])'
 /** Where the last key went, if it was one that sends or presses something. */
 let last = { press: '', at: 0, place: null as Element | null, dialog: null as Element | null }
 /**
@@ -118,17 +113,9 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   )
   keepFirstKeys()
   goOnInLeftField(returnAtOnce)
-  function leave(dialog: Element | null = null): void {
+  function leave(): void {
     ;(document.activeElement as HTMLElement | null)?.blur()
-    if (!dialog || !sentences.returnsFrom(dialog)) returnAtOnce()
-  }
-  /** What was closed has the keyboard for another moment, and nothing that is typed means it. */
-  function leavesClosed(event: KeyboardEvent): boolean {
-    const leadsOn = isLetter(event) || isCommand(event) || WALKS.test(event.key)
-    const isMeantElsewhere = leadsOn && !isKeyboardExpected()
-    const dialog = isMeantElsewhere && findHolder().closest(CLOSED)
-    if (dialog) leave(dialog)
-    return !!dialog
+    returnAtOnce()
   }
   const listen = <Name extends keyof WindowEventMap>(
     name: Name,
@@ -137,7 +124,6 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
 
   listen('keydown', event => {
     if (passedOn.has(event) || event.isComposing || SILENT.test(event.key)) return
-    const hasLeft = leavesClosed(event)
     if (DECISIONS.some(isKept => isKept(event))) {
       noteLetter(event)
       event.preventDefault()
@@ -145,7 +131,6 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
       return
     }
     sentences.noteSending(event)
-    if (hasLeft && (isCommand(event) || !isPageLevelTarget(document.activeElement))) passKeyOn(event)
   })
   // Keys that do something by themselves end before this event.
   listen('keypress', event => {

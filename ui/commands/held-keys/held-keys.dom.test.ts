@@ -505,18 +505,6 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Next', heard: 'D Enter' },
   ],
-  'who writes below it before the dialog is gone goes on there, and not on the button that led to it': [
-    async () => {
-      click('#beside')
-      add(DIALOG)
-      focus('#D')
-      find('[role="dialog"]').dataset.state = 'closed'
-      type('N')
-      if (tell('Unmount')) focus('#beside')
-      type('ext')
-    },
-    { A: 'Next' },
-  ],
   'so is what is typed after a press on its button, which may give the keyboard to the dialog': [
     async () => {
       add(
@@ -632,16 +620,6 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Next', heard: 'D Enter, ArrowDown, F2' },
   ],
-  'the same while it is closed but still stands': [
-    () => {
-      add(DIALOG)
-      focus('#D')
-      type('Name\nN')
-      find('[role="dialog"]').dataset.state = 'closed'
-      type('ext')
-    },
-    { A: 'Next', D: 'NameN', heard: 'D Enter' },
-  ],
   'a key to another tab that met a question leads there once that is answered, with what was typed behind it':
     [
       async () => {
@@ -675,18 +653,6 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'edit', heard: 'D Enter' },
   ],
-  'a command given while a dialog closes is heard where the keyboard goes': [
-    () => {
-      add(QUESTION)
-      focus('#ok')
-      find('[role="dialog"]').dataset.state = 'closed'
-      find('#A').addEventListener('keydown', event => event.ctrlKey && focus('#B'), { once: true })
-      press('2', true)
-      if (tell('Unmount')) focus('#A')
-      type('fix')
-    },
-    { B: 'fix' },
-  ],
   'what is typed after a press on a tab that met a question is for what the tab leads to': [
     async () => {
       add('<div data-workspace-tab-id="b"></div>')
@@ -701,6 +667,21 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       await wait()
     },
     { B: 'fix' },
+  ],
+  'after a press on a button that met a question words are for no field beside it, and can be copied': [
+    async () => {
+      add(QUESTION)
+      tell('Mount')
+      turnFromQuestion(find('[role="dialog"]'), find('#elsewhere'))
+      type('merge it')
+      await wait(5000)
+      tell('Unmount')
+      remove('[role="dialog"]')
+      await wait(5000)
+      focus('#B')
+      type('!')
+    },
+    { B: '!', copy: 'merge it' },
   ],
   'letters that still wait for a field stand before those that lead to it': [
     () => {

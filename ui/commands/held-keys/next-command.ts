@@ -27,7 +27,7 @@ const leadsElsewhere = (event: KeyboardEvent) =>
   ]).some(id => LEADS.test(id))
 
 /** They mean nothing to a name that is on its way, and lead on from where the person is then. */
-export const WALKS = /^(?:ArrowUp|ArrowDown|F\d)/
+const WALKS = /^(?:ArrowUp|ArrowDown|F\d)/
 
 /** What was typed for the place below is written there first. */
 const AFTER_WORDS_MS = 60

@@ -156,9 +156,14 @@ export function findQuestion(): Element | null {
 }
 /** Of the window, of a stack of panes, and of the threads in one. */
 export const TABS = '[data-workspace-tab-id], [data-pane-id][role="tab"], [data-thread-id][data-active]'
-/** Who pressed elsewhere as the question came, and hasn't read it, believes to be there; behind a tab once that is open. */
+export const BUTTONS = 'button, a[href]'
+/**
+ * Who pressed elsewhere as the question came, and hasn't read it, believes to be there; behind a tab once that is open. What a
+ * button would have led to isn't there, so words for that are for no field.
+ */
 export function turnFromQuestion(dialog: HTMLElement, place: HTMLElement): void {
-  const field = place.matches(TABS) ? place : (findFields(place)[0] as HTMLElement | undefined)
+  const pressed = place.closest<HTMLElement>(TABS) ?? place.closest<HTMLElement>(BUTTONS)
+  const field = pressed ?? (findFields(place)[0] as HTMLElement | undefined)
   if (!field || questions.get(dialog)?.text) return
   questions.set(dialog, { field, isKept: true, text: '', at: -Infinity })
   dialog.focus()

@@ -50,7 +50,7 @@ const RAIL = '[data-shortcut-scope="aiRailPane"]'
 const SEARCH = '[data-chooses-by-enter]'
 /** What stays in front of the workspace. Panes may lie in such a layer as well. */
 const IN_FRONT =
-  ':is([role="dialog"], [role="alertdialog"], [role="menu"]):not([data-state="closed"], [inert], [data-glance-host], [data-pane-overlay-type])'
+  ':is([role="dialog"], [role="alertdialog"], [role="menu"]):not([inert], [data-glance-host], [data-pane-overlay-type])'
 
 /** A phone, which has no keys, does without. */
 let isListening = false
@@ -92,10 +92,8 @@ export const insert = (text: string): boolean => document.execCommand('insertTex
 export const findHolder = (): Element => document.activeElement ?? document.body
 export const isInPane = (holder: Element | null, paneId: string): boolean =>
   holder?.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId === paneId
-/** What was closed stands for a moment. What has a menu says by the same word that it isn't open. */
-const CLOSED = '[data-dismissable-layer][data-state="closed"]'
 export const isThere = (element: Element): boolean =>
-  element.isConnected && element.checkVisibility() && !element.closest(CLOSED)
+  element.isConnected && element.checkVisibility() && !element.closest('[inert]')
 /** What may not be shown, and what holds no words, have none. */
 export function textOf(field: Element): string {
   if (field.matches('[type="password"], .xterm-helper-textarea')) return ''

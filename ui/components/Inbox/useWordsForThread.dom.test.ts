@@ -14,6 +14,10 @@ vi.mock('@/store/inbox/inbox.ts', () => ({
       source: { kind: 'ai' },
     })),
     selectedInboxKey: selected,
+    setSelectedInboxKey(key: string) {
+      selected.value = key
+      document.querySelector<HTMLElement>('[data-subject]')!.dataset.subject = key
+    },
   }),
 }))
 const COMMANDS: Record<string, 'inboxDone' | 'inboxSnooze' | 'inboxNext' | 'inboxToggleChecked'> = {
@@ -30,7 +34,7 @@ beforeEach(() => {
   selected.value = 'a'
   bucket.value = 'needsYou'
   document.body.innerHTML =
-    '<div data-inbox-overlay><div data-shortcut-scope="aiPanePrompt"><p contenteditable="true"></p></div></div>'
+    '<div data-inbox-overlay data-subject="a"><div data-shortcut-scope="aiPanePrompt"><p contenteditable="true"></p></div></div>'
   document.querySelector('p')!.checkVisibility = () => true
   document.execCommand = (_, __, text) => ((written += text), true)
 })
@@ -43,8 +47,7 @@ test.each([
   ['another one', 'help me', '', 'help me'],
   ['a sentence that begins with a number', '2 more', '', '2 more'],
   ['a short word first', 'he is', '', 'he is'],
-  // What is selected by then isn't what it was meant for.
-  ['a sentence that has led elsewhere', 'jute', 'j', ''],
+  ['a sentence whose first letter has led elsewhere', 'just', 'j', 'just'],
   ['a sentence before the prompt is there', 'exact', '', 'exact', 450],
   ['a sentence right after the answer', 'exact', '', 'exact', 0, true],
 ])('letters beside a request: %s', async (_, keys, commands, text, readyMs = 0, isAnswered = false) => {

@@ -14,9 +14,10 @@ const RETRY_MS = 50
 const PROMPT = '[data-inbox-overlay] [data-shortcut-scope="aiPanePrompt"] [contenteditable="true"]'
 
 /** False while it isn't there. */
-function writeInPrompt(text: string): boolean {
+function writeInPrompt(text: string, subject: string | null): boolean {
   const prompt = document.querySelector<HTMLElement>(PROMPT)
   if (!prompt?.checkVisibility() || prompt.closest('[inert]')) return false
+  if (prompt.closest<HTMLElement>('[data-subject]')?.dataset.subject !== subject) return false
   prompt.focus({ preventScroll: true })
   const selection = getSelection()
   selection?.selectAllChildren(prompt)
@@ -35,7 +36,8 @@ export function useWordsForThread(): (
   command: InboxCommand | null,
   act: () => void,
 ) => boolean {
-  const { inboxCheckedKeys, isInboxSelectionSettled, selectedInboxItem, selectedInboxKey } = useInbox()
+  const inbox = useInbox()
+  const { inboxCheckedKeys, isInboxSelectionSettled, selectedInboxItem, selectedInboxKey } = inbox
   /** It asked while it was shown: who has answered may have more to say. */
   let asking: string | null = null
   watch(
@@ -50,7 +52,7 @@ export function useWordsForThread(): (
   /** What was typed since the last pause, as long as it may still be commands. */
   let letters = ''
   let isSentence = false
-  /** The item for which it was begun; a command may have led to another one. */
+  /** The item for which it was begun. */
   let begunFor: string | null = null
   let held: (() => void)[] = []
   let timer = 0
@@ -64,9 +66,11 @@ export function useWordsForThread(): (
   let retry = 0
   function write(text: string): void {
     clearTimeout(retry)
+    // The first letter has led to another one.
+    if (text && begunFor && selectedInboxKey.value !== begunFor) inbox.setSelectedInboxKey(begunFor)
     const isMeant = selectedInboxKey.value === begunFor && performance.now() - typedAt < PATIENCE_MS
     unwritten = isMeant ? unwritten + text : ''
-    if (unwritten && !writeInPrompt(unwritten)) retry = window.setTimeout(write, RETRY_MS, '')
+    if (unwritten && !writeInPrompt(unwritten, begunFor)) retry = window.setTimeout(write, RETRY_MS, '')
     else unwritten = ''
   }
   const runHeld = () => take().forEach(act => act())

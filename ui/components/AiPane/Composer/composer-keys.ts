@@ -115,7 +115,8 @@ export function useComposerKeys(actions: {
     clearTimeout(sending)
     if (event.key !== 'Enter') return false
     if (actions.isSuggesting()) choseAt = event.timeStamp
-    else if (event.timeStamp - choseAt < SETTLE_MS) {
+    // What a list passes on is no second press.
+    else if (event.isTrusted && event.timeStamp - choseAt < SETTLE_MS) {
       const { target } = event
       if (!event.repeat)
         sending = setTimeout(() => target?.dispatchEvent(new KeyboardEvent(event.type, event)), SETTLE_MS)

@@ -54,13 +54,14 @@ test.each([
 test.each([
   ['for #dis', true],
   ['for #Disc', true],
-  ['for #2', true],
+  // Its whole name: the key goes on to the prompt, which sends.
+  ['for #2', true, 'for \n\n'],
   // Another's number, a colour, and nothing yet: Enter sends what stands there.
   ['for #12', false],
   ['in #fff', false],
   ['in #c0de', false],
   ['a #', false],
-])('after %j Enter takes the task: %j', async (text, isTaken) => {
+])('after %j Enter takes the task: %j', async (text, isTaken, left = isTaken ? 'for ' : `${text}\n\n`) => {
   const task = { number: 2, title: 'Round totals, discount codes' } as Task
   let picked = 0
   const scope = effectScope()
@@ -71,7 +72,16 @@ test.each([
       label: 'Tasks',
       requiresNavigation: true,
       rows: query => [
-        { key: 'task', label: '#2', isBestMatch: meansTask(task, query), pick: () => (picked += 1) },
+        {
+          key: 'task',
+          label: '#2',
+          isBestMatch: meansTask(task, query),
+          isNamed: query === '2',
+          pick(composer, range) {
+            picked += 1
+            composer.commands.deleteRange(range)
+          },
+        },
       ],
     }),
   )!
@@ -85,6 +95,7 @@ test.each([
     new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }),
   )
   expect(picked).toBe(Number(isTaken))
+  expect(editor.getText()).toBe(left)
   editor.destroy()
   scope.stop()
 })

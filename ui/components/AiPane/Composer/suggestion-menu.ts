@@ -24,6 +24,8 @@ export interface SuggestionRow {
   isLastResort?: boolean
   /** Is chosen before the rows above it that answer the query less well. */
   isBestMatch?: boolean
+  /** What was typed is its whole name: the Enter that puts it in also does what it does without a list. */
+  isNamed?: boolean
   /** Rows with the same heading stand together below it; an empty one is only a line. */
   heading?: string
   /** Puts the choice in place of what was typed. */
@@ -121,7 +123,7 @@ export function createSuggestionExtension(options: {
     clearTimeout(patience)
     if (isFound && active.value >= 0) pickByKey(event)
     // Nothing has that name, so it is text, which the key sends.
-    else if (isFound) editor.view.dom.dispatchEvent(new KeyboardEvent(event.type, event))
+    else if (isFound) pressAgain(editor, event)
     if (typed) editor.commands.insertContent({ type: 'text', text: typed })
   }
   watch(
@@ -129,8 +131,15 @@ export function createSuggestionExtension(options: {
     isSearching => isSearching || endWaiting(true),
   )
   function pickByKey(event: KeyboardEvent): void {
-    menu.pick(active.value, { withShift: event.key === 'Enter' && event.shiftKey })
+    const { editor } = match.value!
+    const [named, ...others] = rows.value.filter(({ isNamed }) => isNamed)
+    const isMeant = !!named && !others.length && !chosen.value && named === rows.value[active.value]
+    const withShift = event.key === 'Enter' && event.shiftKey
+    menu.pick(active.value, { withShift })
+    if (isMeant && event.key === 'Enter' && !withShift && !match.value) pressAgain(editor, event)
   }
+  const pressAgain = (editor: Editor, event: KeyboardEvent) =>
+    void editor.view.dom.dispatchEvent(new KeyboardEvent(event.type, event))
   /** True for what waits. */
   function keepForLater({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
     if (!early || key === 'Shift') return false

@@ -66,6 +66,7 @@ export function useAtMentionSuggestions(options: {
       heading,
       label,
       isBestMatch: beginsWith(label.replace(/^@/, ''), query),
+      isNamed: label.replace(/^@/, '').toLowerCase() === query,
       ...shown,
       pick(composer, range, { withShift }) {
         insertMention(composer, range, target, label)
@@ -153,6 +154,7 @@ export function useAtMentionSuggestions(options: {
             icon: 'i-lucide-file',
             isCode: true,
             isBestMatch: isFileMeant(file, query),
+            isNamed: [file.basename, file.path].some(name => name.toLowerCase() === query),
           }),
         ),
         newAgent,

@@ -7,7 +7,7 @@ vi.mock(import('@vueuse/core'), async original => ({
   ...(await original()),
   useWindowFocus: () => ref(true),
 }))
-beforeEach(() => void vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] }))
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] }))
 afterEach(() => void vi.useRealTimers())
 
 const threadWith = (ids: readonly string[], more: object = {}): PageAiSession =>
@@ -31,6 +31,7 @@ function openPrompt({
   const now = reactive({
     hasContent: false,
     isAnswered: false,
+    isCovered: false,
     isVisible: true,
     shown,
   })
@@ -47,6 +48,7 @@ function openPrompt({
       shown: () => now.shown,
       isAnswered: () => now.isAnswered,
       isVisible: () => now.isVisible,
+      isCovered: () => now.isCovered,
       hasContext: () => hasContext,
       isAtWork: () => !now.shown,
     }),
@@ -85,8 +87,7 @@ function openPrompt({
 test.each([
   ['before the request', -50, 'other'],
   ['before anybody can have read it', 1000, 'other'],
-  ['just as the prompt changes what it says', 2000, 'other'],
-  ['as an answer to it', 3000, 'answer'],
+  ['as an answer to it', 2000, 'answer'],
   ['with something from another pane', 3000, 'other', true],
 ])('a draft begun %s', async (_, beganMs, expected, hasContext = false) => {
   const { ask, meaning, pass, write } = openPrompt({ hasContext })
@@ -180,7 +181,7 @@ test('what is written while an answer is on its way is none to the same request,
   expect(meaning.value).toBe('next')
 })
 
-test('a request has been read once it was seen for a while in all, and the empty prompt says what is written there', async () => {
+test('a request has been read once it was seen for a while in all', async () => {
   const asking = threadWith(['one'])
   vi.advanceTimersByTime(180_000)
   const { come, meaning, now, pass, write } = openPrompt()
@@ -189,12 +190,13 @@ test('a request has been read once it was seen for a while in all, and the empty
   now.isVisible = false
   await pass(20_000)
   now.isVisible = true
+  now.isCovered = true
+  await pass(20_000)
+  now.isCovered = false
   await pass(300)
-  expect(meaning.value).toBe('other')
   now.isVisible = false
   await pass(20_000)
   const again = openPrompt({ shown: 'one', shownForMs: 1500, thread: asking })
-  expect(again.meaning.value).toBe('answer')
   await again.write()
   expect(again.meaning.value).toBe('answer')
   await write()

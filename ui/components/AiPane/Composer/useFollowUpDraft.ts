@@ -10,7 +10,7 @@ import type { PageAiSession } from '@/model/ai/page-session.ts'
 export type DraftMeaning = 'answer' | 'next' | 'other'
 
 export interface FollowUpDraft {
-  /** Of what stands in the prompt, from its first letter on; while it is empty, of what is written there by who reads first. */
+  /** Of what stands in the prompt, from its first letter on; while it is empty, of what is written there by who has read the request. */
   meaning: ComputedRef<DraftMeaning>
   /** To be asked for what is being sent. */
   take: () => DraftMeaning
@@ -31,8 +31,7 @@ const isHeardLater = ({ author, dispatchError, source }: QueuedPrompt): boolean 
  * nothing, as the request still stands there, while an answer that wasn't meant as one costs the step that was asked for.
  */
 const READ_MS = 1500
-/** Who begins so soon after the empty prompt has changed what it says has read what it said before. */
-const CHANGED_MS = 1000
+const LOOK_AGAIN_MS = 100
 /** For how long somebody has had each request before their eyes, wherever that was. */
 const seenMs = new Map<string, number>()
 
@@ -46,6 +45,8 @@ export function useFollowUpDraft(options: {
   isAnswered: () => boolean
   /** The thread is on screen. */
   isVisible: () => boolean
+  /** A dialog lies over it. */
+  isCovered: () => boolean
   /** Something was sent here from another pane. */
   hasContext: () => boolean
   /** What is sent now waits, at least for the agent's present step. */
@@ -81,11 +82,8 @@ export function useFollowUpDraft(options: {
   let kept: { answers: string | undefined } | null = null
   const ofShown = (): DraftMeaning => (answers === shown() ? whenRead() : 'other')
   /** The request has been seen for long enough. */
-  const isRead = ref(false)
-  let changedAt = -Infinity
-  /** What is written into the empty prompt now. */
-  const meaningOfEmpty = (): DraftMeaning => (shown() && !isRead.value ? 'other' : whenRead())
-  const meaning = computed(() => (options.isAnswered() ? 'next' : (begun.value ?? meaningOfEmpty())))
+  let isRead = false
+  const meaning = computed(() => (options.isAnswered() ? 'next' : (begun.value ?? whenRead())))
 
   const hasWindowFocus = useWindowFocus()
   /** Who takes words back to write others, which were to wait, has read nothing new yet. */
@@ -98,18 +96,16 @@ export function useFollowUpDraft(options: {
         emptied.value,
       ] as const,
     ([request, isSeen, count], last, onCleanup) => {
-      const before = last && count !== last[2] ? 0 : (seenMs.get(request ?? '') ?? 0)
-      isRead.value = before >= READ_MS
-      if (!request || !isSeen || isRead.value) return
-      const since = Date.now()
-      const timer = setTimeout(() => {
-        isRead.value = true
-        changedAt = Date.now()
-      }, READ_MS - before)
-      onCleanup(() => {
-        clearTimeout(timer)
-        seenMs.set(request, before + Date.now() - since)
-      })
+      let seen = last && count !== last[2] ? 0 : (seenMs.get(request ?? '') ?? 0)
+      isRead = seen >= READ_MS
+      if (!request || !isSeen || isRead) return
+      const timer = setInterval(() => {
+        if (options.isCovered()) return
+        seenMs.set(request, (seen += LOOK_AGAIN_MS))
+        isRead = seen >= READ_MS
+        if (isRead) clearInterval(timer)
+      }, LOOK_AGAIN_MS)
+      onCleanup(() => clearInterval(timer))
     },
     { immediate: true },
   )
@@ -122,8 +118,7 @@ export function useFollowUpDraft(options: {
     if (options.isAnswered()) return 'next'
     // Who sends the agent an error doesn't mean to refuse the step for which it waits.
     const isBeside = !!session()?.pendingPermissions.length && hasContext()
-    const isChanged = !!shown() && Date.now() - changedAt < CHANGED_MS && !isBehindOther()
-    return isBeside || isChanged ? 'other' : meaningOfEmpty()
+    return isBeside || (shown() && !isRead) ? 'other' : whenRead()
   }
   function follow(has: boolean): void {
     if (!has && begun.value === 'other' && !isOnItsWay.value) emptied.value++

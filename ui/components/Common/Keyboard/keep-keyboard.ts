@@ -1,4 +1,4 @@
-import { useEventListener } from '@vueuse/core'
+import { useEventListener, useMutationObserver } from '@vueuse/core'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 import { isKeyboardExpected, noteReturn, passKeyOn } from '@/commands/held-keys/waiting-words.ts'
 import { findLeftSentence } from '@/commands/held-keys/sentences.ts'
@@ -9,8 +9,6 @@ import { CONTROLS, isReturningToPane, RAIL, useReturnAtOnce, useReturnToPane } f
 
 /** What takes the keyboard by itself once something has closed has done so by then. */
 const SETTLE_MS = 100
-const CLOSING =
-  ':is([role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"])[data-state="closed"]'
 const MESSAGES = '.velmora-toast-overlay'
 /** Neither the list of messages nor what lies around it has a use for the keyboard. */
 const AROUND_MESSAGES = `${MESSAGES}, :has(> ${MESSAGES})`
@@ -75,8 +73,7 @@ export function useKeepKeyboard(): void {
   }
   function settle(): void {
     if (!lost || !isPageLevelTarget(document.activeElement) || !document.hasFocus()) return
-    const isClosing = lost.holder.isConnected && lost.holder.closest(CLOSING) !== null
-    if (isKeyboardExpected() || isClosing) return settleSoon()
+    if (isKeyboardExpected()) return settleSoon()
     // It may have been off for less than a moment.
     if (lost.isTaken || !canHoldFocus(lost.holder)) recover(lost)
     else if (hasClosedLayer) returnAtOnce()
@@ -125,6 +122,15 @@ export function useKeepKeyboard(): void {
     returnToPane()
   }
 
+  // By itself what was closed or hidden would hear the next keys, until it is drawn anew.
+  useMutationObserver(
+    document.documentElement,
+    () => {
+      const holder = document.activeElement as HTMLElement | null
+      if (holder?.closest('[inert]')) holder.blur()
+    },
+    { subtree: true, attributeFilter: ['inert'] },
+  )
   useEventListener(document, 'focusin', ({ target }) => {
     lost = null
     if (target !== refuge?.place) forget()

@@ -17,7 +17,7 @@ const LAYERS =
   '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type]), [role="alertdialog"], [role="menu"], [data-inbox-overlay], [data-name-field], .velmora-toast-overlay'
 /** The inbox lies there like a page. */
 const OPEN_DIALOGS =
-  ':is([role="dialog"], [role="alertdialog"]):not([data-state="closed"], [inert], [data-glance-host], [data-pane-overlay-type]), [data-shortcut-scope="inbox"][tabindex]'
+  ':is([role="dialog"], [role="alertdialog"]):not([inert], [data-glance-host], [data-pane-overlay-type]), [data-shortcut-scope="inbox"][tabindex]'
 export const RAIL = '[data-shortcut-scope="aiRailPane"]'
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 

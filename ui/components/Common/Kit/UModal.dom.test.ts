@@ -1,6 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { defineComponent, h, nextTick, ref } from 'vue'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { setConfirmationPresenter } from '@/store/app/confirmation.ts'
 import { noteChangesInDialog } from './dialog-changes.ts'
 import UModal from './UModal.ts'
@@ -103,4 +103,27 @@ test('a switch that is still to be saved is lost to no slip either', async () =>
   escape()
   expect(questions).toBe(1)
   dialog.unmount()
+})
+
+test('a dialog is gone for the keyboard when it closes, and not only once it has faded out', async () => {
+  const field = document.body.appendChild(document.createElement('textarea'))
+  field.focus()
+  const fade = vi.fn(() => ({ finished: new Promise(() => {}) }))
+  vi.stubGlobal('matchMedia', () => ({ matches: false }))
+  vi.spyOn(Element.prototype, 'animate').mockImplementation(fade as never)
+  const open = ref(true)
+  const Page = defineComponent(
+    () => () => h(UModal, { open: open.value, title: 'Tag' }, { body: () => h('input') }),
+  )
+  const page = mount(Page, { attachTo: document.body })
+  await new Promise(resolve => setTimeout(resolve, 20))
+  expect(document.activeElement?.closest('[role="dialog"]')).toBeTruthy()
+  open.value = false
+  for (let tick = 0; tick < 5; tick++) await nextTick()
+  expect(document.activeElement).toBe(field)
+  expect(document.querySelector('[role="dialog"]')).toBe(null)
+  // Its picture still stands.
+  expect(document.querySelector('[inert] input')).toBeTruthy()
+  page.unmount()
+  field.remove()
 })

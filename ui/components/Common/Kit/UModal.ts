@@ -2,13 +2,14 @@
 import KitModal from '@nuxt/ui/components/Modal.vue'
 import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import { defineComponent, h, inject, mergeProps, provide } from 'vue'
-import { TABS, turnFromQuestion } from '@/commands/held-keys/sentences.ts'
+import { BUTTONS, TABS, turnFromQuestion } from '@/commands/held-keys/sentences.ts'
 import { isPressKey, SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { keptInDialog } from '@/components/Common/Panes/useKeptWords.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { noteWordsAtRisk } from '@/store/app/words-at-risk.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { changesInDialog } from './dialog-changes.ts'
+import { FadingBox } from './FadingBox.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 /** What is written elsewhere in a dialog only searches. */
@@ -29,13 +30,13 @@ function beginInField(event: Event): void {
 
 const PLACES = `[data-pane-id], ${TABS}`
 /** What lies under a dialog hears no press. */
-function findPlaceAt({ clientX, clientY }: PointerEvent): HTMLElement | undefined {
+function findPlaceAt({ clientX, clientY }: PointerEvent, places = PLACES): HTMLElement | undefined {
   const isUnder = (place: Element) => {
     const { bottom, left, right, top } = place.getBoundingClientRect()
     const isAcross = clientX >= left && clientX < right
     return isAcross && clientY >= top && clientY < bottom && place.checkVisibility()
   }
-  return [...document.querySelectorAll<HTMLElement>(PLACES)].findLast(isUnder)
+  return [...document.querySelectorAll<HTMLElement>(places)].findLast(isUnder)
 }
 /** Who presses beside a dialog to be rid of it goes on where they pressed. */
 function turnToPlaceAt(press: PointerEvent): void {
@@ -102,6 +103,7 @@ export default defineComponent({
       requestAnimationFrame(() => setTimeout(() => (shownAt = performance.now())))
     }
     const content = {
+      as: attrs.transition === false ? undefined : FadingBox,
       onOpenAutoFocus: noteOpening,
       onKeydownCapture(event: KeyboardEvent) {
         if (!isPressKey(event) || !isHasty(event) || !(event.target as Element).closest('button')) return
@@ -122,7 +124,7 @@ export default defineComponent({
         // The keyboard stays where it is, too. By touch that is told only after it was lifted.
         if (press.pointerType !== 'touch')
           addEventListener('mousedown', press => press.preventDefault(), { capture: true, once: true })
-        const place = isUnread && findPlaceAt(press)
+        const place = isUnread && findPlaceAt(press, `${PLACES}, ${BUTTONS}`)
         if (place) turnFromQuestion(dialog!, place)
       },
     }

@@ -1,66 +1,50 @@
-import { onScopeDispose } from 'vue'
 import { panePalette, quickPaneTypes, runQuickPaneType } from '@/commands/palette/pane-palette.ts'
 import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
 import { isCapturingShortcut } from '@/commands/shortcuts/registries.ts'
 import { resolveShortcutScopes } from '@/commands/shortcuts/scope-resolution.ts'
 import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
-import { typeIntoNextField, takeTypedAhead } from '@/commands/held-keys/waiting-words.ts'
+import { hold, takeTypedAhead, typeIntoNextField } from '@/commands/held-keys/waiting-words.ts'
 import type { PaneTarget } from '@/store/workspace/panes/open-pane-request.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** By then most people have typed the second letter of a word. */
-const NEXT_LETTER_MS = 500
-/** A letter that means nothing by itself can wait for the others, too. */
-const SLOW_LETTER_MS = 1000
+/** Who types slower than that doesn't write a word. */
+const WORD_MS = 1000
 
 const COMMANDS = quickPaneTypes.map(({ command }) => command)
 
 /**
- * In an empty pane a letter opens something, but a word doesn't: many believe to be in a terminal. What is typed there is
- * looked for among what the pane could show.
+ * In an empty pane a letter opens something, and what follows is for that. A word that begins with another letter is looked for
+ * among what the pane could show.
  */
 export function useEmptyPaneKeys(place: () => PaneTarget): (event: KeyboardEvent) => void {
   const store = useVelmora()
   const bindings = useShortcutBindings()
-  let begun = ''
-  let waiting: ReturnType<typeof setTimeout> | undefined
+  /** A letter that opens nothing. */
+  let begun = { letter: '', at: -Infinity }
 
-  function forget(): void {
-    clearTimeout(waiting)
-    begun = ''
+  function open(event: KeyboardEvent): boolean {
+    const id = matchShortcutEvent(event, COMMANDS, bindings.value, { extraScopes: ['emptyPane'] })
+    const type = quickPaneTypes.find(({ command }) => command === id)
+    return !!type && runQuickPaneType(store, place(), type)
   }
-  onScopeDispose(forget)
   function lookFor(words: string): void {
-    forget()
     panePalette.openFor(place())
     typeIntoNextField(words)
   }
-  function begin(letter: string, pane: Element, act: (() => boolean) | null): void {
-    begun = letter
-    const end = () => {
-      forget()
-      if (pane.contains(document.activeElement)) act?.()
-    }
-    // After a halt of the computer the next letter waits, too, and is heard first.
-    const listen = () => (waiting = setTimeout(end))
-    waiting = setTimeout(listen, act ? NEXT_LETTER_MS : SLOW_LETTER_MS)
-  }
-
   return event => {
-    const { altKey, ctrlKey, currentTarget, isComposing, key, metaKey, repeat, target } = event
+    const { altKey, ctrlKey, isComposing, key, metaKey, repeat, target, timeStamp } = event
     if (isCapturingShortcut.value || event.defaultPrevented || isComposing || repeat) return
     if (resolveShortcutScopes(target)[0] !== 'emptyPane') return
-    const id = matchShortcutEvent(event, COMMANDS, bindings.value)
-    const type = quickPaneTypes.find(({ command }) => command === id)
-    const act = type ? () => runQuickPaneType(store, place(), type) : null
     const isText = key.length === 1 && !ctrlKey && !altKey && !metaKey
-    if (isText && (begun || key !== ' ')) {
-      const before = begun || takeTypedAhead()
-      if (before) lookFor(before + key)
-      else begin(key, currentTarget as Element, act)
-    } else if (begun && key === 'Enter') lookFor(begun)
-    else if (begun && (key === 'Backspace' || key === 'Escape')) forget()
-    else if (isText || !act?.()) return
+    const isInWord = isText && timeStamp - begun.at < WORD_MS
+    // The first letters may have come before the pane.
+    const before = isInWord ? begun.letter : isText ? takeTypedAhead() : ''
+    begun = { letter: '', at: -Infinity }
+    const first = before ? new KeyboardEvent('keydown', { key: before[0] }) : event
+    if (open(first)) hold((before + key).slice(1))
+    else if (before) lookFor(before + key)
+    else if (isText && key !== ' ') begun = { letter: key, at: timeStamp }
+    else return
     event.preventDefault()
     event.stopPropagation()
   }

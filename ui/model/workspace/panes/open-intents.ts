@@ -114,12 +114,11 @@ export function pickDefaultSink<C extends PaneAddress & RouteRank & { routing: I
   const sameTab = candidates.filter(({ isSameTab }) => isSameTab)
   const visible = sameTab.filter(({ isVisible }) => isVisible)
   const group = visible.length ? visible : sameTab
-  const sameEnv = group.filter(({ isSameEnv }) => isSameEnv)
-  const near = sameEnv.length ? sameEnv : group
-  const last = usedPanes.find(id => near.some(({ paneId }) => paneId === id))
+  const last = usedPanes.find(id => group.some(({ paneId }) => paneId === id))
   const target =
     candidates.find(({ isFocusedPane }) => isFocusedPane) ??
-    near.find(({ paneId }) => paneId === last) ??
-    near[0]
+    group.find(({ paneId }) => paneId === last) ??
+    group.find(({ isSameEnv }) => isSameEnv) ??
+    group[0]
   return target ? { kind: 'target', target } : { kind: 'ambiguous', candidates }
 }

@@ -68,7 +68,12 @@ test.each<[string, OpenHandler[], string | null, string]>([
   ['the pane that the person is in', [handler('a'), handler('b')], 'b', 'b'],
   ['the only one in the tab', [handler('a', 'other'), handler('b')], null, 'b'],
   ['the only one at the same place', [handler('a'), handler('b', 'tab', { env: () => at('x') })], null, 'b'],
-  ['the one that was used last', [handler('a'), handler('b'), handler('used')], null, 'used'],
+  [
+    'the one that was used last, wherever it works',
+    [handler('a', 'tab', { env: () => at('x') }), handler('b'), handler('used')],
+    null,
+    'used',
+  ],
   ['none that is somewhere else', [handler('a', 'other')], null, 'ambiguous'],
   ['none that wants to be chosen', [handler('a', 'tab', { routing: 'explicit' })], null, 'none'],
 ])('without a choice it goes to %s', (_, handlers, focusedPaneId, expected) => {
