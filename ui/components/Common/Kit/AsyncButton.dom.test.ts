@@ -5,6 +5,7 @@ import AsyncButton from './AsyncButton.vue'
 
 const mountButton = (action: () => unknown, errorId?: string) =>
   mount(AsyncButton, {
+    attachTo: document.body,
     props: { action, label: 'Push', errorId },
     global: { plugins: [{ install: installToastQueue }] },
   })
@@ -41,6 +42,20 @@ test('a failure is told, and nothing done shows nothing', async () => {
   await flushPromises()
   expect(shows(idle)).toBe(false)
   idle.unmount()
+})
+
+test('the error of a button that is out of sight by then stays', async () => {
+  const durations: unknown[] = []
+  for (const isHidden of [false, true]) {
+    const failing = mountButton(() => Promise.reject(new Error('No.')))
+    failing.element.parentElement!.toggleAttribute('inert', isHidden)
+    await failing.trigger('click')
+    await flushPromises()
+    durations.push(useToastQueue().toasts.value[0]!.duration)
+    useToastQueue().clear()
+    failing.unmount()
+  }
+  expect(durations).toEqual([undefined, 0])
 })
 
 test('an error leaves once the same succeeds, also by another button', async () => {

@@ -19,6 +19,8 @@ export function useAsyncButton(options: {
   errorTitle: () => string
   /** Names the error: it leaves once what it names succeeds, whichever button does it. */
   errorId: () => string
+  /** Who has gone elsewhere meanwhile finds the error when they come to it. */
+  isInSight: () => boolean
   /** What may help with it. */
   errorHelp?: (message: string) => ErrorHelp
 }): {
@@ -71,6 +73,7 @@ export function useAsyncButton(options: {
         description,
         icon: 'i-lucide-circle-alert',
         color: 'error',
+        ...(!options.isInSight() && { duration: 0 }),
         ...(help && { actions: [{ ...help, color: 'neutral', variant: 'outline' }] }),
       })
     } finally {
