@@ -42,19 +42,19 @@ export function useScrollTabIntoView(options: {
   useEventListener(options.scroller, 'wheel', event => {
     if (options.axis?.() !== 'vertical') scrollSideways(event)
   })
-  useResizeObserver(options.scroller, checkSoon)
-  // A tab grows when it gets another name. The others stay where they are until nobody is about to press one.
-  let hasGrown = false
+  // A tab grows when it gets another name, and the strip shrinks with the window, or as the list of all tabs comes beside it.
+  // The others stay where they are until nobody is about to press one.
+  let hasChanged = false
   const { isSteady } = useHandAmongRows(REST_MS)
-  function followGrowth(): void {
-    if (!isSteady.value && hasGrown) checkSoon()
-    hasGrown &&= isSteady.value
+  function followSize(): void {
+    if (!isSteady.value && hasChanged) checkSoon()
+    hasChanged &&= isSteady.value
   }
-  useResizeObserver(selected, () => {
-    hasGrown = true
-    followGrowth()
+  useResizeObserver([selected, options.scroller], () => {
+    hasChanged = true
+    followSize()
   })
-  watch(isSteady, followGrowth)
+  watch(isSteady, followSize)
   onScopeDispose(() => cancelAnimationFrame(frame))
   return checkSoon
 }
