@@ -26,6 +26,7 @@ import {
   passKeyOn,
   settleSoon,
   SHELLS,
+  TASK_CARD,
   useExpectedPlaces,
 } from './waiting-words.ts'
 
@@ -33,7 +34,7 @@ import {
 const TWICE_MS = 400
 /** Modifiers, fingers on glass, and input methods, which say what they wrote only afterwards. */
 const SILENT = /^(?:Shift|Control|Alt|Meta|AltGraph|CapsLock|Unidentified|Process)$/
-const BUTTONS = 'button, [role="button"]'
+const BUTTONS = `button, [role="button"], ${TASK_CARD}`
 /** Its list writes the sentence, and needs the blanks. */
 const INBOX_ROW = '[data-inbox-key]'
 /** Where the last key went, if it was one that sends or presses something. */

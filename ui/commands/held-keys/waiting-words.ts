@@ -42,6 +42,7 @@ const SETTLE_MS = 100
 const FIELD_SETTLE_MS = 30
 
 export const DIALOGS = '[role="dialog"], [role="alertdialog"]'
+export const TASK_CARD = '[data-task-card]'
 /** Letters look up there what to choose. */
 export const MENUS = ':is([role="menu"], [role="listbox"])[data-state="open"]'
 export const SHELLS = '[data-shortcut-scope^="terminalP"]'
@@ -196,9 +197,9 @@ function keep(key: string): void {
 export const keepOn = (key: string): void => void (words.text &&= edit(words.text, key))
 /**
  * They have the keyboard until a field takes it: a form or dialog while what its fields hold is being sent, a task until its
- * own are there.
+ * own are there. A board of tasks comes back with its last card.
  */
-const RESTING_PLACES = 'form, [role="dialog"], [data-shortcut-pane], [data-shortcut-scope="taskPane"]'
+const RESTING_PLACES = `form, [role="dialog"], [data-shortcut-pane], [data-shortcut-scope="taskPane"], ${TASK_CARD}`
 /** What is typed where nothing hears it, and nobody writes, waits a while for a field there. */
 export function keepTypedNowhere({ key, target }: KeyboardEvent): void {
   const holder = target as Element
@@ -212,6 +213,7 @@ export function keepTypedNowhere({ key, target }: KeyboardEvent): void {
     words.place = { contains: field => (around ?? document).contains(field), isPane: !dialog }
   words.typedIn = around
   keep(key)
+  if (!awaited) wait()
 }
 
 /** It has taken the keyboard from the pane that asked for it, such as the field for the name of a tab. */
