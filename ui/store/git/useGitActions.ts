@@ -328,7 +328,9 @@ export function useGitActions(): GitActions {
         icon: 'message-square-text',
       })
       if (!isDone) return false
-      const now = subjectOf() ?? text
+      const read = subjectOf()
+      // Where something else changes the repository meanwhile, it is read once more only later.
+      const now = read && read !== before ? read : text.split('\n')[0]
       const change = before ? `"${before}" → "${now}".` : `New message: "${now}".`
       tell('success', 'message-square-text', 'Amended commit message', change)
       return true
