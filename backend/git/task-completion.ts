@@ -89,10 +89,10 @@ export async function readTaskWork({ projectCwd, worktreePath, paths }: TaskWork
   const { root } = await requireRepository(projectCwd)
   // What the work doesn't touch stays as it is, also when it isn't committed.
   const { own } = await findFolderChanges(root, files)
-  const conflict = await mergeTrees(projectCwd, targetBranch ?? 'HEAD', target, state, {
-    path: worktreePath,
-    isCommitted: state === head,
-  }).then(() => null, toErrorMessage)
+  const conflict = await mergeTrees(projectCwd, targetBranch ?? 'HEAD', target, state, worktreePath).then(
+    () => null,
+    toErrorMessage,
+  )
   const found = { files: files.length, commits: total, paths: files.slice(0, MAX_PATHS) }
   return { ...found, targetBranch, blockedBy: own[0] ?? null, conflict }
 }

@@ -107,7 +107,9 @@ const dialog = {
   header: 'min-h-12 px-4 py-3 sm:px-4',
   body: 'p-4 sm:p-4',
   footer: 'px-4 py-3 sm:px-4',
-  title: 'text-base font-normal',
+  wrapper: 'min-w-0',
+  // It may be a long name from outside, and the cross lies beside it.
+  title: 'pe-7 text-base font-normal wrap-anywhere',
   close: 'top-2.5 end-3',
 }
 

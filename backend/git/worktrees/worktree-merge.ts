@@ -1,5 +1,5 @@
 import type { GitWorktreeMergePreview } from '@shared/contract/git.ts'
-import { toErrorMessage } from '@shared/errors.ts'
+import { toErrorMessage, WOULD_CONFLICT } from '@shared/errors.ts'
 import { commitChanges } from '../changes.ts'
 import { readLog } from '../commits.ts'
 import { readRefDiff } from '../reads/diffs.ts'
@@ -75,21 +75,19 @@ export async function mergeTrees(
   target: string,
   ours: string,
   theirs: string,
-  /** Where conflicts are settled. Git merges nothing into files that aren't committed. */
-  worktree?: { path: string; isCommitted: boolean },
+  /** Where conflicts are settled. */
+  worktreePath?: string,
 ): Promise<string> {
   const args = ['merge-tree', '--write-tree', '--name-only', '--no-messages', ours, theirs]
   const output = await runGit(cwd, args, { goodCodes: [1] })
   const [tree = '', ...files] = output.split('\n').filter(Boolean)
   if (!files.length) return tree
-  const begun = worktree && (await readOperation((await requireRepository(worktree.path)).gitDir, []))
+  const begun = worktreePath && (await readOperation((await requireRepository(worktreePath)).gitDir, []))
   const remedy =
-    begun?.kind === 'merge'
-      ? 'settle the conflicts of the merge that has begun there, and commit it'
-      : `${worktree?.isCommitted === false ? 'commit the changes, ' : ''}run \`git merge ${target}\` and settle the conflicts, there or in the commit pane`
-  throw new GitError(
-    `The merge would conflict in ${nameFew(files)}. Open a terminal in the worktree, ${remedy}.`,
-  )
+    begun && begun.kind === 'merge'
+      ? 'Settle the conflicts of the merge that has begun in the worktree, and commit it'
+      : `First merge ${target} into the worktree and settle the conflicts there`
+  throw new GitError(`${WOULD_CONFLICT} ${nameFew(files)}. ${remedy}.`)
 }
 
 /** Git begins no merge over changes of the folder's own. It is asked on a copy of what is staged there, so that nothing moves. */
@@ -143,10 +141,7 @@ export async function mergeWorktree(
   const before = await requireCommit(projectCwd, targetRef)
   const { entries } = await readGitStatus({ root: worktreePath }, 'all')
   const state = await captureState(worktreePath)
-  const tree = await mergeTrees(projectCwd, target, before, state, {
-    path: worktreePath,
-    isCommitted: !entries.length,
-  })
+  const tree = await mergeTrees(projectCwd, target, before, state, worktreePath)
   const mergeMessage = entries.length ? '' : message.trim()
   const needsCommit = isWritten && mergeMessage !== ''
   const findBase = async (commit: string) =>

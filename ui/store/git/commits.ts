@@ -48,6 +48,8 @@ export interface GitCommits {
   undoLastGitCommit: (projectId: string, options?: LastCommitOptions) => Promise<boolean>
   amendLastGitCommit: (projectId: string, options?: HookOptions) => Promise<boolean>
   amendLastGitCommitMessage: (projectId: string, message: string, options?: HookOptions) => Promise<boolean>
+  /** Conflicts stay there to be settled. */
+  mergeIntoGitWorktree: (projectId: string, cwd: string, name: string) => Promise<boolean>
   pullGitWorktree: WorktreeCommand
   pushGitWorktree: WorktreeCommand
 }
@@ -126,6 +128,8 @@ export function createGitCommits(
         whileCommitting(cwd, () => invokeBackend('amend_last_git_commit_message', { cwd, ...request }))
       return isDone(await mutateProject(projectId, send, { ...progress, ...options }))
     },
+    mergeIntoGitWorktree: (projectId, cwd, name) =>
+      inWorktree(projectId, cwd, () => invokeBackend('merge_git_branch', { cwd, name, noFf: false })),
     pullGitWorktree(projectId, cwd, { rethrow } = {}) {
       const limit = gitRecentCommitLimit(context)
       const send = () =>

@@ -1,5 +1,4 @@
-import { PROJECT_FOLDER_HAS } from '@shared/errors.ts'
-import { findEnv, LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
+import { findEnv } from '@shared/project-envs.ts'
 import {
   createProjectShellBinding,
   createShellBindingInstance,
@@ -29,21 +28,4 @@ export function showEnvTerminal(store: Store, projectId: string, envId: string):
   )
   if (open) store.focusPane(open.tabId, open.paneId)
   else openEnvTerminal(store, projectId, envId)
-}
-
-/** Opens a terminal where one can settle what a merge was refused for: in the folder that the refusal names, or else in the worktree. */
-export function settleRefusal(
-  refusal: string,
-  { envId, projectId }: { envId: string; projectId: string },
-): { label: string; open: (store: Store) => void } {
-  const [, path] = /is checked out, in (.+)\.$/.exec(refusal) ?? []
-  const isElsewhere = path !== undefined || refusal.startsWith(PROJECT_FOLDER_HAS)
-  return {
-    label: isElsewhere ? 'Open terminal there' : 'Open terminal in the worktree',
-    open(store) {
-      const isWorktree = path && findEnv(store.getProjectEnvs(projectId), worktreeEnvId(path))
-      const elsewhere = isWorktree ? worktreeEnvId(path) : LOCAL_ENV_ID
-      showEnvTerminal(store, projectId, isElsewhere ? elsewhere : envId)
-    },
-  }
 }

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { WOULD_CONFLICT } from '@shared/errors.ts'
+import { worktreeEnvId } from '@shared/project-envs.ts'
+import { FakeBackend } from '../app/fake-adapter.ts'
+
+const change = { path: 'a', unstagedKind: 'modified' }
+test.each([
+  ['commits what a merge would have committed first', [change], null, ['commit', 'merge']],
+  ['only merges where all is committed', [], null, ['merge']],
+  ['leaves a merge that has begun as it is', [change], { kind: 'merge' }, []],
+])('to settle conflicts in a worktree it %s', async (_, unstaged, operation, expected) => {
+  const backend = new FakeBackend()
+  backend.addProject('/shop')
+  const store = await backend.openPage()
+  await store.init()
+  const path = '/trees/login'
+  store.state.git.linkedWorktrees['id:/shop'] = [{ path, branch: 'login' }] as never
+  const done: string[] = []
+  Object.assign(backend.answers, {
+    get_git_worktree: () => ({ staged: [], unstaged, summary: { branch: 'login', operation } }),
+    commit_git_changes: ({ cwd, message }: Record<string, string>) =>
+      void (cwd === path && message === 'Log in' && done.push('commit')),
+    merge_git_branch: ({ cwd, name }: Record<string, string>) =>
+      void (cwd === path && name === 'main' && done.push('merge')),
+  })
+  const { settleRefusal } = await import('./settle-refusal.ts')
+  const place = { projectId: 'id:/shop', envId: worktreeEnvId(path) }
+  await settleRefusal(`${WOULD_CONFLICT} a.`, { ...place, target: 'main', message: 'Log in' }).open(store)
+  expect(done).toEqual(expected)
+})
