@@ -19,9 +19,9 @@ test.each([
   Object.assign(backend.answers, {
     get_git_worktree: () => ({ staged: [], unstaged, summary: { branch: 'login', operation } }),
     commit_git_changes: ({ cwd, message }: Record<string, string>) =>
-      void (cwd === path && message === 'Log in' && done.push('commit')),
+      cwd === path && message === 'Log in' && done.push('commit'),
     merge_git_branch: ({ cwd, name }: Record<string, string>) =>
-      void (cwd === path && name === 'main' && done.push('merge')),
+      cwd === path && name === 'main' && done.push('merge'),
   })
   const { settleRefusal } = await import('./settle-refusal.ts')
   const place = { projectId: 'id:/shop', envId: worktreeEnvId(path) }
