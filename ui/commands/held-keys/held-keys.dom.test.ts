@@ -660,6 +660,7 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       add(QUESTION)
       tell('Mount')
       turnFromQuestion(find('[role="dialog"]'), find('[data-workspace-tab-id]'))
+      turnFromQuestion(find('[role="dialog"]'), find('#elsewhere'))
       type('fix')
       await wait(5000)
       if (tell('Unmount')) focus('#A')

@@ -164,7 +164,9 @@ export const BUTTONS = 'button, a[href]'
 export function turnFromQuestion(dialog: HTMLElement, place: HTMLElement): void {
   const pressed = place.closest<HTMLElement>(TABS) ?? place.closest<HTMLElement>(BUTTONS)
   const field = pressed ?? (findFields(place)[0] as HTMLElement | undefined)
-  if (!field || questions.get(dialog)?.text) return
+  const known = questions.get(dialog)
+  // What they press after a tab stands behind that one.
+  if (!field || known?.text || (known?.field?.matches(TABS) && !field.matches(TABS))) return
   questions.set(dialog, { field, isKept: true, text: '', at: -Infinity })
   dialog.focus()
 }

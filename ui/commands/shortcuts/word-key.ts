@@ -2,6 +2,8 @@
 const FIELD = '[data-takes-words-back], textarea:not(.xterm-helper-textarea)'
 /** Who takes several back may press too often. */
 const PAUSE_MS = 1000
+/** What comes to the front takes its time, too. */
+const CLOSING_MS = 2000
 
 export const isWordKey = ({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean =>
   ctrlKey && !altKey && !metaKey && !shiftKey && key.toLowerCase() === 'w'
@@ -10,7 +12,18 @@ let isTabChosen = false
 /** Who has just pressed a workspace tab means all of it, though the keyboard is in a field there. */
 export const isWholeTabMeant = (): boolean => isTabChosen
 export function notePressOn(target: EventTarget | null): void {
+  closedAt = -Infinity
   isTabChosen = target instanceof Element && target.closest('[data-workspace-tab-id]') !== null
+}
+
+let closedAt = -Infinity
+/** The key has closed something, and a field may come to the front. */
+export const noteClosing = (): void => void (closedAt = performance.now())
+/** Who closes one after the other may press too often, too, and means no word that comes to the front. */
+export function isOneTooMany({ timeStamp }: KeyboardEvent): boolean {
+  const isMeant = timeStamp - closedAt < CLOSING_MS
+  if (isMeant) closedAt = timeStamp
+  return isMeant
 }
 
 let takenAt = -Infinity

@@ -8,7 +8,7 @@ import { isQuestionInFront } from '../modal-tracker.ts'
 import { useTerminalPaneHandles } from '../registries.ts'
 import { useShortcutBindings } from '../shortcut-labels.ts'
 import { expectOpening } from '../../held-keys/waiting-words.ts'
-import { isWholeTabMeant } from '../word-key.ts'
+import { isWholeTabMeant, noteClosing } from '../word-key.ts'
 import {
   handledAction,
   openingAction,
@@ -77,6 +77,7 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
     // What is in front goes first.
     closeCurrentTab: handledAction(store, () => {
       if (store.inboxOpen.value) return store.setInboxOpen(false)
+      noteClosing()
       return closeThreadInHand() || store.closeCurrentTab()
     }),
     reopenClosedWorkspace: handledAction(store, store.reopenLastClosedWorkspace),
