@@ -60,7 +60,7 @@ import {
 import { useShortcutBindings } from './shortcut-labels.ts'
 import { createShortcutTarget, type ShortcutTarget } from './shortcut-target.ts'
 import { expectOpening } from '../held-keys/waiting-words.ts'
-import { isOneTooMany, isWordKey, notePressOn, takesWordBack, takeWordBack } from './word-key.ts'
+import { isWordKey, notePressOn, takesWordBack, takeWordBack } from './word-key.ts'
 
 /** A feature adds its group. */
 const GROUPS = [
@@ -200,10 +200,6 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   }
   const { settings } = useVelmora().state
   if (settings.terminalShellCtrlKeys && (isForWord || cutsLine(event))) {
-    if (isForWord && isOneTooMany(event)) {
-      event.preventDefault()
-      return true
-    }
     if (isForWord) takeWordBack(event)
     return false
   }

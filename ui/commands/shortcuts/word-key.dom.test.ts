@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { notePressOn, takesWordBack, takeWordBack } from './word-key.ts'
+import { noteClosing, notePressOn, takesWordBack, takeWordBack } from './word-key.ts'
 
 it('who takes a prompt back word by word closes nothing with presses too many, but does with a later one', () => {
   document.body.innerHTML = '<div data-takes-words-back><p>two words</p></div><textarea></textarea>'
@@ -29,6 +29,9 @@ it('who takes a prompt back word by word closes nothing with presses too many, b
   expect(pressAt(9000)).toBe(false)
   notePressOn(prompt)
   expect(pressAt(9500)).toBe(true)
+  // Tab after tab was closed, and a draft came to the front.
+  noteClosing()
+  expect(pressAt(9600)).toBe(false)
 })
 
 it.each([

@@ -17,20 +17,15 @@ export function notePressOn(target: EventTarget | null): void {
 }
 
 let closedAt = -Infinity
-/** The key has closed something, and a field may come to the front. */
+/** Who closes one after the other means no word in what comes to the front, nor that itself. */
+export const isClosingOn = (): boolean => performance.now() - closedAt < CLOSING_MS
 export const noteClosing = (): void => void (closedAt = performance.now())
-/** Who closes one after the other may press too often, too, and means no word that comes to the front. */
-export function isOneTooMany({ timeStamp }: KeyboardEvent): boolean {
-  const isMeant = timeStamp - closedAt < CLOSING_MS
-  if (isMeant) closedAt = timeStamp
-  return isMeant
-}
 
 let takenAt = -Infinity
 /** Whether there is a word to take back, or was until the last few presses. */
 export function takesWordBack(event: KeyboardEvent): boolean {
   const field = isWordKey(event) && (event.target as Partial<Element>).closest?.(FIELD)
-  if (!field || isTabChosen) return false
+  if (!field || isTabChosen || isClosingOn()) return false
   const text = field instanceof HTMLTextAreaElement ? field.value : field.textContent
   const isMeant = !!text || event.timeStamp - takenAt < PAUSE_MS
   if (isMeant) takenAt = event.timeStamp

@@ -8,7 +8,7 @@ import { isQuestionInFront } from '../modal-tracker.ts'
 import { useTerminalPaneHandles } from '../registries.ts'
 import { useShortcutBindings } from '../shortcut-labels.ts'
 import { expectOpening } from '../../held-keys/waiting-words.ts'
-import { isWholeTabMeant, noteClosing } from '../word-key.ts'
+import { isClosingOn, isWholeTabMeant, noteClosing } from '../word-key.ts'
 import {
   handledAction,
   openingAction,
@@ -40,6 +40,8 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
     !isWholeTabMeant() &&
     !!document.activeElement?.closest('[data-ai-thread-surface="pane"]') &&
     !!useAiPaneRegistry().get(store.activePaneId.value)?.closeAiThreadTab()
+  const ids = () => store.visibleTabs.value.map(({ id }) => id)
+  let beside: string[] = []
   // What comes back may take a moment to hear keys.
   const undo = openingAction(store, () => takeLayoutStep(store, 'undo'))
   const redo = handledAction(store, () => takeLayoutStep(store, 'redo'))
@@ -77,8 +79,18 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
     // What is in front goes first.
     closeCurrentTab: handledAction(store, () => {
       if (store.inboxOpen.value) return store.setInboxOpen(false)
+      const goesOn = isClosingOn()
       noteClosing()
-      return closeThreadInHand() || store.closeCurrentTab()
+      // The first one has led back to where the person was before, and the next ones are for its neighbours.
+      if (goesOn && beside.length) {
+        const isLeft = (id: string) => id !== store.state.activeTabId && ids().includes(id)
+        const next = beside.find(isLeft)
+        return next && store.closeTab(next)
+      }
+      const at = ids().indexOf(store.state.activeTabId)
+      const isThread = closeThreadInHand()
+      beside = isThread ? [] : [...ids().slice(at + 1), ...ids().slice(0, at).toReversed()]
+      return isThread || store.closeCurrentTab()
     }),
     reopenClosedWorkspace: handledAction(store, store.reopenLastClosedWorkspace),
   }
