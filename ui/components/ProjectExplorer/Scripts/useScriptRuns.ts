@@ -43,21 +43,24 @@ export function useScriptRuns(): ScriptRuns {
     return worktree ? ` in “${worktree}”` : ''
   }
 
-  const paneInEnv = (scriptId: string, env: WorktreeEnv) =>
+  const paneInEnv = (scriptId: string, env: WorktreeEnv, focus: boolean) =>
     store.openPane({
       binding: retargetBindingToEnv({ kind: 'script', scriptId }, env, []),
       placement: { mode: 'dedicated' },
       reuse: { anyOpenPane: true },
+      focus,
     })
   const failureOf = (verb: string, scriptId: string) =>
     `Could not ${verb} “${store.getScriptById(scriptId)?.label ?? scriptId}”.`
-  /** Comes forward also where it is open already: who runs something sees what comes of it. */
-  function act(scriptId: string, pane: Promise<PaneAddress | null>, isRestart = false): void {
+  /** Leaves the person where they are, unless nothing is open there: the row and the tab tell how it does. */
+  function act(
+    scriptId: string,
+    open: (focus: boolean) => Promise<PaneAddress | null>,
+    isRestart = false,
+  ): void {
     async function run(): Promise<void> {
-      const found = await pane
-      if (!found) return
-      store.requestPaneFocus(found.paneId)
-      await (isRestart ? store.restartScript : store.runScript)(found.paneId)
+      const found = await open(store.activePaneId.value === null)
+      if (found) await (isRestart ? store.restartScript : store.runScript)(found.paneId)
     }
     void attempt(store.state, run, failureOf(isRestart ? 'restart' : 'start', scriptId))
   }
@@ -83,7 +86,7 @@ export function useScriptRuns(): ScriptRuns {
         children: envs.map(env => ({
           label: describeEnv(env).label,
           icon: `i-${envIcon(env).replace(':', '-')}`,
-          onSelect: () => act(scriptId, paneInEnv(scriptId, env)),
+          onSelect: () => act(scriptId, focus => paneInEnv(scriptId, env, focus)),
         })),
       },
     ]
@@ -95,14 +98,15 @@ export function useScriptRuns(): ScriptRuns {
     hasEndedWithApp: scriptId => paneStatusEntry(store.state, keyOf(scriptId))?.detail === ENDED_WITH_APP,
     runOrStop(scriptId) {
       if (isRunning(scriptId)) stop(scriptId)
-      else act(scriptId, store.openScriptInDedicatedTab(scriptId))
+      else act(scriptId, focus => store.openScriptInDedicatedTab(scriptId, { focus }))
     },
     menuOf(scriptId, projectId) {
       const place = placeOf(projectId)
       const item = (label: string, icon: string, isRestart = false) => ({
         label: `${label}${place}`,
         icon,
-        onSelect: () => act(scriptId, store.openScriptInDedicatedTab(scriptId), isRestart),
+        onSelect: () =>
+          act(scriptId, focus => store.openScriptInDedicatedTab(scriptId, { focus }), isRestart),
       })
       return [
         ...(isRunning(scriptId)
