@@ -1,9 +1,9 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { DisplayStatus } from '@shared/contract/terminals.ts'
-import { envIcon } from '@shared/project-envs.ts'
+import { envIcon, findEnv } from '@shared/project-envs.ts'
 import { ENDED_WITH_APP } from '@shared/terminals/terminal-status.ts'
 import { createScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
-import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { getBindingRuntimeKey, stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
 import { describeEnv } from '@/model/explorer/env-tree.ts'
 import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import { paneStatusEntry } from '@/model/terminals/script-status.ts'
@@ -15,11 +15,19 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { bindHere, findWorktreeHere } from '@/store/workspace/panes/bind-here.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
 
+interface RunElsewhere {
+  /** Its runtime key. */
+  key: string
+  /** The name of the environment. */
+  place: string
+}
 export interface ScriptRuns {
   /** How it does where the person works: there a row runs and stops it. */
   statusOf: (scriptId: string) => DisplayStatus
   /** Nobody has stopped it but by closing the window, and who comes back may believe that it runs. */
   hasEndedWithApp: (scriptId: string) => boolean
+  /** Other environments in which it runs: the list only tells of the one in which the person works. */
+  runningElsewhere: (scriptId: string) => RunElsewhere[]
   /** “ in …” for the words of a button that runs or stops something in a worktree; empty for the project's own folder. */
   placeOf: (projectId: string | null) => string
   runOrStop: (scriptId: string) => void
@@ -37,6 +45,18 @@ export function useScriptRuns(): ScriptRuns {
   }
   const statusOf = (scriptId: string) => store.getRowStatus([keyOf(scriptId)])
   const isRunning = (scriptId: string) => statusOf(scriptId) === 'running'
+  function runningElsewhere(scriptId: string): RunElsewhere[] {
+    const here = keyOf(scriptId)
+    const everywhere = getBindingRuntimeKey(createScriptBinding(scriptId), '')
+    const envs = store.getProjectEnvs(store.getScriptById(scriptId)?.projectId ?? '')
+    return store
+      .listKeysWithStatus('running')
+      .filter(key => key !== here && stripEnvSuffix(key) === everywhere)
+      .map(key => {
+        const env = findEnv(envs, key.split('@env:')[1])
+        return { key, place: env ? describeEnv(env).label : 'another worktree' }
+      })
+  }
   function placeOf(projectId: string | null): string {
     const project = store.getProjectById(projectId)
     const worktree = project && findWorktreeHere(store, project)
@@ -65,13 +85,12 @@ export function useScriptRuns(): ScriptRuns {
     void attempt(store.state, run, failureOf(isRestart ? 'restart' : 'start', scriptId))
   }
   /** Also one whose pane was closed. */
-  function stop(scriptId: string): void {
+  function stop(scriptId: string, key = keyOf(scriptId)): void {
     async function end(): Promise<void> {
-      const own = keyOf(scriptId)
-      const pane = store.getFirstOpenScriptPane(own)
+      const pane = store.getFirstOpenScriptPane(key)
       if (pane) return store.stopScript(pane.paneId)
       const items = await invokeBackend('list_activity')
-      const item = items.find(({ key }) => scriptIdAliases(own).includes(key))
+      const item = items.find(running => scriptIdAliases(key).includes(running.key))
       if (item) await store.stopActivityItem(item)
     }
     void attempt(store.state, end, failureOf('stop', scriptId))
@@ -92,8 +111,24 @@ export function useScriptRuns(): ScriptRuns {
     ]
   }
 
+  function elsewhereItems(scriptId: string, { key, place }: RunElsewhere): DropdownMenuItem[] {
+    const pane = store.getFirstOpenScriptPane(key)
+    const show = {
+      label: `Show the one in “${place}”`,
+      icon: 'i-lucide-external-link',
+      onSelect: () => pane && store.focusPane(pane.tabId, pane.paneId),
+    }
+    const end = {
+      label: `Stop the one in “${place}”`,
+      icon: 'i-lucide-square',
+      onSelect: () => stop(scriptId, key),
+    }
+    return pane ? [show, end] : [end]
+  }
+
   return {
     statusOf,
+    runningElsewhere,
     placeOf,
     hasEndedWithApp: scriptId => paneStatusEntry(store.state, keyOf(scriptId))?.detail === ENDED_WITH_APP,
     runOrStop(scriptId) {
@@ -115,6 +150,7 @@ export function useScriptRuns(): ScriptRuns {
               { label: `Stop${place}`, icon: 'i-lucide-square', onSelect: () => stop(scriptId) },
             ]
           : [item('Run', 'i-lucide-play')]),
+        ...runningElsewhere(scriptId).flatMap(run => elsewhereItems(scriptId, run)),
         ...envItems(scriptId, projectId),
       ]
     },
