@@ -23,19 +23,21 @@ import {
   useAiPaneRegistry,
 } from '../ai-pane-handles.ts'
 import {
-  beginRound,
-  findThreadAnswered,
   dropNextAnswer,
-  focusOpenedRequest,
   ignoreAnswersOnTheWay,
   ignoreAnswersUntilRead,
+  READING_MS,
+} from '../answer-too-soon.ts'
+import {
+  beginRound,
+  findThreadAnswered,
+  focusOpenedRequest,
   isOnRound,
   isPassedRequest,
   noteWayBack,
-  READING_MS,
   staysAtRequest,
   takeWayBack,
-} from '../focus-opened-request.ts'
+} from '../way-to-request.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { isEditableElement } from '../scope-resolution.ts'
 import { formatShortcutLabel, useShortcutBindings } from '../shortcut-labels.ts'
