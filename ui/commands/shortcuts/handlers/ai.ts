@@ -123,7 +123,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     useToastQueue().add({
       id: OFFER,
       title,
-      description: [thread, keys && `Press ${keys} again to go there.`].filter(Boolean).join('\n'),
+      description: `In “${thread}”.${keys ? ` Press ${keys} again to go there.` : ''}`,
       icon: 'i-lucide-message-circle-question-mark',
       actions: [{ label: 'Open', color: 'neutral', variant: 'outline', onClick: go }],
     })
