@@ -42,6 +42,7 @@ async function open(folder: string): Promise<void> {
   page.on('pageerror', error => errors.push(error.message))
 }
 const pane = (name: string) => page.getByRole('region', { name, exact: true })
+const row = (name: string) => page.getByRole('treeitem', { name })
 const tab = (name: string | RegExp) =>
   page.getByRole('tablist', { name: 'Workspace tabs' }).getByRole('tab', { name })
 async function read(name: string): Promise<string> {
@@ -61,25 +62,30 @@ test('a script is run and stopped, and its output and tab are there after a relo
   await expect.poll(() => read('build')).toContain('\nbuilt')
   await page.getByRole('treeitem', { name: 'fail' }).hover()
   await page.getByRole('button', { name: 'Run fail' }).click()
+  await row('fail').getByRole('img', { name: 'Failed' }).waitFor()
+  expect(await pane('build').isVisible()).toBe(true)
+  await tab('fail').click()
   await pane('fail').getByText('exit 3', { exact: true }).waitFor()
 
   await page.getByRole('treeitem', { name: 'dev' }).click()
   await page.keyboard.press('Control+Enter')
   await expect.poll(() => read('dev')).toContain('\nready')
-  await page.getByRole('treeitem', { name: 'dev' }).getByRole('img', { name: 'Running' }).waitFor()
+  await row('dev').getByRole('img', { name: 'Running' }).waitFor()
   await page.keyboard.press('Control+.')
-  await page
-    .getByRole('treeitem', { name: 'dev' })
-    .getByRole('img', { name: 'Running' })
-    .waitFor({ state: 'detached' })
+  await row('dev').getByRole('img', { name: 'Running' }).waitFor({ state: 'detached' })
 
   await page.reload()
   await expect.poll(() => read('dev')).toContain('\nready')
+  await page.keyboard.press('Control+Enter')
+  await row('dev').getByRole('img', { name: 'Running' }).waitFor()
   const { folder } = app
   await app.quit()
   await open(folder)
   await tab('build').click()
   await expect.poll(() => read('build')).toContain('\nbuilt')
+  await page.getByRole('button', { name: 'Run again' }).click()
+  await row('dev').getByRole('img', { name: 'Running' }).waitFor()
+  expect(await pane('build').isVisible()).toBe(true)
   expect(errors).toEqual([])
 })
 

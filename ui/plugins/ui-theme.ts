@@ -234,7 +234,7 @@ export const uiTheme = {
         'min-w-0 max-w-full flex-[1_1_5rem] font-normal wrap-anywhere @md:flex-none @md:truncate @md:not-only:max-w-64',
       // Told to the end, unless it is a whole report.
       description:
-        'order-last mt-0 line-clamp-9 min-w-0 basis-full wrap-anywhere @md:order-none @md:flex-1 @md:basis-0',
+        'order-last mt-0 line-clamp-9 min-w-0 basis-full whitespace-pre-line wrap-anywhere @md:order-none @md:flex-1 @md:basis-0',
       icon: 'size-4',
       actions: 'mt-0 items-center',
       close: 'p-1',

@@ -1,9 +1,9 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { DisplayStatus } from '@shared/contract/terminals.ts'
-import { envIcon } from '@shared/project-envs.ts'
+import { envIcon, findEnv } from '@shared/project-envs.ts'
 import { ENDED_WITH_APP } from '@shared/terminals/terminal-status.ts'
 import { createScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
-import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { getBindingRuntimeKey, stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
 import { describeEnv } from '@/model/explorer/env-tree.ts'
 import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import { paneStatusEntry } from '@/model/terminals/script-status.ts'
@@ -15,11 +15,19 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { bindHere, findWorktreeHere } from '@/store/workspace/panes/bind-here.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
 
+interface RunElsewhere {
+  /** Its runtime key. */
+  key: string
+  /** The name of the environment. */
+  place: string
+}
 export interface ScriptRuns {
   /** How it does where the person works: there a row runs and stops it. */
   statusOf: (scriptId: string) => DisplayStatus
   /** Nobody has stopped it but by closing the window, and who comes back may believe that it runs. */
   hasEndedWithApp: (scriptId: string) => boolean
+  /** Other environments in which it runs: the list only tells of the one in which the person works. */
+  runningElsewhere: (scriptId: string) => RunElsewhere[]
   /** “ in …” for the words of a button that runs or stops something in a worktree; empty for the project's own folder. */
   placeOf: (projectId: string | null) => string
   runOrStop: (scriptId: string) => void
@@ -37,38 +45,52 @@ export function useScriptRuns(): ScriptRuns {
   }
   const statusOf = (scriptId: string) => store.getRowStatus([keyOf(scriptId)])
   const isRunning = (scriptId: string) => statusOf(scriptId) === 'running'
+  function runningElsewhere(scriptId: string): RunElsewhere[] {
+    const here = keyOf(scriptId)
+    const everywhere = getBindingRuntimeKey(createScriptBinding(scriptId), '')
+    const envs = store.getProjectEnvs(store.getScriptById(scriptId)?.projectId ?? '')
+    return store
+      .listKeysWithStatus('running')
+      .filter(key => key !== here && stripEnvSuffix(key) === everywhere)
+      .map(key => {
+        const env = findEnv(envs, key.split('@env:')[1])
+        return { key, place: env ? describeEnv(env).label : 'another worktree' }
+      })
+  }
   function placeOf(projectId: string | null): string {
     const project = store.getProjectById(projectId)
     const worktree = project && findWorktreeHere(store, project)
     return worktree ? ` in “${worktree}”` : ''
   }
 
-  const paneInEnv = (scriptId: string, env: WorktreeEnv) =>
+  const paneInEnv = (scriptId: string, env: WorktreeEnv, focus: boolean) =>
     store.openPane({
       binding: retargetBindingToEnv({ kind: 'script', scriptId }, env, []),
       placement: { mode: 'dedicated' },
       reuse: { anyOpenPane: true },
+      focus,
     })
   const failureOf = (verb: string, scriptId: string) =>
     `Could not ${verb} “${store.getScriptById(scriptId)?.label ?? scriptId}”.`
-  /** Comes forward also where it is open already: who runs something sees what comes of it. */
-  function act(scriptId: string, pane: Promise<PaneAddress | null>, isRestart = false): void {
+  /** Leaves the person where they are, unless nothing is open there: the row and the tab tell how it does. */
+  function act(
+    scriptId: string,
+    open: (focus: boolean) => Promise<PaneAddress | null>,
+    isRestart = false,
+  ): void {
     async function run(): Promise<void> {
-      const found = await pane
-      if (!found) return
-      store.requestPaneFocus(found.paneId)
-      await (isRestart ? store.restartScript : store.runScript)(found.paneId)
+      const found = await open(store.activePaneId.value === null)
+      if (found) await (isRestart ? store.restartScript : store.runScript)(found.paneId)
     }
     void attempt(store.state, run, failureOf(isRestart ? 'restart' : 'start', scriptId))
   }
   /** Also one whose pane was closed. */
-  function stop(scriptId: string): void {
+  function stop(scriptId: string, key = keyOf(scriptId)): void {
     async function end(): Promise<void> {
-      const own = keyOf(scriptId)
-      const pane = store.getFirstOpenScriptPane(own)
+      const pane = store.getFirstOpenScriptPane(key)
       if (pane) return store.stopScript(pane.paneId)
       const items = await invokeBackend('list_activity')
-      const item = items.find(({ key }) => scriptIdAliases(own).includes(key))
+      const item = items.find(running => scriptIdAliases(key).includes(running.key))
       if (item) await store.stopActivityItem(item)
     }
     void attempt(store.state, end, failureOf('stop', scriptId))
@@ -83,26 +105,43 @@ export function useScriptRuns(): ScriptRuns {
         children: envs.map(env => ({
           label: describeEnv(env).label,
           icon: `i-${envIcon(env).replace(':', '-')}`,
-          onSelect: () => act(scriptId, paneInEnv(scriptId, env)),
+          onSelect: () => act(scriptId, focus => paneInEnv(scriptId, env, focus)),
         })),
       },
     ]
   }
 
+  function elsewhereItems(scriptId: string, { key, place }: RunElsewhere): DropdownMenuItem[] {
+    const pane = store.getFirstOpenScriptPane(key)
+    const show = {
+      label: `Show the one in “${place}”`,
+      icon: 'i-lucide-external-link',
+      onSelect: () => pane && store.focusPane(pane.tabId, pane.paneId),
+    }
+    const end = {
+      label: `Stop the one in “${place}”`,
+      icon: 'i-lucide-square',
+      onSelect: () => stop(scriptId, key),
+    }
+    return pane ? [show, end] : [end]
+  }
+
   return {
     statusOf,
+    runningElsewhere,
     placeOf,
     hasEndedWithApp: scriptId => paneStatusEntry(store.state, keyOf(scriptId))?.detail === ENDED_WITH_APP,
     runOrStop(scriptId) {
       if (isRunning(scriptId)) stop(scriptId)
-      else act(scriptId, store.openScriptInDedicatedTab(scriptId))
+      else act(scriptId, focus => store.openScriptInDedicatedTab(scriptId, { focus }))
     },
     menuOf(scriptId, projectId) {
       const place = placeOf(projectId)
       const item = (label: string, icon: string, isRestart = false) => ({
         label: `${label}${place}`,
         icon,
-        onSelect: () => act(scriptId, store.openScriptInDedicatedTab(scriptId), isRestart),
+        onSelect: () =>
+          act(scriptId, focus => store.openScriptInDedicatedTab(scriptId, { focus }), isRestart),
       })
       return [
         ...(isRunning(scriptId)
@@ -111,6 +150,7 @@ export function useScriptRuns(): ScriptRuns {
               { label: `Stop${place}`, icon: 'i-lucide-square', onSelect: () => stop(scriptId) },
             ]
           : [item('Run', 'i-lucide-play')]),
+        ...runningElsewhere(scriptId).flatMap(run => elsewhereItems(scriptId, run)),
         ...envItems(scriptId, projectId),
       ]
     },

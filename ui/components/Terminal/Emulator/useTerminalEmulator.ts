@@ -11,7 +11,6 @@ import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisi
 import type { TerminalAttachPhase, TerminalAttachSinks } from '@/model/terminals/terminal-attach-client.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { copyText } from '@/platform/clipboard.ts'
-import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import { bindTerminalView } from '@/store/terminals/bind-terminal-view.ts'
 import { getShortcutPlatform } from '@/settings/shortcuts/binding-text.ts'
@@ -21,6 +20,7 @@ import { copySelectionOfTerminal, pasteClipboardIntoTerminal } from './terminal-
 import { isProgrammaticSelection } from './terminal-selection.ts'
 import { type PrintedText, useTerminalLinkScan } from '../useTerminalLinkScan.ts'
 import { type TerminalSearch, useTerminalSearch } from '../useTerminalSearch.ts'
+import { createUnheardWords } from './unheard-words.ts'
 import { useTerminalWidgetHost } from './useTerminalWidgetHost.ts'
 
 const RECENT_ROWS = 200
@@ -177,25 +177,27 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     early += text
     return text
   }
+  const bindings = useShortcutBindings()
+  const unheard = createUnheardWords({
+    paneId,
+    title: () => store.getPaneTitle(paneId),
+    runKeys: () => formatShortcutLabel(bindings.value.runCurrentPane) ?? '',
+    readScreen: () => (terminal.value ? readRecentTerminalLines(terminal.value, RECENT_ROWS) : ''),
+  })
+  function writeTyped(text: string): void {
+    writeTerminalData(text)
+    if (binding.value?.kind === 'shell' || !snapshot.value || isStarting()) return
+    if (isHeard()) unheard.noteHeard(text)
+    else unheard.noteLost(text)
+  }
   watch(isStarting, () => {
     const typed = early
     early = ''
-    if (typed) writeTerminalData(typed)
+    // A short script may have ended by now.
+    if (typed) writeTyped(typed)
   })
   function sendTerminalInput(text: string): void {
-    writeTerminalData(options.transformInput?.(text) ?? text)
-    if (!isHeard() && snapshot.value && /^\p{L}/u.test(text)) tellUnheard()
-  }
-  const bindings = useShortcutBindings()
-  /** Who stops a script as a command of a shell types on as in one. */
-  function tellUnheard(): void {
-    const key = formatShortcutLabel(bindings.value.runCurrentPane)
-    useToastQueue().add({
-      id: `unheard:${paneId}`,
-      title: `“${store.getPaneTitle(paneId)}” has ended and hears nothing`,
-      description: key ? `${key} starts it again.` : undefined,
-      icon: 'i-lucide-keyboard-off',
-    })
+    writeTyped(options.transformInput?.(text) ?? text)
   }
   /** What the person has selected since they typed. It may have left the widget by now, or been drawn over. */
   let selected = ''

@@ -39,8 +39,11 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
       if (opened && activation.focus) inner.dismissAllGlances()
       return opened
     }
-    if (!intent || mode === 'paneTarget' || (intent === 'default' && mode === 'newTab')) {
-      leaveGlances()
+    // What opens behind the person changes nothing in front.
+    const isBehind = request.focus === false
+    const isOrdinary = intent === 'default' && (mode === 'newTab' || isBehind)
+    if (!intent || mode === 'paneTarget' || isOrdinary) {
+      if (!isBehind) leaveGlances()
       return inner.openPane(request)
     }
     const { binding, callerThreadId, effects } = request

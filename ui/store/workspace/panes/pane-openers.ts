@@ -40,7 +40,7 @@ export interface PaneOpeners extends GitPaneOpeners, TaskPaneOpeners {
   /** Shows the script where it is open, or else in the active tab. */
   openScript: (scriptId: string) => Opened
   /** With `inCheckout` in the project's own folder, whatever the tab in front shows. */
-  openScriptInDedicatedTab: (scriptId: string, options?: { inCheckout?: boolean }) => Opened
+  openScriptInDedicatedTab: (scriptId: string, options?: { inCheckout?: boolean; focus?: boolean }) => Opened
   openScriptInNewTab: (scriptId: string) => Opened
   addScriptToActiveDashboard: (scriptId: string) => Opened
   openShellInDedicatedTab: (shell: ShellFields) => Opened
@@ -116,11 +116,11 @@ export function createPaneOpeners(
         placement: { mode: 'activeTab', defaultTemplateGate: false },
         reuse: { anyOpenPane: true },
       }),
-    openScriptInDedicatedTab(scriptId, { inCheckout = false } = {}) {
+    openScriptInDedicatedTab(scriptId, { inCheckout = false, focus } = {}) {
       const binding = createScriptBinding(scriptId)
       // Also where it is open beside others.
       const reuse = { dedicated: true, anyOpenPane: true }
-      return dedicated(inCheckout ? binding : bindHere(store, binding), { reuse })
+      return dedicated(inCheckout ? binding : bindHere(store, binding), { reuse, focus })
     },
     openScriptInNewTab: scriptId =>
       newTab(bindHere(store, createScriptBinding(scriptId)), { reuse: { anyOpenPane: true } }),

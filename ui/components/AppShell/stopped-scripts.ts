@@ -1,0 +1,76 @@
+import type { PaneStatus } from '@shared/contract/terminals.ts'
+import { ENDED_WITH_APP } from '@shared/terminals/terminal-status.ts'
+import { watch } from 'vue'
+import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
+import { paneDisplayStatus } from '@/model/terminals/script-status.ts'
+import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
+import { attempt } from '@/store/app/attempt.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+const ID = 'stopped-scripts'
+/** When the last script had stopped of which the person has been told. */
+const TOLD_KEY = 'velmora:toldStoppedScripts'
+
+/** Who comes back may believe that their server still runs, and is told once that it doesn't. */
+export function useStoppedScriptsNotice(): void {
+  const store = useVelmora()
+  const { state } = store
+  const toasts = useToastQueue()
+
+  function describe({ key, updatedAt }: PaneStatus) {
+    const [id, envId] = key.split('@env:') as [string, string?]
+    const script = scriptIdAliases(id)
+      .map(store.getScriptById)
+      .find(found => found !== null)
+    // Of a worktree only the pane knows the folder.
+    const isWithinReach = !envId || store.getFirstOpenScriptPane(key) !== null
+    return script && isWithinReach ? { key, updatedAt, id: script.id, label: `“${script.label}”` } : []
+  }
+  function tell(): void {
+    const told = localStorage.getItem(TOLD_KEY) ?? ''
+    const stopped = Object.values(state.paneStatuses)
+      .filter(({ detail, updatedAt }) => detail === ENDED_WITH_APP && updatedAt > told)
+      .flatMap(describe)
+    if (!stopped.length) return
+    localStorage.setItem(
+      TOLD_KEY,
+      stopped
+        .map(({ updatedAt }) => updatedAt)
+        .toSorted()
+        .at(-1)!,
+    )
+
+    function runAgain({ id, key, label }: (typeof stopped)[number]): void {
+      const run = async () => {
+        const options = { inCheckout: true, focus: false }
+        const pane = store.getFirstOpenScriptPane(key) ?? (await store.openScriptInDedicatedTab(id, options))
+        if (pane) await store.runScript(pane.paneId)
+      }
+      void attempt(state, run, `Could not start ${label}.`)
+    }
+    toasts.add({
+      id: ID,
+      title: `${ENDED_WITH_APP}: ${stopped.map(({ label }) => label).join(', ')}`,
+      icon: 'i-lucide-square',
+      // Who has just come back looks elsewhere first.
+      duration: 0,
+      actions: [
+        {
+          label: stopped.length > 1 ? 'Run all again' : 'Run again',
+          color: 'neutral',
+          variant: 'outline',
+          onClick: () => stopped.forEach(runAgain),
+        },
+      ],
+    })
+    const run = () => stopped.every(({ key }) => paneDisplayStatus(state, key) === 'running')
+    watch(run, () => toasts.remove(ID), { once: true })
+  }
+  if (isRemoteControlClient()) return
+  watch(
+    () => store.arePaneStatusesKnown.value && state.ready,
+    isKnown => isKnown && tell(),
+    { immediate: true },
+  )
+}
