@@ -136,6 +136,11 @@ test('who presses the key for one file after the other stages these, and no fold
   await page.keyboard.press('Alt+s')
   await page.keyboard.press('Alt+s')
   await expect.poll(() => git('diff', '--cached', '--name-only')).toBe('fruit/plum.txt\nnuts/almond.txt')
+  // So does who writes its message by then.
+  await file('walnut.txt').click()
+  await message().click()
+  await page.keyboard.press('Alt+s')
+  await expect.poll(() => git('diff', '--cached', '--name-only')).toContain('nuts/walnut.txt')
 })
 
 test('an agent splits the changes into commits, which are created and taken back', async () => {

@@ -1,5 +1,5 @@
 import { canHoldFocus } from '@/platform/editor-focus.ts'
-import { isNumberForOther, isUnread, tellTooSoon } from '../shortcuts/focus-opened-request.ts'
+import { isNumberForOther, isUnread, tellTooSoon } from '../shortcuts/answer-too-soon.ts'
 import { keyEventMatchesBinding } from '../shortcuts/key-events.ts'
 import { isEditableElement } from '../shortcuts/scope-resolution.ts'
 import { useShortcutBindings } from '../shortcuts/shortcut-labels.ts'

@@ -5,7 +5,7 @@ import { noteTurning } from '@/platform/hand.ts'
 const toasts = vi.hoisted(() => ({ add: vi.fn<(toast: { description: string }) => void>() }))
 vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => toasts }))
 const { useHeldKeys } = await import('./hear-keys.ts')
-const { dropNextAnswer } = await import('../shortcuts/focus-opened-request.ts')
+const { dropNextAnswer } = await import('../shortcuts/answer-too-soon.ts')
 const { turnFromQuestion } = await import('./sentences.ts')
 const { expectDialog, expectOpening, passKeyOn, tellDialogsAreWatched } = await import('./waiting-words.ts')
 

@@ -38,12 +38,12 @@ const listRequestsInSight = () =>
   [...document.querySelectorAll<HTMLElement>('[data-shortcut-scope="aiPendingInput"]')].filter(
     isRequestInSight,
   )
-/** What an agent asks, in any pane that the person sees now. */
-export const findRequestInSight = (): HTMLElement | undefined => listRequestsInSight()[0]
-export const isSeenAsking = (threadId: string): boolean =>
-  listRequestsInSight().some(
-    request => request.closest<HTMLElement>('[data-thread-id]')?.dataset.threadId === threadId,
+/** What an agent asks, in any pane that the person sees now: any of them, or that of one thread. */
+export const findRequestInSight = (threadId?: string): HTMLElement | undefined =>
+  listRequestsInSight().find(
+    request => !threadId || request.closest<HTMLElement>('[data-thread-id]')?.dataset.threadId === threadId,
   )
+export const isSeenAsking = (threadId: string): boolean => findRequestInSight(threadId) !== undefined
 /** Not behind the inbox, a glance or a pane that fills the window. A low pane shows only a part of it. */
 export function isRequestInSight(request: HTMLElement): boolean {
   const { bottom, left, top, width } = request.getBoundingClientRect()

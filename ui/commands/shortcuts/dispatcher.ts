@@ -134,6 +134,7 @@ const isBeforeText = ({ target }: Event, { lastStepAt, state }: Velmora) =>
 const LEADS_AWAY =
   /^(?:applyWorkspaceTemplate|close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|moveWorkspaceTab|new(?:AiPane|Automation|Task|Terminal)|(?:next|previous)WorkspaceTab|open(?:AddPane|GitBranchPicker|GitCommitPane|TaskBoard|TerminalSearch)|reopenClosed|splitPane|toggleExplorer$)/
 const NEW_THREAD = 'newAiThreadInActivePane'
+const STAGE = 'toggleGitChangeStaged'
 const isToPane = (id: string) => id.startsWith('focusPane')
 const TO_REQUEST = 'focusAiPendingInput'
 /** In a terminal the key for the prompt clears the screen. */
@@ -229,6 +230,11 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   // The keys that lead from pane to pane lead back to them, too.
   if (mayLeadBackToPanes(event.target))
     found.push(...findShortcutActionsForEvent(event, bindings, ['paneNavigation'], gates).filter(isToPane))
+  // Who chose a file and writes its message stages that file, or all would go into the commit.
+  if (scopes.includes('gitCommitMessage'))
+    found.push(
+      ...findShortcutActionsForEvent(event, bindings, ['gitChangeList'], gates).filter(id => id === STAGE),
+    )
   // Wherever somebody works, an agent says that it waits and which key leads there. They tell it more from anywhere, too.
   if (!scopes.includes('aiPane')) {
     const toThreads = findShortcutActionsForEvent(event, bindings, ['aiPane'], gates)

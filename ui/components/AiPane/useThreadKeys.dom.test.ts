@@ -1,6 +1,6 @@
 import { ref } from 'vue'
 import { expect, test, vi } from 'vitest'
-import { noteWayBack, takeWayBack } from '@/commands/shortcuts/focus-opened-request.ts'
+import { noteWayBack, takeWayBack } from '@/commands/shortcuts/way-to-request.ts'
 import { dockOptionForKey } from './Dock/dock-keys.ts'
 import { useThreadKeys } from './useThreadKeys.ts'
 

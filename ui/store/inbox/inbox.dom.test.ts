@@ -194,6 +194,12 @@ test('rows that were answered one after another stand until the hand rests, and 
   await nextTick()
   expect(listed()).toEqual(['a', 'b', 'c', 'd'])
   expect([inbox.inboxListGroups.value[0]!.count, inbox.areInboxRowsSettled()]).toEqual([2, true])
+  // One that asks again needs them again.
+  await tell('b', 'again')
+  await nextTick()
+  expect([listed(), inbox.inboxListGroups.value[0]!.count]).toEqual([['a', 'b', 'c', 'd'], 3])
+  await tell('b')
+  await nextTick()
   // One can go back to it.
   inbox.setSelectedInboxKey('ai:a')
   await nextTick()

@@ -149,12 +149,14 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   watch([inboxOpen, filter, projectFilter, kindFilter, unreadOnly], leaveGone, { flush: 'sync' })
   const groups = computed(() => {
     const kept = keptItem.value
-    const isElsewhere = () =>
-      groupBy.value === 'urgency' && byKey(filtered.value, kept!.key)?.bucket !== kept!.bucket
     const others = passed.value.filter(item => item.key !== kept?.key && !isDealtWith(item)).map(inItsPlace)
-    const isLeaving = (item: InboxItem) =>
-      item === kept ? goneItem.value !== null || isElsewhere() : others.includes(item)
     const standing = kept ? [...others, kept] : others
+    /** One that has asked again meanwhile belongs where it stands. */
+    function isLeaving(item: InboxItem): boolean {
+      if (!standing.includes(item)) return false
+      const now = byKey(ofTab.value, item.key)
+      return !now || (groupBy.value === 'urgency' && now.bucket !== item.bucket)
+    }
     const shown = standing.length
       ? [...ofTab.value.filter(({ key }) => !byKey(standing, key)), ...standing]
       : ofTab.value

@@ -3,7 +3,8 @@ import { effectScope } from 'vue'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { AI_RAIL_KEY, type AiPaneController, useAiPaneRegistry } from '../ai-pane-handles.ts'
 import type { ShortcutTarget } from '../shortcut-target.ts'
-import { ignoreAnswersOnTheWay, isTooSoonToAnswer, noteWayBack } from '../focus-opened-request.ts'
+import { ignoreAnswersOnTheWay, isTooSoonToAnswer } from '../answer-too-soon.ts'
+import { noteWayBack } from '../way-to-request.ts'
 import { createAiPaneShortcutHandlers } from './ai.ts'
 
 vi.mock('@/platform/toast-queue.ts', () => ({

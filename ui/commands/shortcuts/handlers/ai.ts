@@ -23,19 +23,21 @@ import {
   useAiPaneRegistry,
 } from '../ai-pane-handles.ts'
 import {
-  beginRound,
-  findThreadAnswered,
   dropNextAnswer,
-  focusOpenedRequest,
   ignoreAnswersOnTheWay,
   ignoreAnswersUntilRead,
+  READING_MS,
+} from '../answer-too-soon.ts'
+import {
+  beginRound,
+  findThreadAnswered,
+  focusOpenedRequest,
   isOnRound,
   isPassedRequest,
   noteWayBack,
-  READING_MS,
   staysAtRequest,
   takeWayBack,
-} from '../focus-opened-request.ts'
+} from '../way-to-request.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { isEditableElement } from '../scope-resolution.ts'
 import { formatShortcutLabel, useShortcutBindings } from '../shortcut-labels.ts'
@@ -89,7 +91,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     const nextHidden = isOnRound() && hidden.find(({ at, id }) => !isPassedRequest(id, at))
     if (nextHidden) return goOutOfSight(nextHidden.id)()
     if (takeWayBack(store)) return true
-    if (hidden[0]) offer(hidden[0].id, goOutOfSight(hidden[0].id))
+    if (hidden[0]) offer(hidden[0].id)
     else if (!here) useToastQueue().add({ id: NO_REQUEST, title: 'No agent waits for you' })
     return true
   }
@@ -101,18 +103,29 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
         return way
       }),
     )
+  function goToSeen(request: HTMLElement): void {
+    noteOrigin()
+    request.focus({ preventScroll: true })
+  }
+  /** They may have gone there themselves since they were told of it. */
+  function goWhereItAsks(threadId: string): void {
+    const request = findRequestInSight(threadId)
+    if (request) goToSeen(request)
+    else goOutOfSight(threadId)()
+  }
   /** Says which agent waits. While that stands there, the key goes to it. */
-  function offer(threadId: string, go: () => unknown, title = 'An agent waits elsewhere'): void {
+  function offer(threadId: string, title = 'An agent waits elsewhere'): void {
     dropNextAnswer()
+    const go = () => goWhereItAsks(threadId)
     offered = go
     const thread = startedThreadTitle(store.state.aiThreadSummaries[threadId])
     const keys = formatShortcutLabel(useShortcutBindings().value.focusAiPendingInput)
     useToastQueue().add({
       id: OFFER,
       title,
-      description: [thread, keys && `Press ${keys} again to go there.`].filter(Boolean).join('\n'),
+      description: `In “${thread}”.${keys ? ` Press ${keys} again to go there.` : ''}`,
       icon: 'i-lucide-message-circle-question-mark',
-      actions: [{ label: 'Open', color: 'neutral', variant: 'outline', onClick: () => void go() }],
+      actions: [{ label: 'Open', color: 'neutral', variant: 'outline', onClick: go }],
     })
   }
   let offered = () => {}
@@ -187,13 +200,9 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       }
       const request = findRequestInSight()
       if (!request) return goToWaitingThread()
-      const go = () => {
-        noteOrigin()
-        request.focus({ preventScroll: true })
-      }
       const threadId = request.closest<HTMLElement>(THREAD)?.dataset.threadId ?? ''
-      if (isOlderThanSent(threadId)) offer(threadId, go, 'Another agent waits')
-      else go()
+      if (isOlderThanSent(threadId)) offer(threadId, 'Another agent waits')
+      else goToSeen(request)
       return true
     },
     nextAiThreadTab: () => store.cycleAiThreadTab('next'),

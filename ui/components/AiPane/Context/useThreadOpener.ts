@@ -1,5 +1,5 @@
 import { inject } from 'vue'
-import { focusOpenedRequest } from '@/commands/shortcuts/focus-opened-request.ts'
+import { focusOpenedRequest } from '@/commands/shortcuts/way-to-request.ts'
 import { openThreadInSurface } from '@/store/ai/open-thread.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { threadSurfaceHostKey } from './transcript-keys.ts'

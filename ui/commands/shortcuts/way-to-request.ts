@@ -9,10 +9,6 @@ import { formatShortcutLabel, useShortcutBindings } from './shortcut-labels.ts'
 
 const ATTEMPTS = 60
 const PAUSE_MS = 50
-/** Nobody has read sooner what they hadn't seen before. */
-export const READING_MS = 600
-/** Who answers so soon after they were told that the request is elsewhere hasn't read that. */
-const TELLING_MS = 1500
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 const THREAD = '[data-ai-thread-surface]'
 
@@ -170,56 +166,5 @@ export function takeWayBack(
     selection?.removeAllRanges()
     selection?.addRange(caret)
   }
-  return true
-}
-
-/** Until when keys answer nothing: what a key has led to is still on its way, or had only just come into view. */
-let unreadUntil = -Infinity
-let isOnItsWay = false
-/** For a key that may have led to another request than the one that was meant: what answers it is heard only after a moment. */
-export function ignoreAnswersUntilRead(): void {
-  unreadUntil = performance.now() + READING_MS
-}
-/** For a key that leads to a request elsewhere: what answers it isn't meant for any field that has the keyboard on the way. */
-export async function ignoreAnswersOnTheWay(go: () => Promise<void>): Promise<void> {
-  isOnItsWay = true
-  try {
-    await go()
-  } finally {
-    isOnItsWay = false
-    ignoreAnswersUntilRead()
-  }
-}
-let toldAt = -Infinity
-/** For a key that only tells where somebody waits: an answer in the same breath is no text for what has the keyboard. */
-export const dropNextAnswer = (): void => void (toldAt = performance.now())
-/** A number may as well begin what they write on. */
-export function isNumberForOther({ key }: KeyboardEvent): boolean {
-  const isMeant = /^\d$/.test(key) && performance.now() - toldAt < TELLING_MS
-  if (isMeant) toldAt = -Infinity
-  return isMeant
-}
-export const isUnread = (): boolean => performance.now() < unreadUntil || isOnItsWay
-/** Who goes back to their work at once would believe it answered. */
-export const tellTooSoon = (): void =>
-  void useToastQueue().add({
-    id: 'unread-request',
-    title: 'Too soon to answer',
-    description: 'The request had only just come into view. Press the key again to answer it.',
-  })
-export function isTooSoonToAnswer({ altKey, ctrlKey, key, metaKey }: KeyboardEvent): boolean {
-  if (!altKey && !ctrlKey && !metaKey) {
-    // An answer in the same breath was meant for what isn't here.
-    const isForOther = performance.now() - toldAt < TELLING_MS && /^\d$|^Enter$/.test(key)
-    toldAt = -Infinity
-    if (isForOther) return true
-  }
-  if (!isUnread()) return false
-  const isAnswer = /^[\d ]$|^Enter$/.test(key) && !altKey && !ctrlKey && !metaKey
-  const holder = document.activeElement
-  // Who writes on has turned to something else.
-  if (!isAnswer) isOnItsWay &&= key.length > 1
-  if (!isAnswer || !(isOnItsWay || (holder?.closest(REQUEST) && !isEditableElement(holder)))) return false
-  tellTooSoon()
   return true
 }
