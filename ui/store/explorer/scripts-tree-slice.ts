@@ -36,6 +36,8 @@ export interface ScriptsTreeSlice {
   explorerItems: ComputedRef<readonly ExplorerItem[]>
   /** Of everything that runs under the keys: scripts, panes, and whole places of terminals. */
   getRowStatus: (statusKeys?: readonly string[]) => DisplayStatus
+  /** Runtime keys of the scripts that run, in whatever environment. */
+  runningScriptKeys: ComputedRef<readonly string[]>
   /** What failed of everything that the scripts panel knows, with its projects. */
   failedScriptLeaves: ComputedRef<readonly ScriptsLeaf[]>
   setExplorerRowsExpanded: (ids: readonly string[], expanded: boolean) => void
@@ -137,9 +139,14 @@ export function createScriptsTreeSlice(
     const now = [...scripts.map(leafOfScript), ...failedOthers.flatMap(leaves => leaves.value)]
     return before && sameList(before, now) ? before : now
   })
+  const runningScriptKeys = computed<readonly string[]>(before => {
+    const now = listKeysWithStatus('running').filter(key => key.startsWith('script:'))
+    return before && sameList(before, now) ? before : now
+  })
   return {
     explorerItems,
     getRowStatus,
+    runningScriptKeys,
     failedScriptLeaves,
     setExplorerRowsExpanded(ids, expanded) {
       const [to, from] = expanded

@@ -7,10 +7,18 @@ import { ignoreAnswersOnTheWay, isTooSoonToAnswer } from '../answer-too-soon.ts'
 import { noteWayBack } from '../way-to-request.ts'
 import { createAiPaneShortcutHandlers } from './ai.ts'
 
+const toasts = vi.hoisted(() => ({ value: [] as { id: string; open: boolean }[] }))
 vi.mock('@/platform/toast-queue.ts', () => ({
-  useToastQueue: () => ({ add: () => {}, toasts: { value: [] } }),
+  useToastQueue: () => ({
+    add: (toast: { id: string }) => void toasts.value.push({ ...toast, open: true }),
+    remove: (id: string) => void (toasts.value = toasts.value.filter(toast => toast.id !== id)),
+    toasts,
+  }),
 }))
-afterEach(() => document.body.replaceChildren())
+afterEach(() => {
+  document.body.replaceChildren()
+  toasts.value = []
+})
 
 it('acts on the thread that has the keyboard, not on that of the pane beside it', () => {
   document.body.innerHTML = '<div data-ai-thread-surface="rail"><textarea></textarea></div>'
@@ -65,4 +73,18 @@ it('takes an answer pressed on the way to a request for no text, and for no answ
   expect(isKept('1')).toBe(false)
   request.focus()
   expect(isKept('1')).toBe(true)
+})
+
+it('answers where one is, once one has gone to the request oneself that was told of', () => {
+  const summary = { threadId: 'two', turnCount: 0, pending: [{ kind: 'permission', createdAtMs: 0 }] }
+  const store = { state: { aiThreadSummaries: { two: summary } } } as unknown as Velmora
+  const target = { getVisiblePane: () => null } as unknown as ShortcutTarget
+  const { focusAiPendingInput } = createAiPaneShortcutHandlers(store, target)
+  focusAiPendingInput!()
+  expect(toasts.value).toMatchObject([{ title: 'An agent waits elsewhere' }])
+  document.body.innerHTML = `<div data-thread-id="two"><section data-shortcut-scope="aiPendingInput" tabindex="0"></section></div>`
+  const request = document.querySelector('section')!
+  document.elementFromPoint = () => request
+  focusAiPendingInput!()
+  expect([document.activeElement, toasts.value]).toEqual([request, []])
 })

@@ -123,7 +123,9 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     useToastQueue().add({
       id: OFFER,
       title,
-      description: `In “${thread}”.${keys ? ` Press ${keys} again to go there.` : ''}`,
+      description: [thread && `In “${thread}”.`, keys && `Press ${keys} again to go there.`]
+        .filter(Boolean)
+        .join(' '),
       icon: 'i-lucide-message-circle-question-mark',
       actions: [{ label: 'Open', color: 'neutral', variant: 'outline', onClick: go }],
     })

@@ -96,7 +96,13 @@ export function usePromptContexts(options: {
       },
       insertPrompt: text => {
         const editor = options.editor()
-        if (editor) editor.chain().focus().insertContent({ type: 'text', text }).run()
+        // Who goes on writing begins a word of their own.
+        if (editor)
+          editor
+            .chain()
+            .focus()
+            .insertContent({ type: 'text', text: `${text} ` })
+            .run()
       },
     })
     onScopeDispose(remove)

@@ -46,16 +46,14 @@ export function useScriptRuns(): ScriptRuns {
   const statusOf = (scriptId: string) => store.getRowStatus([keyOf(scriptId)])
   const isRunning = (scriptId: string) => statusOf(scriptId) === 'running'
   function runningElsewhere(scriptId: string): RunElsewhere[] {
-    const here = keyOf(scriptId)
     const everywhere = getBindingRuntimeKey(createScriptBinding(scriptId), '')
-    const envs = store.getProjectEnvs(store.getScriptById(scriptId)?.projectId ?? '')
-    return store
-      .listKeysWithStatus('running')
-      .filter(key => key !== here && stripEnvSuffix(key) === everywhere)
-      .map(key => {
-        const env = findEnv(envs, key.split('@env:')[1])
-        return { key, place: env ? describeEnv(env).label : 'another worktree' }
-      })
+    const keys = store.runningScriptKeys.value.filter(key => stripEnvSuffix(key) === everywhere)
+    return keys.flatMap(key => {
+      if (key === keyOf(scriptId)) return []
+      const envs = store.getProjectEnvs(store.getScriptById(scriptId)?.projectId ?? '')
+      const env = findEnv(envs, key.split('@env:')[1])
+      return { key, place: env ? describeEnv(env).label : 'another worktree' }
+    })
   }
   function placeOf(projectId: string | null): string {
     const project = store.getProjectById(projectId)
@@ -79,8 +77,11 @@ export function useScriptRuns(): ScriptRuns {
     isRestart = false,
   ): void {
     async function run(): Promise<void> {
-      const found = await open(store.activePaneId.value === null)
-      if (found) await (isRestart ? store.restartScript : store.runScript)(found.paneId)
+      const isNowhere = store.activePaneId.value === null
+      const found = await open(isNowhere)
+      if (!found) return
+      if (isNowhere) store.requestPaneFocus(found.paneId)
+      await (isRestart ? store.restartScript : store.runScript)(found.paneId)
     }
     void attempt(store.state, run, failureOf(isRestart ? 'restart' : 'start', scriptId))
   }
