@@ -157,6 +157,8 @@ export function findQuestion(): Element | null {
 /** Of the window, of a stack of panes, and of the threads in one. */
 export const TABS = '[data-workspace-tab-id], [data-pane-id][role="tab"], [data-thread-id][data-active]'
 export const BUTTONS = 'button, a[href]'
+const TURNED = -Infinity
+const leadsAway = (place: Element) => place.matches(TABS) || !place.closest('[data-pane-id]')
 /**
  * Who pressed elsewhere as the question came, and hasn't read it, believes to be there; behind a tab once that is open. What a
  * button would have led to isn't there, so words for that are for no field.
@@ -165,9 +167,10 @@ export function turnFromQuestion(dialog: HTMLElement, place: HTMLElement): void 
   const pressed = place.closest<HTMLElement>(TABS) ?? place.closest<HTMLElement>(BUTTONS)
   const field = pressed ?? (findFields(place)[0] as HTMLElement | undefined)
   const known = questions.get(dialog)
-  // What they press after a tab stands behind that one.
-  if (!field || known?.text || (known?.field?.matches(TABS) && !field.matches(TABS))) return
-  questions.set(dialog, { field, isKept: true, text: '', at: -Infinity })
+  // What they press after a tab, or a button of the window, stands behind that one.
+  if (!field || known?.text) return
+  if (known?.at === TURNED && leadsAway(known.field!) && !leadsAway(field)) return
+  questions.set(dialog, { field, isKept: true, text: '', at: TURNED })
   dialog.focus()
 }
 export function isForSentenceBelow(event: KeyboardEvent): boolean {

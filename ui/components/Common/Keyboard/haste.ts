@@ -27,14 +27,24 @@ export function createHasteFilter(
 }
 
 /**
- * For what goes away once its work is done: a second Enter, or Ctrl+Enter, isn't for what stands there next. Who has pressed
- * another key since means it.
+ * For what goes away once its work is done: Enter, or Ctrl+Enter, pressed again and again as nothing seems to happen, isn't for
+ * what stands there next. Who has done anything else since means it.
  */
 export function ignoreNextEnter(): void {
-  const ignore = createHasteFilter(({ key }) => key === 'Enter', READ_MS)
-  const hear = (event: KeyboardEvent) =>
-    ['Enter', 'Control', 'Meta'].includes(event.key) ? ignore(event) : end()
-  const end = () => removeEventListener('keydown', hear, { capture: true })
-  addEventListener('keydown', hear, { capture: true })
-  setTimeout(end, 2 * READ_MS)
+  const options = { capture: true }
+  let until = Infinity
+  requestAnimationFrame(() => setTimeout(() => (until = performance.now() + 2 * READ_MS)))
+  function hear(event: KeyboardEvent): void {
+    if (!event.isTrusted || event.key === 'Control' || event.key === 'Meta') return
+    if (event.key !== 'Enter' || event.timeStamp > until) return end()
+    until = Math.max(until, event.timeStamp + READ_MS)
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  function end(): void {
+    removeEventListener('keydown', hear, options)
+    removeEventListener('pointerdown', end, options)
+  }
+  addEventListener('keydown', hear, options)
+  addEventListener('pointerdown', end, options)
 }

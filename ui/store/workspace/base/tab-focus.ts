@@ -17,6 +17,8 @@ interface FocusOptions {
   fromCycle?: boolean
   /** The keyboard is elsewhere on purpose, such as on the button that was pressed. */
   keepKeyboard?: boolean
+  /** Nobody turns there: the tab before has gone. */
+  isLeftOver?: boolean
 }
 
 export interface TabFocus {
@@ -65,9 +67,12 @@ export function createTabFocus(
     if (!isMobile.value) state.paneFocusRequest = { paneId, token: ++focusCounter }
   }
 
-  function selectTab(tabId: string, { skipNavigationHistory, fromCycle }: FocusOptions = {}): void {
+  function selectTab(
+    tabId: string,
+    { skipNavigationHistory, fromCycle, isLeftOver }: FocusOptions = {},
+  ): void {
     if (isTransientTabId(tabId)) return
-    closeInbox(state)
+    if (!isLeftOver) closeInbox(state)
     const previous = skipNavigationHistory ? null : navigation.currentLocation()
     if (state.activeTabId !== tabId) {
       spaces.switchForTab(tabId)
@@ -142,8 +147,9 @@ export function createTabFocus(
         const last = navigation.popLocation('back', ({ tabId }) => isVisible(tabId))
         const before = state.tabs.slice(0, index).findLast(({ id }) => isVisible(id))
         const next = last?.tabId ?? (before ?? spaces.visibleTabs.value[0])?.id
-        if (last?.paneId) focusPane(last.tabId, last.paneId, { skipNavigationHistory: true })
-        else if (next) activateTab(next, { skipNavigationHistory: true })
+        const options = { skipNavigationHistory: true, isLeftOver: true, keepKeyboard: !!state.inbox?.open }
+        if (last?.paneId) focusPane(last.tabId, last.paneId, options)
+        else if (next) activateTab(next, options)
       }
       normalizeRecentTabIds()
       navigation.pruneNavigationHistory()
