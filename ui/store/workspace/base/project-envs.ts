@@ -9,7 +9,7 @@ import {
   type ProjectEnv,
   worktreePathOfEnvId,
 } from '@shared/project-envs.ts'
-import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import { findLeaf, listByNearness, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
@@ -144,7 +144,10 @@ export function createProjectEnvs(
         : binding
     },
     tabSeenFrom(tab, paneId) {
-      const place = paneId && getPaneEnvLocation(tab.id, paneId)
+      // An empty one belongs to the pane beside it.
+      const isEmpty = !!paneId && findLeaf(tab.root, paneId)?.binding === null
+      const beside = isEmpty ? listByNearness(tab.root, paneId).find(({ binding }) => binding)?.id : paneId
+      const place = beside && getPaneEnvLocation(tab.id, beside)
       // A thread can still be read when its worktree is gone, and nothing opens there.
       if (!place || !findEnv(getProjectEnvs(place.projectId), place.envId)) return tab
       return { ...tab, activeEnvByProject: { ...tab.activeEnvByProject, [place.projectId]: place.envId } }

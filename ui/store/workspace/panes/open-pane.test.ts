@@ -82,6 +82,18 @@ test('a new agent works where the pane in use does, also beside a pull request',
   expect(store.getPaneBinding(other.paneId)).toMatchObject({ kind: 'ai', cwd: '/p' })
 })
 
+test('what fills a pane beside an agent works where that does, though its tab shows the project elsewhere', async () => {
+  const { tabId, paneId } = (await store.newAiPaneInActiveTab())!
+  store.setActiveEnv(tabId, 'p', 'wt:/w', { keepAiPanes: true })
+  store.splitTabPane(tabId, paneId, 'horizontal')
+  const empty = store.activePaneId.value!
+  await store.addBindingToPaneTarget(
+    { tabId, paneId: empty },
+    createGitCommitBinding('p', '/p', 'Git · Shop'),
+  )
+  expect(store.getPaneBinding(empty)).toMatchObject({ kind: 'gitCommit', cwd: '/p' })
+})
+
 test('a pull request with a terminal beside it is found again from its row', async () => {
   const request = { projectId: 'p', cwd: '/p', repoFullName: 'acme/shop', number: 2, label: '#2' }
   const made = (await store.openPullRequestPaneInDedicatedTab(request))!

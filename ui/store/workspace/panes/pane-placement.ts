@@ -47,6 +47,13 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
   const { state, changeLayout, focusPane } = context
   const placeWithDefaultTemplate = createDefaultTemplateGate(context)
 
+  /** For a pane that works elsewhere than its tab shows the project. */
+  function pinFor(tab: WorkspaceTab, near: WorkspaceTab, binding: PaneBinding): Partial<LayoutLeaf> {
+    const projectId = context.getProjectForBinding(binding)?.id ?? ''
+    const pinnedEnvId = near.activeEnvByProject?.[projectId]
+    const stays = pinnedEnvId && pinnedEnvId !== context.getActiveEnvId(tab.id, projectId)
+    return stays && binding.kind !== 'ai' ? { pinnedEnvId, isPinPassing: true } : {}
+  }
   function insertBeside(
     tab: WorkspaceTab,
     wanted: PaneBinding,
@@ -56,15 +63,11 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
   ) {
     const binding = context.bindInTab(near, wanted)
     const placed = insertBindingBeside(tab.root, binding, anchor, zone)
-    const projectId = context.getProjectForBinding(binding)?.id ?? ''
-    const pinnedEnvId = near.activeEnvByProject?.[projectId]
-    const stays = pinnedEnvId && pinnedEnvId !== context.getActiveEnvId(tab.id, projectId)
+    const pin = pinFor(tab, near, binding)
     context.exitFullscreenBeforeTabMutation(tab.id)
     changeLayout(
       tab,
-      stays && binding.kind !== 'ai'
-        ? replaceLeaf(placed.root, placed.paneId, leaf => ({ ...leaf, pinnedEnvId, isPinPassing: true }))
-        : placed.root,
+      replaceLeaf(placed.root, placed.paneId, leaf => ({ ...leaf, ...pin })),
     )
     focusPane(tab.id, placed.paneId)
     return placed.paneId
@@ -125,10 +128,13 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
       const tab = getTab(state, tabId)
       const leaf = findLeaf(tab.root, paneId)
       if (!leaf || (leaf.binding && !replace)) return insertBeside(tab, wanted, paneId, 'right')
-      const binding = context.bindInTab(tab, wanted)
       const isReplaced = leaf.binding !== null
+      const near = isReplaced ? tab : context.tabSeenFrom(tab, paneId)
+      const binding = context.bindInTab(near, wanted)
       if (!isReplaced) context.exitFullscreenBeforeTabMutation(tabId)
-      const next = isReplaced ? replaceLeafContent(leaf, binding) : bindLeaf(leaf, binding)
+      const next = isReplaced
+        ? replaceLeafContent(leaf, binding)
+        : { ...bindLeaf(leaf, binding), ...pinFor(tab, near, binding) }
       changeLayout(
         tab,
         replaceLeaf(tab.root!, paneId, () => next),
