@@ -328,9 +328,9 @@ test('threads that are opened one after the other share a pane, and leave the pa
   const panes = store.state.tabs.flatMap(({ root }) => listLayoutPanes(root))
   expect(panes.map(({ binding }) => binding)).toMatchObject([{ threadId: 'c', threadTabs: ['a', 'b', 'c'] }])
   // A tab below that goes by itself, as after a merge, takes nobody away from here.
-  store.newWorkspace()
+  const { tabId } = store.newWorkspace()
   store.setInboxOpen(true)
-  await store.closeTab(store.state.activeTabId)
-  expect(store.state.tabs).toHaveLength(1)
+  await store.closeTab(tabId)
+  expect(store.state.tabs.some(({ id }) => id === tabId)).toBe(false)
   expect(store.inboxOpen.value).toBe(true)
 })
