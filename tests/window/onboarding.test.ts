@@ -43,6 +43,8 @@ test('somebody new sets up projects and is led through a first script, which is 
   await app.quit()
   app = await openApp({ folder })
   page = app.page
+  // The card makes room for a notice: the script was stopped with the window.
+  await page.getByRole('button', { name: 'Run again' }).click()
   await page.getByRole('status', { name: 'Getting started' }).getByText('Split a pane').waitFor()
   expect(await page.locator('html').getAttribute('class')).toContain('dark')
   expect(await page.getByRole('button', { name: 'Resume setup' }).count()).toBe(0)
