@@ -3,7 +3,7 @@ import type { Velmora } from '@/store/useVelmora.ts'
 import { buildFileSearch } from './files.ts'
 
 const store = {
-  state: {},
+  state: { data: { projects: [] } },
   inboxOpen: { value: false },
   activePaneId: { value: null },
   activeSpace: { value: 'shop' },
@@ -19,6 +19,7 @@ it.each([
   ['cart.js', true],
   ['src/cart', true],
   ['.env', true],
+  ['discount', true],
   ['2.5', false],
   ['6/2', false],
   ['https://shop.test/cart.js', false],

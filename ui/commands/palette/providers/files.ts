@@ -4,6 +4,8 @@ import { getPaletteProjectId } from '../palette-store.ts'
 
 /** "cart.js", "src/cart": no address, and no number. */
 const FILE_NAME = /^(?=.*[a-z])[^\s:]*(?:\/[^\s:]*|\.[a-z]\w*)$/i
+/** Many leave the ending out. */
+const ONE_WORD = /^[a-z][\w-]{2,}$/i
 
 /** The palette lists no files: what is called like one leads to where they are found. */
 export function buildFileSearch(
@@ -12,8 +14,10 @@ export function buildFileSearch(
   found: readonly CommandPaletteItem[],
 ): CommandPaletteGroup | null {
   const name = term.trim()
-  const project = store.getProjectById(getPaletteProjectId(store))
-  if (!project || !store.getGitRepoSnapshot(project.id) || !FILE_NAME.test(name)) return null
+  const isFile = FILE_NAME.test(name)
+  const { projects } = store.state.data
+  const project = projects.length === 1 ? projects[0] : store.getProjectById(getPaletteProjectId(store))
+  if (!project || !store.getGitRepoSnapshot(project.id) || !(isFile || ONE_WORD.test(name))) return null
   // The text there may be another one than in the project's own folder.
   const place = store.getPaneEnvLocation(store.state.activeTabId, store.activePaneId.value ?? '')
   const env = store.getProjectEnvs(project.id).find(({ id, worktree }) => worktree && id === place?.envId)
@@ -21,7 +25,8 @@ export function buildFileSearch(
     id: 'files',
     label: 'Files',
     // Before what only speaks of it, as the threads about a file do.
-    searchOrder: found.some(({ label }) => label.toLowerCase().startsWith(name.toLowerCase())) ? 0 : -1,
+    searchOrder:
+      isFile && !found.some(({ label }) => label.toLowerCase().startsWith(name.toLowerCase())) ? -1 : 0,
     items: [
       {
         id: 'files:find',
