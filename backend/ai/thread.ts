@@ -96,6 +96,8 @@ export class Thread {
   private cut: 'stop' | 'steer' | undefined
   /** Settles when the thread is where its agent works. */
   private moving: Promise<void> | undefined
+  /** Settles when the agent is gone that was still where the thread was before the person chose another place. */
+  private choosing = Promise.resolve()
   private stopWaiting = (): void => {}
   private isClosing = false
   /** Allowed to an agent that is gone; the next one asks for it once more, and may do it at once. */
@@ -388,6 +390,7 @@ export class Thread {
   /** A worktree may take minutes to be made, as its hooks install things. Whoever stops the turn leaves it to the next one. */
   private async enterFolder(): Promise<void> {
     const move = async () => {
+      await this.choosing
       const place = await this.host.prepareFolder(this.view)
       if (place.cwd !== this.view.cwd) await this.moveTo(place)
       else {
@@ -401,16 +404,23 @@ export class Thread {
   }
   /** Another folder needs an agent of its own. */
   private async moveTo(place: ThreadPlace): Promise<void> {
-    await this.agent.close()
     this.record.change(view => Object.assign(view, place))
+    await this.agent.close()
   }
-  /** The person chose another place for a thread in which nothing was said yet. The chat of a pull request follows its checkout. */
-  async chooseTarget({ target, cwd, projectRootPath }: ThreadPlace): Promise<void> {
+  /**
+   * The person chose another place for a thread in which nothing was said yet. The chat of a pull request follows its checkout.
+   * Answers where the thread works now.
+   */
+  async chooseTarget({ target, cwd, projectRootPath }: ThreadPlace): Promise<ThreadPlace> {
     const { view } = this
     const isThere = view.target === target && (view.cwd === cwd || target === 'newWorktree')
     const isSettled = view.turns.length > 0 && view.link?.kind !== 'pullRequestChat'
-    if (isSettled || this.working || isThere) return
-    await this.moveTo({ target, cwd, projectRootPath })
+    if (!isSettled && !this.working && !isThere) {
+      const moving = this.moveTo({ target, cwd, projectRootPath })
+      this.choosing = moving.catch(() => {})
+      await moving
+    }
+    return { target: view.target, cwd: view.cwd, projectRootPath: view.projectRootPath }
   }
 
   // The agent
