@@ -31,7 +31,6 @@ import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { GoalKeeper } from './goal-keeper.ts'
 import { changeQueue, enqueue, holdBack, joinSteers, letGoOn, toQueuedPrompt } from './prompt-queue.ts'
-import { findOvertakenFile } from './overtaken-edit.ts'
 import { answerRecovered, asksTheSame } from './recovered-input.ts'
 import { Subagents } from './subagents.ts'
 import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
@@ -562,7 +561,7 @@ export class Thread {
     const asked = this.view.pendingPermissions.find(known => known.requestId === requestId)
     const option = asked?.options.find(({ id }) => id === optionId)
     if (!asked || asked.changedFile || action !== 'accept' || option?.kind.startsWith('reject')) return
-    const path = findOvertakenFile(asked, this.view.cwd)
+    const path = this.files.findOvertaken(asked)
     if (!path) return
     const changedFile = basename(path)
     this.record.change(view => {

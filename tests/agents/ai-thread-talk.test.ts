@@ -488,6 +488,21 @@ test('a worktree chosen before the first prompt is made with it, and made again 
   expect(countTold()).toBeGreaterThan(toldBefore)
 })
 
+test('of two edits of a file that wait at the same time, the second leaves the first in it', async () => {
+  const notes = join(project, 'NOTES.md')
+  writeFileSync(notes, 'old\n')
+  const threads = await Promise.all([0, 1].map(() => ThreadClient.open(backend, { cwd: project })))
+  await Promise.all(threads.map((thread, at) => thread.send(`edit NOTES.md line ${at}`)))
+  await Promise.all(threads.map(thread => thread.until(view => view.pendingPermissions.length > 0)))
+  for (const thread of threads) {
+    await thread.answer()
+    await thread.idle()
+  }
+  expect(readFileSync(notes, 'utf8').split('\n').toSorted()).toEqual(['', 'line 0', 'line 1', 'old'])
+  const fileChanges = threads[1]!.view!.turns.at(-1)!.fileChanges
+  expect(fileChanges).toMatchObject({ totalAdditions: 1, totalDeletions: 0 })
+})
+
 test('a prompt that is sent just as its thread goes to another folder is worked on there', async () => {
   const other = join(folder, 'other')
   mkdirSync(other)
