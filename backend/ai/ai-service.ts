@@ -422,9 +422,10 @@ export function createAiService(backend: Backend): Service & {
       return null
     },
     async broadcast_ai_prompt_state({ payload }) {
-      promptStates.set(payload.threadId, payload)
-      await threads.find(payload.threadId)?.chooseTarget(payload)
-      backend.emit('ai-session:prompt-state-changed', payload)
+      const place = await threads.find(payload.threadId)?.chooseTarget(payload)
+      const now = { ...payload, ...place }
+      promptStates.set(payload.threadId, now)
+      backend.emit('ai-session:prompt-state-changed', now)
       return null
     },
     list_active_ai_prompt_states: () => [...promptStates.values()],

@@ -168,11 +168,12 @@ export class ThreadAgent {
   /** Settles when the agent is gone. */
   async close(): Promise<void> {
     this.endIdle()
-    this.opening?.abort.abort()
-    const { session } = this
+    const { opening, session } = this
+    opening?.abort.abort()
     this.session = undefined
     this.record.change(view => (view.backendSessionId = null))
     await session?.close()
+    await opening?.session.catch(() => {})
   }
   closeWhenIdle(): void {
     this.endIdle()

@@ -31,7 +31,6 @@ import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { GoalKeeper } from './goal-keeper.ts'
 import { changeQueue, enqueue, holdBack, joinSteers, letGoOn, toQueuedPrompt } from './prompt-queue.ts'
-import { findOvertakenFile } from './overtaken-edit.ts'
 import { answerRecovered, asksTheSame } from './recovered-input.ts'
 import { Subagents } from './subagents.ts'
 import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
@@ -96,6 +95,8 @@ export class Thread {
   private cut: 'stop' | 'steer' | undefined
   /** Settles when the thread is where its agent works. */
   private moving: Promise<void> | undefined
+  /** Settles when the agent is gone that was still where the thread was before the person chose another place. */
+  private choosing = Promise.resolve()
   private stopWaiting = (): void => {}
   private isClosing = false
   /** Allowed to an agent that is gone; the next one asks for it once more, and may do it at once. */
@@ -388,6 +389,7 @@ export class Thread {
   /** A worktree may take minutes to be made, as its hooks install things. Whoever stops the turn leaves it to the next one. */
   private async enterFolder(): Promise<void> {
     const move = async () => {
+      await this.choosing
       const place = await this.host.prepareFolder(this.view)
       if (place.cwd !== this.view.cwd) await this.moveTo(place)
       else {
@@ -401,16 +403,23 @@ export class Thread {
   }
   /** Another folder needs an agent of its own. */
   private async moveTo(place: ThreadPlace): Promise<void> {
-    await this.agent.close()
     this.record.change(view => Object.assign(view, place))
+    await this.agent.close()
   }
-  /** The person chose another place for a thread in which nothing was said yet. The chat of a pull request follows its checkout. */
-  async chooseTarget({ target, cwd, projectRootPath }: ThreadPlace): Promise<void> {
+  /**
+   * The person chose another place for a thread in which nothing was said yet. The chat of a pull request follows its checkout.
+   * Answers where the thread works now.
+   */
+  async chooseTarget({ target, cwd, projectRootPath }: ThreadPlace): Promise<ThreadPlace> {
     const { view } = this
     const isThere = view.target === target && (view.cwd === cwd || target === 'newWorktree')
     const isSettled = view.turns.length > 0 && view.link?.kind !== 'pullRequestChat'
-    if (isSettled || this.working || isThere) return
-    await this.moveTo({ target, cwd, projectRootPath })
+    if (!isSettled && !this.working && !isThere) {
+      const moving = this.moveTo({ target, cwd, projectRootPath })
+      this.choosing = moving.catch(() => {})
+      await moving
+    }
+    return { target: view.target, cwd: view.cwd, projectRootPath: view.projectRootPath }
   }
 
   // The agent
@@ -552,7 +561,7 @@ export class Thread {
     const asked = this.view.pendingPermissions.find(known => known.requestId === requestId)
     const option = asked?.options.find(({ id }) => id === optionId)
     if (!asked || asked.changedFile || action !== 'accept' || option?.kind.startsWith('reject')) return
-    const path = findOvertakenFile(asked, this.view.cwd)
+    const path = this.files.findOvertaken(asked)
     if (!path) return
     const changedFile = basename(path)
     this.record.change(view => {

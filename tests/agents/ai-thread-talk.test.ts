@@ -488,6 +488,39 @@ test('a worktree chosen before the first prompt is made with it, and made again 
   expect(countTold()).toBeGreaterThan(toldBefore)
 })
 
+test('of two edits of a file that wait at the same time, the second leaves the first in it', async () => {
+  const notes = join(project, 'NOTES.md')
+  writeFileSync(notes, 'old\n')
+  const threads = await Promise.all([0, 1].map(() => ThreadClient.open(backend, { cwd: project })))
+  await Promise.all(threads.map((thread, at) => thread.send(`edit NOTES.md line ${at}`)))
+  await Promise.all(threads.map(thread => thread.until(view => view.pendingPermissions.length > 0)))
+  for (const thread of threads) {
+    await thread.answer()
+    await thread.idle()
+  }
+  expect(readFileSync(notes, 'utf8').split('\n').toSorted()).toEqual(['', 'line 0', 'line 1', 'old'])
+  const fileChanges = threads[1]!.view!.turns.at(-1)!.fileChanges
+  expect(fileChanges).toMatchObject({ totalAdditions: 1, totalDeletions: 0 })
+})
+
+test('a prompt that is sent just as its thread goes to another folder is worked on there', async () => {
+  const other = join(folder, 'other')
+  mkdirSync(other)
+  const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
+  const { threadId } = thread
+  const { provider, model, effort, speed, mode, permissionMode, extendedContext } = thread.follow()
+  const settings = { provider, model, effort, speed, mode, permissionMode, extendedContext }
+  const place = { cwd: other, projectRootPath: project, target: 'local' } as const
+  // Its agent is still starting where the thread was.
+  const started = backend.invoke('start_ai_session_runtime', { threadId })
+  const chosen = backend.invoke('broadcast_ai_prompt_state', { payload: { ...settings, ...place, threadId } })
+  await thread.send('edit NOTES.md moved')
+  await Promise.all([started, chosen])
+  const { cwd, error } = await thread.idle()
+  expect([error, cwd]).toEqual([null, other])
+  expect(readFileSync(join(other, 'NOTES.md'), 'utf8')).toBe('moved\n')
+})
+
 test('after a merge a thread goes on with its work, whatever the project has checked out', async () => {
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd: project })

@@ -67,12 +67,22 @@ test('a script runs in two checkouts at once, and a worktree with work in it goe
   // By then what was opened above asks for the keyboard no more.
   await page.waitForTimeout(1500)
   await page.getByRole('tab', { name: 'Environments' }).click()
-  await page.getByRole('treeitem', { name: 'shop' }).first().hover()
-  await page.getByRole('button', { name: 'New environment for shop' }).click({ timeout: 5000 })
-  await page.getByPlaceholder('Worktree name (optional)').fill('boxes')
-  await page.keyboard.press('Enter')
+  const make = async (name: string) => {
+    await page.getByRole('treeitem', { name: 'shop' }).first().hover()
+    await page.getByRole('button', { name: 'New environment for shop' }).click({ timeout: 5000 })
+    await page.getByPlaceholder('Worktree name (optional)').fill(name)
+    await page.keyboard.press('Enter')
+  }
+  await make('boxes')
   await row('boxes').waitFor()
   await page.waitForTimeout(1000)
   await page.keyboard.type('look for boxes', { delay: 60 })
   await expect.poll(() => prompt.textContent()).toBe('look for boxes')
+  // It hasn't been sent, so it goes along to the next one.
+  await make('lids')
+  await prompt.click()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' and lids', { delay: 60 })
+  await page.getByText('shop · velmora/lids · lids').waitFor()
+  expect(await prompt.textContent()).toBe('look for boxes and lids')
 })

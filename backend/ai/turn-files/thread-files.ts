@@ -1,9 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { relative } from 'node:path'
-import type { AiTurn, ChangedFile, TurnFileChanges } from '@shared/ai/session-records.ts'
+import type { AiTurn, ChangedFile, PendingPermission, TurnFileChanges } from '@shared/ai/session-records.ts'
 import { turnFileChanges } from '@shared/ai/turn-file-changes.ts'
 import type { ToolFiles } from '../../agents/agent-files.ts'
 import type { Database } from '../../storage/database.ts'
+import { WaitingEdits } from '../overtaken-edit.ts'
 import type { ThreadRecord } from '../thread-record.ts'
 import { TurnFiles } from './turn-files.ts'
 
@@ -26,6 +27,7 @@ const ownTurnId = ({ id }: TurnFileChanges) => id.replace(/^fc-/, '')
 /** The files that the turns of a thread change, as its transcript shows them. */
 export class ThreadFiles {
   private readonly files: TurnFiles
+  private readonly waiting = new WaitingEdits(() => this.record.view.cwd)
   /** What the last turn changed is still being found out. */
   private summarizing: { turnId: string; changes: Promise<TurnFileChanges | null> } | undefined
 
@@ -40,10 +42,16 @@ export class ThreadFiles {
     void this.files.begin(turnId)
   }
   note(files: ToolFiles): void {
+    void keep(() => this.waiting.note(files))
     void keep(() => this.files.note(files))
+  }
+  /** A file that somebody has changed since an agent asked to edit it, so that the edit would undo that. */
+  findOvertaken(asked: PendingPermission): string | null {
+    return this.waiting.findOvertaken(asked)
   }
   /** The person allowed a call. */
   allow(toolId: string): void {
+    void keep(() => this.waiting.allow(toolId))
     void keep(() => this.files.allow(toolId))
   }
 

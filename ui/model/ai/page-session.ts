@@ -30,12 +30,14 @@ export type HeldSessionView = AiSessionView & PageFields
 export function isAiSessionView(session: PageAiSession | null | undefined): session is HeldSessionView {
   return typeof (session as Partial<AiSessionView> | undefined)?.revision === 'number'
 }
+/** Something was sent there, if only just now. */
+export const isSessionBegun = ({ optimisticSubmittedTurn, queuedPrompts, turns }: PageAiSession): boolean =>
+  turns.length > 0 || !!queuedPrompts?.length || !!optimisticSubmittedTurn
 /** Something was sent there, or waits to be. */
 export function isSessionInUse(session: PageAiSession | undefined): boolean {
   if (!session) return false
-  const { composer, optimisticSubmittedTurn, pendingAttachments, queuedPrompts, turns } = session
-  if (turns.length || queuedPrompts?.length || pendingAttachments?.length || optimisticSubmittedTurn)
-    return true
+  const { composer, pendingAttachments } = session
+  if (isSessionBegun(session) || pendingAttachments?.length) return true
   return !!composer && (!!composer.text.trim() || composer.attachments.length > 0)
 }
 /** Whether the backend answered with a thread. */

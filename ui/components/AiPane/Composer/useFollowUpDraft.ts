@@ -49,6 +49,8 @@ export function useFollowUpDraft(options: {
   isOverlooked: () => boolean
   /** Something was sent here from another pane. */
   hasContext: () => boolean
+  /** It was typed at a question that has kept the keyboard, as its answer doesn't fit. */
+  isAstray?: () => boolean
   /** What is sent now waits, at least for the agent's present step. */
   isAtWork: () => boolean
 }): FollowUpDraft {
@@ -118,7 +120,8 @@ export function useFollowUpDraft(options: {
     if (options.isAnswered()) return 'next'
     // Who sends the agent an error doesn't mean to refuse the step for which it waits.
     const isBeside = !!session()?.pendingPermissions.length && hasContext()
-    return isBeside || (shown() && !isRead) ? 'other' : whenRead()
+    const isUnaware = options.isAstray?.() || (shown() && !isRead)
+    return isBeside || isUnaware ? 'other' : whenRead()
   }
   function follow(has: boolean): void {
     if (!has && begun.value === 'other' && !isOnItsWay.value) emptied.value++

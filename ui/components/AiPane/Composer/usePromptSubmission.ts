@@ -1,9 +1,10 @@
 import type { AiAttachment, PaneContext } from '@shared/ai/prompt-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Editor, JSONContent } from '@tiptap/core'
+import { until } from '@vueuse/core'
 import { nextTick, ref, type Ref } from 'vue'
 import { askWhatWasBegun, writeTaskInstead } from '@/commands/shortcuts/new-by-key.ts'
-import type { PageAiSession } from '@/model/ai/page-session.ts'
+import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
 import {
   documentAfter,
   joinDocuments,
@@ -195,7 +196,18 @@ export function usePromptSubmission(options: {
       if (told && notice.value === told) notice.value = null
     }
   }
+  /** Half a message may still be on its way with its thread. Who goes on writing until then sends that themselves. */
+  async function isWhole(): Promise<boolean> {
+    const editor = options.editor()
+    if (!editor) return true
+    const typed = composerText(editor)
+    await until(() => options.session()?.recovering === true).toBe(false)
+    await nextTick()
+    return !editor.isDestroyed && composerText(editor).endsWith(typed)
+  }
   async function run(action: Action, how: { agentId?: string; interrupt?: boolean } = {}): Promise<void> {
+    const session = options.session()
+    if (session?.recovering && !isAiSessionView(session) && !(await isWhole())) return
     const editor = options.editor()
     if (editor && !options.isDisabled() && goalOf(composerText(editor).trim()) === '')
       return options.openGoalEditor()

@@ -24,6 +24,10 @@ test('a draft that goes on with the kept one stands there once, another one belo
     'Shipping is free from 50\nAlso returns',
   )
   expect([join('Shipping', 'Returns'), join('', 'Returns')]).toEqual(['Shipping\nReturns', 'Returns'])
+  // Typed on as the thread was still on its way.
+  const [kept, typed] = ['Shipping', ' is free\nReturns']
+  expect(join(kept, typed)).toBe(kept + typed)
+  expect(joinDocuments(plainTextDocument(kept), plainTextDocument(typed)).content).toHaveLength(2)
 })
 
 test('what failed and what was begun below it are told apart, unless it was changed', () => {

@@ -151,11 +151,18 @@ export function plainTextDocument(text: string): PromptNode {
 
 const isWritten = ({ type, text }: PromptNode) => (type === 'text' ? !!text?.trim() : type !== 'hardBreak')
 const hasWords = ({ content = [] }: PromptNode) => content.some(line => line.content?.some(isWritten))
+/** No line begins so: it goes on with a sentence. */
+const goesOn = (text: string | undefined) => text?.startsWith(' ') === true
 /** One below the other, without a gap where nothing is written. */
 export function joinDocuments(first: PromptNode, second: PromptNode): PromptNode {
   if (!hasWords(second)) return first
   if (!hasWords(first)) return second
-  return { ...first, content: [...(first.content ?? []), ...(second.content ?? [])] }
+  const [before, after] = [first.content ?? [], second.content ?? []]
+  const [last, next] = [before.at(-1), after[0]]
+  if (last?.type !== 'paragraph' || next?.type !== 'paragraph' || !goesOn(next.content?.[0]?.text))
+    return { ...first, content: [...before, ...after] }
+  const line = { ...last, content: [...(last.content ?? []), ...(next.content ?? [])] }
+  return { ...first, content: [...before.slice(0, -1), line, ...after.slice(1)] }
 }
 /** What was written below the first; null where there is nothing, or the first has changed. */
 export function documentAfter(joined: PromptNode, { content: first = [] }: PromptNode): PromptNode | null {
@@ -175,6 +182,6 @@ export const joinDrafts = (kept: Draft, typed: Draft): Draft =>
   kept.text.trim() && typed.text.startsWith(kept.text.trimEnd())
     ? { text: typed.text, document: typed.document }
     : {
-        text: [kept.text, typed.text].filter(text => text.trim()).join('\n'),
+        text: [kept.text, typed.text].filter(text => text.trim()).join(goesOn(typed.text) ? '' : '\n'),
         document: { version: 1, content: joinDocuments(documentOf(kept), documentOf(typed)) },
       }

@@ -2,7 +2,12 @@ import { isPathInside, isSameFolder } from '@shared/paths.ts'
 import { toRaw } from 'vue'
 import { clearStreamingFields } from '@shared/ai/reduce-session-event.ts'
 import type { AiSession, AiSessionView } from '@shared/ai/session-records.ts'
-import { isAiSessionView, isSessionViewReply, type PageAiSession } from '@/model/ai/page-session.ts'
+import {
+  isAiSessionView,
+  isSessionBegun,
+  isSessionViewReply,
+  type PageAiSession,
+} from '@/model/ai/page-session.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { buildAiSessionSpec } from '@/model/ai/models/session-spec.ts'
 import { findAiPaneForThread } from '@/model/ai/threads/find-thread-pane.ts'
@@ -14,6 +19,7 @@ import { listNewWorktree } from '../../git/new-worktrees.ts'
 import { isHardDiskRefusal, runWithWorktreeSpaceCheck } from '../../disk-space/worktree-space-check.ts'
 import { type AiContext, createLossGuard } from '../ai-context.ts'
 import { usualPermissionMode } from '../ai-storage.ts'
+import { promptStatePayload } from '../prompts/prompt-states.ts'
 import { holdSession } from './held-sessions.ts'
 import { discardTurnTiming } from '../turn-timings.ts'
 
@@ -27,6 +33,11 @@ export interface BackendSessions {
   ensureBackendSessionStarted: (key: string, session: PageAiSession) => Promise<void>
   /** False when the session is to work in a new worktree and there is no project for one. */
   ensureWorktreeTarget: (key: string, session: AiSession) => boolean
+  /**
+   * A thread in which nothing was sent yet goes to another folder of its project, and what is written there goes along.
+   * False when it stays.
+   */
+  moveUnsentThread: (threadId: string, cwd: string) => Promise<boolean>
   /** The backend gave a thread another folder, such as a new worktree in place of one that is gone. */
   followMovedThread: (key: string, view: AiSessionView) => Promise<void>
   /** The backend told where a thread works: a worktree that was found gone may be there again. */
@@ -236,6 +247,29 @@ export function createBackendSessions(context: AiContext): BackendSessions {
       return true
     },
     resetBackendSession,
+    async moveUnsentThread(threadId, cwd) {
+      const key = aiThreadSessionKey(threadId)
+      const findUnsent = () => {
+        const session = state.aiSessions[key]
+        const isPlain = session?.purpose === 'default' && !(isAiSessionView(session) && session.link)
+        return isPlain && !isSessionBegun(session) ? session : null
+      }
+      if (!findUnsent()) return false
+      try {
+        await inflight.get(key)
+        const session = findUnsent()
+        const project = session && projectOf(session)
+        if (!isAiSessionView(session) || !project) return false
+        const place = { cwd, projectRootPath: project.path, target: 'local' as const }
+        await invokeBackend('broadcast_ai_prompt_state', {
+          payload: { ...promptStatePayload(session), ...place },
+        })
+        await ai.refreshAiSessionView(key)
+      } catch (error) {
+        console.warn('[ai-session] moving a thread failed:', error)
+      }
+      return state.aiSessions[key]?.cwd === cwd
+    },
     followMovedThread,
     findRemadeWorktree(key, view) {
       const project = projectOf(view)

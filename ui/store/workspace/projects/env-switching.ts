@@ -14,7 +14,9 @@ import {
 } from '@/model/workspace/panes/pane-environments.ts'
 import { allTabs, findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { createEnvAiPanes, isAiLeaf } from '../base/env-ai-panes.ts'
+import { findPaneWrittenIn, isWriting } from '@/platform/hand.ts'
+import type { BackendSessions } from '../../ai/sessions/backend-sessions.ts'
+import { type AiLeaf, createEnvAiPanes, isAiLeaf } from '../base/env-ai-panes.ts'
 import type { WorktreeEnv } from '../base/project-envs.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
@@ -61,7 +63,7 @@ export interface EnvSwitching {
 
 export function createEnvSwitching(
   context: WorkspaceContext,
-  store: Parameters<typeof createEnvAiPanes>[1],
+  store: Parameters<typeof createEnvAiPanes>[1] & Pick<BackendSessions, 'moveUnsentThread'>,
 ): EnvSwitching {
   const { state, changeLayout, getProjectEnvs, getProjectForBinding } = context
   const aiPanes = createEnvAiPanes(state, store)
@@ -186,6 +188,16 @@ export function createEnvSwitching(
     editPanes(tab, pane => (pane.id === paneId ? next : pane))
   }
 
+  /** Of agents side by side the one that somebody is at, or else one that works where the tab does. */
+  function findThreadInUse(tabId: string, projectId: string): AiLeaf | undefined {
+    const threads = context.listThreadPanes(tabId, projectId)
+    const active = context.getActiveEnvId(tabId, projectId)
+    return (
+      threads.find(({ id }) => id === state.focusedPaneByTab[tabId]) ??
+      threads.find(({ binding }) => getBindingEnvId(binding, getProjectEnvs(projectId)) === active) ??
+      threads[0]
+    )
+  }
   function turnTo(tab: WorkspaceTab, { id }: LayoutLeaf): void {
     if (tab.id === state.activeTabId) context.focusPane(tab.id, id, { keepKeyboard: true })
     else state.focusedPaneByTab[tab.id] = id
@@ -213,10 +225,7 @@ export function createEnvSwitching(
       if (!tab || !env) return
       if (!isOther && keepAiPanes) return
       const threads = keepAiPanes ? [] : context.listThreadPanes(tabId, projectId)
-      const inUse =
-        threads.find(({ id }) => id === state.focusedPaneByTab[tabId]) ??
-        threads.find(({ binding }) => getBindingEnvId(binding, envs) === from) ??
-        threads[0]
+      const inUse = keepAiPanes ? undefined : findThreadInUse(tabId, projectId)
       const keepsOthers = keepAiPanes || (isNew && !!inUse)
       const shown = inUse && aiPanes.findPaneFor(threads, inUse, env.id, envs)
       context.commitHistoryMutation(() => {
@@ -239,8 +248,17 @@ export function createEnvSwitching(
     async enterNewEnv(tabId, projectId, make, { takesAll = false } = {}) {
       const before = context.getActiveEnvId(tabId, projectId)
       const envId = await make()
-      if (envId && context.getActiveEnvId(tabId, projectId) === before)
-        switching.setActiveEnv(tabId, projectId, envId, { isNew: !takesAll })
+      const isStill = (...known: string[]) => known.includes(context.getActiveEnvId(tabId, projectId))
+      const env = findEnv(getProjectEnvs(projectId), envId)
+      if (!env || !isStill(before)) return envId
+      const thread = findThreadInUse(tabId, projectId)
+      const threadId = thread?.binding.threadId
+      const goesAlong = !!threadId && (await store.moveUnsentThread(threadId, env.rootPath))
+      // Who has gone on writing in what would change has turned away from what was still being made.
+      const writtenIn = !goesAlong && isWriting() ? findPaneWrittenIn() : null
+      const isAway = writtenIn !== null && writtenIn === (thread?.id ?? writtenIn)
+      if (isStill(before, env.id) && !isAway)
+        switching.setActiveEnv(tabId, projectId, env.id, { isNew: !takesAll })
       return envId
     },
     leaveRemovedEnvs,
