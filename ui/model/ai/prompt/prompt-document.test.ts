@@ -24,6 +24,12 @@ test('a draft that goes on with the kept one stands there once, another one belo
     'Shipping is free from 50\nAlso returns',
   )
   expect([join('Shipping', 'Returns'), join('', 'Returns')]).toEqual(['Shipping\nReturns', 'Returns'])
+  // In the middle of a sentence.
+  expect([join('Shipping', ' is'), join('Shipping ', 'is'), join('Shipping', ' ')]).toEqual([
+    'Shipping is',
+    'Shipping is',
+    'Shipping ',
+  ])
 })
 
 test('what failed and what was begun below it are told apart, unless it was changed', () => {
