@@ -422,10 +422,10 @@ test('tabs of the same name are told apart by their panes, as those are called',
 
 test('a thread that is dragged out of its pane stands beside it, and one step back puts it there again', async () => {
   const { workspaceDrag } = await import('./pane-drag.ts')
-  const shown = createAiBinding('agent', '/p', 'AI', 'b', {
-    threadTabs: ['a', 'b', 'c'],
+  const shown = {
+    ...createAiBinding('agent', '/p', 'AI', 'b', { threadTabs: ['a', 'b', 'c'] }),
     threadContexts: { c: { cwd: '/w', provider: 'other', projectRootPath: '/p' } },
-  })
+  }
   const { tabId, paneId } = (await store.openPane({ binding: shown, placement: { mode: 'newTab' } }))!
   const threads = () =>
     panes().map(({ binding }) =>
