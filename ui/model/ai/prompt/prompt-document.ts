@@ -157,8 +157,9 @@ const isOneLine = (first = '', second = '') => /[^\S\n]$/.test(first) || /^[^\S\
 export function joinDocuments(first: PromptNode, second: PromptNode): PromptNode {
   if (!hasWords(first)) return hasWords(second) ? second : first
   const [before, after] = [first.content ?? [], second.content ?? []]
-  const [{ content: end = [], ...line }, { content: start = [] } = {}] = [before.at(-1)!, after[0]]
-  if (isOneLine(end.at(-1)?.text, start[0]?.text))
+  const line = before.at(-1)!
+  const [end, start] = [line.content ?? [], after.at(0)?.content ?? []]
+  if (isOneLine(end.at(-1)?.text, start.at(0)?.text))
     return {
       ...first,
       content: [...before.slice(0, -1), { ...line, content: [...end, ...start] }, ...after.slice(1)],
