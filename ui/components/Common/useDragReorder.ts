@@ -30,10 +30,6 @@ export function useDragReorder(options: {
     draggedKey.value = null
     indicator.value = null
   }
-  function take(event: DragEvent): void {
-    event.preventDefault()
-    event.stopPropagation()
-  }
   return {
     draggedKey,
     indicator,
@@ -47,7 +43,7 @@ export function useDragReorder(options: {
     },
     onDragOver(key, event) {
       if (draggedKey.value === null) return
-      take(event)
+      event.preventDefault()
       indicator.value =
         key === draggedKey.value ? null : { key, placement: positionOf(event, event.currentTarget) }
     },
@@ -57,7 +53,7 @@ export function useDragReorder(options: {
     onDrop(event) {
       const [dragged, target] = [draggedKey.value, indicator.value]
       if (dragged === null) return
-      take(event)
+      event.preventDefault()
       clear()
       if (target) options.onReorder(dragged, target.key, target.placement)
     },

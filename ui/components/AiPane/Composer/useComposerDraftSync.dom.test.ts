@@ -101,6 +101,18 @@ test('who goes on in another place writes behind their last words, also when tho
   expect(text()).toBe('edit src/cart.ts one')
 })
 
+test.each([true, false])('a first blank goes on with the sentence that comes: known %s', async isKnown => {
+  const arrive = backend.hold('ensure_ai_session_view')
+  if (isKnown) store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  const prompt = await openPrompt()
+  prompt.type(' ')
+  comes('say what')
+  await prompt.whenRestored
+  prompt.type('is')
+  expect(prompt.text()).toBe('say what is')
+  arrive()
+})
+
 test.each([
   { when: 'before its thread is known', isKnown: false, kept: '', both: 'new words' },
   { when: 'before its thread is known', isKnown: false, kept: 'a draft', both: 'a draft\nnew words' },

@@ -1,4 +1,4 @@
-import { defineComponent, h, setTransitionHooks } from 'vue'
+import { defineComponent, h, setTransitionHooks, type VNode } from 'vue'
 
 const FADE_MS = 150
 
@@ -9,19 +9,32 @@ function becomePicture(box: HTMLElement): void {
   const holder = document.activeElement
   if (holder instanceof HTMLElement && box.contains(holder)) holder.blur()
 }
+function fade(box: HTMLElement, remove: () => void): void {
+  if (matchMedia('(prefers-reduced-motion: reduce)').matches) return remove()
+  becomePicture(box)
+  const fading = box.animate({ opacity: [1, 0] }, { duration: FADE_MS, easing: 'ease-in' })
+  fading.finished.then(remove, remove)
+}
 const hooks: Parameters<typeof setTransitionHooks>[1] = {
   mode: 'default',
   persisted: false,
   beforeEnter: () => {},
   enter: () => {},
-  leave(element, remove) {
-    if (matchMedia('(prefers-reduced-motion: reduce)').matches) return remove()
-    becomePicture(element as HTMLElement)
-    const fading = element.animate({ opacity: [1, 0] }, { duration: FADE_MS, easing: 'ease-in' })
-    fading.finished.then(remove, remove)
-  },
+  leave: (element, remove) => fade(element as HTMLElement, remove),
   clone: () => hooks,
 }
+
+// Whoever takes away the whole dialog, not only its box, asks no hook: all that lies where it was drawn goes at once. The box
+// steps aside before that, with what is scrolled and marked in it; a browser that can't do so shows no fading.
+function stepAside({ el }: VNode): void {
+  const { parentNode } = el as HTMLElement
+  if (parentNode && 'moveBefore' in parentNode) (parentNode as Movable).moveBefore(el as HTMLElement, null)
+}
+function fadeAside({ el }: VNode): void {
+  const box = el as HTMLElement
+  if (box.isConnected && !box.inert) fade(box, () => box.remove())
+}
+type Movable = ParentNode & { moveBefore: (node: Node, before: Node | null) => void }
 
 /** A dialog's box: closing ends the dialog at once, and only how it looks takes a moment to go. */
 export const FadingBox = defineComponent({
@@ -29,7 +42,8 @@ export const FadingBox = defineComponent({
   setup:
     (_, { attrs, slots }) =>
     () => {
-      const box = h('div', attrs, slots.default?.())
+      const own = { onVnodeBeforeUnmount: stepAside, onVnodeUnmounted: fadeAside }
+      const box = h('div', { ...attrs, ...own }, slots.default?.())
       setTransitionHooks(box, hooks)
       return box
     },

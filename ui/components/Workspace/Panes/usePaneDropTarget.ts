@@ -1,5 +1,6 @@
 import type { DropZone } from '@shared/workspace/layout-types.ts'
 import { type Ref, ref, watch } from 'vue'
+import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { useContextSinks } from '@/store/workspace/routing/context-sinks.ts'
 import {
   carriesPaneContext,
@@ -11,6 +12,7 @@ import {
   dropZoneAt,
   containsDragSource,
   markDropEffect,
+  PANE_HEADER_PX,
   pickDropEffect,
   workspaceDrag,
 } from '@/store/workspace/panes/pane-drag.ts'
@@ -52,12 +54,25 @@ export function usePaneDropTarget(
     const isFromHere = context?.origin.paneId === paneId
     return context && !isFromHere && (sink.canAccept?.(context) ?? true) ? { context, sink } : null
   }
-  function accepted() {
+  /** A tab is dropped as the one pane, or stack, that it shows. */
+  function readDrag() {
     const drag = workspaceDrag.value
+    if (drag?.kind !== 'tab') return drag
+    const { id, kind, root } = findTab(store.state, drag.tabId) ?? {}
+    const isAlone = kind === 'workspace' && id !== store.state.activeTabId && root && root.kind !== 'split'
+    return isAlone ? { kind: 'pane' as const, tabId: drag.tabId, paneId: root.id } : null
+  }
+  function accepted({ clientY }: DragEvent) {
+    const drag = readDrag()
     const target = place()
     if (!drag || !target || !element.value) return null
-    // A board's own card is put in another column there, not shown in the board's place.
-    if (drag.kind === 'binding') return containsDragSource(element.value) ? null : { drag, target }
+    if (drag.kind === 'binding') {
+      // Among the tabs of its own pane a thread is only put in order.
+      const isInHead = clientY - element.value.getBoundingClientRect().top < PANE_HEADER_PX
+      if (drag.from?.paneId === target.paneId && isInHead) return null
+      // A board's own card is put in another column there, not shown in the board's place.
+      return containsDragSource(element.value) ? null : { drag, target }
+    }
     if (drag.kind !== 'pane' || drag.paneId === target.stackId) return null
     // Dropped on itself, a pane only leaves its stack.
     return drag.paneId !== target.paneId || target.stackId ? { drag, target } : null
@@ -70,7 +85,7 @@ export function usePaneDropTarget(
       zone.value = 'center'
       return
     }
-    const found = accepted()
+    const found = accepted(event)
     if (!found) {
       zone.value = null
       return
@@ -104,7 +119,7 @@ export function usePaneDropTarget(
         void text.sink.accept(text.context)
         return
       }
-      const found = accepted()
+      const found = accepted(event)
       const at = zone.value
       zone.value = null
       if (!found || !at) return

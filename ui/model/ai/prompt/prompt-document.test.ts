@@ -24,7 +24,12 @@ test('a draft that goes on with the kept one stands there once, another one belo
     'Shipping is free from 50\nAlso returns',
   )
   expect([join('Shipping', 'Returns'), join('', 'Returns')]).toEqual(['Shipping\nReturns', 'Returns'])
-  // Typed on as the thread was still on its way.
+  // In the middle of a sentence.
+  expect([join('Shipping', ' is'), join('Shipping ', 'is'), join('Shipping', ' ')]).toEqual([
+    'Shipping is',
+    'Shipping is',
+    'Shipping ',
+  ])
   const [kept, typed] = ['Shipping', ' is free\nReturns']
   expect(join(kept, typed)).toBe(kept + typed)
   expect(joinDocuments(plainTextDocument(kept), plainTextDocument(typed)).content).toHaveLength(2)

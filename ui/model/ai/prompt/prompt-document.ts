@@ -151,18 +151,21 @@ export function plainTextDocument(text: string): PromptNode {
 
 const isWritten = ({ type, text }: PromptNode) => (type === 'text' ? !!text?.trim() : type !== 'hardBreak')
 const hasWords = ({ content = [] }: PromptNode) => content.some(line => line.content?.some(isWritten))
-/** No line begins so: it goes on with a sentence. */
-const goesOn = (text: string | undefined) => text?.startsWith(' ') === true
-/** One below the other, without a gap where nothing is written. */
+/** Who begins with a blank, or had ended with one, is in the middle of a sentence. */
+const isOneLine = (first = '', second = '') => /[^\S\n]$/.test(first) || /^[^\S\n]/.test(second)
+/** One below the other, without a gap where nothing is written; a sentence goes on in its line. */
 export function joinDocuments(first: PromptNode, second: PromptNode): PromptNode {
-  if (!hasWords(second)) return first
-  if (!hasWords(first)) return second
+  if (!hasWords(first)) return hasWords(second) ? second : first
   const [before, after] = [first.content ?? [], second.content ?? []]
-  const [last, next] = [before.at(-1), after[0]]
-  if (last?.type !== 'paragraph' || next?.type !== 'paragraph' || !goesOn(next.content?.[0]?.text))
-    return { ...first, content: [...before, ...after] }
-  const line = { ...last, content: [...(last.content ?? []), ...(next.content ?? [])] }
-  return { ...first, content: [...before.slice(0, -1), line, ...after.slice(1)] }
+  const [line, next] = [before.at(-1), after.at(0)]
+  const [end, start] = [line?.content ?? [], next?.content ?? []]
+  const areLines = line?.type === 'paragraph' && next?.type === 'paragraph'
+  if (areLines && isOneLine(end.at(-1)?.text, start.at(0)?.text))
+    return {
+      ...first,
+      content: [...before.slice(0, -1), { ...line, content: [...end, ...start] }, ...after.slice(1)],
+    }
+  return hasWords(second) ? { ...first, content: [...before, ...after] } : first
 }
 /** What was written below the first; null where there is nothing, or the first has changed. */
 export function documentAfter(joined: PromptNode, { content: first = [] }: PromptNode): PromptNode | null {
@@ -182,6 +185,9 @@ export const joinDrafts = (kept: Draft, typed: Draft): Draft =>
   kept.text.trim() && typed.text.startsWith(kept.text.trimEnd())
     ? { text: typed.text, document: typed.document }
     : {
-        text: [kept.text, typed.text].filter(text => text.trim()).join(goesOn(typed.text) ? '' : '\n'),
+        text:
+          kept.text.trim() && isOneLine(kept.text, typed.text)
+            ? kept.text + typed.text
+            : [kept.text, typed.text].filter(text => text.trim()).join('\n'),
         document: { version: 1, content: joinDocuments(documentOf(kept), documentOf(typed)) },
       }

@@ -1,3 +1,4 @@
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
 import { LOCAL_ENV_ID } from '@shared/project-envs.ts'
 import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
@@ -39,6 +40,10 @@ export interface AiThreadTabs {
   addAiThreadTab: (tabId: string, paneId: string) => void
   activateAiThreadTab: (tabId: string, paneId: string, threadId: string) => void
   closeAiThreadTabs: (tabId: string, paneId: string, threadIds: readonly string[]) => void
+  /** What a pane would be bound to that shows one of the threads alone. */
+  bindThreadAlone: (binding: AiBinding, threadId: string) => AiBinding
+  /** It is shown elsewhere from now on. */
+  takeOutThread: (tabId: string, paneId: string, threadId: string) => void
   reorderAiThreadTabs: (
     tabId: string,
     paneId: string,
@@ -118,6 +123,13 @@ export function createAiThreadTabs(
     const isGone = context.isWorktreeGone(thread)
     const envId = isGone ? LOCAL_ENV_ID : getBindingEnvId(thread, context.getProjectEnvs(project.id))
     setActiveEnv(tabId, project.id, envId, { keepAiPanes: true })
+  }
+  function replaceThreads(tab: WorkspaceTab, paneId: string, former: AiBinding, binding: AiBinding): void {
+    changeLayout(
+      tab,
+      replaceLeaf(tab.root!, paneId, leaf => ({ ...leaf, binding })),
+    )
+    leaveClosedThreads(tab.id, [former])
   }
   /** The tab goes on with another thread, or without one to where the pane in use has stayed. */
   function leaveClosedThreads(tabId: string, closed: readonly (PaneBinding | null)[]): void {
@@ -287,6 +299,19 @@ export function createAiThreadTabs(
         )
       showUndoToastFor(context, { title, description, step, gone: [], putBack })
     },
+    bindThreadAlone: (binding, threadId) => switchPaneThread(binding, threadId, findSession, null),
+    takeOutThread(tabId, paneId, threadId) {
+      const tab = findTab(state, tabId)
+      const former = tab && findAiPaneNode(tab, paneId)?.binding
+      const left = former && threadsAfterClose(paneThreadTabs(former), former.threadId, [threadId])
+      if (left)
+        replaceThreads(
+          tab,
+          paneId,
+          former,
+          switchPaneThread(former, left.threadId, findSession, left.threads),
+        )
+    },
     closeArchivedAiThreads(threadIds) {
       const shown = state.tabs.flatMap(tab =>
         listLayoutPanes(tab.root).flatMap(({ binding, id }) => {
@@ -305,12 +330,8 @@ export function createAiThreadTabs(
           const next = left
             ? switchPaneThread(binding, left.threadId, findSession, left.threads)
             : beginThread(binding, [], findSession, freshFields(binding))
-          changeLayout(
-            tab,
-            replaceLeaf(tab.root!, paneId, leaf => ({ ...leaf, binding: next })),
-          )
+          replaceThreads(tab, paneId, binding, next)
           if (!left) preCreateFreshAiSession(paneId, next)
-          leaveClosedThreads(tabId, [binding])
           changes.push({ tabId, paneId, former: binding, next })
         }
       })
@@ -329,13 +350,7 @@ export function createAiThreadTabs(
         })
         if (!untouched.length) return
         commitHistoryMutation(() => {
-          for (const { former, next, paneId, tab } of untouched) {
-            changeLayout(
-              tab,
-              replaceLeaf(tab.root!, paneId, leaf => ({ ...leaf, binding: former })),
-            )
-            leaveClosedThreads(tab.id, [next])
-          }
+          for (const { former, next, paneId, tab } of untouched) replaceThreads(tab, paneId, next, former)
         })
       }
     },

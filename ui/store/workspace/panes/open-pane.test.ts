@@ -419,3 +419,31 @@ test('tabs of the same name are told apart by their panes, as those are called',
   const details = store.state.tabs.map(({ id }) => describeTab(store, id))
   expect(details).toEqual(['Shop, Shop 2', 'Shop 3, Shop 4', undefined])
 })
+
+test('a thread that is dragged out of its pane stands beside it, and one step back puts it there again', async () => {
+  const { workspaceDrag } = await import('./pane-drag.ts')
+  const shown = {
+    ...createAiBinding('agent', '/p', 'AI', 'b', { threadTabs: ['a', 'b', 'c'] }),
+    threadContexts: { c: { cwd: '/w', provider: 'other', projectRootPath: '/p' } },
+  }
+  const { tabId, paneId } = (await store.openPane({ binding: shown, placement: { mode: 'newTab' } }))!
+  const threads = () =>
+    panes().map(({ binding }) =>
+      binding?.kind === 'ai' ? [binding.threadId, binding.cwd, binding.threadTabs] : null,
+    )
+  const before = threads()
+
+  for (const [threadId, cwd, left] of [
+    ['b', '/p', ['c', '/w', ['a', 'c']]],
+    ['c', '/w', ['b', '/p', ['a', 'b']]],
+  ] as const) {
+    const binding = store.bindThreadAlone(shown, threadId)
+    workspaceDrag.value = { kind: 'binding', binding, from: { tabId, paneId } }
+    store.dropScriptOnTab(tabId, paneId, 'right', binding)
+    await expect.poll(threads).toEqual([left, [threadId, cwd, undefined]])
+    expect(store.activePaneId.value).not.toBe(paneId)
+    workspaceDrag.value = null
+    await store.undo()
+    expect(threads()).toEqual(before)
+  }
+})

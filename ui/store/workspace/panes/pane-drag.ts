@@ -1,14 +1,18 @@
 import type { DropZone } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { shallowRef } from 'vue'
+import type { PaneAddress } from '@/model/workspace/state.ts'
 
 /** What is being dragged through the workspace; a line for each thing. */
 export type WorkspaceDrag =
   | { kind: 'tab'; tabId: string }
   /** A pane, or with the id of a stack all its panes. */
   | { kind: 'pane'; tabId: string; paneId: string }
-  /** With the environment of the list that it was taken from, if that has one. */
-  | { kind: 'binding'; binding: PaneBinding; envId?: string }
+  /**
+   * With the environment of the list that it was taken from, if that has one; a thread may leave the pane (`from`) that has it
+   * among its tabs.
+   */
+  | { kind: 'binding'; binding: PaneBinding; envId?: string; from?: PaneAddress }
   /** A row of the explorer that is put in another place there. */
   | { kind: 'explorer'; row: 'project' | 'dashboard'; id: string }
 
@@ -42,7 +46,7 @@ export function startWorkspaceDrag(
 ): void {
   if (event) {
     if (!event.dataTransfer) return
-    event.dataTransfer.effectAllowed = drag.kind === 'binding' ? 'copy' : 'move'
+    event.dataTransfer.effectAllowed = drag.kind === 'binding' && !drag.from ? 'copy' : 'move'
     // Without data some systems don't begin a drag.
     event.dataTransfer.setData('application/x-velmora-drag', drag.kind)
     // The whole header of a pane would hide where it is dropped.

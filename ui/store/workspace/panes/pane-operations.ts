@@ -22,7 +22,7 @@ import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
 import { watch } from 'vue'
-import type { MaybePromise } from '@/model/app/then-or-now.ts'
+import { type MaybePromise, thenOrNow } from '@/model/app/then-or-now.ts'
 import { pushClosedWorkspaces, toClosedWorkspace } from '@/model/workspace/tabs/closed-workspaces.ts'
 import {
   findPaneNode,
@@ -41,6 +41,7 @@ import {
 } from '../base/layout-changes.ts'
 import { findPaneInDirection, type PaneDirection } from '@/model/workspace/panes/pane-directions.ts'
 import type { AiThreadTabs } from './ai-thread-tabs.ts'
+import { workspaceDrag } from './pane-drag.ts'
 import type { PaneOverlays } from './pane-overlays.ts'
 import type { PanePlacer } from './pane-placement.ts'
 import type { TabOperations, TabPosition } from '../tabs/tab-operations.ts'
@@ -102,7 +103,7 @@ export function createPaneOperations(
   { newWorkspace, reorderTabs }: TabOperations,
   placer: PanePlacer,
   { dismissPaneOverlay }: Pick<PaneOverlays, 'dismissPaneOverlay'>,
-  { leaveClosedThreads }: Pick<AiThreadTabs, 'leaveClosedThreads'>,
+  { leaveClosedThreads, takeOutThread }: Pick<AiThreadTabs, 'leaveClosedThreads' | 'takeOutThread'>,
 ): PaneOperations {
   const { state, changeLayout, commitHistoryMutation, focusPane } = context
   /** Where the person was, the last one first: of two panes as near, the keys lead there. */
@@ -134,9 +135,14 @@ export function createPaneOperations(
   const shownIn = (tabId: string, paneId: string) =>
     resolveVisiblePaneId(findLayoutNode(findTab(state, tabId)?.root ?? null, paneId))
 
-  /** As one step; a failure is told, and nobody waits for it. */
-  function drop(change: () => MaybePromise<unknown>): void {
-    context.commitHistoryMutationAsync(change).catch(context.setError)
+  /** As one step; a failure is told, and nobody waits for it. A thread leaves the pane out of whose tabs it was dragged. */
+  function drop(binding: PaneBinding, place: () => MaybePromise<unknown>): void {
+    const drag = workspaceDrag.value
+    const from = drag?.kind === 'binding' && drag.binding === binding ? drag.from : undefined
+    function leave(): void {
+      if (from && binding.kind === 'ai') takeOutThread(from.tabId, from.paneId, binding.threadId!)
+    }
+    context.commitHistoryMutationAsync(() => thenOrNow(place(), leave)).catch(context.setError)
   }
   function setStackActiveIndex(tabId: string, stackId: string, index: number): void {
     const tab = getTab(state, tabId)
@@ -318,13 +324,13 @@ export function createPaneOperations(
     },
     dropScriptOnTab(tabId, paneId, zone, binding, envId) {
       if (!isTransientTabId(tabId))
-        drop(() => placer.dropBinding(getTab(state, tabId), paneId, zone, binding, envId))
+        drop(binding, () => placer.dropBinding(getTab(state, tabId), paneId, zone, binding, envId))
     },
     dropScriptOnWorkspaceTab(tabId, binding, envId) {
-      drop(() => placer.dropBinding(getTab(state, tabId), null, 'right', binding, envId))
+      drop(binding, () => placer.dropBinding(getTab(state, tabId), null, 'right', binding, envId))
     },
     openBindingInNewTab(binding, position, envId) {
-      drop(() =>
+      drop(binding, () =>
         placer.dropBinding(getTab(state, newWorkspace(position).tabId), null, 'right', binding, envId),
       )
     },
