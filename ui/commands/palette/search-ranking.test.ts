@@ -83,6 +83,9 @@ test.each([
   ['close tab', ['Close current tab', 'Close other tabs']],
   ['close oth', ['Close other tabs']],
   ['undo last', ['Undo last commit', 'Revert last commit…']],
+  ['gift card', []],
+  ['card', ['Cardamom']],
+  ['dicsard', ['Discard all changes…']],
   // A page of the settings is a thing of its own.
   ['keyboard shortcuts', ['Keyboard shortcuts', 'Open settings']],
   ['keyboard short', ['Keyboard shortcuts', 'Open settings']],
@@ -104,6 +107,8 @@ test.each([
     item('Agent and terminal'),
     item('Revert last commit…', { search: { fields: { context: 'undo' } } }),
     item('Undo last commit', { search: { onlyFor: 'commit' } }),
+    item('Discard all changes…', { search: { onlyFor: 'discard', fields: { context: 'git' } } }),
+    item('Cardamom'),
     item('New session…', { search: { fields: { label: ['New session', 'Agent'] } } }),
   ]
   expect(searchPaletteItems(things, query).map(({ item: { label } }) => label)).toEqual(labels)
