@@ -1,6 +1,5 @@
 import { useDebounceFn } from '@vueuse/core'
 import { reactive, watch } from 'vue'
-import { listConflicts } from '@/model/git/change-sections.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { subscribeGitWorktreeChanges } from './worktree-watch.ts'
@@ -47,6 +46,8 @@ function followObstacle(news: CommandNews): void {
     const worktree = await invokeBackend('get_git_worktree', { cwd }).catch(() => null)
     if (!worktree || !commandNews.includes(news)) return
     const { staged, unstaged } = worktree
+    // The first window does without it.
+    const { listConflicts } = await import('@/model/git/change-sections.ts')
     const isNamed = ({ path }: { path: string }) => asWords(failure).includes(asWords(path))
     if (isHeldUpByFiles(failure)) news.isFree = ![...staged, ...unstaged].some(isNamed)
     else if (!listConflicts(staged, unstaged).length) dismissCommandNews(cwd, name)
