@@ -33,6 +33,7 @@ const items = [
   item('Task boards', { kind: 'setting' }),
   item('Undo (keep staged)', { description: 'Keep changes staged' }),
   item('Stage all changes', { kind: 'setting' }),
+  item('Git · shop'),
   item('View changes', { search: { fields: { context: 'stage git shop' } } }),
   item('Stop all panes'),
   ...['#2001', '#800', '#200'].map(number => item(`Go to ${number}`)),
@@ -56,6 +57,7 @@ test.each([
   ['task board', ['View all tasks', 'Task boards']],
   ['checkout', ['#3 Rebuild the checkout', 'Open branch picker']],
   ['create branch', ['Open branch picker', 'Create branch at commit']],
+  ['git shop', ['Git · shop', 'View changes']],
   ['stage', ['View changes', 'Stage all changes', 'Undo (keep staged)']],
   ['task boards', ['Task boards']],
   ['#200', ['Go to #200', 'Go to #2001']],
@@ -83,6 +85,9 @@ test.each([
   ['close tab', ['Close current tab', 'Close other tabs']],
   ['close oth', ['Close other tabs']],
   ['undo last', ['Undo last commit', 'Revert last commit…']],
+  ['gift card', []],
+  ['card', ['Cardamom']],
+  ['dicsard', ['Discard all changes…']],
   // A page of the settings is a thing of its own.
   ['keyboard shortcuts', ['Keyboard shortcuts', 'Open settings']],
   ['keyboard short', ['Keyboard shortcuts', 'Open settings']],
@@ -104,6 +109,8 @@ test.each([
     item('Agent and terminal'),
     item('Revert last commit…', { search: { fields: { context: 'undo' } } }),
     item('Undo last commit', { search: { onlyFor: 'commit' } }),
+    item('Discard all changes…', { search: { onlyFor: 'discard', fields: { context: 'git' } } }),
+    item('Cardamom'),
     item('New session…', { search: { fields: { label: ['New session', 'Agent'] } } }),
   ]
   expect(searchPaletteItems(things, query).map(({ item: { label } }) => label)).toEqual(labels)

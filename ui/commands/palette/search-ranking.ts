@@ -113,6 +113,9 @@ function toSearchedList(items: readonly CommandPaletteItem[]): SearchedList {
 /** What stands in brackets only explains: "Undo last commit (keep staged)" isn't what "stage" asks for. */
 const isAside = ({ normalized }: NormalizedPaletteText, start: number): boolean =>
   normalized.lastIndexOf(' (', start - 1) >= 0
+/** Who types "card" doesn't mean "Discard". */
+const beginsWord = ({ words }: NormalizedPaletteText, { kind, start }: TextMatch): boolean =>
+  kind !== 'scattered' && kind !== 'compact' && words.some(word => word.start === start)
 
 function scorePaletteItem(
   searched: SearchedItem,
@@ -127,6 +130,7 @@ function scorePaletteItem(
   let total = 0
   let isLoose = false
   let hasTypo = false
+  let isCalledSo = false
   for (let place = 0; place < words.length; place++) {
     const word = words[place]!
     let best: { field: PaletteSearchField; match: TextMatch; value: number } | null = null
@@ -155,7 +159,9 @@ function scorePaletteItem(
     hasTypo ||= match.kind === 'slip' || match.kind === 'slips'
     if (SHOWN_KEYS.includes(field.key as ShownKey))
       marks.push({ key: field.key as ShownKey, text: field.text, word: word.text, match })
-    if (field.key === 'label' && !isAside(field.text, match.start)) labelStarts.push(match.start)
+    if (field.key !== 'label' || isAside(field.text, match.start)) continue
+    labelStarts.push(match.start)
+    isCalledSo ||= beginsWord(field.text, match)
   }
   let isExact = false
   let holdsWhole = false
@@ -189,7 +195,7 @@ function scorePaletteItem(
   if (isForKeys) total -= KEYS_PENALTY * words.length
   const isSaid = ({ text }: AskedWord) => text.length > 1 && ` ${onlyFor}`.includes(` ${text}`)
   if (onlyFor && !isBegun && !words.some(isSaid)) {
-    if (!labelStarts.length) return null
+    if (!isCalledSo) return null
     total -= UNSAID_PENALTY
   }
   return {

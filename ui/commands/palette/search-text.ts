@@ -37,7 +37,8 @@ export function countMissing(wanted: number, present: number): number {
   return count
 }
 
-const SEPARATOR = /[\s/\\._:-]/
+/** The names of tabs have a dot that nobody types. */
+const SEPARATOR = /[\s/\\._:·-]/
 
 /** How a character is compared: without its case and accents, and blank if it parts words. */
 function simplify(character: string): string {

@@ -3,45 +3,70 @@ import { type Ref, shallowRef } from 'vue'
 
 /** So long after a key, a press or a move somebody may still go next to a row that they have seen or remember. */
 const REST_MS = 10_000
+/** A hand that slipped out of a list is back by then. */
+const LEFT_MS = 1000
 /** What somebody asked for among the rows has happened by then. */
 const ACTING_MS = 2000
 /** They belong to the place where they were opened. */
 const LAYERS = '[role="menu"], [role="dialog"], [role="alertdialog"]'
 
-/** While a hand may be going to the rows, they stay where they are: a click meets the one it is meant for. */
-export function useHandAmongRows(restMs = REST_MS): {
-  isSteady: Readonly<Ref<boolean>>
-  /** Whether a row that goes now was most likely told to from here. */
-  isActing: () => boolean
-  handlers: Record<'pointerdownCapture' | 'keydownCapture', () => void>
-} {
+type IsSteady = Readonly<Ref<boolean>>
+function useSteadiness(restMs: number): { isSteady: IsSteady; hold: () => void; leave: () => unknown } {
   const isSteady = shallowRef(false)
-  let usedAt = -Infinity
+  let timer: ReturnType<typeof setTimeout> | undefined
+  function restIn(ms: number): void {
+    clearTimeout(timer)
+    timer = setTimeout(() => (isSteady.value = false), ms)
+  }
+  return {
+    isSteady,
+    hold() {
+      restIn(restMs)
+      isSteady.value = true
+    },
+    leave: () => isSteady.value && restIn(LEFT_MS),
+  }
+}
+
+/** While anything is done in the window, its rows and tabs stay where they are. */
+export function useHandInWindow(restMs = REST_MS): IsSteady {
+  const { hold, isSteady } = useSteadiness(restMs)
+  useEventListener(['keydown', 'pointerdown', 'pointermove'], hold, { capture: true, passive: true })
+  return isSteady
+}
+
+/** While a hand is among the rows of a list, they stay where they are: a click meets the one it is meant for. */
+export function useHandAmongRows(): {
+  isSteady: IsSteady
+  /** Whether a row that comes or goes now was most likely told to from here. */
+  isActing: () => boolean
+  handlers: Record<
+    'pointerdownCapture' | 'keydownCapture' | 'pointermoveCapture' | 'dragoverCapture' | 'pointerleave',
+    () => unknown
+  >
+} {
+  const { hold, isSteady, leave } = useSteadiness(REST_MS)
   let isHere = false
   let actedAt = -Infinity
   function act(): void {
     isHere = true
     actedAt = performance.now()
+    hold()
   }
-  function rest(): void {
-    const left = usedAt + restMs - performance.now()
-    if (left > 0) setTimeout(rest, left)
-    else isSteady.value = false
+  function follow({ target }: Event): void {
+    isHere &&= target instanceof Element && target.closest(LAYERS) !== null
+    if (isHere) act()
   }
-  function noteHand(event: Event): void {
-    usedAt = performance.now()
-    if (event.type !== 'pointermove') {
-      isHere &&= event.target instanceof Element && event.target.closest(LAYERS) !== null
-      if (isHere) act()
-    }
-    if (isSteady.value) return
-    isSteady.value = true
-    setTimeout(rest, restMs)
-  }
-  useEventListener(['keydown', 'pointerdown', 'pointermove'], noteHand, { capture: true, passive: true })
+  useEventListener(['keydown', 'pointerdown'], follow, { capture: true, passive: true })
   return {
     isSteady,
     isActing: () => isHere && performance.now() - actedAt < ACTING_MS,
-    handlers: { pointerdownCapture: act, keydownCapture: act },
+    handlers: {
+      pointerdownCapture: act,
+      keydownCapture: act,
+      pointermoveCapture: hold,
+      dragoverCapture: hold,
+      pointerleave: leave,
+    },
   }
 }

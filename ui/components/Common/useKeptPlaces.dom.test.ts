@@ -21,16 +21,15 @@ test('rows stay where they are under a hand, also where it set out for the place
     return shown()
   }
   const moveHand = () => {
-    window.dispatchEvent(new Event('pointermove'))
+    handlers.pointermoveCapture()
+    return shown()
+  }
+  const leave = () => {
+    handlers.pointerleave()
+    vi.advanceTimersByTime(1100)
     return shown()
   }
 
-  const rest = () => {
-    vi.advanceTimersByTime(10_100)
-    return shown()
-  }
-
-  moveHand()
   expect(change('', 'bac')).toBe(' bac')
   expect(change('', 'abc')).toBe(' abc')
   vi.advanceTimersByTime(2000)
@@ -38,28 +37,34 @@ test('rows stay where they are under a hand, also where it set out for the place
   expect(change('', 'cab')).toBe(' abc')
   // What is new stands where it moves none of the others; what was there goes where one puts it.
   expect(change('', 'ncab')).toBe(' abcn')
+  vi.advanceTimersByTime(2000)
   expect(change('b', 'nca')).toBe('b acn')
-  // What goes leaves a gap only once the hand rests, unless it was told to go from here.
+  // What goes leaves a gap only once the hand has gone, unless it was told to go from here.
   expect(change('b', 'nc')).toBe('b acn')
   handlers.pointerdownCapture()
   expect(change('b', 'nc')).toBe('b cn')
-  expect(rest()).toBe('b nc')
+  expect(leave()).toBe('b nc')
 
-  // Who sets out right after a change goes to where a row was before.
-  vi.advanceTimersByTime(400)
-  expect(change('b', 'c')).toBe('b c')
+  // Nobody misses a row while they work elsewhere, however busily.
+  vi.advanceTimersByTime(2000)
+  window.dispatchEvent(new Event('pointermove'))
+  window.dispatchEvent(new Event('keydown'))
+  expect(change('b', 'mnc')).toBe('b mnc')
+  // Who comes right after a change goes to where a row was before.
   vi.advanceTimersByTime(200)
-  expect(moveHand()).toBe('b nc')
-  expect(rest()).toBe('b c')
-  vi.advanceTimersByTime(400)
-  expect(moveHand()).toBe('b c')
+  expect(moveHand()).toBe('b ncm')
+  // A hand that lies still among the rows has no use for their places.
+  vi.advanceTimersByTime(10_100)
+  expect(shown()).toBe('b mnc')
+  vi.advanceTimersByTime(2000)
+  expect(moveHand()).toBe('b mnc')
 
   // Out of sight nothing moves either, until somebody has seen it again.
   isInSight.value = false
-  rest()
+  leave()
   change('b', 'xc')
   isInSight.value = true
-  expect(moveHand()).toBe('b cx')
-  expect(rest()).toBe('b xc')
+  expect(moveHand()).toBe('b mncx')
+  expect(leave()).toBe('b xc')
   scope.stop()
 })

@@ -5,8 +5,8 @@ import { useHandAmongRows } from './useHandAmongRows.ts'
 
 /** A list that has just come into sight is still being read. */
 const READ_MS = 1000
-/** A hand that sets out so soon after a change goes to where its eyes saw a row before. */
-const SEEN_MS = 300
+/** A hand that comes so soon after a change goes to where its eyes saw a row before. */
+const SEEN_MS = 1500
 
 interface Places {
   ids: readonly string[]
@@ -20,8 +20,8 @@ interface Places {
 }
 
 /**
- * What sorts itself by time or state changes places only while it is in sight and nobody does anything in the window: who comes
- * back to it presses where a row stood before.
+ * What sorts itself by time or state changes places only while it is in sight and no hand is in it: who comes back to it presses
+ * where a row stood before.
  */
 export function useKeptPlaces<T>(
   isInSight: () => boolean,
@@ -34,7 +34,7 @@ export function useKeptPlaces<T>(
 } {
   const { handlers, isActing, isSteady } = useHandAmongRows()
   let shown = new Map<string, Places>()
-  const known = new Set<string>()
+  const firstShownAt = new Map<string, number>()
   let goneItems = new Set<unknown>()
   watch(
     isSteady,
@@ -51,7 +51,7 @@ export function useKeptPlaces<T>(
     if (!isInSight()) return shown.size ? seen! : build(asTheyAre)
     const last = shown
     const now = performance.now()
-    for (const { ids } of last.values()) for (const id of ids) known.add(id)
+    const isKnown = (id: string) => now - (firstShownAt.get(id) ?? now) > SEEN_MS
     /** What has gone stands there until then, too: without it the others would move up. */
     function attempt(elsewhere: ReadonlySet<string>): T {
       const there = new Set<string>()
@@ -72,8 +72,9 @@ export function useKeptPlaces<T>(
           return isLeft && !there.has(id) && !elsewhere.has(id) && gone.add(id)
         })
         for (const item of left) goneItems.add(item)
-        const order = isHeld ? keepOrder([...items, ...left], idOf, places.ids, known) : items
+        const order = isHeld ? keepOrder([...items, ...left], idOf, places.ids, isKnown) : items
         const ids = order.map(idOf)
+        for (const id of ids) if (!firstShownAt.has(id)) firstShownAt.set(id, now)
         const hasChanged = !places || !sameList(ids, places.ids)
         const before = !places
           ? ids

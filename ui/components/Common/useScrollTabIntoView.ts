@@ -1,7 +1,7 @@
 import { useEventListener, useResizeObserver } from '@vueuse/core'
 import { onScopeDispose, shallowRef, watch } from 'vue'
 import { scrollSideways } from './scroll-sideways.ts'
-import { useHandAmongRows } from './useHandAmongRows.ts'
+import { useHandInWindow } from './useHandAmongRows.ts'
 
 const TOLERANCE_PX = 0.5
 /** Who wants to press what has grown out of sight waits no longer. */
@@ -49,7 +49,7 @@ export function useScrollTabIntoView(options: {
   // A tab grows when it gets another name, and the strip shrinks with the window, or as the list of all tabs comes beside it.
   // The others stay where they are until nobody is about to press one.
   let hasChanged = false
-  const { isSteady } = useHandAmongRows(REST_MS)
+  const isSteady = useHandInWindow(REST_MS)
   function followSize(): void {
     const isSettling = performance.now() - selectedAt < SETTLE_MS
     if (hasChanged && (isSettling || !isSteady.value)) checkSoon()

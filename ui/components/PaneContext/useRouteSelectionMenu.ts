@@ -18,14 +18,16 @@ export interface RouteSelectionMenu {
 }
 
 /** The part of a context menu that sends what is selected somewhere. */
-export function useRouteSelectionMenu(beforeRun: () => void = () => {}): RouteSelectionMenu {
+export function useRouteSelectionMenu(
+  beforeRun: (action: RouteSelectionAction) => unknown = () => {},
+): RouteSelectionMenu {
   const store = useVelmora()
   const routing = useContextRouting()
   const providers = useContextProviders()
   const toItems = useMenuItems()
 
-  function run(context: PaneContext, action: RouteSelectionAction): unknown {
-    beforeRun()
+  async function run(context: PaneContext, action: RouteSelectionAction): Promise<unknown> {
+    await beforeRun(action)
     switch (action.type) {
       case 'route':
         return routing.routeToSink(context, action.paneId, { threadId: action.threadId })

@@ -11,7 +11,7 @@ export function keepOrder<T>(
   items: readonly T[],
   idOf: (item: T) => string,
   stood: readonly string[],
-  known: ReadonlySet<string>,
+  isKnown: (id: string) => boolean,
 ): readonly T[] {
   const found = new Map(items.map(item => [idOf(item), item]))
   const before = new Set(stood)
@@ -19,7 +19,7 @@ export function keepOrder<T>(
   items.forEach((item, index) => {
     const id = idOf(item)
     if (before.has(id)) return
-    if (!known.has(id)) kept.push(item)
+    if (!isKnown(id)) kept.push(item)
     else kept.splice(index ? kept.indexOf(items[index - 1]!) + 1 : 0, 0, item)
   })
   return kept

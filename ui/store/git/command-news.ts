@@ -34,16 +34,23 @@ export function dismissCommandNews(cwd: string, name: string): void {
 
 /** Such as a checkout: who commits or stashes these files does it for that. */
 export const isHeldUpByFiles = (failure: string): boolean => failure.includes('would be overwritten')
+/** Such as a stash whose changes didn't fit: there is nothing to do but that. */
+const asksToResolve = (failure: string): boolean => failure.includes('Resolve the conflicts')
 /** Several files are told with commas between them. */
 const asWords = (text: string) => ` ${text.replaceAll(',', ' ')} `
-/** Nobody shall read on that they are in the way once they aren't. */
+/** Nobody shall read on what is in the way once it isn't. */
 function followObstacle(news: CommandNews): void {
-  const { cwd, failure } = news
+  const { cwd, name } = news
+  const failure = news.failure ?? ''
   const look = async () => {
     const worktree = await invokeBackend('get_git_worktree', { cwd }).catch(() => null)
-    const changes = worktree && [...worktree.staged, ...worktree.unstaged]
-    const isNamed = (path: string) => asWords(failure ?? '').includes(asWords(path))
-    if (changes && !changes.some(({ path }) => isNamed(path))) news.isFree = true
+    if (!worktree || !commandNews.includes(news)) return
+    const { staged, unstaged } = worktree
+    // The first window does without it.
+    const { listConflicts } = await import('@/model/git/change-sections.ts')
+    const isNamed = ({ path }: { path: string }) => asWords(failure).includes(asWords(path))
+    if (isHeldUpByFiles(failure)) news.isFree = ![...staged, ...unstaged].some(isNamed)
+    else if (!listConflicts(staged, unstaged).length) dismissCommandNews(cwd, name)
   }
   // Once for all that an installation writes, say.
   const end = subscribeGitWorktreeChanges(cwd, useDebounceFn(look, 300))
@@ -97,7 +104,7 @@ export function followCommand(
     if (failure === null) dismissCommandNews(cwd, name)
     else {
       Object.assign(news, { failure, remedy })
-      if (isHeldUpByFiles(failure)) followObstacle(news)
+      if (isHeldUpByFiles(failure) || asksToResolve(failure)) followObstacle(news)
     }
   }
 }

@@ -43,12 +43,21 @@ test('a push that works at last leaves no word of the one that failed, and a che
   // Until they are out of the way.
   backend.answers.watch_git_worktree = () => null
   for (const [path, isFree] of [
-    ['till.ts', undefined],
+    ['till.ts', false],
     ['other.ts', true],
   ] as const) {
     backend.answers.get_git_worktree = () => ({ staged: [], unstaged: [{ path }] })
     handleGitWorktreeChanged({ cwd: '/shop' })
     await vi.waitFor(() => expect(commandNews[1]!.isFree).toBe(isFree))
+  }
+  followCommand('/shop', 'Pop stash')('Resolve the conflicts; the stash is kept.')
+  for (const [conflictStatus, left] of [
+    ['bothModified', ['Push', 'Pop stash']],
+    [null, ['Push']],
+  ] as const) {
+    backend.answers.get_git_worktree = () => ({ staged: [], unstaged: [{ path: 'till.ts', conflictStatus }] })
+    handleGitWorktreeChanged({ cwd: '/shop' })
+    await vi.waitFor(() => expect(commandNews.map(({ name }) => name)).toEqual(left))
   }
 
   let branch = 'main'

@@ -103,6 +103,8 @@ export function useGitCommandRows(
         'skip-forward',
         'skip operation step',
         () => commits.skipOperation(id, rootPath),
+        undefined,
+        'skip',
       ],
       [
         'operation-abort',
@@ -111,6 +113,8 @@ export function useGitCommandRows(
         'x',
         'abort operation cancel',
         () => commits.abortOperation(id, rootPath),
+        undefined,
+        'abort cancel',
       ],
     ]
     const offered = rows.filter(([key]) => key !== 'operation-skip' || isGitSequenceOperation(operation))

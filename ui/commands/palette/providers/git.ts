@@ -145,7 +145,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
         icon: 'git-branch',
         suffix: name,
         // It changes every file that is open: what is only looked at under that name goes first.
-        onlyFor: 'git branch switch checkout',
+        onlyFor: 'branch switch checkout',
         fields: { context: `git branch switch checkout ${name}` },
         onSelect: () => checkoutBranch(id, other),
       }))

@@ -482,7 +482,12 @@ function keyCommands(store: Velmora): KeyCommand[] {
   const worktree = worktreePath ? store.getGitLinkedWorktreeSnapshot(projectId, worktreePath) : null
   const ofOperation: KeyCommand[] = [
     { command: 'continueGitOperation', icon: 'play', keywords: 'merge rebase cherry pick resume' },
-    { command: 'abortGitOperation', icon: 'x', keywords: 'merge rebase cherry pick cancel' },
+    {
+      command: 'abortGitOperation',
+      icon: 'x',
+      keywords: 'merge rebase cherry pick cancel',
+      onlyFor: 'abort cancel',
+    },
   ]
   const canScript = (action: 'run' | 'restart' | 'stop') => target.withPaneScriptAction(action, () => true)
   return [
@@ -522,7 +527,13 @@ function keyCommands(store: Velmora): KeyCommand[] {
       keywords: 'find text output diff',
       disabled: !useTerminalSearchPanes().get(pane?.paneId ?? ''),
     },
-    { command: 'clearTerminal', icon: 'eraser', keywords: 'forget output', disabled: !isTerminal },
+    {
+      command: 'clearTerminal',
+      icon: 'eraser',
+      keywords: 'forget output',
+      onlyFor: 'clear forget',
+      disabled: !isTerminal,
+    },
     { command: 'runCurrentPane', icon: 'play', keywords: 'start script', disabled: !canScript('run') },
     {
       command: 'restartCurrentPane',
@@ -564,6 +575,7 @@ function keyCommands(store: Velmora): KeyCommand[] {
       command: 'discardAllGitChanges',
       icon: 'trash-2',
       keywords: 'git revert restore',
+      onlyFor: 'discard revert restore',
       disabled: kind !== 'gitCommit',
     },
     ...(worktree?.summary.operation ? ofOperation : []),

@@ -27,6 +27,8 @@ export function usePaneSelectionCapture(options: {
   readText?: (range: Range, text: string) => string
   /** What else is known of the pane. */
   origin?: () => Partial<ContextOrigin>
+  /** For what stands in a window over the panes. */
+  closeDialog?: () => void
 }): SelectionSource {
   const { buildLocator, readText, root } = options
   const selection = shallowRef<PaneSelection | null>(null)
@@ -77,6 +79,10 @@ export function usePaneSelectionCapture(options: {
     },
     get tabId() {
       return options.tabId()
+    },
+    get dialog() {
+      const element = options.closeDialog && root()?.closest<HTMLElement>('[role="dialog"]')
+      return element ? { element, close: options.closeDialog! } : null
     },
     kind: options.kind,
     selection,

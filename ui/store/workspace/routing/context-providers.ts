@@ -18,6 +18,8 @@ export interface SelectionSource extends PaneAddress {
   measureAnchorRect: () => DOMRect | null
   capture: () => PaneContext | null
   reveal?: () => void
+  /** The window over the panes in which it stands: who sends something from there goes on where that went. */
+  readonly dialog?: { element: HTMLElement; close: () => void } | null
   clear: () => void
   /** Gives the keyboard back to what is selected in. */
   refocus: () => void
