@@ -1,5 +1,6 @@
 import type { SplitDirection } from '@shared/workspace/layout-types.ts'
 import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
+import { topGlance } from '@/model/workspace/tabs/tab-lookup.ts'
 import { isAiRailThreadFocused } from '../ai-pane-handles.ts'
 import { movePaneOutOfStack } from '../pane-actions.ts'
 import { isBesidePanes } from '../scope-resolution.ts'
@@ -16,11 +17,17 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
     const pane = target.getWorkspacePane()
     return !!pane && movePaneOutOfStack(store, pane.tab.id, pane.paneId, zone)
   }
-  const focusPane = (direction: 'left' | 'right' | 'up' | 'down') => () => {
-    // From beside the panes there is but one way: back to the one in use.
-    const pane = isBesidePanes(document.activeElement) && target.getVisiblePane()
-    if (pane) store.requestPaneFocus(pane.paneId)
-    return !!pane || store.focusPaneInDirection(direction)
+  /** Behind the inbox or a glance nobody would see where the keyboard went. */
+  const amongPanes = (move: () => boolean) => () =>
+    !store.inboxOpen.value && !topGlance(store.state) && move()
+  const focusPane = (direction: 'left' | 'right' | 'up' | 'down') => {
+    const focusNext = amongPanes(() => store.focusPaneInDirection(direction))
+    return () => {
+      // From beside the panes there is but one way: back to the one in use.
+      const pane = isBesidePanes(document.activeElement) && target.getVisiblePane()
+      if (pane) store.requestPaneFocus(pane.paneId)
+      return !!pane || focusNext()
+    }
   }
 
   /** Who splits a terminal by key types the next command at once: it must not go to what runs in the old one. */
@@ -55,8 +62,10 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
     focusPaneUp: focusPane('up'),
     focusPaneDown: focusPane('down'),
     // The threads of a pane look like the tabs of a stack.
-    switchStackTabLeft: () => store.switchStackTab('left') || store.cycleAiThreadTab('previous'),
-    switchStackTabRight: () => store.switchStackTab('right') || store.cycleAiThreadTab('next'),
+    switchStackTabLeft: amongPanes(() => store.switchStackTab('left') || store.cycleAiThreadTab('previous')),
+    switchStackTabRight: amongPanes(() => store.switchStackTab('right') || store.cycleAiThreadTab('next')),
+    nextAiThreadTab: amongPanes(() => store.cycleAiThreadTab('next')),
+    previousAiThreadTab: amongPanes(() => store.cycleAiThreadTab('previous')),
   }
 }
 
