@@ -1,9 +1,9 @@
 import type { SplitDirection } from '@shared/workspace/layout-types.ts'
 import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
-import { topGlance } from '@/model/workspace/tabs/tab-lookup.ts'
 import { isAiRailThreadFocused } from '../ai-pane-handles.ts'
 import { movePaneOutOfStack } from '../pane-actions.ts'
 import { isBesidePanes } from '../scope-resolution.ts'
+import { isWorkspaceCovered } from '../shortcut-target.ts'
 import { usePaneRenameHandles, useTerminalPaneHandles } from '../registries.ts'
 import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
@@ -17,9 +17,7 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
     const pane = target.getWorkspacePane()
     return !!pane && movePaneOutOfStack(store, pane.tab.id, pane.paneId, zone)
   }
-  /** Behind the inbox or a glance nobody would see where the keyboard went. */
-  const amongPanes = (move: () => boolean) => () =>
-    !store.inboxOpen.value && !topGlance(store.state) && move()
+  const amongPanes = (move: () => boolean) => () => !isWorkspaceCovered(store) && move()
   const focusPane = (direction: 'left' | 'right' | 'up' | 'down') => {
     const focusNext = amongPanes(() => store.focusPaneInDirection(direction))
     return () => {
