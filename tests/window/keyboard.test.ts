@@ -42,13 +42,14 @@ test('the keyboard stays out of what the settings cover, and comes back to where
 
   await page.getByRole('tab', { name: 'Scripts' }).click()
   await page.getByRole('button', { name: 'Add project' }).first().press('Enter')
-  // At once it would be taken for the same press, made twice.
+  // At once it would be taken for the same press, made twice; so would the one behind the dialog.
   await page.getByRole('button', { name: 'Open folder' }).waitFor()
   await page.waitForTimeout(500)
   await page.getByRole('button', { name: 'Open folder' }).press('Enter')
   await page.getByLabel('Folder').fill(path)
   await keyboard.press('Enter')
   await script.waitFor()
+  await page.waitForTimeout(500)
   await script.press('Enter')
   await focused.and(run).waitFor()
 

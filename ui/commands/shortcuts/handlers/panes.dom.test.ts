@@ -15,7 +15,9 @@ it.each([
     switchStackTab: () => true,
     cycleAiThreadTab: () => true,
   } as unknown as Velmora
-  const handlers = createPaneLayoutShortcutHandlers(store, {} as ShortcutTarget)
+  const handlers = createPaneLayoutShortcutHandlers(store, {
+    getVisiblePane: () => null,
+  } as unknown as ShortcutTarget)
   const commands = ['focusPaneRight', 'switchStackTabLeft', 'nextAiThreadTab']
   expect(commands.filter(command => handlers[command]!())).toEqual(leads ? commands : [])
 })

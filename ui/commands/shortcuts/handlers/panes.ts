@@ -1,3 +1,4 @@
+import { listPaneRects } from '@shared/workspace/layout-tree.ts'
 import type { SplitDirection } from '@shared/workspace/layout-types.ts'
 import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { isAiRailThreadFocused } from '../ai-pane-handles.ts'
@@ -18,14 +19,17 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
     return !!pane && movePaneOutOfStack(store, pane.tab.id, pane.paneId, zone)
   }
   const amongPanes = (move: () => boolean) => () => !isWorkspaceCovered(store) && move()
-  const focusPane = (direction: 'left' | 'right' | 'up' | 'down') => {
-    const focusNext = amongPanes(() => store.focusPaneInDirection(direction))
-    return () => {
-      // From beside the panes there is but one way: back to the one in use.
-      const pane = isBesidePanes(document.activeElement) && target.getVisiblePane()
-      if (pane) store.requestPaneFocus(pane.paneId)
-      return !!pane || focusNext()
+  const focusPane = (direction: 'left' | 'right' | 'up' | 'down') => () => {
+    // From beside the panes there is but one way: back to the one in use.
+    const pane = isBesidePanes(document.activeElement) && target.getVisiblePane()
+    if (pane) {
+      store.requestPaneFocus(pane.paneId)
+      return true
     }
+    if (isWorkspaceCovered(store)) return false
+    // Where it turns between panes it means nothing to a shell at the edge, which would write a part of the key.
+    const root = target.getVisiblePane()?.tab.root ?? null
+    return store.focusPaneInDirection(direction) || listPaneRects(root).length > 1
   }
 
   /** Who splits a terminal by key types the next command at once: it must not go to what runs in the old one. */
@@ -75,7 +79,9 @@ export const createExecutionShortcutHandlers: ShortcutHandlerGroup = (store, tar
     target.withPaneScriptAction(action, paneId => handledAction(store, () => act(paneId))())
   return {
     runCurrentPane: onScript('run', store.runScript),
-    restartCurrentPane: onScript('restart', store.restartScript),
+    // Of a script that has ended one wants a new run as well, and would take the old output for it.
+    restartCurrentPane: () =>
+      onScript('restart', store.restartScript)() || onScript('run', store.runScript)(),
     stopCurrentPane: () =>
       onScript('stop', store.stopScript)() ||
       (!isAiRailThreadFocused() &&

@@ -13,6 +13,9 @@ export interface ComposerKeys {
   handleEditorKey: (event: KeyboardEvent) => boolean
 }
 
+/** What a shortcut begins with. */
+const GOES_ON = /^(?:Control|Alt|Meta)$/
+
 /** On a phone, where no other key does, Enter begins a new line. */
 export function useLineBreakKey(): (event: KeyboardEvent) => boolean {
   const { isMobile } = useLayoutMode()
@@ -109,17 +112,22 @@ export function useComposerKeys(actions: {
     }
   }
   let choseAt = -Infinity
+  let send: (() => void) | null = null
   let sending: ReturnType<typeof setTimeout> | undefined
   /** Right after a suggestion was chosen, Enter may be the second half of a double one: it sends once nobody writes on. */
   function isPutOff(event: KeyboardEvent): boolean {
     clearTimeout(sending)
+    // Who goes on to something else has done with the message.
+    if (GOES_ON.test(event.key)) send?.()
+    send = null
     if (event.key !== 'Enter') return false
     if (actions.isSuggesting()) choseAt = event.timeStamp
     // What a list passes on is no second press.
     else if (event.isTrusted && event.timeStamp - choseAt < SETTLE_MS) {
       const { target } = event
-      if (!event.repeat)
-        sending = setTimeout(() => target?.dispatchEvent(new KeyboardEvent(event.type, event)), SETTLE_MS)
+      if (event.repeat) return true
+      send = () => target?.dispatchEvent(new KeyboardEvent(event.type, event))
+      sending = setTimeout(send, SETTLE_MS)
       return true
     }
     return false
