@@ -6,6 +6,8 @@ import { useHandAmongRows } from './useHandAmongRows.ts'
 const TOLERANCE_PX = 0.5
 /** Who wants to press what has grown out of sight waits no longer. */
 const REST_MS = 2500
+/** So long a tab that has just come to the front finds its size, and the row moves with it in any case. */
+const SETTLE_MS = 1000
 
 /** Keeps the selected tab of a strip on screen, and brings the others there by the wheel. The answer looks anew, for who shows other tabs beside the same one. */
 export function useScrollTabIntoView(options: {
@@ -36,6 +38,8 @@ export function useScrollTabIntoView(options: {
     if (hidden > TOLERANCE_PX) tab.scrollIntoView({ behavior, block: 'nearest', inline: 'nearest' })
   }
   const checkSoon = () => void (frame ||= requestAnimationFrame(check))
+  let selectedAt = 0
+  watch(options.selectedKey, () => (selectedAt = performance.now()), { immediate: true })
   watch([options.selectedKey, () => options.keys?.().join()], ([key]) => key && checkSoon(), {
     immediate: true,
   })
@@ -47,7 +51,8 @@ export function useScrollTabIntoView(options: {
   let hasChanged = false
   const { isSteady } = useHandAmongRows(REST_MS)
   function followSize(): void {
-    if (!isSteady.value && hasChanged) checkSoon()
+    const isSettling = performance.now() - selectedAt < SETTLE_MS
+    if (hasChanged && (isSettling || !isSteady.value)) checkSoon()
     hasChanged &&= isSteady.value
   }
   useResizeObserver([selected, options.scroller], () => {
