@@ -9,6 +9,7 @@ import { noteTurning } from '@/platform/hand.ts'
 import { syncGlobalShortcutBinding } from '@/store/screenshots/annotated-screenshots.ts'
 import { undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
+import { noteCommandActivation } from '@/store/workspace/panes/glance-intent.ts'
 import { createAiPaneShortcutHandlers, createAiRailShortcutHandlers } from './handlers/ai.ts'
 import { createAutomationPaneShortcutHandlers } from './handlers/automations.ts'
 import { createEmptyPaneShortcutHandlers } from './handlers/empty-pane.ts'
@@ -102,6 +103,7 @@ function getDispatcher(): NonNullable<typeof made> {
 export function dispatchShortcutAction(id: string): boolean {
   // Who asks for something from the middle of a sentence goes on there.
   noteTurning()
+  noteCommandActivation()
   return getDispatcher().handlers[id]?.() ?? false
 }
 

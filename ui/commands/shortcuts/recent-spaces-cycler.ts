@@ -60,6 +60,7 @@ function createRecentSpacesCycler(store: Velmora): RecentSpacesCycler {
     const before = store.activePaneId.value
     // Who has never been in a space may have meant something else by the key.
     const isFirst = !wasSeen && !store.state.projectSpaces.recent.length
+    store.dismissAllGlances()
     store.openSpace(projectId)
     if (isFirst) tellWayBack(projectId)
     const paneId = store.activePaneId.value

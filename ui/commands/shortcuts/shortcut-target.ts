@@ -10,6 +10,10 @@ export interface VisiblePane {
   paneId: string
 }
 
+/** Nobody sees the workspace behind the inbox or a glance, nor where the keyboard went in it. */
+export const isWorkspaceCovered = ({ inboxOpen, state }: Pick<Velmora, 'inboxOpen' | 'state'>): boolean =>
+  inboxOpen.value || topGlance(state) !== null
+
 /** What commands act on, wherever the person is: in the workspace, in a glance over it or in the inbox. */
 export interface ShortcutTarget {
   getShortcutTargetTab: () => WorkspaceTab | null

@@ -207,8 +207,6 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       else goToSeen(request)
       return true
     },
-    nextAiThreadTab: () => store.cycleAiThreadTab('next'),
-    previousAiThreadTab: () => store.cycleAiThreadTab('previous'),
     newAiThreadInActivePane() {
       const pane = target.getVisiblePane()
       if (!pane || target.getActiveBinding()?.kind !== 'ai')

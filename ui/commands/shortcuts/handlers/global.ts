@@ -6,6 +6,7 @@ import { takeLayoutStep } from '../layout-steps.ts'
 import { ownerOfShellCtrlKey } from '../key-events.ts'
 import { isQuestionInFront } from '../modal-tracker.ts'
 import { useTerminalPaneHandles } from '../registries.ts'
+import { isWorkspaceCovered } from '../shortcut-target.ts'
 import { useShortcutBindings } from '../shortcut-labels.ts'
 import { expectOpening } from '../../held-keys/waiting-words.ts'
 import { isClosingOn, isWholeTabMeant, noteClosing } from '../word-key.ts'
@@ -53,13 +54,13 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       else void expectOpening(() => palette.openPalette('', { mayBeCommand: mayBeForProgram() }))
       return true
     },
-    // Nobody sees the workspace behind the inbox, nor what the browser would take back in a field there.
+    // Nor does anybody see what the browser would take back in a field there.
     undo() {
-      if (!store.inboxOpen.value) return undo()
+      if (!isWorkspaceCovered(store)) return undo()
       void undoOfferedSince(state, 0)?.()
       return true
     },
-    redo: () => store.inboxOpen.value || redo(),
+    redo: () => isWorkspaceCovered(store) || redo(),
     captureAnnotatedScreenshot() {
       requestCapture()
       return true
@@ -79,6 +80,7 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
     // What is in front goes first.
     closeCurrentTab: handledAction(store, () => {
       if (store.inboxOpen.value) return store.setInboxOpen(false)
+      if (store.isGlanceOpen.value) return store.dismissGlance()
       const goesOn = isClosingOn()
       noteClosing()
       // The first one has led back to where the person was before, and the next ones are for its neighbours.

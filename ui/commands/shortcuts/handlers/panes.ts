@@ -4,6 +4,7 @@ import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { isAiRailThreadFocused } from '../ai-pane-handles.ts'
 import { movePaneOutOfStack } from '../pane-actions.ts'
 import { isBesidePanes } from '../scope-resolution.ts'
+import { isWorkspaceCovered } from '../shortcut-target.ts'
 import { usePaneRenameHandles, useTerminalPaneHandles } from '../registries.ts'
 import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
@@ -17,6 +18,7 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
     const pane = target.getWorkspacePane()
     return !!pane && movePaneOutOfStack(store, pane.tab.id, pane.paneId, zone)
   }
+  const amongPanes = (move: () => boolean) => () => !isWorkspaceCovered(store) && move()
   const focusPane = (direction: 'left' | 'right' | 'up' | 'down') => () => {
     // From beside the panes there is but one way: back to the one in use.
     const pane = isBesidePanes(document.activeElement) && target.getVisiblePane()
@@ -24,6 +26,7 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
       store.requestPaneFocus(pane.paneId)
       return true
     }
+    if (isWorkspaceCovered(store)) return false
     // Where it turns between panes it means nothing to a shell at the edge, which would write a part of the key.
     const root = target.getVisiblePane()?.tab.root ?? null
     return store.focusPaneInDirection(direction) || listPaneRects(root).length > 1
@@ -61,8 +64,10 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
     focusPaneUp: focusPane('up'),
     focusPaneDown: focusPane('down'),
     // The threads of a pane look like the tabs of a stack.
-    switchStackTabLeft: () => store.switchStackTab('left') || store.cycleAiThreadTab('previous'),
-    switchStackTabRight: () => store.switchStackTab('right') || store.cycleAiThreadTab('next'),
+    switchStackTabLeft: amongPanes(() => store.switchStackTab('left') || store.cycleAiThreadTab('previous')),
+    switchStackTabRight: amongPanes(() => store.switchStackTab('right') || store.cycleAiThreadTab('next')),
+    nextAiThreadTab: amongPanes(() => store.cycleAiThreadTab('next')),
+    previousAiThreadTab: amongPanes(() => store.cycleAiThreadTab('previous')),
   }
 }
 

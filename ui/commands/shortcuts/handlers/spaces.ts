@@ -1,5 +1,6 @@
 import { goToSpaceShortcutIds } from '@/settings/shortcuts/shortcut-commands.ts'
 import { useRecentSpacesCycler } from '../recent-spaces-cycler.ts'
+import { isWorkspaceCovered } from '../shortcut-target.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
 export const createSpacesShortcutHandlers: ShortcutHandlerGroup = store => {
@@ -7,8 +8,9 @@ export const createSpacesShortcutHandlers: ShortcutHandlerGroup = store => {
   const goTo = (projectId: () => string | null | undefined) => () => {
     const id = projectId()
     const isThere = id === store.activeSpace.value && store.state.explorer.sidebarView === 'explorer'
-    if (id === undefined || (isThere && !store.inboxOpen.value)) return false
+    if (id === undefined || (isThere && !isWorkspaceCovered(store))) return false
     cycler.cancel()
+    store.dismissAllGlances()
     store.openSpace(id)
     return true
   }

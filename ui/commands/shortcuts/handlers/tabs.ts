@@ -2,6 +2,7 @@ import { otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs/tabs.ts'
 import { listAvailableWorkspaceTemplates } from '@/model/workspace/templates.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { useTabRenameHandles } from '../registries.ts'
+import { isWorkspaceCovered } from '../shortcut-target.ts'
 import { handledAction, openingAction, type ShortcutHandlerGroup, type ShortcutHandlerMap } from './types.ts'
 
 export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store => {
@@ -10,7 +11,7 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
 
   const goTo = (place: number) => () => {
     const tab = tabs.value.at(place)
-    const isShown = tab?.id === state.activeTabId && !store.inboxOpen.value
+    const isShown = tab?.id === state.activeTabId && !isWorkspaceCovered(store)
     if (!tab || isShown) return false
     store.activateTab(tab.id)
     return true

@@ -91,8 +91,8 @@ export function switchPaneThread(
   const where = threadContextOf(binding, threadId)
   if (!session) return showThread(binding, threadId, tabs, where)
   const { provider, cwd, projectRootPath, target, model } = session
-  const { effort, mode, permissionMode, extendedContext } = session
-  const settings = { model, effort, mode, permissionMode, extendedContext }
+  const { effort, speed, mode, permissionMode, extendedContext } = session
+  const settings = { model, effort, speed, mode, permissionMode, extendedContext }
   return showThread(binding, threadId, tabs, { provider, cwd, projectRootPath, target, ...settings })
 }
 

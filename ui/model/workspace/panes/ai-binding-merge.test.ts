@@ -7,9 +7,9 @@ test.each([
   ['the same', { ...stored }, {}],
   ['another agent elsewhere', createAiBinding('b', '/w', '', 't9'), {}],
   [
-    'its thread with another model and a second one',
-    createAiBinding('b', '/w', 'New', 't1', { model: 'large', threadTabs: ['t1', 't2'] }),
-    { ...stored, provider: 'b', cwd: '/w', model: 'large', threadTabs: ['t1', 't2'] },
+    'its thread with another model at another speed and a second one',
+    createAiBinding('b', '/w', 'New', 't1', { model: 'large', speed: 'fast', threadTabs: ['t1', 't2'] }),
+    { ...stored, provider: 'b', cwd: '/w', model: 'large', speed: 'fast', threadTabs: ['t1', 't2'] },
   ],
   [
     'another thread at the same place',

@@ -5,10 +5,11 @@ import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 
 /** What a pane keeps of how its thread runs. */
-function sessionSettings(binding: AiBinding) {
-  const { cwd, provider, projectRootPath, target, model, effort, mode, permissionMode, extendedContext } =
-    binding
-  return { cwd, provider, projectRootPath, target, model, effort, mode, permissionMode, extendedContext }
+function pickAiSessionSettings(binding: AiBinding) {
+  const { cwd, provider, projectRootPath, target } = binding
+  const { model, effort, speed, mode, permissionMode, extendedContext } = binding
+  const where = { cwd, provider, projectRootPath, target }
+  return { ...where, model, effort, speed, mode, permissionMode, extendedContext }
 }
 
 /** A saved pane with an agent as it went on since; null when it didn't, or when the two are not the same pane. */
@@ -25,14 +26,19 @@ export function mergeAiBindings(stored: PaneBinding | null, live: PaneBinding | 
   const { threadTabs: _, threadContexts: __, ...rest } = stored
   const merged: AiBinding = dropAbsentFields({
     ...rest,
-    ...sessionSettings(source),
+    ...pickAiSessionSettings(source),
     threadId,
     ...(threadTabs && { threadTabs }),
   })
   const threadContexts = normalizeThreadContexts(source.threadContexts, merged)
   if (threadContexts) merged.threadContexts = threadContexts
   const textOf = ({ threadId: id, threadTabs: tabs, threadContexts: contexts, ...binding }: AiBinding) =>
-    JSON.stringify([id, tabs ?? null, contexts ?? null, Object.values(sessionSettings(binding as AiBinding))])
+    JSON.stringify([
+      id,
+      tabs ?? null,
+      contexts ?? null,
+      Object.values(pickAiSessionSettings(binding as AiBinding)),
+    ])
   return textOf(merged) === textOf(stored) ? null : merged
 }
 

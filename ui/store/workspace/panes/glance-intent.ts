@@ -84,3 +84,8 @@ export function withGlanceIntent<T>(intent: GlanceIntent | null, open: () => T):
 export function wasSidebarActivation(): boolean {
   return isFromSidebar
 }
+/** What a key leads to is to be seen as well, wherever it was pressed. */
+export function noteCommandActivation(): void {
+  isFromSidebar = true
+  scheduleReset()
+}

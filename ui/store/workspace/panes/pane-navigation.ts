@@ -72,6 +72,12 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
       if (activation) return openPane({ binding, activation, placement: { mode: 'newTab' } })
       return { ...inner.openGlance(binding), created: true, via: 'glance' as const }
     }
+  const toWorkspace =
+    <A extends unknown[], R>(go: (...args: A) => R) =>
+    (...args: A): R => {
+      leaveGlances()
+      return go(...args)
+    }
   const inLayout =
     <A extends unknown[]>(change: (tabId: string, ...rest: A) => void) =>
     (tabId: string, ...rest: A) => {
@@ -111,10 +117,17 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
       if (!isTransientTabId(tabId)) leaveGlances()
       inner.focusPane(tabId, paneId, options)
     },
-    openDashboard(dashboardId) {
-      leaveGlances()
-      return inner.openDashboard(dashboardId)
+    openDashboard: toWorkspace(inner.openDashboard),
+    newWorkspace: toWorkspace(inner.newWorkspace),
+    reopenLastClosedWorkspace() {
+      const before = inner.activePaneId.value
+      inner.reopenLastClosedWorkspace()
+      // There may be nothing to bring back.
+      if (inner.activePaneId.value !== before) leaveGlances()
     },
+    cycleRecentTabs: toWorkspace(inner.cycleRecentTabs),
+    navigateBack: toWorkspace(inner.navigateBack),
+    navigateForward: toWorkspace(inner.navigateForward),
     closeTabPane(tabId, paneId, options) {
       if (isGlanceTabId(tabId)) inner.dismissGlance(tabId)
       else inner.closeTabPane(tabId, paneId, options)

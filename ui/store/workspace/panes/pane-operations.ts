@@ -10,7 +10,6 @@ import {
   createBoundLeaf,
   findLayoutNode,
   findLeaf,
-  findStackOfPane,
   listByNearness,
   listLayoutPanes,
   mapLayoutPanes,
@@ -21,7 +20,6 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
-import { watch } from 'vue'
 import { type MaybePromise, thenOrNow } from '@/model/app/then-or-now.ts'
 import { pushClosedWorkspaces, toClosedWorkspace } from '@/model/workspace/tabs/closed-workspaces.ts'
 import {
@@ -39,7 +37,6 @@ import {
   replaceNode,
   setStackIndex,
 } from '../base/layout-changes.ts'
-import { findPaneInDirection, type PaneDirection } from '@/model/workspace/panes/pane-directions.ts'
 import type { AiThreadTabs } from './ai-thread-tabs.ts'
 import { workspaceDrag } from './pane-drag.ts'
 import type { PaneOverlays } from './pane-overlays.ts'
@@ -91,12 +88,7 @@ export interface PaneOperations {
   clearPaneScript: (tabId: string, paneId: string, options?: CloseOptions) => void
   /** Gives the pane a name of its own; the name of what it shows takes that away again. */
   renamePane: (paneId: string, name: string) => void
-  focusPaneInDirection: (direction: PaneDirection) => boolean
-  switchStackTab: (direction: 'left' | 'right') => boolean
 }
-
-/** Of many panes nobody remembers more. */
-const REMEMBERED_PANES = 50
 
 export function createPaneOperations(
   context: WorkspaceContext,
@@ -106,16 +98,6 @@ export function createPaneOperations(
   { leaveClosedThreads, takeOutThread }: Pick<AiThreadTabs, 'leaveClosedThreads' | 'takeOutThread'>,
 ): PaneOperations {
   const { state, changeLayout, commitHistoryMutation, focusPane } = context
-  /** Where the person was, the last one first: of two panes as near, the keys lead there. */
-  let recentPanes: string[] = []
-  watch(
-    () => state.focusedPaneByTab[state.activeTabId],
-    paneId => {
-      const others = recentPanes.filter(id => id !== paneId)
-      if (paneId) recentPanes = [paneId, ...others].slice(0, REMEMBERED_PANES)
-    },
-    { immediate: true, flush: 'sync' },
-  )
 
   /** Changes the tree of one tab as a step, leaving the full screen; gives whether there was anything to change. */
   function edit(tabId: string, change: (root: LayoutNode, tab: WorkspaceTab) => LayoutNode | null): boolean {
@@ -354,27 +336,6 @@ export function createPaneOperations(
           replaceLeaf(tab.root!, paneId, () => named),
         ),
       )
-    },
-    focusPaneInDirection(direction) {
-      const tab = context.activeTab.value
-      if (!tab) return false
-      const from = getPreferredPaneId(state, tab)
-      const to = findPaneInDirection(tab.root, from, direction, recentPanes)
-      if (!to) return false
-      focusPane(tab.id, to)
-      return true
-    },
-    switchStackTab(direction) {
-      const tab = context.activeTab.value
-      const stack = tab && findStackOfPane(tab.root, getPreferredPaneId(state, tab) ?? '')
-      if (!stack) return false
-      const count = stack.panes.length
-      setStackActiveIndex(
-        tab.id,
-        stack.id,
-        (stack.activeIndex + (direction === 'right' ? 1 : -1) + count) % count,
-      )
-      return true
     },
   }
 }

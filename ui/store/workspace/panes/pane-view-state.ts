@@ -50,11 +50,6 @@ export interface PaneViewState {
   updateTaskPane: (paneId: string, binding: TaskBinding) => void
   updateBrowserPage: (paneId: string, page: { url: string; title?: string | null }) => void
   updateArtifactLabel: (paneId: string, label: string) => void
-  /** A field that is left out keeps its value; null selects nothing. */
-  updateLibraryPaneView: (
-    paneId: string,
-    view: { selectedArtifactId?: string | null; listSize?: number | null },
-  ) => void
   /** These two show something else, and can be undone. */
   updateGitCommitGraphPane: (
     paneId: string,
@@ -144,19 +139,6 @@ export function createPaneViewState({
       rebind(paneId, 'artifact', binding =>
         !label || binding.label === label ? binding : createArtifactBinding(binding.artifactId, label),
       ),
-    updateLibraryPaneView: (paneId, view) =>
-      rebind(paneId, 'libraryContent', binding => {
-        const { selectedArtifactId: selected, listSize: size, ...rest } = binding
-        const nextSelected =
-          view.selectedArtifactId === undefined ? selected : view.selectedArtifactId || undefined
-        const nextSize = view.listSize ?? size
-        if (nextSelected === selected && nextSize === size) return binding
-        return {
-          ...rest,
-          ...(nextSize !== undefined && { listSize: nextSize }),
-          ...(nextSelected && { selectedArtifactId: nextSelected }),
-        }
-      }),
     updateGitCommitGraphPane: (paneId, change) =>
       void commitHistoryMutation(() =>
         rebind(paneId, 'gitCommitGraph', binding => {

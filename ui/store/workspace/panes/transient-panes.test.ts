@@ -52,6 +52,19 @@ test('a glance changes no tab until it is put into one, there or where it was op
   expect(store.state.tabs).toHaveLength(tabs + 1)
 })
 
+test.each<[string, () => unknown]>([
+  ['a new tab', () => store.newWorkspace()],
+  ['a terminal', () => store.newTerminalInActiveTab()],
+  ['another tab', () => store.cycleRecentTabs('forward')],
+])('nobody writes behind a glance who goes to %s by key', async (_, go) => {
+  store.newWorkspace()
+  await glance('a')
+  await new Promise(resolve => setTimeout(resolve))
+  intent.noteCommandActivation()
+  await go()
+  expect([store.state.glances, store.state.focusedTransientTabId]).toEqual([[], null])
+})
+
 test('who looks at things first still gets a new tab where one is asked for', async () => {
   const open = (kind: Intent.GlanceIntent, openScript: (id: string) => Promise<{ via: string } | null>) =>
     intent.withGlanceIntent(kind, () => openScript('a')).then(opened => opened?.via)

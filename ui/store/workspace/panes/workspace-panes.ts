@@ -3,7 +3,9 @@ import type { EnvSwitching } from '../projects/env-switching.ts'
 import type { TabOperations } from '../tabs/tab-operations.ts'
 import { type AiThreadTabs, createAiThreadTabs } from './ai-thread-tabs.ts'
 import { createDetachedPanes, type DetachedPanes } from './detached-panes.ts'
+import { createDirectionalFocus, type DirectionalFocus } from './directional-focus.ts'
 import { createGlances, type Glances } from './glances.ts'
+import { createLibraryPaneViewUpdater, type LibraryPaneView } from './library-pane-view.ts'
 import { createNewPaneCommands, type NewPaneCommands } from './new-pane-commands.ts'
 import { createOpenPaneResolver } from './open-pane.ts'
 import { createPaneDialogs, type PaneDialogs } from './pane-dialogs.ts'
@@ -19,6 +21,7 @@ import { createTerminalFoldState, type TerminalFoldState } from './terminal-fold
 export interface WorkspacePanes
   extends
     PaneOperations,
+    DirectionalFocus,
     PaneOpeners,
     NewPaneCommands,
     PaneDialogs,
@@ -26,6 +29,7 @@ export interface WorkspacePanes
     Glances,
     PaneOverlays,
     PaneViewState,
+    LibraryPaneView,
     TerminalFoldState,
     AiThreadTabs {}
 
@@ -50,10 +54,12 @@ export function createWorkspacePanes(
   const threadTabs = createAiThreadTabs(context, envs, store)
   const overlayPlacer = { placePaneOverlay, resolveOverlayRequest, uncoverPane }
   const openPane = createOpenPaneResolver(context, placer, kinds, overlayPlacer, threadTabs)
+  const operations = createPaneOperations(context, tabs, placer, overlays, threadTabs)
   const viewState = createPaneViewState(context)
   return {
     ...threadTabs,
-    ...createPaneOperations(context, tabs, placer, overlays, threadTabs),
+    ...operations,
+    ...createDirectionalFocus(context, operations),
     ...createPaneOpeners(openPane, context.state, store),
     ...createNewPaneCommands(context, openPane, store),
     ...createPaneDialogs(context, openPane),
@@ -61,6 +67,7 @@ export function createWorkspacePanes(
     ...overlays,
     ...createGlances(context, { ...detached, ...envs, ...threadTabs }),
     ...viewState,
+    ...createLibraryPaneViewUpdater(viewState),
     ...createTerminalFoldState(context, viewState),
   }
 }

@@ -1,0 +1,33 @@
+import { bindLeaf } from '@shared/workspace/layout-tree.ts'
+import type { PaneViewState } from './pane-view-state.ts'
+
+export interface LibraryPaneView {
+  /** A field that is left out keeps its value; null selects nothing. */
+  updateLibraryPaneView: (
+    paneId: string,
+    view: { selectedArtifactId?: string | null; listSize?: number | null },
+  ) => void
+}
+
+/** What the library's pane shows beside its list, and how wide that is. */
+export function createLibraryPaneViewUpdater({
+  updateLeaf,
+}: Pick<PaneViewState, 'updateLeaf'>): LibraryPaneView {
+  return {
+    updateLibraryPaneView(paneId, view) {
+      updateLeaf(paneId, leaf => {
+        if (leaf.binding?.kind !== 'libraryContent') return leaf
+        const { selectedArtifactId: selected, listSize: size, ...rest } = leaf.binding
+        const nextSelected =
+          view.selectedArtifactId === undefined ? selected : view.selectedArtifactId || undefined
+        const nextSize = view.listSize ?? size
+        if (nextSelected === selected && nextSize === size) return leaf
+        return bindLeaf(leaf, {
+          ...rest,
+          ...(nextSize !== undefined && { listSize: nextSize }),
+          ...(nextSelected && { selectedArtifactId: nextSelected }),
+        })
+      })
+    },
+  }
+}
