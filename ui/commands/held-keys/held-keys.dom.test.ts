@@ -514,7 +514,7 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
         ),
       )
       click('#ok')
-      find('#ok').setAttribute('aria-busy', 'true')
+      find('#ok').innerHTML = '<i class="animate-spin"></i>'
       type('Ne')
       focus('[role="dialog"]')
       type('xt')
@@ -529,7 +529,7 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
   'so is what is typed as it asks once more before it does so': [
     async () => {
       const question = '<div role="alertdialog" tabindex="-1"><button id="no"></button></div>'
-      add(`${DIALOG}<footer data-slot="footer"><button aria-busy="true"></button></footer>`)
+      add(`${DIALOG}<footer data-slot="footer"><i class="animate-spin"></i></footer>`)
       find('[role="dialog"]').append(find('footer'))
       add(question)
       find('#A').blur()
@@ -598,12 +598,7 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
   ],
   'who names one row after the other has the keys between the names once the first dialog has gone': [
     async () => {
-      add(
-        DIALOG.replace(
-          '</div>',
-          '<footer data-slot="footer"><button aria-busy="true"></button></footer></div>',
-        ),
-      )
+      add(DIALOG.replace('</div>', '<footer data-slot="footer"><i class="animate-spin"></i></footer></div>'))
       focus('#D')
       type('Name\n')
       press('ArrowDown')

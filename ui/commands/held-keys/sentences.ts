@@ -23,8 +23,8 @@ const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 /** The sentence is gone with the press, and the next key has nothing to do with it. */
 const SENDS = '[data-sends-words]'
 const LAYER = '[data-dismissable-layer]'
-/** The buttons at its foot end a dialog, and say themselves that they are at it. A small window without a foot marks its own. */
-const AT_WORK = '[data-slot="footer"] button[aria-busy="true"], [data-ends-layer][aria-busy="true"]'
+/** The buttons at its foot end a dialog, and turn while they are at it. A window without a foot marks its own. */
+const AT_WORK = '[data-slot="footer"] .animate-spin, [data-ends-layer] .animate-spin'
 const WALKING = /^(?:Arrow|Home|End|Page|Tab)/
 
 /** The field that was left for a button beside it, or else for a menu. */
