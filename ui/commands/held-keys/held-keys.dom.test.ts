@@ -546,6 +546,19 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Next' },
   ],
+  'who presses what lies behind it while it does its work writes there': [
+    async () => {
+      add(DIALOG.replace('</div>', '<footer data-slot="footer"><i class="animate-spin"></i></footer></div>'))
+      focus('#ok')
+      turnFromQuestion(find('[role="dialog"]'), find('#b'))
+      type('Next')
+      await wait(3000)
+      tell('Unmount')
+      remove('[role="dialog"]')
+      await wait()
+    },
+    { B: 'Next' },
+  ],
   'what is typed at a question by somebody who believes to be elsewhere can be copied': [
     async () => {
       focus('#beside')
