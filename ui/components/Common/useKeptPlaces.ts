@@ -32,7 +32,7 @@ export function useKeptPlaces<T>(
   isGone: (item: unknown) => boolean
   handlers: ReturnType<typeof useHandAmongRows>['handlers']
 } {
-  const { handlers, isActing, isSteady } = useHandAmongRows()
+  const { expectHand, handlers, isActing, isSteady } = useHandAmongRows()
   let shown = new Map<string, Places>()
   const firstShownAt = new Map<string, number>()
   let goneItems = new Set<unknown>()
@@ -46,6 +46,8 @@ export function useKeptPlaces<T>(
     },
     { flush: 'sync' },
   )
+  // Who opens it again goes for a row from memory, and must not find another order there than the one that they see.
+  watch(isInSight, isShown => isShown && expectHand(SEEN_MS), { flush: 'sync' })
   const built = computed<T>(seen => {
     const areKept = isSteady.value
     if (!isInSight()) return shown.size ? seen! : build(asTheyAre)
