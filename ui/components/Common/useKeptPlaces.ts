@@ -4,7 +4,7 @@ import { asTheyAre, keepOrder, type KeepPlaces } from '@/model/app/kept-places.t
 import { useHandAmongRows } from './useHandAmongRows.ts'
 
 /** A list that has just come into sight is still being read. */
-const READ_MS = 1000
+const READ_MS = 300
 /** A hand that comes so soon after a change goes to where its eyes saw a row before. */
 const SEEN_MS = 1500
 
