@@ -65,7 +65,7 @@ const LOOKING: ConfirmationOptions = {
 /** So long nobody waits. */
 const QUICK_MS = 300
 const wait = (ms: number) => new Promise<void>(done => void setTimeout(done, ms))
-const lookingInto = (name: string) => `Looking whether work in the ${name} worktree would be lost…`
+const lookingInto = (name: string) => `Looking whether work in “${name}” would be lost…`
 
 export function createWorktreeEnvsSlice(
   state: AppState,
@@ -200,7 +200,7 @@ export function createWorktreeEnvsSlice(
           ? { ...PLAIN, description: 'What runs in this environment is stopped, and its folder is deleted.' }
           : null
       const plain = name
-        ? { ...PLAIN, description: `Delete the ${name} worktree? No work in it would be lost.` }
+        ? { ...PLAIN, description: `Delete the “${name}” worktree? No work in it would be lost.` }
         : null
       let question: ConfirmationOptions | null = null
       const shown = shallowRef<ConfirmationOptions | null>(null)
