@@ -16,6 +16,7 @@ let database: Database
 beforeAll(() => {
   folder = mkdtempSync(join(tmpdir(), 'completion-'))
   mkdirSync(join(folder, 'my files', 'deep'), { recursive: true })
+  mkdirSync(join(folder, '@own', 'lib'), { recursive: true })
   for (const name of ['main.ts', 'Makefile', '.hidden']) writeFileSync(join(folder, name), '')
   database = openDatabase(join(folder, '.data'), migrations, () => {})
   const script = (name: string) => ({
@@ -52,6 +53,12 @@ test.each([
   ['cat .h', ['.hidden']],
   ['cd m', ['my\\ files/']],
   ['./ma', ['./main.ts', './Makefile']],
+  ['cat my\\ files/', ['files/deep/']],
+  ['cat my\\ fi', ['files/']],
+  ['cat "my f', ['files/']],
+  ['cat "my files"/d', ['/deep/']],
+  ['ls --only=@own/l', ['own/lib/']],
+  ['./@o', ['own/']],
   ['echo "a price"', []],
 ])('%s', async (prefix, expected) => {
   const { handlers } = createTerminalCompletion({

@@ -6,7 +6,11 @@ import type {
   TerminalCommandHistoryEntry,
   TerminalCommandHistoryQuery,
 } from '@shared/contract/terminal-prompt.ts'
-import { findCommandReplacementStart, lastCommandWords } from '@shared/terminals/composer/shell-line.ts'
+import {
+  findCommandReplacementStart,
+  lastCommandWords,
+  readBegunName,
+} from '@shared/terminals/composer/shell-line.ts'
 import { runGit } from '../../git/run-git.ts'
 import type { Backend, Service } from '../../service.ts'
 import { listProjects } from '../../workspace/app-data.ts'
@@ -110,13 +114,14 @@ async function listSuggestions(
   if (!begun && !request.manual) return []
   const cwd = (await sources.folderOf(request.sessionId)) ?? homedir()
   const isFirst = lastCommandWords(begun).length <= 1 && !/\s$/.test(begun)
-  const isProgram = isFirst && !currentWord.includes('/')
+  const name = readBegunName(prefix)
+  const isProgram = isFirst && !name.text.includes('/')
   const isName = currentWord !== '' || BEGINS_NAME.test(begun)
   const onlyFolders = TAKES_FOLDER.test(begun)
   const [programs, branches, files] = await Promise.all([
-    isProgram && currentWord ? completeProgram(currentWord) : [],
+    isProgram && currentWord && name.text === currentWord ? completeProgram(currentWord) : [],
     isName && TAKES_BRANCH.test(begun) ? completeBranch(cwd, currentWord) : [],
-    isName && !isProgram ? completeFileName(cwd, currentWord, { onlyFolders, limit }) : [],
+    isName && !isProgram ? completeFileName(cwd, name, { word: currentWord, onlyFolders, limit }) : [],
   ])
   const all = [
     ...recall(sources, begun, request),
