@@ -59,6 +59,7 @@ test.each([
   ['cat "my files"/d', ['/deep/']],
   ['ls --only=@own/l', ['own/lib/']],
   ['./@o', ['own/']],
+  ['echo "$(cat ma', ['main.ts', 'Makefile']],
   ['echo "a price"', []],
 ])('%s', async (prefix, expected) => {
   const { handlers } = createTerminalCompletion({

@@ -55,10 +55,13 @@ export function readBegunName(line: string): BegunName {
   let [text, quote] = ['', '']
   for (let at = 0; at < written.length; at++) {
     const sign = written[at]!
-    if (sign === '\\' && quote !== "'") text += written[++at] ?? ''
+    // A command within the word has names of its own.
+    const isInner = sign === '`' || (sign === '(' && written[at - 1] === '$')
+    if (isInner && quote !== "'") text = quote = ''
+    else if (sign === '\\' && quote !== "'") text += written[++at] ?? ''
     else if (sign === quote) quote = ''
     else if (!quote && (sign === '"' || sign === "'")) quote = sign
-    else if (!quote && /[=<>(]/.test(sign)) text = ''
+    else if (!quote && /[\s=<>(;|&]/.test(sign)) text = ''
     else text += sign
   }
   return { text, quote }
