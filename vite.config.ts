@@ -60,16 +60,18 @@ const runFilesEarly: Plugin = {
   },
 }
 
-/** Nearly all icons begin with the same attributes; `ui/platform/icons.ts` puts them back. */
+/** Nearly all icons have the same size and begin with the same attributes; `ui/platform/icons.ts` puts both back. */
 const packIcons: Plugin = {
   name: 'pack-icons',
   transform: {
     filter: { id: /virtual:nuxt-ui-icons/ },
     handler: code =>
-      code.replaceAll(
-        /fill=(\\*")none\1 stroke=\1currentColor\1 stroke-linecap=\1round\1 stroke-linejoin=\1round\1 stroke-width=\1(?:2)\1/g,
-        '~',
-      ),
+      code
+        .replaceAll(
+          /fill=(\\*")none\1 stroke=\1currentColor\1 stroke-linecap=\1round\1 stroke-linejoin=\1round\1 stroke-width=\1(?:2)\1/g,
+          '~',
+        )
+        .replaceAll(/(\\*")width\1:24,\1height\1:24,\1body\1:/g, '$1usual$1:'),
   },
 }
 

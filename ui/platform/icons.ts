@@ -8,7 +8,8 @@ setCustomIconsLoader(async () => (await import('@iconify-json/lucide/icons.json'
 setCustomIconsLoader(async () => (await import('@iconify-json/catppuccin/icons.json')).default, 'catppuccin')
 _api.setFetch(() => Promise.reject(new Error('Icons are bundled.')))
 
-const packed = new Map<string, IconifyIcon>()
+/** `usual` is the body of one in the size that most have. */
+const packed = new Map<string, IconifyIcon & { usual?: string }>()
 /** What the build leaves out of most icons (vite.config.ts). */
 const USUAL =
   'fill="none" stroke="currentColor" stroke-linecap="round" stroke-linejoin="round" stroke-width="2"'
@@ -18,7 +19,11 @@ const keyOf = (name: string) => name.replace(':', '-')
 export function findIcon(name: string): ReturnType<typeof getIcon> {
   if (!packed.size) init((packedName, icon) => packed.set(keyOf(packedName), icon))
   const icon = packed.get(keyOf(name))
-  if (icon) addIcon(name, { ...icon, body: icon.body.replaceAll('~', USUAL) })
+  if (icon) {
+    const { usual, ...rest } = icon
+    const whole = usual ? { ...rest, width: 24, height: 24, body: usual } : rest
+    addIcon(name, { ...whole, body: whole.body.replaceAll('~', USUAL) })
+  }
   return getIcon(name)
 }
 
