@@ -90,12 +90,12 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       const go = () => lead(next.id)
       return openingAction(store, () => (isRead ? go() : ignoreAnswersOnTheWay(go)))()
     }
-    const hidden = waiting.filter(({ id }) => !isSeenAsking(id))
-    const nextHidden = isOnRound() && hidden.find(({ at, id }) => !isPassedRequest(id, at))
-    if (nextHidden) return goOutOfSight(nextHidden.id)()
-    if (takeWayBack(store)) return true
-    if (hidden[0]) offer(hidden[0].id)
-    else if (!findThreadAnswered()) void tellNone(here)
+    const hidden = waiting.find(({ at, id }) => !isSeenAsking(id) && !isPassedRequest(id, at))
+    if (hidden && isOnRound()) return goOutOfSight(hidden.id)()
+    const isBack = takeWayBack(store)
+    // Who is back where they were would believe that nobody waits.
+    if (hidden) offer(hidden.id)
+    else if (!isBack && !findThreadAnswered()) void tellNone(here)
     return true
   }
   /** Unless the agent to whom they talk is just about to ask. */
