@@ -8,7 +8,8 @@ const { useHeldKeys } = await import('./hear-keys.ts')
 const { dropNextAnswer } = await import('../shortcuts/answer-too-soon.ts')
 const { focusComingRequest } = await import('../shortcuts/way-to-request.ts')
 const { turnFromQuestion } = await import('./sentences.ts')
-const { expectDialog, expectOpening, passKeyOn, tellDialogsAreWatched } = await import('./waiting-words.ts')
+const { expectDialog, expectField, expectOpening, passKeyOn, tellDialogsAreWatched } =
+  await import('./waiting-words.ts')
 
 type Field = HTMLElement & { value?: string }
 const find = (selector: string) => document.querySelector<Field>(selector)!
@@ -235,6 +236,17 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       await wait(3000)
     },
     { A: 'no' },
+  ],
+  'what is typed behind a key to another place is not for the field that was left with the window': [
+    async () => {
+      noteTurning()
+      expectField(holder => holder.id === 'B')
+      press('1', true)
+      type('on')
+      focus('#B')
+      await wait()
+    },
+    { A: 'on' },
   ],
   'what fails takes its text along': [
     async () => {
