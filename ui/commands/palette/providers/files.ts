@@ -1,3 +1,4 @@
+import type { Project } from '@shared/contract/workspace.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { CommandPaletteGroup, CommandPaletteItem } from '../palette-item.ts'
 import { getPaletteProjectId } from '../palette-store.ts'
@@ -6,6 +7,23 @@ import { getPaletteProjectId } from '../palette-store.ts'
 const FILE_NAME = /^(?=.*[a-z])[^\s:]*(?:\/[^\s:]*|\.[a-z]\w*)$/i
 /** Many leave the ending out. */
 const ONE_WORD = /^[a-z][\w-]{2,}$/i
+
+/** Opens the only file of that name, with or without its ending; of several one is chosen from a list. */
+async function openFile(
+  store: Velmora,
+  { id, path }: Project,
+  cwd: string | null,
+  name: string,
+): Promise<void> {
+  const isNamed = (file: string) => {
+    const base = file.slice(file.lastIndexOf('/') + 1)
+    return [file, base, base.replace(/(?<=.)\.\w+$/, '')].includes(name)
+  }
+  const [file, ...others] = (await store.listGitTrackedFiles(cwd ?? path, name)).filter(isNamed)
+  if (!file || others.length) return store.openGitPathPalette(id, 'blame', { cwd, query: name })
+  const label = `Blame · ${file.slice(file.lastIndexOf('/') + 1)}`
+  await store.openGitBlamePaneInDedicatedTab(id, cwd ?? path, label, file, null)
+}
 
 /** The palette lists no files: what is called like one leads to where they are found. */
 export function buildFileSearch(
@@ -35,7 +53,7 @@ export function buildFileSearch(
         suffix: env ? `${project.name} · ${env.label}` : project.name,
         description: 'Shows its text, and who wrote each line',
         icon: 'i-lucide-file-search',
-        onSelect: () => store.openGitPathPalette(project.id, 'blame', { cwd: env?.rootPath, query: name }),
+        onSelect: () => openFile(store, project, env?.rootPath ?? null, name),
       },
     ],
   }
