@@ -82,6 +82,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
       trailerIn: tasks.commitTrailerIn,
       archiveThreadsIn: ai.archiveThreadsIn,
       findWorkerIn: ai.findWorkerIn,
+      titleOfThread: ai.titleOfThread,
       stopThreadsIn: ai.stopThreadsIn,
       endIdleAgentsIn: ai.endIdleAgentsIn,
       stopTerminalsIn: terminals.stopIn,

@@ -78,6 +78,16 @@ function hearFirstKeys(): () => string[] {
   }
 }
 
+function hearFirstPress(): () => { x: number; y: number } | null {
+  let press: { x: number; y: number } | null = null
+  const hear = ({ clientX: x, clientY: y }: PointerEvent) => void (press = { x, y })
+  addEventListener('pointerdown', hear, { capture: true })
+  return () => {
+    removeEventListener('pointerdown', hear, { capture: true })
+    return press
+  }
+}
+
 export function buildPageBridge(transport: PageTransport, settings: BridgeSettings): SidecarBridge {
   const ask =
     <C extends keyof BridgeRequests>(channel: C) =>
@@ -156,6 +166,7 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
       })
     },
     takeFirstKeys: hearFirstKeys(),
+    takeFirstPress: hearFirstPress(),
     files: { getPathForFile: transport.filePath },
     screenshot: {
       setGlobalShortcut: ask('screenshot:setGlobalShortcut'),

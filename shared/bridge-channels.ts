@@ -156,6 +156,8 @@ export interface SidecarBridge {
   ): Promise<void>
   /** The names of the keys that were typed before the page could hear any; it hears them itself from now on. */
   takeFirstKeys?(): string[]
+  /** Where the person pressed last before there were panes to hear it. */
+  takeFirstPress?(): { x: number; y: number } | null
   readonly files: {
     /** The path of a dropped or picked file; null for files made in memory. */
     getPathForFile(file: File): Promise<string | null>

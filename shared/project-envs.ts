@@ -61,6 +61,9 @@ export function worktreeEnvLabel({ displayName, branch, path }: EnvWorktree): st
   if (branch) return branch.startsWith(OWN_BRANCH_PREFIX) ? branch.slice(OWN_BRANCH_PREFIX.length) : branch
   return path.split(/[/\\]/).findLast(Boolean) ?? path
 }
+/** How people know it: unless somebody named it, by the thread that it was made for. */
+export const worktreeTitle = (worktree: EnvWorktree, threadTitle: string | null | undefined): string =>
+  worktree.displayName?.trim() || threadTitle || worktreeEnvLabel(worktree)
 export function listProjectEnvs<W extends EnvWorktree>(
   project: { id: string; path: string },
   worktrees: readonly W[] = [],

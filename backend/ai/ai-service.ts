@@ -68,6 +68,7 @@ export function createAiService(backend: Backend): Service & {
   endWorktree: AgentRuns['endWorktree']
   archiveThreadsIn: WorkThreads['archiveIn']
   findWorkerIn: WorkThreads['findWorkerIn']
+  titleOfThread: (threadId: string) => string | null
   stopThreadsIn: WorkThreads['stopIn']
   endIdleAgentsIn: WorkThreads['endIdleIn']
   /** Says what a thread belongs to. */
@@ -488,6 +489,10 @@ export function createAiService(backend: Backend): Service & {
     endWorktree: (threadId, end) => runs.endWorktree(threadId, end),
     archiveThreadsIn: folder => work.archiveIn(folder),
     findWorkerIn: folder => work.findWorkerIn(folder),
+    titleOfThread(threadId) {
+      const record = threads.find(threadId)?.record
+      return record ? threadTitle(record.view, record.details) : null
+    },
     stopThreadsIn: folder => work.stopIn(folder),
     endIdleAgentsIn: folder => work.endIdleIn(folder),
     linkThread: (threadId, link) => void change(threadId, view => (view.link = link)),

@@ -22,6 +22,7 @@ export function createGitService(
     trailerIn,
     archiveThreadsIn,
     findWorkerIn,
+    titleOfThread,
     stopThreadsIn,
     endIdleAgentsIn,
     stopTerminalsIn,
@@ -37,6 +38,7 @@ export function createGitService(
     archiveThreadsIn: (folder: string) => void
     /** The name of a thread that is at work in a folder. */
     findWorkerIn: (folder: string) => string | null
+    titleOfThread: (threadId: string) => string | null
     stopThreadsIn: (folder: string) => void
     endIdleAgentsIn: (folder: string) => Promise<void>
     stopTerminalsIn: (folder: string) => Promise<void>
@@ -205,12 +207,11 @@ export function createGitService(
       set_git_worktree_name: ({ projectCwd, worktreePath, name, onlyIfUnnamed }) =>
         worktrees.rename(projectCwd, worktreePath, name, onlyIfUnnamed),
       get_git_worktree_delete_confirmation: ({ projectCwd, worktreePath }) =>
-        worktrees.confirmRemoval(
-          projectCwd,
-          worktreePath,
-          findWorkerIn(worktreePath),
-          isTerminalUsedIn(worktreePath),
-        ),
+        worktrees.confirmRemoval(projectCwd, worktreePath, {
+          worker: findWorkerIn(worktreePath),
+          titleOfThread,
+          isTerminalUsed: isTerminalUsedIn(worktreePath),
+        }),
       async delete_git_worktree({ projectCwd, worktreePath, unasked = false }) {
         const threadId = worktrees.findThread(worktreePath)
         const { kept, worktrees: left } = await removeWorktree(projectCwd, worktreePath, 'deleted', !unasked)

@@ -27,7 +27,7 @@ function describeColors(): string {
 }
 
 /** The person's environment without what is ours alone. */
-function personalEnvironment(): Record<string, string> {
+export function personalEnvironment(): Record<string, string> {
   const own = Object.entries(process.env).filter(([name]) => !/^(ORVO_|VELMORA_|SIDECAR_PATH$)/.test(name))
   return {
     ...(Object.fromEntries(own) as Record<string, string>),

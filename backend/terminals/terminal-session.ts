@@ -17,6 +17,7 @@ import {
 } from '@shared/terminals/terminal-status.ts'
 import { basename } from 'node:path'
 import { setImmediate as breathe } from 'node:timers/promises'
+import { findBranch } from '../git/branch-of-folder.ts'
 import type { StoredBlocks } from './blocks/block-tracker.ts'
 import { ShellBlocks } from './blocks/shell-blocks.ts'
 import type { CommandOrigin, ShellCommandRun } from './blocks/shell-command-run.ts'
@@ -57,6 +58,7 @@ export interface StoredSession {
   cwd: string
   status: ScriptRuntimeStatus
   exitCode: number | null
+  branch?: string
   lastExitSuccess: boolean | null
   epoch: number
   shownSince?: string
@@ -103,6 +105,8 @@ export class TerminalSession {
   id: string | null = null
   status: ScriptRuntimeStatus = 'idle'
   exitCode: number | null = null
+  /** In which a script ran last. */
+  private branch: string | undefined
   lastExitSuccess: boolean | null = null
   display: DisplayStatus = 'idle'
   /** When it came to show that. */
@@ -253,6 +257,7 @@ export class TerminalSession {
       this.links.forget()
       this.stopping = this.isToGoOn = false
       this.cwd = this.liveCwd = cwd
+      this.branch = (this.kind === 'command' && findBranch(cwd)) || undefined
       this.integrated = this.isSilent = false
       this.marks = markKey ? new ShellMarkReader(markKey, mark => this.takeMark(mark)) : null
       this.foundMarks = []
@@ -506,6 +511,7 @@ export class TerminalSession {
     this.epoch = stored.epoch
     this.isToGoOn = stored.status !== 'exited'
     this.exitCode = stored.exitCode
+    this.branch = stored.branch
     this.lastExitSuccess = lost && this.kind === 'command' ? false : stored.lastExitSuccess
     if (output) this.ring = output
     this.blocks?.restore(stored.blocks, this.ring, printedSince)
@@ -530,6 +536,7 @@ export class TerminalSession {
       status,
       exitCode,
       lastExitSuccess: isLeaving ? null : this.lastExitSuccess,
+      ...(this.branch && { branch: this.branch }),
       epoch,
       ...(this.shownSince && { shownSince: this.shownSince }),
       ...(this.isAtPrompt && { isWaiting: true }),
@@ -549,6 +556,7 @@ export class TerminalSession {
       status: this.status,
       exitCode: this.exitCode,
       lastExitSuccess: this.lastExitSuccess,
+      ...(this.branch && { branch: this.branch }),
       displayStatus: this.display,
       health: { state: this.health, writable: this.running, lastError: this.lastError },
       epoch: this.epoch,

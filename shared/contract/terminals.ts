@@ -24,6 +24,8 @@ export interface TerminalPaneState {
   status: ScriptRuntimeStatus
   exitCode: number | null
   lastExitSuccess: boolean | null
+  /** In which a script ran last, where there was one. */
+  branch?: string
   displayStatus: DisplayStatus
   health: TerminalPaneHealth
   /** Number of the pane's output stream; byte offsets count within one. */

@@ -23,6 +23,14 @@ test('a toast can be changed and removed in the same breath in which it was adde
   await new Promise(resolve => setTimeout(resolve, 250))
   expect(queue.toasts.value).toEqual([])
 
+  // One that is to stay from now on outlives its first time.
+  queue.add({ id: 'b', title: 'Short', duration: 100 })
+  await expect.poll(() => document.body.textContent).toContain('Short')
+  queue.add({ id: 'b', title: 'Kept', duration: 0 })
+  await new Promise(resolve => setTimeout(resolve, 250))
+  expect(queue.toasts.value).toMatchObject([{ title: 'Kept', open: true }])
+  queue.clear()
+
   for (let n = 0; n < 6; n++) queue.add({ title: `T${n}` })
   queue.add({ id: queue.toasts.value[0]!.id, title: 'changed' })
   expect(queue.toasts.value.map(({ title }) => title)).toEqual(['changed', 'T2', 'T3', 'T4', 'T5'])

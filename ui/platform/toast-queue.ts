@@ -9,6 +9,8 @@ const LEAVING_MS = 200
 /** The kit's own time for a message. */
 const SHORT_MS = 5000
 const MS_PER_LETTER = 60
+/** For a message that is to stay from now on: without a new time, the kit's clock ends it at the old one. */
+const ENDLESS = { duration: 2 ** 31 - 1, progress: false }
 
 /** Whoever reads what there is to do must still find its button. */
 function readingTime({ actions = [], description, title }: NewToast): Partial<Toast> {
@@ -43,7 +45,11 @@ export function createToastQueue(toasts: Ref<Toast[]>): ToastQueue {
   }
   function change(id: string | number, changes: Partial<Toast>): boolean {
     if (!toasts.value.some(toast => toast.id === id)) return false
-    toasts.value = toasts.value.map(toast => (toast.id === id ? { ...toast, ...changes, id } : toast))
+    toasts.value = toasts.value.map(toast => {
+      if (toast.id !== id) return toast
+      const isKept = changes.duration === 0 && toast.duration !== 0
+      return { ...toast, ...changes, ...(isKept && ENDLESS), id }
+    })
     return true
   }
   return {

@@ -1,27 +1,11 @@
-import { join, resolve } from 'node:path'
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { effectiveTools } from '@shared/agents/tool-rules.ts'
 import type { AgentSummary } from '@shared/ai/turn-origins.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import { fileNameOf } from '@shared/paths.ts'
 import type { AgentDefinitions } from '../../agents/definitions/agent-definitions.ts'
-import { readPlainFileSync } from '../../read-plain-file.ts'
+import { findBranch } from '../../git/branch-of-folder.ts'
 import { toolsThatAreOff } from '../../agents/definitions/tool-rules.ts'
-
-const MAX_HEAD = 4096
-/** Empty where there is none, as between two branches. */
-function findBranch(folder: string): string {
-  // In a worktree it is a file that says where the rest is.
-  const [, place = '.git'] = /^gitdir: (.*)$/m.exec(readText(join(folder, '.git'))) ?? []
-  return /^ref: refs\/heads\/(.+)$/m.exec(readText(resolve(folder, place, 'HEAD')))?.[1] ?? ''
-}
-function readText(path: string): string {
-  try {
-    return String(readPlainFileSync(path, MAX_HEAD) ?? '')
-  } catch {
-    return ''
-  }
-}
 
 interface Place {
   root: string

@@ -3,7 +3,7 @@ import { basename, isAbsolute, join, resolve } from 'node:path'
 import { slugify } from '@shared/agent-ids.ts'
 import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/contract/git.ts'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
-import { worktreeEnvLabel } from '@shared/project-envs.ts'
+import { worktreeTitle } from '@shared/project-envs.ts'
 import type { Backend } from '../../service.ts'
 import { diskClient } from '../../disk-space/disk-client.ts'
 import { RemovalNotes } from '../../disk-space/removal-notes.ts'
@@ -219,9 +219,16 @@ export class LinkedWorktrees {
   async confirmRemoval(
     cwd: string,
     path: string,
-    /** A thread that is at work there. */
-    thread: string | null,
-    isTerminalUsed = false,
+    {
+      worker: thread,
+      titleOfThread,
+      isTerminalUsed,
+    }: {
+      /** The name of a thread that is at work there. */
+      worker: string | null
+      titleOfThread: (threadId: string) => string | null
+      isTerminalUsed: boolean
+    },
   ): Promise<WorktreeDeleteConfirmation | null> {
     const [unsaved, worktrees] = await Promise.all([
       diskClient.run('findUnsavedWork', { cwd, path, targetBranch: this.findTarget(path) }),
@@ -229,7 +236,8 @@ export class LinkedWorktrees {
     ])
     const worker = thread ? `“${thread}”` : unsaved.program
     const worktree = worktrees.find(known => known.path === path)
-    const name = `“${worktree ? worktreeEnvLabel(worktree) : path}”`
+    const threadTitle = worktree?.threadId && titleOfThread(worktree.threadId)
+    const name = `“${worktree ? worktreeTitle(worktree, threadTitle) : path}”`
     const held = describeUnsavedWork(unsaved)
     const isOurs = worktree?.prunable || worktree?.appManaged
     if (!held.length && !worker && !isTerminalUsed && isOurs) return null

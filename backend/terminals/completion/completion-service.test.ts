@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TerminalCommandHistoryEntry } from '@shared/contract/terminal-prompt.ts'
 import { currentShellWord } from '@shared/terminals/composer/shell-line.ts'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type Database, openDatabase } from '../../storage/database.ts'
 import { migrations } from '../../storage/migrations.ts'
 import type { Backend } from '../../service.ts'
@@ -16,6 +16,11 @@ let database: Database
 beforeAll(() => {
   folder = mkdtempSync(join(tmpdir(), 'completion-'))
   mkdirSync(join(folder, 'my files', 'deep'), { recursive: true })
+  mkdirSync(join(folder, '@own', 'lib'), { recursive: true })
+  mkdirSync(join(folder, '.ssh'))
+  writeFileSync(join(folder, '.ssh', 'config'), 'Host shop-live shop-*\n  User me\n')
+  vi.stubEnv('HOME', folder)
+  vi.stubEnv('SHOP_PORT', '1')
   for (const name of ['main.ts', 'Makefile', '.hidden']) writeFileSync(join(folder, name), '')
   database = openDatabase(join(folder, '.data'), migrations, () => {})
   const script = (name: string) => ({
@@ -35,6 +40,7 @@ beforeAll(() => {
   putProject(database.documents, { id: 'shop', name: 'shop', path: folder, scriptGroups: [group] })
 })
 afterAll(() => {
+  vi.unstubAllEnvs()
   database.close()
   rmSync(folder, { recursive: true })
 })
@@ -52,6 +58,16 @@ test.each([
   ['cat .h', ['.hidden']],
   ['cd m', ['my\\ files/']],
   ['./ma', ['./main.ts', './Makefile']],
+  ['cat my\\ files/', ['files/deep/']],
+  ['cat my\\ fi', ['files/']],
+  ['cat "my f', ['files/']],
+  ['cat "my files"/d', ['/deep/']],
+  ['ls --only=@own/l', ['own/lib/']],
+  ['./@o', ['own/']],
+  ['ssh me@sh', ['shop-live']],
+  ['echo "${SHOP_P', ['SHOP_PORT']],
+  ["echo '$SHOP_P", []],
+  ['echo "$(cat ma', ['main.ts', 'Makefile']],
   ['echo "a price"', []],
 ])('%s', async (prefix, expected) => {
   const { handlers } = createTerminalCompletion({

@@ -6,11 +6,18 @@ import type {
   TerminalCommandHistoryEntry,
   TerminalCommandHistoryQuery,
 } from '@shared/contract/terminal-prompt.ts'
-import { findCommandReplacementStart, lastCommandWords } from '@shared/terminals/composer/shell-line.ts'
+import {
+  findCommandReplacementStart,
+  lastCommandWords,
+  readBegunName,
+} from '@shared/terminals/composer/shell-line.ts'
 import { runGit } from '../../git/run-git.ts'
 import type { Backend, Service } from '../../service.ts'
 import { listProjects } from '../../workspace/app-data.ts'
+import { readVariableEnvironment } from '../../settings/settings-service.ts'
+import { personalEnvironment } from '../resolve-command.ts'
 import { completeFileName, listPrograms } from './file-names.ts'
+import { completeHost, completeVariable } from './known-names.ts'
 
 const FROM_HISTORY = 8
 const BRANCH_MS = 1000
@@ -21,6 +28,8 @@ const TAKES_BRANCH =
   /^git\s+(?:(?:checkout|switch|merge|rebase|branch\s+-[dD]|log|diff|cherry-pick|reset|show)\s|(?:push|pull|fetch)\s+(?:-\S+\s+)*[^\s-]\S*\s)/
 /** Behind a closing quotation mark nothing begins. */
 const BEGINS_NAME = /[\s=:<>(]$/
+const BEGINS_VARIABLE = /(?<!\\)\$\{?[A-Za-z_]\w*$/
+const TAKES_HOST = /^(?:ssh|scp|sftp|mosh|ssh-copy-id)\s/
 const TAKES_FOLDER = /^(?:cd|pushd|rmdir)\s/
 
 interface CompletionSources {
@@ -100,6 +109,11 @@ async function completeProgram(word: string): Promise<Suggestions> {
     .map(value => ({ value, source: 'path' }))
 }
 
+function listVariables({ backend }: CompletionSources, word: string): Suggestions {
+  const own = readVariableEnvironment(backend.database.documents)
+  return completeVariable({ ...personalEnvironment(), ...own }, word)
+}
+
 async function listSuggestions(
   sources: CompletionSources,
   request: TerminalAutocompleteRequest,
@@ -108,19 +122,24 @@ async function listSuggestions(
   const start = findCommandReplacementStart(prefix)
   const begun = prefix.slice(start)
   if (!begun && !request.manual) return []
+  const name = readBegunName(prefix)
+  if (BEGINS_VARIABLE.test(prefix) && name.quote !== "'")
+    return [...recall(sources, begun, request), ...listVariables(sources, currentWord)].slice(0, limit)
   const cwd = (await sources.folderOf(request.sessionId)) ?? homedir()
   const isFirst = lastCommandWords(begun).length <= 1 && !/\s$/.test(begun)
-  const isProgram = isFirst && !currentWord.includes('/')
+  const isProgram = isFirst && !name.text.includes('/')
   const isName = currentWord !== '' || BEGINS_NAME.test(begun)
   const onlyFolders = TAKES_FOLDER.test(begun)
-  const [programs, branches, files] = await Promise.all([
-    isProgram && currentWord ? completeProgram(currentWord) : [],
+  const [programs, hosts, branches, files] = await Promise.all([
+    isProgram && currentWord && name.text === currentWord ? completeProgram(currentWord) : [],
+    isName && TAKES_HOST.test(begun) ? completeHost(currentWord) : [],
     isName && TAKES_BRANCH.test(begun) ? completeBranch(cwd, currentWord) : [],
-    isName && !isProgram ? completeFileName(cwd, currentWord, { onlyFolders, limit }) : [],
+    isName && !isProgram ? completeFileName(cwd, name, { word: currentWord, onlyFolders, limit }) : [],
   ])
   const all = [
     ...recall(sources, begun, request),
     ...completeScript(sources, cwd, begun, currentWord),
+    ...hosts,
     ...branches,
     ...programs,
     ...files,

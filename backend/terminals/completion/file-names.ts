@@ -3,6 +3,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
 import type { TerminalAutocompleteSuggestion } from '@shared/contract/terminal-prompt.ts'
+import type { BegunName } from '@shared/terminals/composer/shell-line.ts'
 
 const PROGRAMS_MS = 60_000
 const MAX_LINKS = 200
@@ -27,7 +28,10 @@ async function orNothing<T>(found: Promise<T[]>): Promise<T[]> {
 }
 
 /** A name within a line, so that the shell takes it as it is. */
-const escapeName = (name: string) => name.replace(/[^\p{L}\p{N}_./~:@%+=,-]/gu, '\\$&')
+function escapeName(name: string, quote: string): string {
+  if (quote) return quote === '"' ? name.replace(/["$`\\]/g, '\\$&') : name.replaceAll("'", "'\\''")
+  return name.replace(/[^\p{L}\p{N}_./~:@%+=,-]/gu, '\\$&')
+}
 
 async function isFolder(path: string, entry: Dirent): Promise<boolean> {
   if (!entry.isSymbolicLink()) return entry.isDirectory()
@@ -38,24 +42,31 @@ async function isFolder(path: string, entry: Dirent): Promise<boolean> {
 }
 
 interface FileNameOptions {
+  /** The end of the name, in whose place a suggestion comes. */
+  word: string
   onlyFolders: boolean
   limit: number
 }
-/** The files that a word may begin to name, folders with a slash behind them. */
-export const completeFileName = (cwd: string, word: string, options: FileNameOptions) =>
-  orNothing(findFileNames(cwd, word, options))
+/** The files that may be meant, folders with a slash behind them. */
+export const completeFileName = (cwd: string, name: BegunName, options: FileNameOptions) =>
+  orNothing(findFileNames(cwd, name, options))
 
 async function findFileNames(
   cwd: string,
-  word: string,
-  { onlyFolders, limit }: FileNameOptions,
+  { text, quote }: BegunName,
+  { word, onlyFolders, limit }: FileNameOptions,
 ): Promise<TerminalAutocompleteSuggestion[]> {
-  const cut = word.lastIndexOf('/') + 1
-  const [folder, begun] = [word.slice(0, cut), word.slice(cut)]
+  const cut = text.lastIndexOf('/') + 1
+  const [folder, begun] = [text.slice(0, cut), text.slice(cut)]
+  const replacedFolder = word.slice(0, word.lastIndexOf('/') + 1)
+  /** Of the file's own name, what stands before the word. */
+  const kept = replacedFolder ? '' : begun.slice(0, begun.length - word.length)
   const path = resolve(cwd, folder.replace(/^~(?=\/)/, homedir()) || '.')
   const wanted = begun.toLowerCase()
   const fits = ({ name }: Dirent) =>
-    name.toLowerCase().startsWith(wanted) && (begun.startsWith('.') || !name.startsWith('.'))
+    name.toLowerCase().startsWith(wanted) &&
+    name.startsWith(kept) &&
+    (begun.startsWith('.') || !name.startsWith('.'))
   const entries = (await readFolder(path))
     .filter(fits)
     .toSorted(
@@ -65,7 +76,7 @@ async function findFileNames(
     .slice(0, onlyFolders ? MAX_LINKS * 10 : limit)
   const found = await Promise.all(
     entries.map(async (entry): Promise<TerminalAutocompleteSuggestion | null> => {
-      const value = `${folder}${escapeName(entry.name)}`
+      const value = `${replacedFolder}${escapeName(entry.name.slice(kept.length), quote)}`
       if (await isFolder(path, entry))
         return { value: `${value}/`, label: `${entry.name}/`, source: 'file', fileKind: 'directory' }
       return onlyFolders ? null : { value, label: entry.name, source: 'file' }

@@ -41,3 +41,28 @@ export function findCommandReplacementStart(line: string): number {
 export function currentShellWord(prefix: string): string {
   return /[\p{L}\p{N}_./~:-]*$/u.exec(prefix)![0]
 }
+
+/** A name as the shell will take it. */
+export interface BegunName {
+  text: string
+  /** The quotation mark that is still open. */
+  quote: string
+}
+/** The name that is begun at the end of a line: it may hold more than the word that is completed. */
+export function readBegunName(line: string): BegunName {
+  const last = lastCommandWords(line).at(-1)
+  const written = last && last.start + last.text.length === line.length ? last.text : ''
+  let [text, quote] = ['', '']
+  for (let at = 0; at < written.length; at++) {
+    const sign = written[at]!
+    // A command within the word has names of its own.
+    const isInner = sign === '`' || (sign === '(' && written[at - 1] === '$')
+    if (isInner && quote !== "'") text = quote = ''
+    else if (sign === '\\' && quote !== "'") text += written[++at] ?? ''
+    else if (sign === quote) quote = ''
+    else if (!quote && (sign === '"' || sign === "'")) quote = sign
+    else if (!quote && /[\s=<>(;|&]/.test(sign)) text = ''
+    else text += sign
+  }
+  return { text, quote }
+}

@@ -12,17 +12,12 @@ const store = {
 }
 const find = <Kind extends HTMLElement>(selector: string) => document.querySelector<Kind>(selector)!
 
-test('what is typed while the window opens follows the words in the field that was left, whatever is there first', async () => {
-  document.execCommand = (_, __, text = '') => {
-    const field = document.activeElement as HTMLTextAreaElement
-    field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end')
-    return true
-  }
-  const open = async () => {
-    vi.resetModules()
-    const { useHeldKeys } = await import('./hear-keys.ts')
-    effectScope().run(() => useHeldKeys(store as never, () => {}))
-  }
+const open = async () => {
+  vi.resetModules()
+  const { useHeldKeys } = await import('./hear-keys.ts')
+  effectScope().run(() => useHeldKeys(store as never, () => {}))
+}
+const leaveText = async () => {
   await open()
   document.body.innerHTML = PANE
   const text = find<HTMLTextAreaElement>('textarea')
@@ -30,9 +25,28 @@ test('what is typed while the window opens follows the words in the field that w
   text.focus()
   text.setSelectionRange(9, 9)
   window.dispatchEvent(new Event('pagehide'))
-
   document.body.innerHTML = ''
   await open()
+}
+
+test('who presses elsewhere while the window opens goes on there', async () => {
+  await leaveText()
+  document.body.innerHTML = PANE
+  const title = find('input')
+  title.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+  title.focus()
+  find<HTMLTextAreaElement>('textarea').value = 'from the !'
+  await new Promise(done => setTimeout(done, 100))
+  expect(document.activeElement).toBe(title)
+})
+
+test('what is typed while the window opens follows the words in the field that was left, whatever is there first', async () => {
+  document.execCommand = (_, __, text = '') => {
+    const field = document.activeElement as HTMLTextAreaElement
+    field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end')
+    return true
+  }
+  await leaveText()
   const type = (key: string) =>
     document.activeElement!.dispatchEvent(
       new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }),

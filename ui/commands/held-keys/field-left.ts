@@ -130,7 +130,7 @@ export function goOnInLeftField(returnAtOnce: () => void): void {
     if (awaited.isOver()) return end()
     field = find()
     if (field) {
-      clearInterval(timer)
+      stop()
       enter(field, left.rest)
       setTimeout(giveBack, SETTLE_MS)
     } else if (fieldAt === Infinity && performance.now() - drawnAt > MISSING_MS) {
@@ -138,9 +138,22 @@ export function goOnInLeftField(returnAtOnce: () => void): void {
       end()
     }
   }, LOOK_AGAIN_MS)
-  function end(): void {
+  function stop(): void {
     clearInterval(timer)
+    removeEventListener('pointerdown', turnAway, { capture: true })
+  }
+  function end(): void {
+    stop()
     giveBack()
     returnAtOnce()
   }
+  /** Who presses somewhere goes on there. */
+  function turnAway(): void {
+    stop()
+    awaited.callOff()
+    giveBack()
+    // The press itself may give it the keyboard.
+    setTimeout(returnAtOnce)
+  }
+  addEventListener('pointerdown', turnAway, { capture: true })
 }

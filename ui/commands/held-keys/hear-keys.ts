@@ -34,6 +34,7 @@ import {
 const TWICE_MS = 400
 /** Modifiers, fingers on glass, and input methods, which say what they wrote only afterwards. */
 const SILENT = /^(?:Shift|Control|Alt|Meta|AltGraph|CapsLock|Unidentified|Process)$/
+const SHOWN_LETTERS = 120
 const BUTTONS = `button, [role="button"], ${TASK_CARD}`
 /** Its list writes the sentence, and needs the blanks. */
 const INBOX_ROW = '[data-inbox-key]'
@@ -112,7 +113,8 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
       title: 'Kept what you typed',
       // Nobody else has them, and who writes on looks up late.
       duration: 0,
-      description: text,
+      // Their last words are those that they miss.
+      description: text.length > SHOWN_LETTERS ? `…${text.slice(-SHOWN_LETTERS)}` : text,
       icon: 'i-lucide-text-cursor-input',
       actions: [{ label: 'Copy', color: 'neutral', variant: 'outline', onClick: () => void copyText(text) }],
     }),

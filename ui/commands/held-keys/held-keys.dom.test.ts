@@ -527,7 +527,7 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
         ),
       )
       click('#ok')
-      find('#ok').setAttribute('aria-busy', 'true')
+      find('#ok').innerHTML = '<i class="animate-spin"></i>'
       type('Ne')
       focus('[role="dialog"]')
       type('xt')
@@ -542,7 +542,7 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
   'so is what is typed as it asks once more before it does so': [
     async () => {
       const question = '<div role="alertdialog" tabindex="-1"><button id="no"></button></div>'
-      add(`${DIALOG}<footer data-slot="footer"><button aria-busy="true"></button></footer>`)
+      add(`${DIALOG}<footer data-slot="footer"><i class="animate-spin"></i></footer>`)
       find('[role="dialog"]').append(find('footer'))
       add(question)
       find('#A').blur()
@@ -558,6 +558,19 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       await wait()
     },
     { A: 'Next' },
+  ],
+  'who presses what lies behind it while it does its work writes there': [
+    async () => {
+      add(DIALOG.replace('</div>', '<footer data-slot="footer"><i class="animate-spin"></i></footer></div>'))
+      focus('#ok')
+      turnFromQuestion(find('[role="dialog"]'), find('#b'))
+      type('Next')
+      await wait(3000)
+      tell('Unmount')
+      remove('[role="dialog"]')
+      await wait()
+    },
+    { B: 'Next' },
   ],
   'what is typed at a question by somebody who believes to be elsewhere can be copied': [
     async () => {
@@ -611,12 +624,7 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
   ],
   'who names one row after the other has the keys between the names once the first dialog has gone': [
     async () => {
-      add(
-        DIALOG.replace(
-          '</div>',
-          '<footer data-slot="footer"><button aria-busy="true"></button></footer></div>',
-        ),
-      )
+      add(DIALOG.replace('</div>', '<footer data-slot="footer"><i class="animate-spin"></i></footer></div>'))
       focus('#D')
       type('Name\n')
       press('ArrowDown')

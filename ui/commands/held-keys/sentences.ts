@@ -23,8 +23,9 @@ const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 /** The sentence is gone with the press, and the next key has nothing to do with it. */
 const SENDS = '[data-sends-words]'
 const LAYER = '[data-dismissable-layer]'
-/** The buttons at its foot end a dialog, and say themselves that they are at it. A small window without a foot marks its own. */
-const AT_WORK = '[data-slot="footer"] button[aria-busy="true"], [data-ends-layer][aria-busy="true"]'
+/** The buttons at its foot end a dialog, and turn while they are at it. A window without a foot marks its own. */
+const AT_WORK = '[data-slot="footer"] .animate-spin, [data-ends-layer] .animate-spin'
+export const isAtWork = (dialog: Element): boolean => dialog.querySelector(AT_WORK) !== null
 const WALKING = /^(?:Arrow|Home|End|Page|Tab)/
 
 /** The field that was left for a button beside it, or else for a menu. */
@@ -121,7 +122,7 @@ function endSending(): void {
 
 const findLayerAtWork = (above: Element) =>
   [...document.querySelectorAll<HTMLElement>(LAYER)].findLast(
-    layer => layer !== above && isThere(layer) && layer.querySelector(AT_WORK),
+    layer => layer !== above && isThere(layer) && isAtWork(layer),
   )
 /** Who pressed the button that sends a dialog writes on as well. */
 function goOnBelow(layer: Element, field: Element): void {
@@ -225,7 +226,7 @@ export const isCarriedOn = (place: Element): boolean =>
 export function findSendingDialog(): Element | null {
   const holder = findHolder()
   if (!sent?.field || !holder.contains(sent.field)) return null
-  return holder !== sent.field || sent.layer.querySelector(AT_WORK) ? sent.layer : null
+  return holder !== sent.field || isAtWork(sent.layer) ? sent.layer : null
 }
 /** Its field is off for that, or was when they began the word that they are in. */
 export function isForBelow(event: KeyboardEvent): boolean {
@@ -233,11 +234,13 @@ export function isForBelow(event: KeyboardEvent): boolean {
   if (!(isLetter(event) || key === 'Backspace' || key === 'Enter')) return false
   const holder = findHolder()
   const layer = isEditableElement(holder) ? null : holder.closest(LAYER)
-  const isAtWork = !!layer?.querySelector(AT_WORK)
-  if (layer && isAtWork) goOnBelow(layer, holder)
+  // They have pressed what they go on with.
+  if (layer && layer === holder && questions.get(layer)?.isKept) return false
+  const isBusy = !!layer && isAtWork(layer)
+  if (isBusy) goOnBelow(layer, holder)
   if (!sent?.field) return false
-  const isBack = !isAtWork && sent.field.contains(holder)
-  if (isBack ? at - sent.laterAt > PAUSE_MS : !isAtWork && !holder.contains(sent.field)) return false
+  const isBack = !isBusy && sent.field.contains(holder)
+  if (isBack ? at - sent.laterAt > PAUSE_MS : !isBusy && !holder.contains(sent.field)) return false
   // Nothing that waits is sent unseen, but what follows is another message.
   sent.later = key === 'Enter' && sent.later ? `${sent.later}\n` : edit(sent.later, key)
   sent.laterAt = at
@@ -259,7 +262,9 @@ export function returnsFrom(layer: Element): boolean {
   }
   if (sent && layer.contains(sent.layer)) {
     const next = (sent.rest + sent.later).replace(/\n+$/, '').replaceAll('\n', ' ')
-    hold(next)
+    // What follows a press elsewhere is for another field.
+    if (questions.get(layer)?.text) words.tellLost(next)
+    else hold(next)
     carriedOn = sent.field
     sent = null
     // Its field goes, but no sentence with it.
@@ -298,7 +303,7 @@ const UNSEEN_MS = 1000
 /** The last letters may not have been kept yet. */
 const LATE_LETTERS = 8
 
-let cut: { field: Element; place: Element | null; text: string; rest: string } | null = null
+let cut: { field: Element; place: Element | null; text: string; lines: string; rest: string } | null = null
 let timer: ReturnType<typeof setTimeout> | undefined
 
 /** Whether the keyboard is, or may soon be, in a field to which the words have gone. */
@@ -318,7 +323,7 @@ export function endCutOffSentence(): void {
   cut = null
   if (!sentence || getFieldWrittenIn() !== sentence.field || isThere(sentence.field)) return
   if (sentence.rest && findHolder().matches(FIELDS) && goesOn(sentence)) words.insert(sentence.rest)
-  else words.tellLost(sentence.text + sentence.rest)
+  else words.tellLost(sentence.text + sentence.rest, sentence.lines + sentence.rest)
 }
 function endIn(ms: number): void {
   clearTimeout(timer)
@@ -330,7 +335,10 @@ export function noteLeaving({ target }: Event): void {
   endCutOffSentence()
   // The command line of a terminal comes and goes with each command, and what is typed meanwhile is its own.
   if (target.closest(words.SHELLS) || target === sent?.field) return
-  cut = { field: target, place: findPlace(target), text: textOf(target), rest: '' }
+  const text = textOf(target)
+  // Editors have an element for each line.
+  const lines = text && !('value' in target) ? (target as HTMLElement).innerText : text
+  cut = { field: target, place: findPlace(target), text, lines, rest: '' }
   endIn(UNSEEN_MS)
 }
 export function isForCutOffSentence(event: KeyboardEvent): boolean {

@@ -103,10 +103,10 @@ export function textOf(field: Element): string {
 export const findFields = (place: ParentNode): Element[] =>
   [...place.querySelectorAll(FIELDS)].filter(isThere)
 
-/** For words that nobody takes, unless they stand somewhere already. */
-export function tellLost(text: string): void {
+/** For words that nobody takes, unless they stand somewhere already. `lines`: the same, as they were seen. */
+export function tellLost(text: string, lines = text): void {
   const lost = text.trim()
-  if (lost && !findFields(document).some(field => textOf(field).includes(lost))) offerCopy(lost)
+  if (lost && !findFields(document).some(field => textOf(field).includes(lost))) offerCopy(lines.trim())
 }
 function takeWords(): string {
   const { text } = words

@@ -223,8 +223,9 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
     // Who takes the layout back step by step goes on with it, though a field got the keyboard meanwhile.
     const goesOn = (id: string) =>
       isLayoutStep(id) && (isStepping || hasJustCome || id === getOfferedStep() || isBefore(id))
-    // The command line of a terminal hands over itself what leads away.
-    const leadsAway = (id: string) => LEADS_AWAY.test(id) && !isInTerminalPane(event.target)
+    // The command line of a terminal hands over itself what leads away; the search over it doesn't.
+    const isInSearch = scopes.includes('terminalSearch')
+    const leadsAway = (id: string) => LEADS_AWAY.test(id) && (isInSearch || !isInTerminalPane(event.target))
     found.push(...others.filter(id => (leadsAway(id) || goesOn(id)) && !found.includes(id)))
     // The text has steps of its own from here on.
     if (others.some(id => isLayoutStep(id) && !goesOn(id))) withdrawOfferedStep()

@@ -4,7 +4,7 @@ import { attempt } from '@/store/app/attempt.ts'
 import { isLayoutOffered, takeUndoEndSince, undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import { describeTab } from '@/store/workspace/tabs/describe-tab.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import { findLost, findTurned, listShown } from './shown-places.ts'
+import { findLost, findTurned, listShown, type Shown } from './shown-places.ts'
 import { formatShortcutLabel, useShortcutBindings } from './shortcut-labels.ts'
 
 export type LayoutStep = 'undo' | 'redo'
@@ -62,14 +62,17 @@ function describeLossOfPlace(store: Velmora): string | null {
   if (!tabs) return null
   const isWorkedIn = ({ paneId }: { paneId: string }) =>
     (workedAt.get(paneId) ?? -Infinity) > store.lastStepAt()
-  const closed = findLost(listShown(store, store.state.tabs), listShown(store, tabs)).find(isWorkedIn)
+  const [now, then] = [store.state.tabs, tabs].map(shown => listShown(store, shown)) as [Shown, Shown]
+  const closed = findLost(now, then).find(isWorkedIn)
   const turned = closed ? null : findTurned(store, tabs).find(isWorkedIn)
   if (!closed && !turned) return null
   workedAt.clear()
   const key = formatShortcutLabel(useShortcutBindings().value.undo) || 'Undo'
-  return turned
-    ? `${key} once more turns “${turned.name}” to “${turned.place}”.`
-    : `${key} once more closes “${closed!.name}”.`
+  if (turned) return `${key} once more turns “${turned.name}” to “${turned.place}”.`
+  // That may be what the person wants.
+  const [returned] = findLost(then, now)
+  const steps = [returned && `brings “${returned.name}” back`, `closes “${closed!.name}”`]
+  return `${key} once more ${steps.filter(Boolean).join(' and ')}.`
 }
 
 /** What the next step back would do where the person doesn't see it. */

@@ -13,6 +13,10 @@ export interface VisiblePane {
 /** Nobody sees the workspace behind the inbox or a glance, nor where the keyboard went in it. */
 export const isWorkspaceCovered = ({ inboxOpen, state }: Pick<Velmora, 'inboxOpen' | 'state'>): boolean =>
   inboxOpen.value || topGlance(state) !== null
+/** What acts on all of a tab, or on its place, is to be seen, whatever lies in front. */
+export function showWorkspace(store: Pick<Velmora, 'activateTab' | 'inboxOpen' | 'state'>): void {
+  if (isWorkspaceCovered(store)) store.activateTab(store.state.activeTabId)
+}
 
 /** What commands act on, wherever the person is: in the workspace, in a glance over it or in the inbox. */
 export interface ShortcutTarget {

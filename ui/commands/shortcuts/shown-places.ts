@@ -19,6 +19,7 @@ interface ShownPlace {
   /** Null for a thread in which nothing was begun: nobody misses it. */
   name: string | null
 }
+export type Shown = ReadonlyMap<string, ShownPlace>
 /** A thread by its session's key. */
 function nameThread({ state }: Velmora, key: string): string | null {
   const session = state.aiSessions[key]
@@ -27,7 +28,7 @@ function nameThread({ state }: Velmora, key: string): string | null {
   return words ? truncateAtWord(words, MAX_WORDS) : null
 }
 /** The panes with something in them, and the threads of each. */
-export function listShown(store: Velmora, tabs: readonly WorkspaceTab[]): ReadonlyMap<string, ShownPlace> {
+export function listShown(store: Velmora, tabs: readonly WorkspaceTab[]): Shown {
   const leaves = tabs.flatMap(({ root }) => listLayoutPanes(root)).filter(({ binding }) => binding)
   return new Map(
     leaves.flatMap(leaf => {
@@ -41,7 +42,7 @@ export function listShown(store: Velmora, tabs: readonly WorkspaceTab[]): Readon
   )
 }
 /** What a step takes out of sight: whole panes, and threads of those that stay. */
-export const findLost = (before: ReadonlyMap<string, ShownPlace>, after: ReadonlyMap<string, ShownPlace>) =>
+export const findLost = (before: Shown, after: Shown) =>
   [...before].flatMap(([id, { name, paneId }]) =>
     !after.has(id) && (id === paneId || after.has(paneId)) && name !== null ? { name, paneId } : [],
   )

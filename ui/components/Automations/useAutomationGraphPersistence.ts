@@ -27,8 +27,8 @@ export function useAutomationGraphPersistence(options: {
     },
     () => null,
   )
-  /** What the draft began with; unknown for one that was left by an earlier page. */
-  let base: AutomationGraph | undefined
+  /** What was stored last of the draft, or what it began with; unknown for one that was left by an earlier page. */
+  let base: { graph?: AutomationGraph } = {}
   let pending: (() => Promise<void>) | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   /** One write after the other; a failed one doesn't hold up the next. */
@@ -51,7 +51,7 @@ export function useAutomationGraphPersistence(options: {
   function persist(graph: AutomationGraph): void {
     const id = automation()?.id
     if (!id) return
-    if (!draft.value.value) base = automation()?.graph
+    if (!draft.value.value) base = { graph: automation()?.graph }
     const from = base
     draft.value.value = graph
     const clear = draft.captureClear()
@@ -59,11 +59,13 @@ export function useAutomationGraphPersistence(options: {
     pending = async () => {
       if (own !== generation) return
       try {
-        await save(id, graph, from).catch((error: unknown) => {
+        await save(id, graph, from.graph).catch((error: unknown) => {
           // A phone hears that it never arrived only when it is connected again.
           if (!(isRequestLost(error) && hasBackend())) throw error
-          return save(id, graph, from)
+          return save(id, graph, from.graph)
         })
+        // What is taken back after this isn't somebody else's, to be kept.
+        from.graph = graph
         clear()
       } catch (error) {
         reportError(error)
@@ -77,7 +79,7 @@ export function useAutomationGraphPersistence(options: {
     () => automation()?.id,
     () => {
       void flush()
-      base = undefined
+      base = {}
     },
     { flush: 'sync' },
   )

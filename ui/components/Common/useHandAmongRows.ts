@@ -11,7 +11,11 @@ const ACTING_MS = 2000
 const LAYERS = '[role="menu"], [role="dialog"], [role="alertdialog"]'
 
 type IsSteady = Readonly<Ref<boolean>>
-function useSteadiness(restMs: number): { isSteady: IsSteady; hold: () => void; leave: () => unknown } {
+function useSteadiness(restMs: number): {
+  isSteady: IsSteady
+  hold: (ms?: number) => void
+  leave: () => unknown
+} {
   const isSteady = shallowRef(false)
   let timer: ReturnType<typeof setTimeout> | undefined
   function restIn(ms: number): void {
@@ -20,8 +24,8 @@ function useSteadiness(restMs: number): { isSteady: IsSteady; hold: () => void; 
   }
   return {
     isSteady,
-    hold() {
-      restIn(restMs)
+    hold(ms = restMs) {
+      restIn(ms)
       isSteady.value = true
     },
     leave: () => isSteady.value && restIn(LEFT_MS),
@@ -31,7 +35,7 @@ function useSteadiness(restMs: number): { isSteady: IsSteady; hold: () => void; 
 /** While anything is done in the window, its rows and tabs stay where they are. */
 export function useHandInWindow(restMs = REST_MS): IsSteady {
   const { hold, isSteady } = useSteadiness(restMs)
-  useEventListener(['keydown', 'pointerdown', 'pointermove'], hold, { capture: true, passive: true })
+  useEventListener(['keydown', 'pointerdown', 'pointermove'], () => hold(), { capture: true, passive: true })
   return isSteady
 }
 
@@ -40,6 +44,8 @@ export function useHandAmongRows(): {
   isSteady: IsSteady
   /** Whether a row that comes or goes now was most likely told to from here. */
   isActing: () => boolean
+  /** For so long one may be on its way. */
+  expectHand: (ms: number) => void
   handlers: Record<
     'pointerdownCapture' | 'keydownCapture' | 'pointermoveCapture' | 'dragoverCapture' | 'pointerleave',
     () => unknown
@@ -60,12 +66,13 @@ export function useHandAmongRows(): {
   useEventListener(['keydown', 'pointerdown'], follow, { capture: true, passive: true })
   return {
     isSteady,
+    expectHand: hold,
     isActing: () => isHere && performance.now() - actedAt < ACTING_MS,
     handlers: {
       pointerdownCapture: act,
       keydownCapture: act,
-      pointermoveCapture: hold,
-      dragoverCapture: hold,
+      pointermoveCapture: () => hold(),
+      dragoverCapture: () => hold(),
       pointerleave: leave,
     },
   }

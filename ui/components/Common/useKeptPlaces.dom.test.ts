@@ -64,6 +64,8 @@ test('rows stay where they are under a hand, also where it set out for the place
   leave()
   change('b', 'xc')
   isInSight.value = true
+  expect(shown()).toBe('b mncx')
+  vi.advanceTimersByTime(700)
   expect(moveHand()).toBe('b mncx')
   expect(leave()).toBe('b xc')
   scope.stop()

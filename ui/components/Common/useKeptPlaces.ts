@@ -4,7 +4,7 @@ import { asTheyAre, keepOrder, type KeepPlaces } from '@/model/app/kept-places.t
 import { useHandAmongRows } from './useHandAmongRows.ts'
 
 /** A list that has just come into sight is still being read. */
-const READ_MS = 1000
+const READ_MS = 300
 /** A hand that comes so soon after a change goes to where its eyes saw a row before. */
 const SEEN_MS = 1500
 
@@ -32,7 +32,7 @@ export function useKeptPlaces<T>(
   isGone: (item: unknown) => boolean
   handlers: ReturnType<typeof useHandAmongRows>['handlers']
 } {
-  const { handlers, isActing, isSteady } = useHandAmongRows()
+  const { expectHand, handlers, isActing, isSteady } = useHandAmongRows()
   let shown = new Map<string, Places>()
   const firstShownAt = new Map<string, number>()
   let goneItems = new Set<unknown>()
@@ -46,6 +46,8 @@ export function useKeptPlaces<T>(
     },
     { flush: 'sync' },
   )
+  // Who opens it again goes for a row from memory, and must not find another order there than the one that they see.
+  watch(isInSight, isShown => isShown && expectHand(SEEN_MS), { flush: 'sync' })
   const built = computed<T>(seen => {
     const areKept = isSteady.value
     if (!isInSight()) return shown.size ? seen! : build(asTheyAre)

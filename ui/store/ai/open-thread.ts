@@ -59,9 +59,10 @@ export function createThreadOpener(
       const env = await findEnv(cwd, projectRootPath)
       // Who sees it before them, be it as a tab of a pane, doesn't want to be led away to another place.
       const before = state.tabs.filter(tab => tab.id === state.activeTabId)
-      const shown = activation
-        ? null
-        : (findAiPaneForThread(before, id) ?? findAiPaneForThread(allTabs(state), id))
+      // Of two places it is where they were last.
+      const recent = [...state.recentTabIds].reverse()
+      const tabs = allTabs(state).toSorted((a, b) => recent.indexOf(b.id) - recent.indexOf(a.id))
+      const shown = activation ? null : (findAiPaneForThread(before, id) ?? findAiPaneForThread(tabs, id))
       if (shown) {
         const { tabId, paneId, isActiveThread } = shown
         store.activateTab(tabId)

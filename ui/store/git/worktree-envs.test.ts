@@ -1,4 +1,5 @@
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
+import type { Task } from '@shared/contract/task-records.ts'
 import type { SavedDashboard } from '@shared/contract/workspace.ts'
 import { worktreeEnvId } from '@shared/project-envs.ts'
 import { createBoundLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
@@ -365,6 +366,20 @@ test('a list that was read before a worktree was made does not take it away agai
   release()
   await reading
   expect(place()).toEqual(['/trees/new/web'])
+})
+
+test('a list that was read before a task got its worktree does not take that away again', async () => {
+  const { noteTaskWorktree } = await import('../tasks/task-commands.ts')
+  const release = backend.hold('list_git_worktrees')
+  const reading = store.refreshProjectEnvs(project().id)
+  await expect.poll(() => backend.countCalls('list_git_worktrees')).toBe(2)
+  worktrees = [...worktrees, worktree('/trees/task')]
+  const envId = worktreeEnvId('/trees/task')
+  noteTaskWorktree(store.state, store, { id: 't', projectId: project().id, envId } as Task)
+  await expect.poll(() => backend.countCalls('list_git_worktrees')).toBe(3)
+  release()
+  await reading
+  expect(store.getProjectEnvs(project().id).map(({ id }) => id)).toContain(envId)
 })
 
 test('work is deleted only when the person says so', async () => {

@@ -13,7 +13,7 @@ import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { ProjectEnvs } from '../workspace/base/project-envs.ts'
 import type { EnvSwitching } from '../workspace/projects/env-switching.ts'
-import { markGitWorktreeChanged } from './cwd-revisions.ts'
+import { createCwdRevisionReader, markGitWorktreeChanged } from './cwd-revisions.ts'
 import { forgetMergePreviews } from './linked-worktrees.ts'
 import { addWorktree } from './new-worktrees.ts'
 
@@ -65,7 +65,7 @@ const LOOKING: ConfirmationOptions = {
 /** So long nobody waits. */
 const QUICK_MS = 300
 const wait = (ms: number) => new Promise<void>(done => void setTimeout(done, ms))
-const lookingInto = (name: string) => `Looking whether work in the ${name} worktree would be lost…`
+const lookingInto = (name: string) => `Looking whether work in “${name}” would be lost…`
 
 export function createWorktreeEnvsSlice(
   state: AppState,
@@ -77,8 +77,7 @@ export function createWorktreeEnvsSlice(
   const { git } = state
   const fail = (error: unknown, what?: string) => recordError(state, 'git', error, { what })
   const reading = new Map<string, Promise<void>>()
-  /** Counts changes by project: what was read before one is old. */
-  const changes = new Map<string, number>()
+  const reader = createCwdRevisionReader()
 
   function publish(projectId: string, worktrees: GitLinkedWorktree[]): void {
     const former = store.getProjectEnvs(projectId)
@@ -86,7 +85,6 @@ export function createWorktreeEnvsSlice(
     store.leaveRemovedEnvs(projectId, former)
   }
   function publishChange(projectId: string, worktrees: GitLinkedWorktree[]): void {
-    changes.set(projectId, (changes.get(projectId) ?? 0) + 1)
     const path = store.getProjectById(projectId)?.path
     // A list that is being read may still be the old one.
     if (path) markGitWorktreeChanged(path)
@@ -107,14 +105,20 @@ export function createWorktreeEnvsSlice(
     const cwd = store.getProjectById(projectId)?.path
     if (!cwd || state.missingProjectIds.includes(projectId)) return
     const isCurrent = createStaleResultGuard(state)
-    const before = changes.get(projectId)
     try {
-      const checkout = await invokeBackend('get_git_status', { cwd })
-      const worktrees = checkout && (await invokeBackend('list_git_worktrees', { cwd }))
-      if (!isCurrent() || changes.get(projectId) !== before || !store.getProjectById(projectId)) return
-      git.checkouts[projectId] = checkout
-      // A read that failed must not look as if every worktree had been removed.
-      if (worktrees) publish(projectId, worktrees)
+      // What was read before a task got its worktree would take that off the list again.
+      await reader.run(projectId, cwd, {
+        async read() {
+          const checkout = await invokeBackend('get_git_status', { cwd })
+          return { checkout, worktrees: checkout && (await invokeBackend('list_git_worktrees', { cwd })) }
+        },
+        publish({ checkout, worktrees }) {
+          if (!isCurrent() || !store.getProjectById(projectId)) return
+          git.checkouts[projectId] = checkout
+          // A read that failed must not look as if every worktree had been removed.
+          if (worktrees) publish(projectId, worktrees)
+        },
+      })
     } catch (error) {
       recordError(state, 'git', error, { silent: true })
     }
@@ -196,7 +200,7 @@ export function createWorktreeEnvsSlice(
           ? { ...PLAIN, description: 'What runs in this environment is stopped, and its folder is deleted.' }
           : null
       const plain = name
-        ? { ...PLAIN, description: `Delete the ${name} worktree? No work in it would be lost.` }
+        ? { ...PLAIN, description: `Delete the “${name}” worktree? No work in it would be lost.` }
         : null
       let question: ConfirmationOptions | null = null
       const shown = shallowRef<ConfirmationOptions | null>(null)

@@ -32,7 +32,9 @@ export function followNotificationClicks(state: AppState, store: Opener): void {
   if (!hasBackend()) return
   getActivePlatformAdapter().notification.onClick(async target => {
     noteTurning()
-    const { inboxKey, projectId, pullRequest, repoFullName, requestId, taskId } = isPlainRecord(target)
+    const { inboxKey, occurrence, projectId, pullRequest, repoFullName, requestId, taskId } = isPlainRecord(
+      target,
+    )
       ? target
       : {}
     if (typeof projectId === 'string' && typeof taskId === 'string') {
@@ -49,7 +51,11 @@ export function followNotificationClicks(state: AppState, store: Opener): void {
       return
     }
     if (typeof inboxKey !== 'string') return
-    const item = { inboxKey, ...(typeof requestId === 'string' && { requestId }) }
+    const item = {
+      inboxKey,
+      ...(typeof occurrence === 'string' && { occurrence }),
+      ...(typeof requestId === 'string' && { requestId }),
+    }
     if (requestReveal(item) || getInboxNotifier(state)?.open(item)) return
     const threadId = threadIdOfInboxKey(inboxKey)
     if (!threadId) return openTerminal(state, store, inboxKey)

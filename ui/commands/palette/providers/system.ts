@@ -15,7 +15,7 @@ import type { Velmora } from '@/store/useVelmora.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 import { resolveGitPaneRepository } from '../../shortcuts/git-target.ts'
 import { useTaskPaneHandles } from '../../shortcuts/registries.ts'
-import { createShortcutTarget } from '../../shortcuts/shortcut-target.ts'
+import { createShortcutTarget, showWorkspace } from '../../shortcuts/shortcut-target.ts'
 import { useTerminalSearchPanes } from '../../shortcuts/terminal-search-handles.ts'
 import { getPaletteDialogs } from '../palette-dialogs.ts'
 import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
@@ -50,8 +50,13 @@ export function buildSystemItems({ kbds, store }: PaletteSource): CommandPalette
     ...viewCommands(store),
     ...applicationCommands(store),
     ...explorerCommands(store),
-    ...historyCommands(store),
-    ...tabCommands(store),
+    ...[...historyCommands(store), ...tabCommands(store)].map(item => ({
+      ...item,
+      onSelect() {
+        showWorkspace(store)
+        return item.onSelect()
+      },
+    })),
     ...themeCommands(),
     ...toolCommands(store),
     ...keyCommands(store),
@@ -263,12 +268,15 @@ function explorerCommands(store: Velmora): SystemCommand[] {
       icon: explorerCollapsed.value ? 'panel-left' : 'panel-right',
       keywords: 'explorer sidebar left pane collapse expand hide show',
       command: 'toggleExplorer',
-      onSelect: toggleExplorerCollapsed,
+      onSelect() {
+        showWorkspace(store)
+        toggleExplorerCollapsed()
+      },
     },
   ]
 }
 
-function historyCommands(store: Velmora): SystemCommand[] {
+function historyCommands(store: Velmora): OwnCommand[] {
   return [
     {
       id: 'navigate-back',
@@ -313,7 +321,7 @@ function historyCommands(store: Velmora): SystemCommand[] {
   ]
 }
 
-function tabCommands(store: Velmora): SystemCommand[] {
+function tabCommands(store: Velmora): OwnCommand[] {
   return [
     {
       id: 'close-current-tab',

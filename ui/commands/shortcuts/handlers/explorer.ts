@@ -8,6 +8,7 @@ import { pinnedRailPlace } from '@/store/explorer/pinned-rail-place.ts'
 import { type ExplorerRowVerb, explorerTreeShortcutActions } from '@/model/explorer/row-verbs.ts'
 import { expectOpening } from '../../held-keys/waiting-words.ts'
 import { findFocusedExplorerTree, useExplorerTreeRegistry } from '../registries.ts'
+import { isWorkspaceCovered, showWorkspace } from '../shortcut-target.ts'
 import { handledAction, type ShortcutHandler, type ShortcutHandlerGroup } from './types.ts'
 
 /** A panel may be built, and its rows be read, only when it is first shown. */
@@ -73,7 +74,10 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
       return true
     },
     toggleExplorer() {
-      explorer.toggleExplorerCollapsed()
+      // Behind the inbox or a glance nobody sees that it is there.
+      const isOnlyCovered = isWorkspaceCovered(store) && !explorer.explorerCollapsed.value
+      showWorkspace(store)
+      if (!isOnlyCovered) explorer.toggleExplorerCollapsed()
       return true
     },
     ...focusHandlers,

@@ -1,23 +1,29 @@
 import { expect, it } from 'vitest'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { ShortcutTarget } from '../shortcut-target.ts'
-import { createPaneLayoutShortcutHandlers } from './panes.ts'
+import { createExecutionShortcutHandlers, createPaneLayoutShortcutHandlers } from './panes.ts'
+
+const target = { getVisiblePane: () => null } as unknown as ShortcutTarget
 
 it.each([
   { over: 'nothing', inbox: false, glances: [], leads: true },
   { over: 'the inbox', inbox: true, glances: [], leads: false },
   { over: 'a glance', inbox: false, glances: [{}], leads: false },
 ])('leads from pane to pane only in sight: with $over in front', ({ glances, inbox, leads }) => {
+  const did: string[] = []
   const store = {
-    state: { glances },
+    state: { activeTabId: 'tab', glances },
     inboxOpen: { value: inbox },
+    activateTab: (id: string) => did.push(`show ${id}`),
+    stopAllInActiveTab: () => did.push('stop'),
     focusPaneInDirection: () => true,
     switchStackTab: () => true,
     cycleAiThreadTab: () => true,
   } as unknown as Velmora
-  const handlers = createPaneLayoutShortcutHandlers(store, {
-    getVisiblePane: () => null,
-  } as unknown as ShortcutTarget)
+  const handlers = createPaneLayoutShortcutHandlers(store, target)
   const commands = ['focusPaneRight', 'switchStackTabLeft', 'nextAiThreadTab']
   expect(commands.filter(command => handlers[command]!())).toEqual(leads ? commands : [])
+  // What acts on the whole tab is seen.
+  createExecutionShortcutHandlers(store, target).stopAllInActiveTab!()
+  expect(did).toEqual(leads ? ['stop'] : ['show tab', 'stop'])
 })

@@ -6,7 +6,7 @@ import { movePaneOutOfStack } from '../pane-actions.ts'
 import { isBesidePanes } from '../scope-resolution.ts'
 import { isWorkspaceCovered } from '../shortcut-target.ts'
 import { usePaneRenameHandles, useTerminalPaneHandles } from '../registries.ts'
-import { handledAction, type ShortcutHandlerGroup } from './types.ts'
+import { handledAction, workspaceAction, type ShortcutHandlerGroup } from './types.ts'
 
 /** What acts on the pane in which the person is. */
 export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
@@ -86,8 +86,8 @@ export const createExecutionShortcutHandlers: ShortcutHandlerGroup = (store, tar
       onScript('stop', store.stopScript)() ||
       (!isAiRailThreadFocused() &&
         target.withActivePane(paneId => !!useTerminalPaneHandles().get(paneId)?.stopCommand())),
-    runAllInActiveTab: handledAction(store, store.runAllInActiveTab),
-    restartAllInActiveTab: handledAction(store, store.restartAllInActiveTab),
-    stopAllInActiveTab: handledAction(store, store.stopAllInActiveTab),
+    runAllInActiveTab: workspaceAction(store, store.runAllInActiveTab),
+    restartAllInActiveTab: workspaceAction(store, store.restartAllInActiveTab),
+    stopAllInActiveTab: workspaceAction(store, store.stopAllInActiveTab),
   }
 }

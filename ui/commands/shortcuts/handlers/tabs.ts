@@ -2,8 +2,14 @@ import { otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs/tabs.ts'
 import { listAvailableWorkspaceTemplates } from '@/model/workspace/templates.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { useTabRenameHandles } from '../registries.ts'
-import { isWorkspaceCovered } from '../shortcut-target.ts'
-import { handledAction, openingAction, type ShortcutHandlerGroup, type ShortcutHandlerMap } from './types.ts'
+import { isWorkspaceCovered, showWorkspace } from '../shortcut-target.ts'
+import {
+  handledAction,
+  openingAction,
+  workspaceAction,
+  type ShortcutHandlerGroup,
+  type ShortcutHandlerMap,
+} from './types.ts'
 
 export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store => {
   const { state, visibleTabs: tabs } = store
@@ -24,8 +30,8 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
     const index = activeIndex()
     const neighbour = index < 0 || index + by < 0 ? undefined : tabs.value[index + by]
     if (!neighbour) return false
-    store.reorderTabs(state.activeTabId, neighbour.id, by > 0 ? 'after' : 'before')
-    return true
+    const side = by > 0 ? 'after' : 'before'
+    return workspaceAction(store, () => store.reorderTabs(state.activeTabId, neighbour.id, side))()
   }
   const numbered: ShortcutHandlerMap = {}
   for (let n = 0; n < 8; n++) numbered[`goToWorkspaceTab${n + 1}`] = goTo(n)
@@ -47,26 +53,29 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
       state.data.projects.length > 0 && openingAction(store, store.newAiPaneInActiveTab)(),
     newAiPaneInDedicatedTab: () =>
       state.data.projects.length > 0 && openingAction(store, store.newAiPaneInDedicatedTab)(),
-    renameWorkspaceTab: () =>
-      useTabRenameHandles().get('workspace')?.requestTabRename(state.activeTabId) ?? false,
+    renameWorkspaceTab() {
+      showWorkspace(store)
+      return useTabRenameHandles().get('workspace')?.requestTabRename(state.activeTabId) ?? false
+    },
     duplicateWorkspaceTab: () =>
       !!tabs.value[activeIndex()]?.root &&
-      handledAction(store, () => store.duplicateTab(state.activeTabId))(),
+      workspaceAction(store, () => store.duplicateTab(state.activeTabId))(),
     saveWorkspaceAsTemplate: () =>
-      !!store.activeTab.value?.root && handledAction(store, () => store.promptSaveTemplate())(),
+      !!store.activeTab.value?.root && workspaceAction(store, () => store.promptSaveTemplate())(),
     applyWorkspaceTemplate: () =>
       listAvailableWorkspaceTemplates(state, isRemoteControlClient()).length > 0 &&
-      handledAction(store, () => store.promptApplyTemplate())(),
+      workspaceAction(store, () => store.promptApplyTemplate())(),
     closeOtherWorkspaceTabs: () =>
       otherTabIds(tabs.value, state.activeTabId).length > 0 &&
-      handledAction(store, () => store.closeOtherTabs(state.activeTabId))(),
+      workspaceAction(store, () => store.closeOtherTabs(state.activeTabId))(),
     closeWorkspaceTabsToRight: () =>
       tabIdsToTheRight(tabs.value, state.activeTabId).length > 0 &&
-      handledAction(store, () => store.closeTabsToTheRight(state.activeTabId))(),
+      workspaceAction(store, () => store.closeTabsToTheRight(state.activeTabId))(),
     toggleWorkspaceTabRail() {
       if (state.settings.tabStripPosition === 'top') return false
-      state.settingsDraft.tabRailCollapsed = !state.settingsDraft.tabRailCollapsed
-      return true
+      return workspaceAction(store, () => {
+        state.settingsDraft.tabRailCollapsed = !state.settingsDraft.tabRailCollapsed
+      })()
     },
   }
 }

@@ -2,7 +2,7 @@ import type { Velmora } from '@/store/useVelmora.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { expectOpening } from '../../held-keys/waiting-words.ts'
 import type { KeyedRegistry } from '../registries.ts'
-import type { ShortcutTarget } from '../shortcut-target.ts'
+import { showWorkspace, type ShortcutTarget } from '../shortcut-target.ts'
 import { attempt } from '@/store/app/attempt.ts'
 
 /** Answers whether it acted; else the next command on the same key has its turn. */
@@ -17,6 +17,13 @@ export function handledAction(store: Velmora, act: () => unknown): ShortcutHandl
     return true
   }
 }
+
+/** For what acts on the workspace or a whole tab of it. */
+export const workspaceAction = (store: Velmora, act: () => unknown): ShortcutHandler =>
+  handledAction(store, () => {
+    showWorkspace(store)
+    return act()
+  })
 
 /** For what leads to another place to write in, which may take a moment to open. */
 export function openingAction(store: Velmora, open: () => unknown): ShortcutHandler {

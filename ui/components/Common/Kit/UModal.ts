@@ -2,7 +2,7 @@
 import KitModal from '@nuxt/ui/components/Modal.vue'
 import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import { defineComponent, h, inject, mergeProps, provide } from 'vue'
-import { BUTTONS, TABS, turnFromQuestion } from '@/commands/held-keys/sentences.ts'
+import { BUTTONS, isAtWork, TABS, turnFromQuestion } from '@/commands/held-keys/sentences.ts'
 import { isPressKey, SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { keptInDialog } from '@/components/Common/Panes/useKeptWords.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
@@ -30,8 +30,13 @@ function beginInField(event: Event): void {
 
 const PLACES = `[data-pane-id], ${TABS}`
 /** What lies under a dialog hears no press. */
-function findPlaceAt({ clientX, clientY }: PointerEvent, places = PLACES): HTMLElement | undefined {
+function findPlaceAt(
+  { clientX, clientY }: PointerEvent,
+  places = PLACES,
+  dialog: Element | null = null,
+): HTMLElement | undefined {
   const isUnder = (place: Element) => {
+    if (dialog?.contains(place)) return false
     const { bottom, left, right, top } = place.getBoundingClientRect()
     const isAcross = clientX >= left && clientX < right
     return isAcross && clientY >= top && clientY < bottom && place.checkVisibility()
@@ -47,6 +52,12 @@ function turnToPlaceAt(press: PointerEvent): void {
   const { focusPane, state } = useVelmora()
   const tab = state.tabs.find(({ id }) => id === state.activeTabId)
   if (findLeaf(tab?.root ?? null, paneId)) focusPane(tab!.id, paneId)
+}
+
+/** The keyboard stays where it is, too. By touch that is told only after it was lifted. */
+function keepKeyboard({ pointerType }: PointerEvent): void {
+  if (pointerType !== 'touch')
+    addEventListener('mousedown', press => press.preventDefault(), { capture: true, once: true })
 }
 
 /**
@@ -102,6 +113,10 @@ export default defineComponent({
       shownAt = performance.now()
       requestAnimationFrame(() => setTimeout(() => (shownAt = performance.now())))
     }
+    function turnToWhatLiesAt(press: PointerEvent): void {
+      const place = findPlaceAt(press, `${PLACES}, ${BUTTONS}`, dialog)
+      if (place) turnFromQuestion(dialog!, place)
+    }
     const content = {
       as: attrs.transition === false ? undefined : FadingBox,
       onOpenAutoFocus: noteOpening,
@@ -121,11 +136,15 @@ export default defineComponent({
         const isUnread = props.dataNeedsAnswer || (isQuestion && isHasty(press, UNREAD_MS))
         if (!hasWords() && !isUnread && !isHasty(press)) return void (pressedBeside = press)
         event.preventDefault()
-        // The keyboard stays where it is, too. By touch that is told only after it was lifted.
-        if (press.pointerType !== 'touch')
-          addEventListener('mousedown', press => press.preventDefault(), { capture: true, once: true })
-        const place = isUnread && findPlaceAt(press, `${PLACES}, ${BUTTONS}`)
-        if (place) turnFromQuestion(dialog!, place)
+        keepKeyboard(press)
+        if (isUnread || (dialog && isAtWork(dialog))) turnToWhatLiesAt(press)
+      },
+      // What fills the window has nothing beside it. While it does its work, it is as good as gone.
+      onPointerdownCapture(press: PointerEvent) {
+        const isDone = attrs.fullscreen !== undefined && dialog !== null && isAtWork(dialog)
+        if (!isDone || (press.target as Element).closest('button')) return
+        keepKeyboard(press)
+        turnToWhatLiesAt(press)
       },
     }
     return () =>

@@ -31,5 +31,21 @@ test('a button gets its tooltip when somebody comes near, and stays the same but
   element.click()
   expect(openMenu).toHaveBeenCalledOnce()
   await expect.poll(shown).toBeUndefined()
+
+  document.dispatchEvent(new PointerEvent('pointerup'))
+  await new Promise(resolve => setTimeout(resolve, 10))
+  // Who walks to it by key sees it; a dialog that closes only gives the keyboard back.
+  const before = document.body.appendChild(document.createElement('button'))
+  for (const [from, seen] of [
+    [before, 'Settings'],
+    [null, undefined],
+  ] as const) {
+    element.dispatchEvent(new FocusEvent('focus', { relatedTarget: from }))
+    await new Promise(resolve => setTimeout(resolve, 50))
+    expect(shown()).toBe(seen)
+    element.dispatchEvent(new FocusEvent('blur'))
+    await expect.poll(shown).toBeUndefined()
+  }
+  before.remove()
   page.unmount()
 })

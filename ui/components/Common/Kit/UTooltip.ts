@@ -5,9 +5,18 @@ import { makeLate } from './late-float.ts'
 
 const ownProps = (KitTooltip as unknown as { props: object }).props
 
+/** A dialog or menu that closes gives the keyboard back to its button: who comes from there knows what that does. */
+function isReturn(event: Event): boolean {
+  if (event.type !== 'focus') return false
+  const from = (event as FocusEvent).relatedTarget as Element | null
+  const layer = from?.closest('[data-dismissable-layer]')
+  return !from || (!!layer && !layer.contains(event.target as Element))
+}
+
 export default makeLate('UTooltip', KitTooltip, {
   isForTheKit: name => name !== 'class' && (camelize(name) in ownProps || name === 'onUpdate:open'),
   wakes: ['pointermove', 'pointerdown', 'focus'],
+  ignores: isReturn,
   hears: ['pointerleave', 'blur', 'click'],
   says: {
     'aria-describedby': undefined,

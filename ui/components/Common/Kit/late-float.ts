@@ -24,6 +24,8 @@ interface Kind {
   wakes: string[]
   /** These, too, the kit wants to know of. */
   hears: string[]
+  /** Nobody has come near by these. */
+  ignores?: (event: Event) => boolean
   /** What the kit says of itself on the button, as it is while nothing is open. */
   says: Attributes
   /** For all that floats of this kind, unless somebody wants it otherwise. */
@@ -71,7 +73,7 @@ export const fetchKitCode = (): Promise<unknown> => Promise.all(sources.map(({ l
 export function makeLate(
   name: string,
   kit: Kit,
-  { content, hears, isForTheKit, says, wakes }: Kind,
+  { content, hears, ignores, isForTheKit, says, wakes }: Kind,
 ): Component {
   const source = 'loaded' in kit ? kit : null
   const findKit = () => (source ? source.loaded.value : (kit as Component))
@@ -114,6 +116,7 @@ export function makeLate(
         if (isMade) hear(heard)
       }
       function hear(event: Event): void {
+        if (ignores?.(event)) return
         isVisited.value = event.type !== 'pointerleave'
         const listener = listeners[toHandlerKey(event.type)] as ((event: Event) => void) | undefined
         if (isMade) listener?.(event)

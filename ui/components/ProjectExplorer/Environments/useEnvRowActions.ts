@@ -2,6 +2,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { worktreeTitle } from '@shared/project-envs.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
@@ -68,11 +69,14 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
         aiProjectCwd: path,
       }),
     )
-  async function removeWorktree({ projectId, label, worktree }: WorktreeEnv): Promise<void> {
-    if (!worktree || !(await store.deleteGitWorktree(projectId, worktree.path, label))) return
+  async function removeWorktree({ projectId, worktree }: WorktreeEnv): Promise<void> {
+    if (!worktree) return
+    // As its row is called, which may be gone by then.
+    const called = worktreeTitle(worktree, store.getAiThreadSummary(worktree.threadId ?? '')?.title)
+    if (!(await store.deleteGitWorktree(projectId, worktree.path, called))) return
     toasts.add({
       title: 'Environment deleted',
-      description: `${label} was at ${worktree.path}.`,
+      description: `${called} was at ${worktree.path}.`,
       icon: 'i-lucide-check',
       color: 'success',
     })

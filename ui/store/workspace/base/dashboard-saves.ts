@@ -23,7 +23,7 @@ export interface DashboardSaves {
   /** `describe` is asked when its turn has come, and so knows what was written before it. */
   upsertDashboard: (describe: () => DashboardSavePayload) => Promise<SavedDashboard | null>
   deleteSavedDashboard: (dashboardId: string) => Promise<boolean>
-  replaceSavedDashboards: (dashboards: SavedDashboard[]) => Promise<boolean>
+  replaceSavedDashboards: (describe: () => SavedDashboard[]) => Promise<boolean>
 }
 
 /** Writes dashboards one after another, so that no save overtakes a rename or a deletion. */
@@ -117,9 +117,9 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
         () => invokeBackend('delete_dashboard', { dashboardId }),
         change => change,
       )) !== null,
-    replaceSavedDashboards: async dashboards =>
+    replaceSavedDashboards: async describe =>
       (await write(
-        () => invokeBackend('save_dashboards', { dashboards, base: state.data.dashboards }),
+        () => invokeBackend('save_dashboards', { dashboards: describe(), base: state.data.dashboards }),
         change => change,
       )) !== null,
   }

@@ -177,7 +177,7 @@ export function createLayoutHistory(
   async function restore(snapshot: LayoutHistorySnapshot): Promise<boolean> {
     const started = epoch
     if (!equal(snapshot.dashboards, toRaw(state.data.dashboards)))
-      if (!(await saves.replaceSavedDashboards(snapshot.dashboards)) || epoch !== started) return false
+      if (!(await saves.replaceSavedDashboards(() => snapshot.dashboards)) || epoch !== started) return false
     const removed = runtimes.snapshotPaneBindings()
     const find = (paneId: string) => findPaneNode(state, paneId)?.leaf ?? null
     const edits = new Map(state.tabs.map(({ id, templateEdit }) => [id, templateEdit]))

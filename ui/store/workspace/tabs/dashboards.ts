@@ -155,7 +155,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       putBack: () =>
         commitHistoryMutationAsync(async () => {
           if (!saved || findSaved(dashboardId)) return
-          if (await context.replaceSavedDashboards([...state.data.dashboards, saved]))
+          if (await context.replaceSavedDashboards(() => [...state.data.dashboards, saved]))
             openDashboard(dashboardId)
         }),
     })
