@@ -485,22 +485,28 @@ test('what is typed as a request comes neither grants nor declines it', async ()
   expect(errors).toEqual([])
 })
 
-test('who changes what steers an agent just as it is sent writes the sentence on in the prompt', async () => {
-  await prompt().click()
-  await page.keyboard.type('long 600')
-  await page.keyboard.press('Enter')
-  await said('Step 2').waitFor()
-  await page.keyboard.type('say one')
-  await page.keyboard.press('Enter')
-  await page.getByText('say one', { exact: true }).hover()
-  await page.getByRole('button', { name: 'Edit steer' }).press('Enter')
-  const field = page.getByRole('textbox', { name: 'Steer text' })
-  await field.and(page.locator(':focus')).waitFor()
-  await page.keyboard.type(' and ')
-  await field.waitFor({ state: 'detached' })
-  await page.keyboard.type('two')
-  await expect.poll(() => prompt().innerText()).toBe('say one and two')
-})
+test.each([
+  [' and ', 'two'],
+  ['', ' and two'],
+])(
+  'who changes what steers an agent just as it is sent writes the sentence on in the prompt: "%s"',
+  async (before, after) => {
+    await prompt().click()
+    await page.keyboard.type('long 600')
+    await page.keyboard.press('Enter')
+    await said('Step 2').waitFor()
+    await page.keyboard.type('say one')
+    await page.keyboard.press('Enter')
+    await page.getByText('say one', { exact: true }).hover()
+    await page.getByRole('button', { name: 'Edit steer' }).press('Enter')
+    const field = page.getByRole('textbox', { name: 'Steer text' })
+    await field.and(page.locator(':focus')).waitFor()
+    await page.keyboard.type(before)
+    await field.waitFor({ state: 'detached' })
+    await page.keyboard.type(after)
+    await expect.poll(() => prompt().innerText()).toBe('say one and two')
+  },
+)
 
 test('what an agent proposes is accepted from the empty prompt', async () => {
   await prompt().click()

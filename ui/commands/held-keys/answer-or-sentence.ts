@@ -1,5 +1,5 @@
 import { canHoldFocus } from '@/platform/editor-focus.ts'
-import { isNumberForOther, isUnread, tellTooSoon } from '../shortcuts/answer-too-soon.ts'
+import { findComingRequest, isNumberForOther, isUnread, tellTooSoon } from '../shortcuts/answer-too-soon.ts'
 import { keyEventMatchesBinding } from '../shortcuts/key-events.ts'
 import { isEditableElement } from '../shortcuts/scope-resolution.ts'
 import { useShortcutBindings } from '../shortcuts/shortcut-labels.ts'
@@ -19,17 +19,21 @@ const LEADS = /^(?:Escape|Tab|Arrow)/
 /** The last key; null after a press by hand. */
 let before: KeyboardEvent | null = null
 export const noteHand = (): void => void (before = null)
-function hasLedToRequest(event: KeyboardEvent): boolean {
+function asksForRequest(event: KeyboardEvent): boolean {
   const binding = useShortcutBindings().value.focusAiPendingInput
-  return (LEADS.test(event.key) && !isCommand(event)) || (!!binding && keyEventMatchesBinding(event, binding))
+  return !!binding && keyEventMatchesBinding(event, binding)
 }
+const hasLedToRequest = (event: KeyboardEvent) =>
+  (LEADS.test(event.key) && !isCommand(event)) || asksForRequest(event)
+/** Whoever does has seen it, or knows that it comes. */
+export const hasAskedForRequest = (): boolean => before !== null && asksForRequest(before)
 
 let held: {
   press: KeyboardEvent
   place: HTMLElement
   text: string
   isUnread: boolean
-  /** It was pressed where the key to requests has only told of one: by itself it answers nothing. */
+  /** It was pressed where the key to requests has found none: by itself it answers only what is just coming. */
   isForOther: boolean
 } | null = null
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -38,16 +42,19 @@ function end(): void {
   clearTimeout(timer)
   const digit = held
   held = null
-  if (!digit || findHolder() !== digit.place) return
+  if (!digit) return
   const { isForOther, place, press, text } = digit
-  if (text.length !== 1) write(place, text)
-  else if (isForOther) return
-  else if (digit.isUnread) tellTooSoon()
-  else {
+  const answer = (request: HTMLElement | null) => {
+    if (!request || findHolder() !== request) return
     const again = new KeyboardEvent(press.type, press)
     passedOn.add(again)
-    place.dispatchEvent(again)
+    request.dispatchEvent(again)
   }
+  if (isForOther && text.length === 1) return void findComingRequest().then(answer)
+  if (findHolder() !== place && !isForOther) return
+  if (text.length !== 1) write(place, text)
+  else if (digit.isUnread) tellTooSoon()
+  else answer(place)
 }
 function write(place: HTMLElement, text: string): void {
   const field = isEditableElement(place) ? place : place.closest(THREAD)?.querySelector<HTMLElement>(PROMPT)

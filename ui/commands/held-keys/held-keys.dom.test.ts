@@ -6,8 +6,10 @@ const toasts = vi.hoisted(() => ({ add: vi.fn<(toast: { description: string }) =
 vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => toasts }))
 const { useHeldKeys } = await import('./hear-keys.ts')
 const { dropNextAnswer } = await import('../shortcuts/answer-too-soon.ts')
+const { focusComingRequest } = await import('../shortcuts/way-to-request.ts')
 const { turnFromQuestion } = await import('./sentences.ts')
-const { expectDialog, expectOpening, passKeyOn, tellDialogsAreWatched } = await import('./waiting-words.ts')
+const { expectDialog, expectField, expectOpening, passKeyOn, tellDialogsAreWatched } =
+  await import('./waiting-words.ts')
 
 type Field = HTMLElement & { value?: string }
 const find = (selector: string) => document.querySelector<Field>(selector)!
@@ -234,6 +236,17 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       await wait(3000)
     },
     { A: 'no' },
+  ],
+  'what is typed behind a key to another place is not for the field that was left with the window': [
+    async () => {
+      noteTurning()
+      expectField(holder => holder.id === 'B')
+      press('1', true)
+      type('on')
+      focus('#B')
+      await wait()
+    },
+    { A: 'on' },
   ],
   'what fails takes its text along': [
     async () => {
@@ -783,6 +796,25 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'go 2 in' },
   ],
+  'an answer that is a moment ahead of its request is given once that is there, unless it begins a sentence':
+    [
+      async () => {
+        add(REQUEST)
+        const request = find('#asks')
+        request.remove()
+        request.addEventListener('keydown', ({ key }) => heard.push(`asks ${key}`))
+        for (const text of ['1', '2 more']) {
+          focus('#P')
+          dropNextAnswer(focusComingRequest())
+          type(text)
+          await wait(400)
+          find('[data-ai-thread-surface]').prepend(request)
+          await wait(700)
+          request.remove()
+        }
+      },
+      { P: '2 more', heard: 'asks 1' },
+    ],
   // Its field goes.
   'the rest of a sentence whose field has gone reaches no other field, and all of it can be copied': [
     async () => {

@@ -353,7 +353,12 @@ export function isForAwaited(event: KeyboardEvent): boolean {
     wait()
     return true
   }
-  if (isCommand(event) || (!words.text && isInOtherField(holder))) return false
+  if (isCommand(event)) {
+    // What comes back from before may not get what is typed for the place to which that leads.
+    if (place.isUnsure) giveUp()
+    return false
+  }
+  if (!words.text && isInOtherField(holder)) return false
   if (place.contains(holder)) {
     // Who goes on from there by hand needs no further help.
     if (key === 'Tab') endWaiting()

@@ -25,8 +25,17 @@ export async function ignoreAnswersOnTheWay(go: () => Promise<void>): Promise<vo
   }
 }
 let toldAt = -Infinity
-/** For a key that only tells where somebody waits: an answer in the same breath is no text for what has the keyboard. */
-export const dropNextAnswer = (): void => void (toldAt = performance.now())
+let request: Promise<HTMLElement | null> = Promise.resolve(null)
+/**
+ * For a key that found nothing to answer where the person is: an answer in the same breath is no text for what has the
+ * keyboard. It is for `coming`, if that is there a moment later.
+ */
+export function dropNextAnswer(coming: Promise<HTMLElement | null> = Promise.resolve(null)): void {
+  toldAt = performance.now()
+  request = coming
+  void coming.then(isThere => isThere && coming === request && (toldAt = -Infinity))
+}
+export const findComingRequest = (): Promise<HTMLElement | null> => request
 /** A number may as well begin what they write on. */
 export function isNumberForOther({ key }: KeyboardEvent): boolean {
   const isMeant = /^\d$/.test(key) && performance.now() - toldAt < TELLING_MS

@@ -39,6 +39,25 @@ export async function focusOpenedRequest(
   }
 }
 
+/** Before that the agent may still be about to ask what a key was pressed for. */
+const COMING_MS = 1000
+/**
+ * Brings the keyboard to what the thread in use asks a moment after somebody has looked for it, unless they have gone elsewhere or
+ * write on.
+ */
+export async function focusComingRequest(): Promise<HTMLElement | null> {
+  const holder = document.activeElement
+  const thread = holder?.closest(THREAD)
+  for (const end = performance.now() + COMING_MS; thread && performance.now() < end;) {
+    await new Promise(resolve => setTimeout(resolve, PAUSE_MS))
+    if (document.activeElement !== holder || isWriting()) return null
+    const request = thread.querySelector<HTMLElement>(REQUEST)
+    request?.focus({ preventScroll: true })
+    if (request) return request
+  }
+  return null
+}
+
 /** Where somebody was before a key led them to what an agent asks. */
 interface WayBack extends PaneAddress {
   holder: HTMLElement
@@ -115,6 +134,9 @@ function follow({ target }: FocusEvent): void {
   }
   endWay()
 }
+/** The thread that has the keyboard. */
+export const findThreadInUse = (): string | undefined =>
+  document.activeElement?.closest<HTMLElement>(THREAD)?.dataset.threadId
 /** The thread whose request has the keyboard. */
 export const findThreadAnswered = (): string | undefined =>
   document.activeElement?.closest(REQUEST)?.closest<HTMLElement>(THREAD)?.dataset.threadId

@@ -39,12 +39,15 @@ it('acts on the thread that has the keyboard, not on that of the pane beside it'
   scope.stop()
 })
 
-it('leads back from a request that was left open', async () => {
+it('leads back from a request that was left open, and tells who else waits', async () => {
   document.body.innerHTML = `<div data-pane-id="p1"><input></div>
     <div data-ai-thread-surface="pane" data-thread-id="t1"><section data-shortcut-scope="aiPendingInput" tabindex="0"></section></div>`
   const [origin, request] = [document.querySelector('input')!, document.querySelector('section')!]
   const asking = (createdAtMs: number) => ({ pending: [{ kind: 'permission', createdAtMs }] })
-  const summaries: object = { t1: { ...asking(Date.now() - 5000), threadId: 't1' } }
+  const summaries = {
+    t1: { ...asking(Date.now() - 5000), threadId: 't1' },
+    hidden: { ...asking(Date.now() - 4000), threadId: 'hidden', turnCount: 0 },
+  }
   const store = {
     state: { aiThreadSummaries: summaries },
     focusPane: () => {},
@@ -55,6 +58,7 @@ it('leads back from a request that was left open', async () => {
   const target = { getVisiblePane: () => null } as unknown as ShortcutTarget
   const { focusAiPendingInput } = createAiPaneShortcutHandlers(store, target)
   expect([focusAiPendingInput!(), document.activeElement]).toEqual([true, origin])
+  expect(toasts.value).toMatchObject([{ title: 'An agent waits elsewhere' }])
   // Who has come to it by other means, means this one.
   request.focus()
   expect([focusAiPendingInput!(), document.activeElement]).toEqual([true, request])

@@ -7,6 +7,7 @@ import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
 import { threadNeedsInput } from '@/model/explorer/attention-badges.ts'
 import { isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
+import { isWriting } from '@/platform/hand.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { openThreadInSurface } from '@/store/ai/open-thread.ts'
 import { usedThreadPanes } from '@/store/ai/used-threads.ts'
@@ -31,6 +32,8 @@ import {
 import {
   beginRound,
   findThreadAnswered,
+  findThreadInUse,
+  focusComingRequest,
   focusOpenedRequest,
   isOnRound,
   isPassedRequest,
@@ -74,7 +77,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
   /** The next one in sight, or else back to where the person was. Out of sight it leads only who wants that. */
   function goToWaitingThread(): boolean {
     if (areShortcutsBlockedByModal()) return false
-    const here = findThreadAnswered()
+    const here = findThreadInUse()
     const waiting = Object.values(store.state.aiThreadSummaries)
       .filter(thread => threadNeedsInput(thread) && thread.threadId !== here)
       .flatMap(({ pending, threadId: id }) =>
@@ -87,13 +90,21 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       const go = () => lead(next.id)
       return openingAction(store, () => (isRead ? go() : ignoreAnswersOnTheWay(go)))()
     }
-    const hidden = waiting.filter(({ id }) => !isSeenAsking(id))
-    const nextHidden = isOnRound() && hidden.find(({ at, id }) => !isPassedRequest(id, at))
-    if (nextHidden) return goOutOfSight(nextHidden.id)()
-    if (takeWayBack(store)) return true
-    if (hidden[0]) offer(hidden[0].id)
-    else if (!here) useToastQueue().add({ id: NO_REQUEST, title: 'No agent waits for you' })
+    const hidden = waiting.find(({ at, id }) => !isSeenAsking(id) && !isPassedRequest(id, at))
+    if (hidden && isOnRound()) return goOutOfSight(hidden.id)()
+    const isBack = takeWayBack(store)
+    // Who is back where they were would believe that nobody waits.
+    if (hidden) offer(hidden.id)
+    else if (!isBack && !findThreadAnswered()) void tellNone(here)
     return true
+  }
+  /** Unless the agent to whom they talk is just about to ask. */
+  async function tellNone(here = ''): Promise<void> {
+    const coming = focusComingRequest()
+    dropNextAnswer(coming)
+    const session = store.state.aiSessions[aiThreadSessionKey(here)]
+    if (session && isSessionBusy(session) && ((await coming) || isWriting())) return
+    useToastQueue().add({ id: NO_REQUEST, title: 'No agent waits for you' })
   }
   const goOutOfSight = (threadId: string) =>
     openingAction(store, () =>
@@ -115,7 +126,9 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
   }
   /** Says which agent waits. While that stands there, the key goes to it. */
   function offer(threadId: string, title = 'An agent waits elsewhere'): void {
-    dropNextAnswer()
+    const coming = focusComingRequest()
+    dropNextAnswer(coming)
+    void coming.then(isHere => isHere && endOffer())
     const go = () => goWhereItAsks(threadId)
     offered = go
     const thread = startedThreadTitle(store.state.aiThreadSummaries[threadId])
@@ -143,8 +156,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
   }
   /** Whether they have just sent something, later than that was asked, and write on there: they mean what comes of it. */
   function isOlderThanSent(threadId: string): boolean {
-    const field = isEditableElement(document.activeElement) ? document.activeElement : null
-    const here = field?.closest<HTMLElement>(THREAD)?.dataset.threadId
+    const here = isEditableElement(document.activeElement) ? findThreadInUse() : null
     const session = here && store.state.aiSessions[aiThreadSessionKey(here)]
     if (!session || !isSessionBusy(session)) return false
     const { queueKind, submittedAtMs: sentAt = 0 } =

@@ -1,5 +1,7 @@
-import { computed, type ComputedRef, nextTick, type Ref, watch } from 'vue'
+import { computed, type ComputedRef, nextTick, onBeforeUnmount, type Ref, watch } from 'vue'
 import { useAiPaneInteractions } from '@/components/AiPane/Context/ai-pane-interactions.ts'
+import { isLetter } from '@/commands/held-keys/waiting-words.ts'
+import { isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 import { useInlineEdit } from '@/components/AiPane/Parts/useInlineEdit.ts'
 import { joinDrafts } from '@/model/ai/prompt/prompt-document.ts'
 import type { PendingPrompt } from '@/model/ai/ui-message.ts'
@@ -16,6 +18,32 @@ export interface SteerEdit {
   retry: () => void
   sendNow: () => void
   resend: () => void
+}
+
+/** Who has opened a text begins to write by then. */
+const BEGINNING_MS = 5000
+/** They lead to where the next letter goes. */
+const WITHIN = /^(?:Arrow|Home|End|Shift)/
+
+/** What was opened to be changed is gone: does `begin` before the first letter that was meant for it, unless anything else is done. */
+function beforeNextLetter(begin: () => void): void {
+  const thread = document.activeElement?.closest('[data-ai-thread-surface]')
+  const options = { capture: true }
+  const timer = setTimeout(end, BEGINNING_MS)
+  function end(): void {
+    clearTimeout(timer)
+    removeEventListener('keydown', hear, options)
+    removeEventListener('pointerdown', end, options)
+  }
+  function hear(event: KeyboardEvent): void {
+    if (WITHIN.test(event.key)) return
+    end()
+    const isText = (isLetter(event) || event.key === 'Backspace') && !event.isComposing
+    const { activeElement: holder } = document
+    if (isText && (isPageLevelTarget(holder) || thread?.contains(holder))) begin()
+  }
+  addEventListener('keydown', hear, options)
+  addEventListener('pointerdown', end, options)
 }
 
 /** Changes or takes back a prompt that waits to steer a running turn. */
@@ -37,8 +65,11 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
     if (text === before) return send(sessionKey, id)
     const isQueued = state.aiSessions[sessionKey]?.queuedPrompts?.some(prompt => prompt.id === id)
     if (isQueued && (await editQueuedPrompt(sessionKey, id, text)).ok) return send(sessionKey, id)
-    state.error = 'The steer was already sent, so your edit was not applied.'
     await nextTick()
+    giveToPrompt(sessionKey, text, typed)
+  }
+  function giveToPrompt(sessionKey: string, text: string, typed = text): void {
+    state.error = 'The steer was already sent, so your edit was not applied.'
     // Who was in the middle of a sentence writes on there.
     if (interactions?.writeOnInPrompt(typed)) return
     const kept = state.aiSessions[sessionKey]?.composer ?? { text: '', document: null }
@@ -49,7 +80,17 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
     remove: () => isEditable() && withPrompt(removeQueuedPrompt),
   })
   const editing = computed(() => edit.editingId.value !== null && edit.editingId.value === pending()?.queueId)
-  watch(isEditable, can => can || edit.commitEdit())
+  function endSent(): void {
+    const { sessionKey, text } = begun
+    const isUntouched = edit.editingId.value !== null && edit.draftText.value === text
+    const isWaiting = state.aiSessions[sessionKey]?.queuedPrompts.some(
+      ({ id }) => id === edit.editingId.value,
+    )
+    if (isUntouched && !isWaiting) beforeNextLetter(() => giveToPrompt(sessionKey, text))
+    edit.commitEdit()
+  }
+  watch(isEditable, can => can || endSent())
+  onBeforeUnmount(endSent)
   return {
     editing,
     draftText: edit.draftText,
