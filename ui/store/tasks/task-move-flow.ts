@@ -107,6 +107,7 @@ export function createTaskMoveFlow(
       title: `${verb} #${task.number} without your ${words}?`,
       description: `${reason}You haven't saved or sent ${/ and |s$/.test(words) ? 'them' : 'it'} yet.`,
       confirmLabel: `${verb === 'Start on' ? 'Start' : verb} anyway`,
+      needsAnswer: true,
     })
     if (answer === true && verb === 'Approve') leftAtApproval.set(taskId, writtenOn(task))
     return answer === true
