@@ -91,5 +91,5 @@ test('an edit that would go to another branch by now is told', () => {
   edits.note({ ...call, ended: false, waits: true })
   expect(edits.findNews(asked)).toBeNull()
   enter('discounts')
-  expect(edits.findNews(asked)).toBe('The branch is now discounts, not main.')
+  expect(edits.findNews(asked)).toBe('The branch was changed from main to discounts since.')
 })

@@ -112,7 +112,7 @@ export class WaitingEdits {
     const isElsewhere = !!asked.detail?.diffs.length && before !== undefined && branch !== before
     const file = this.findOvertaken(asked)
     const news = [
-      isElsewhere && `The branch is now ${branch || 'none'}, not ${before || 'none'}.`,
+      isElsewhere && `The branch was changed from ${before || 'none'} to ${branch || 'none'} since.`,
       file && `${basename(file)} was changed since. Allowing this may undo that.`,
     ]
     return news.filter(Boolean).join(' ') || null
