@@ -97,9 +97,8 @@ export function buildGitTreeItems(
     ) as [string, string, string]
 
     const branches = snapshot.branches ?? []
-    // Who switches sees at once why they change places, and not when the hand has long gone on.
     const local = keep(
-      `${branchesId}:${branches.find(({ current }) => current)?.name}`,
+      branchesId,
       sortBranchesCurrentFirst(branches.filter(({ kind }) => kind === 'local')),
       ({ name }) => name,
     )
