@@ -83,7 +83,7 @@ function isBetweenWords({ key, timeStamp }: KeyboardEvent): boolean {
   const isWritingOn = /^(?:Enter|Backspace| )$/.test(key) && isInSentence && !isMeant
   isSentence = isInSentence && (isSentence || isWritingOn)
   writtenAt = isWritingOn ? timeStamp : -Infinity
-  if (isWritingOn && key !== 'Enter') keepOn(key)
+  if (isWritingOn) keepOn(key === 'Enter' ? ' ' : key)
   return isWritingOn
 }
 

@@ -572,6 +572,22 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { B: 'Next' },
   ],
+  'so can two messages that somebody types there long after it came': [
+    async () => {
+      type('We')
+      await wait(3000)
+      add(QUESTION)
+      tell('Mount')
+      focus('#ok')
+      await wait(3000)
+      type('a b\nc d\n')
+      click('#ok')
+      tell('Unmount')
+      remove('[role="dialog"]')
+      await wait()
+    },
+    { A: 'We', copy: 'a b c d', heard: 'ok a, ok b, ok c, ok d' },
+  ],
   'what is typed at a question by somebody who believes to be elsewhere can be copied': [
     async () => {
       focus('#beside')

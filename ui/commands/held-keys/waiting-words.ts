@@ -206,7 +206,9 @@ export function keepTypedNowhere({ key, target }: KeyboardEvent): void {
   // A dialog begins at a button, and gives the keyboard to its field a moment later.
   const dialog = holder.matches('button') ? holder.closest(DIALOGS) : null
   const isResting = isPageLevelTarget(holder) || holder.matches(RESTING_PLACES)
-  if (!isResting && !(dialog && findFields(dialog).length)) return
+  if (!isResting && !dialog) return
+  // A question is answered by that; what was typed there before was meant for something else.
+  if (dialog && key === 'Enter' && !findFields(dialog).length) return drop()
   if (areLate(PANE_PATIENCE_MS)) drop()
   const around = dialog ?? holder.closest('[data-shortcut-pane]')
   if (!words.isSentence)
