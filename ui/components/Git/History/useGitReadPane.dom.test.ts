@@ -6,7 +6,7 @@ import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
 const backend = new FakeBackend()
 backend.answers.watch_git_worktree = () => null
-const projectId = backend.addProject('/shop')
+const projectId = backend.addProject('/shop').projects[0]!.id
 const store = await backend.openPage()
 const { useGitReadPane } = await import('./useGitReadPane.ts')
 
