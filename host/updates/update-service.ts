@@ -107,17 +107,21 @@ export function createUpdateService(options: UpdateServiceOptions): UpdateServic
   }
 
   async function runCheck(): Promise<UpdateStatus> {
+    let asked: UpdateFeed | null = null
+    // The person may have named another feed while this one was slow.
+    const isOver = () => asked !== null && JSON.stringify(asked) !== knownFeed
     try {
-      const feed = await currentFeed()
-      if (!feed || !checkManually) return status
+      asked = await currentFeed()
+      if (!asked || !checkManually) return status
       lastCheckAt = Date.now()
       set({ state: 'checking', message: null, lastCheckedAt: new Date(lastCheckAt).toISOString() })
-      set({ ...(await checkManually(feed)), message: kind.reason || null })
+      const found = await checkManually(asked)
+      if (!isOver()) set({ ...found, message: kind.reason || null })
     } catch (error) {
       lastCheckAt = Date.now()
-      fail(error)
+      if (!isOver()) fail(error)
     }
-    return status
+    return isOver() && !isDisposed ? runCheck() : status
   }
   function check(): Promise<UpdateStatus> {
     checking ??= runCheck().finally(() => {

@@ -132,3 +132,25 @@ test('looks half a minute after the start and then at every interval, and a back
   expect(checkManually).toHaveBeenCalledTimes(2)
   service.dispose()
 })
+
+test('a slow feed says nothing any more once the person has named another', async () => {
+  let url = 'https://old.example.org'
+  const answers = new Map<string, (found: Partial<UpdateStatus>) => void>()
+  const service = createUpdateService({
+    kind: { supported: false, manual: true, reason: '' },
+    officialUrl: '',
+    readSettings: async () => parseUpdateSettings({ provider: 'generic', url }),
+    checkManually: feed =>
+      new Promise(resolve => answers.set(feed.provider === 'generic' ? feed.url : '', resolve)),
+    publish() {},
+  })
+  const checked = service.check()
+  await expect.poll(() => answers.has(url)).toBe(true)
+  url = 'https://new.example.org'
+  await service.refresh()
+  answers.get('https://old.example.org')!({ state: 'manual_update', version: '9.0.0' })
+  await expect.poll(() => answers.has(url)).toBe(true)
+  answers.get(url)!({ state: 'up_to_date' })
+  expect(await checked).toMatchObject({ state: 'up_to_date', version: null })
+  service.dispose()
+})

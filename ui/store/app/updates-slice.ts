@@ -31,7 +31,7 @@ export function applyUpdateStatus(update: UpdateState, status: UpdateStatus): vo
   Object.assign(update, {
     status: PAGE_STATUS[state] ?? (state as UpdateState['status']),
     supported,
-    unsupportedReason: supported ? '' : (message ?? ''),
+    unsupportedReason: supported || state === 'error' ? '' : (message ?? ''),
     downloadUrl: status.url ?? null,
     availableVersion: status.version,
     releaseNotes: status.notes ?? '',

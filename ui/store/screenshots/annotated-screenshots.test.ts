@@ -87,3 +87,16 @@ test('our window leaves the picture only for a key that was pressed in another p
   await screenshots.captureWithMode('screen')
   expect(without).toEqual([true, false])
 })
+
+test('who goes back from a key that is taken gets the earlier one again', async () => {
+  const { getActivePlatformAdapter } = await import('@/platform/backend-bridge.ts')
+  const handed: (string | null)[] = []
+  getActivePlatformAdapter().screenshot.setGlobalShortcut = async binding => {
+    handed.push(binding)
+    if (binding === 'Mod+T') throw new Error('Taken.')
+  }
+  for (const binding of ['Mod+A', 'Mod+A', 'Mod+T', 'Mod+A'])
+    await screenshots.syncGlobalShortcutBinding(binding)
+  expect(handed).toEqual(['Mod+A', 'Mod+T', 'Mod+A'])
+  expect(screenshots.useAnnotatedScreenshots().globalShortcutError).toBeNull()
+})

@@ -51,7 +51,8 @@ let isOfAnother = false
 /** Counts the requests: a desktop may take minutes for its answer, or never give one. */
 let latest = 0
 let lastPressedAt = -Infinity
-let handedBinding: string | null = null
+/** Undefined after a refusal: the key that worked before is gone with it. */
+let handedBinding: string | null | undefined = null
 
 const toAttachment = ({ mimeType, name, path, size }: ScreenshotDraft): AiAttachment => ({
   id: newAttachmentId(),
@@ -192,14 +193,18 @@ export function handleGlobalShortcutTrigger(now = Date.now(), fromOutside = fals
 export async function syncGlobalShortcutBinding(binding: string | null | undefined): Promise<void> {
   const wanted = binding?.trim() || null
   if (wanted === handedBinding) return
+  handedBinding = wanted
+  // The person may choose another key while the desktop still asks about this one.
+  const isCurrent = () => handedBinding === wanted
   try {
     await getActivePlatformAdapter().screenshot.setGlobalShortcut(
       wanted,
       fromOutside => void handleGlobalShortcutTrigger(Date.now(), fromOutside),
     )
-    handedBinding = wanted
-    screenshots.globalShortcutError = null
+    if (isCurrent()) screenshots.globalShortcutError = null
   } catch (error) {
+    if (!isCurrent()) return
+    handedBinding = undefined
     screenshots.globalShortcutError = toErrorMessage(error)
     console.warn('[screenshots] failed to register global shortcut', error)
   }

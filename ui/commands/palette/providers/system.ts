@@ -153,7 +153,7 @@ function applicationCommands(store: Velmora): SystemCommand[] {
             label: 'Open browser',
             description: 'Open a browser pane in the current workspace',
             icon: 'globe',
-            keywords: 'browser web page url localhost preview',
+            keywords: 'new browser web page url localhost preview',
             onSelect: () =>
               store.openPane({ binding: createBrowserBinding(), placement: { mode: 'activeTab' } }),
           },

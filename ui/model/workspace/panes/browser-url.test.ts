@@ -14,4 +14,5 @@ test.each([
   ['javascript:alert(1)', null],
   ['word', null],
   ['two words.org', null],
+  ['shop.localhost:3000?page=2', 'http://shop.localhost:3000?page=2'],
 ])('%s opens as %s', (typed, url) => expect(normalizeBrowserUrl(typed)).toBe(url))

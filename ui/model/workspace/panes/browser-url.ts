@@ -1,8 +1,8 @@
 const SCHEME = /^([a-z][a-z\d+.-]*):/i
-const HOST_WITH_PORT = /^[^/:]+:\d+(\/|$)/
+const HOST_WITH_PORT = /^[^/:]+:\d+([/?#]|$)/
 const KNOWN_SCHEMES = ['http', 'https', 'file', 'about']
 /** This machine, or an address in numbers: rarely with a certificate. */
-const LOCAL = /^(localhost|\d{1,3}(\.\d{1,3}){3}|\[[\da-f:]+\])(:\d+)?([/?#]|$)/i
+const LOCAL = /^((?:[\w-]+\.)*localhost|\d{1,3}(\.\d{1,3}){3}|\[[\da-f:]+\])(:\d+)?([/?#]|$)/i
 const DOTTED_HOST = /^[^/?#]+\.[^/?#]+/
 
 /** What was typed as an address as one that can be opened; null when it is none. */
