@@ -23,8 +23,9 @@ test.each([
       cwd === path && message === 'Log in' && done.push('commit'),
     merge_git_branch: ({ cwd, name }: Record<string, string>) =>
       cwd === path && name === 'main' && done.push('merge') && { status: 'conflicts', operation: merge },
-    get_git_conflict_file: (asked: Record<string, string>) =>
-      void (asked.cwd === path && done.push(`show ${asked.path}`)),
+    get_git_conflict_file(asked: Record<string, string>) {
+      if (asked.cwd === path) done.push(`show ${asked.path}`)
+    },
   })
   const { settleRefusal } = await import('./settle-refusal.ts')
   const place = { projectId: 'id:/shop', envId: worktreeEnvId(path) }
