@@ -25,7 +25,6 @@ test.each([
       cwd === path && name === 'main' && done.push('merge') && { status: 'conflicts', operation: merge },
     get_git_conflict_file(asked: Record<string, string>) {
       if (asked.cwd === path) done.push(`show ${asked.path}`)
-      return null
     },
   })
   const { settleRefusal } = await import('./settle-refusal.ts')
