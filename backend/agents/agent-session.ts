@@ -46,6 +46,8 @@ const MAX_WRITTEN = 10_000_000
 export interface AgentListener {
   event(event: AiSessionEvent): void
   files?(files: ToolFiles): void
+  /** A call was allowed, and begins once this has settled. */
+  allow?(toolId: string): Promise<void> | undefined
   /** The agent works, but asks where it was allowed to go ahead. */
   refusedLevel?(message: string): void
 }
@@ -442,6 +444,7 @@ export class AgentSession {
       option => outcome.outcome === 'selected' && option.optionId === outcome.optionId,
     )
     const isAllowed = chosen?.kind.startsWith('allow') === true
+    if (isAllowed) await this.listener.allow?.(toolCall.toolCallId)
     if (!isAllowed) this.translator.drop(toolCall.toolCallId)
     // The title of a command is the command, and may name anything.
     else if (toolCall.kind !== 'execute' && toolCall.title?.includes(OWN_SERVER))

@@ -1,9 +1,9 @@
-import { mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { PendingPermission } from '@shared/ai/session-records.ts'
-import { findOvertakenFile, joinChanges, WaitingEdits } from './overtaken-edit.ts'
+import { findOvertakenFile, WaitingEdits } from './overtaken-edit.ts'
 
 test('an edit is overtaken when its file was changed after the agent had asked', () => {
   const cwd = mkdtempSync(join(tmpdir(), 'edit-'))
@@ -24,43 +24,72 @@ test('an edit is overtaken when its file was changed after the agent had asked',
   expect(find('gone.js', 0, 'old')).toBe('gone.js')
 })
 
-test.each([
-  ['each its own lines', 'a\nb\nc\n', 'A\nb\nc\n', 'a\nb\nC\nd\n', 'A\nb\nC\nd\n'],
-  ['both at the end', 'a\n', 'a\nb\n', 'a\nc\n', 'a\nb\nc\n'],
-  ['one takes away', 'a\nb\nc\n', 'b\nc\n', 'a\nb\nc\nd\n', 'b\nc\nd\n'],
-  ['the same change', 'a\n', 'b\n', 'b\n', 'b\n'],
-  ['the same line', 'a\nb\n', 'a\nB\n', 'a\nb!\n', null],
-  ['a last line without an end', 'a', 'a\nb', 'a\nc', null],
-])('two changes of a file: %s', (_, before, one, other, joined) => {
-  expect([joinChanges(before, one, other), joinChanges(before, other, one)?.length]).toEqual([
-    joined,
-    joined?.length,
-  ])
-})
+function editOf(oldText: string, newText: string, cwd = mkdtempSync(join(tmpdir(), 'edit-'))) {
+  onTestFinished(() => rmSync(cwd, { recursive: true, force: true }))
+  const path = join(cwd, 'a.js')
+  const call = { toolId: '1', kind: 'edit', paths: [path], diffs: [{ path, oldText, newText }] }
+  const asked = { toolCallId: '1', createdAtMs: 0, detail: { diffs: call.diffs } } as PendingPermission
+  return { asked, call, cwd, path }
+}
 
 test.each([
   { name: 'all of the file as it was', read: 'a\nb\n', now: 'a\nb\nmine\n', leaves: 'a\nb\nnew\n' },
   // Somebody was allowed to write while this agent still thought.
   { name: 'what it had read long before', read: 'a\nb\nmine\n', now: 'a\nb\nmine\n', leaves: 'a\nb\nnew\n' },
   { name: 'only its own lines', read: 'a\nb\n', now: 'a\nb\nmine\n', leaves: 'a\nb\nnew\nmine\n' },
-])('an edit that waited keeps what others wrote, if the agent writes $name', ({ leaves, now, read }) => {
-  const cwd = mkdtempSync(join(tmpdir(), 'edit-'))
-  onTestFinished(() => rmSync(cwd, { recursive: true }))
-  const path = join(cwd, 'a.js')
+])(
+  'an edit that waited keeps what others wrote, if the agent writes $name',
+  async ({ leaves, now, read }) => {
+    const { asked, call, cwd, path } = editOf('a\nb\n', 'a\nb\nnew\n')
+    const edits = new WaitingEdits(() => cwd)
+    writeFileSync(path, read)
+    edits.note({ ...call, ended: false, waits: true })
+    writeFileSync(path, now)
+    expect(edits.findNews(asked)).toBeNull()
+    await edits.allow('1')
+    writeFileSync(path, leaves)
+    edits.note({ ...call, ended: true })
+    expect(readFileSync(path, 'utf8').split('\n').toSorted()).toEqual(['', 'a', 'b', 'mine', 'new'])
+  },
+)
+
+test('two agents that are allowed to write the same file at once do it one after the other', async () => {
+  const first = editOf('a\nb\n', 'A\nb\n')
+  const { cwd, path } = first
+  const second = editOf('a\nb\n', 'a\nb\nc\n', cwd)
+  const clashing = editOf('a\nb\n', 'a!\nb\n', cwd)
+  writeFileSync(path, 'a\nb\n')
+  const [one, two, three] = [first, second, clashing].map(({ call }) => {
+    const edits = new WaitingEdits(() => cwd)
+    edits.note({ ...call, ended: false, waits: true })
+    return edits
+  })
+  await one!.allow('1')
+  expect([two!.findNews(second.asked), three!.findNews(clashing.asked)]).toEqual([
+    null,
+    'a.js was changed since. Allowing this may undo that.',
+  ])
+  const order: string[] = []
+  const isAllowed = two!.allow('1').then(() => order.push('two'))
+  await new Promise(setImmediate)
+  order.push('one')
+  writeFileSync(path, 'A\nb\n')
+  one!.note({ ...first.call, ended: true })
+  await isAllowed
+  writeFileSync(path, 'a\nb\nc\n')
+  two!.note({ ...second.call, ended: true })
+  expect([order, readFileSync(path, 'utf8')]).toEqual([['one', 'two'], 'A\nb\nc\n'])
+})
+
+test('an edit that would go to another branch by now is told', () => {
+  const { asked, call, cwd, path } = editOf('a\n', 'b\n')
+  const enter = (branch: string) => writeFileSync(join(cwd, '.git', 'HEAD'), `ref: refs/heads/${branch}\n`)
+  mkdirSync(join(cwd, '.git'))
+  writeFileSync(path, 'a\n')
+  enter('main')
   const edits = new WaitingEdits(() => cwd)
-  const call = {
-    toolId: '1',
-    kind: 'edit',
-    paths: [path],
-    diffs: [{ path, oldText: 'a\nb\n', newText: 'a\nb\nnew\n' }],
-  }
-  const asked = { toolCallId: '1', createdAtMs: 0, detail: { diffs: call.diffs } } as PendingPermission
-  writeFileSync(path, read)
   edits.note({ ...call, ended: false, waits: true })
-  writeFileSync(path, now)
-  expect(edits.findOvertaken(asked)).toBeNull()
-  edits.allow('1')
-  writeFileSync(path, leaves)
-  edits.note({ ...call, ended: true })
-  expect(readFileSync(path, 'utf8').split('\n').toSorted()).toEqual(['', 'a', 'b', 'mine', 'new'])
+  expect(edits.findNews(asked)).toBeNull()
+  enter('discounts')
+  expect(edits.findNews(asked)).toBe('The branch was changed from main to discounts since.')
 })

@@ -1,9 +1,12 @@
 import { readFileSync, statSync, writeFileSync } from 'node:fs'
-import { resolve } from 'node:path'
+import { basename, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { FileDiff, PendingPermission } from '@shared/ai/session-records.ts'
 import type { ToolFiles } from '../agents/agent-files.ts'
 import { resolveInside } from '../agents/resolve-inside.ts'
+import { findBranch } from '../git/branch-of-folder.ts'
 import { readPlainFileSync } from '../read-plain-file.ts'
+import { joinChanges } from './join-changes.ts'
 
 /**
  * A file that was changed or taken away after an agent had asked to edit it: some write all of it anew, as they had read it.
@@ -24,33 +27,6 @@ export function findOvertakenFile(
     }
   })
   return overtaken?.path ?? null
-}
-
-const splitLines = (text: string) => text.split(/(?<=\n)/)
-/** The lines between the first and the last one in which a text differs from what it was. */
-function findChange(before: readonly string[], text: string) {
-  const after = splitLines(text)
-  const shorter = Math.min(before.length, after.length)
-  let start = 0
-  while (start < shorter && before[start] === after[start]) start++
-  let same = 0
-  while (same < shorter - start && before.at(-1 - same) === after.at(-1 - same)) same++
-  return { start, end: before.length - same, lines: after.slice(start, after.length - same) }
-}
-/** Two changes of one text; null where they are to the same lines. What both add at one place stands there one after the other. */
-export function joinChanges(before: string, one: string, other: string): string | null {
-  if (one === other) return one
-  const lines = splitLines(before)
-  const changes = [one, other].map(text => findChange(lines, text))
-  const [first, next] = changes.toSorted((a, b) => a.start - b.start || a.end - b.end)
-  if (!first || !next || first.end > next.start) return null
-  return [
-    ...lines.slice(0, first.start),
-    ...first.lines,
-    ...lines.slice(first.end, next.start),
-    ...next.lines,
-    ...lines.slice(next.end),
-  ].join('')
 }
 
 const MAX_BYTES = 2_000_000
@@ -84,18 +60,37 @@ function toEdit(path: string, diffs: readonly FileDiff[]): Edit | null {
   const written = diffs.reduce((text, diff) => text.replace(diff.oldText!, () => diff.newText), read)
   return { path, read, written, whole: others.length ? null : newText }
 }
+function joinWith(now: string | null, { read, written }: Edit): string | null {
+  return now === null ? null : joinChanges(read, now, written)
+}
+
+/** A call that was allowed and is at work. */
+interface Work {
+  by: WaitingEdits
+  toolId: string
+  edits: readonly Edit[]
+  ended: Promise<void>
+  end: () => void
+}
+/** Of all threads: who may write into the same file begins after them. */
+const atWork = new Set<Work>()
+/** Some agents never tell that a call has ended. */
+const MAX_WORK_MS = 5000
 
 /** Edits for which an agent waits: what others write into the same file until they are allowed isn't undone by them. */
 export class WaitingEdits {
-  private readonly calls = new Map<string, Edit[]>()
+  private readonly calls = new Map<string, { edits: Edit[]; branch: string }>()
 
   constructor(private readonly folder: () => string) {}
 
   note({ diffs, ended, paths, toolId, waits }: ToolFiles): void {
     if (ended) {
-      const done = [...this.calls.values()].flat().filter(({ path }) => paths.includes(path))
-      for (const edit of new Set([...done, ...(this.calls.get(toolId) ?? [])])) this.putBack(edit)
+      const done = [...this.calls.values()].flatMap(({ edits }) => edits)
+      const own = this.calls.get(toolId)?.edits ?? []
+      for (const edit of new Set([...done.filter(({ path }) => paths.includes(path)), ...own]))
+        this.putBack(edit)
       this.calls.delete(toolId)
+      this.endWork(toolId)
     } else if (waits) {
       const edits = [...new Set(diffs.map(({ path }) => path))].flatMap(path => {
         const full = resolveInside(this.folder(), path)
@@ -107,22 +102,59 @@ export class WaitingEdits {
           )
         return edit || []
       })
-      this.calls.set(toolId, edits)
+      this.calls.set(toolId, { edits, branch: findBranch(this.folder()) })
     }
   }
-  /** A file that holds changes which the edit would undo. */
-  findOvertaken({ detail, toolCallId = '', ...asked }: PendingPermission): string | null {
-    const joinable = (this.calls.get(toolCallId) ?? []).filter(edit => this.join(edit) !== null)
+  /** Why an edit would do something else by now than the person was asked for, in words for them. */
+  findNews(asked: PendingPermission): string | null {
+    const before = this.calls.get(asked.toolCallId ?? '')?.branch
+    const branch = findBranch(this.folder())
+    const isElsewhere = !!asked.detail?.diffs.length && before !== undefined && branch !== before
+    const file = this.findOvertaken(asked)
+    const news = [
+      isElsewhere && `The branch was changed from ${before || 'none'} to ${branch || 'none'} since.`,
+      file && `${basename(file)} was changed since. Allowing this may undo that.`,
+    ]
+    return news.filter(Boolean).join(' ') || null
+  }
+  /** A file that holds changes which the edit would undo, or is about to. */
+  private findOvertaken({ detail, toolCallId = '', ...asked }: PendingPermission): string | null {
+    const edits = this.calls.get(toolCallId)?.edits ?? []
+    const coming = this.othersAtWork(edits).flatMap(work => work.edits)
+    const lost = edits.find(edit =>
+      coming.some(
+        ({ joined, path, written }) => path === edit.path && joinWith(joined ?? written, edit) === null,
+      ),
+    )
+    if (lost) return lost.path
+    const joinable = edits.filter(edit => joinWith(readText(edit.path), edit) !== null)
     const isKept = ({ path }: FileDiff) => joinable.some(edit => edit.path === resolve(this.folder(), path))
     const others = detail && { ...detail, diffs: detail.diffs.filter(diff => !isKept(diff)) }
     return findOvertakenFile({ ...asked, detail: others }, this.folder())
   }
-  allow(toolId: string): void {
-    for (const edit of this.calls.get(toolId) ?? []) edit.joined = this.join(edit) ?? undefined
+  /** Settles when the call may begin, as no other agent is writing into its files. */
+  async allow(toolId: string): Promise<void> {
+    const edits = this.calls.get(toolId)?.edits ?? []
+    if (!edits.length) return
+    const others = this.othersAtWork(edits).map(({ ended }) => ended)
+    let end = () => {}
+    const ended = new Promise<void>(done => (end = done))
+    atWork.add({ by: this, toolId, edits, ended, end })
+    if (others.length) await Promise.race([Promise.all(others), sleep(MAX_WORK_MS)])
+    for (const edit of edits) edit.joined = joinWith(readText(edit.path), edit) ?? undefined
   }
-  private join({ path, read, written }: Edit): string | null {
-    const now = readText(path)
-    return now === null ? null : joinChanges(read, now, written)
+  /** Of one call, or of all when their turn is over. */
+  endWork(toolId?: string): void {
+    for (const work of atWork) {
+      if (work.by !== this || (toolId !== undefined && work.toolId !== toolId)) continue
+      atWork.delete(work)
+      work.end()
+    }
+  }
+  /** An agent sees to its own calls itself, and may begin none before it may begin all. */
+  private othersAtWork(edits: readonly Edit[]): Work[] {
+    const isSame = (one: Edit) => edits.some(({ path }) => path === one.path)
+    return [...atWork].filter(work => work.by !== this && work.edits.some(isSame))
   }
   /** Who works with the file as it is now has changed only their own lines. */
   private putBack(edit: Edit): void {

@@ -119,6 +119,7 @@ export class ThreadAgent {
     const session = await AgentSession.open(launch, request, {
       event: event => this.hear(event),
       files: files => this.listener.files?.(files),
+      allow: toolId => this.listener.allow?.(toolId),
       refusedLevel: message => (refusal = message),
     })
     this.session = session

@@ -1,4 +1,3 @@
-import { basename } from 'node:path'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { ENDED, FAILED, STOPPED } from '@shared/ai/held-prompts.ts'
@@ -115,6 +114,7 @@ export class Thread {
     this.agent = new ThreadAgent(record, host, {
       event: event => this.hear(event),
       files: files => this.files.note(files),
+      allow: toolId => this.files.allow(toolId),
     })
     this.settings = new ThreadSettings(record, this.agent)
     this.goal = new GoalKeeper(
@@ -560,17 +560,16 @@ export class Thread {
   private refuseOvertaken(requestId: string, { action, optionId }: PendingAnswer): void {
     const asked = this.view.pendingPermissions.find(known => known.requestId === requestId)
     const option = asked?.options.find(({ id }) => id === optionId)
-    if (!asked || asked.changedFile || action !== 'accept' || option?.kind.startsWith('reject')) return
-    const path = this.files.findOvertaken(asked)
-    if (!path) return
-    const changedFile = basename(path)
+    if (!asked || asked.news || action !== 'accept' || option?.kind.startsWith('reject')) return
+    const news = this.files.findNews(asked)
+    if (!news) return
     this.record.change(view => {
       view.pendingPermissions = view.pendingPermissions.map(known =>
-        known === asked ? { ...known, changedFile } : known,
+        known === asked ? { ...known, news } : known,
       )
     })
     this.record.answer()
-    throw new Error(`${changedFile} was changed after the agent had asked.`)
+    throw new Error(news)
   }
   respond(requestId: string, answer: PendingAnswer, feedback?: string): void {
     this.refuseOvertaken(requestId, answer)
@@ -608,7 +607,6 @@ export class Thread {
     const permission = this.view.pendingPermissions.find(known => known.requestId === requestId)
     const toolId = permission?.toolCallId
     const isAllowed = reason === 'accepted'
-    if (isAllowed && toolId) this.files.allow(toolId)
     this.record.change(view => {
       const resolvedAtMs = Date.now()
       view.lastPendingInputResolution = { inputKind, requestId, reason, resolvedBy, resolvedAtMs }

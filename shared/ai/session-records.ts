@@ -174,8 +174,8 @@ export interface PendingPermission {
   createdAtMs?: number
   /** The agent that asked is gone; an answer goes on with a new prompt. */
   recovered?: boolean
-  /** A file of the edit that was changed since, as the person was told when they allowed it first. */
-  changedFile?: string
+  /** What has changed since it was asked, as the person was told when they allowed it first. */
+  news?: string
 }
 
 export type QuestionType = 'text' | 'number' | 'integer' | 'boolean' | 'single-select' | 'multi-select'

@@ -83,6 +83,17 @@ test('a script runs in two checkouts at once, and a worktree with work in it goe
   await prompt.click()
   await page.keyboard.press('End')
   await page.keyboard.type(' and lids', { delay: 60 })
-  await page.getByText('shop · velmora/lids · lids').waitFor()
+  const place = page.getByRole('button', { name: /^Environment: / })
+  await expect.poll(() => place.getAttribute('aria-label')).toBe('Environment: lids')
   expect(await prompt.textContent()).toBe('look for boxes and lids')
+  // Or into one that is only made when it is sent.
+  const listWorktrees = () => String(git('worktree', 'list')).trim().split('\n')
+  const before = listWorktrees().length
+  await place.click()
+  await page.getByRole('menuitemcheckbox', { name: 'New worktree' }).click()
+  await page.keyboard.type(' too', { delay: 60 })
+  expect(await prompt.textContent()).toBe('look for boxes and lids too')
+  expect(listWorktrees()).toHaveLength(before)
+  await page.keyboard.press('Control+Enter')
+  await expect.poll(() => listWorktrees().length, { timeout: 10_000 }).toBe(before + 1)
 })

@@ -45,18 +45,19 @@ export class ThreadFiles {
     void keep(() => this.waiting.note(files))
     void keep(() => this.files.note(files))
   }
-  /** A file that somebody has changed since an agent asked to edit it, so that the edit would undo that. */
-  findOvertaken(asked: PendingPermission): string | null {
-    return this.waiting.findOvertaken(asked)
+  /** What the person has to know before they allow an edit after all. */
+  findNews(asked: PendingPermission): string | null {
+    return this.waiting.findNews(asked)
   }
-  /** The person allowed a call. */
-  allow(toolId: string): void {
-    void keep(() => this.waiting.allow(toolId))
-    void keep(() => this.files.allow(toolId))
+  /** The person allowed a call, which begins when this settles. */
+  async allow(toolId: string): Promise<void> {
+    await keep(() => this.waiting.allow(toolId))
+    await keep(() => this.files.allow(toolId))
   }
 
   /** What a turn changed, as far as that is known soon; `late` settles when all of it stands in the transcript. */
   async summarize(turnId: string): Promise<{ changes: TurnFileChanges | null; late?: () => Promise<void> }> {
+    this.waiting.endWork()
     const turn = this.find(turnId)
     const summary = keep(() => this.files.summarize(turnId, turn && turnFileChanges(turn)?.fileList))
     this.summarizing = { turnId, changes: summary }

@@ -97,7 +97,7 @@ test('an undo can be taken back at any time, but never over what was written sin
   write('new', 'made')
   await files.revert('turn')
   write('new', 'by hand')
-  await expect(files.redo('turn')).rejects.toThrow('new was changed since. Redo first')
+  await expect(files.redo('turn')).rejects.toThrow('new was changed since. Take back the later changes')
   expect([read('a'), read('new')]).toEqual([LINES, 'by hand'])
   rmSync(path('new'))
   await files.begin('next')

@@ -434,11 +434,22 @@ export class TurnFiles {
     if (changed.length)
       throw changedSince(
         changed.map(({ path }) => this.nameOf(path)),
-        'Redo first what was undone after this',
+        changed.some(({ path }) => this.wasUndoneAfter(id, path))
+          ? 'Redo first what was undone after this'
+          : undefined,
       )
     await this.putBack(id, files)
     // An undo that was taken back must not pass for the next one.
     this.database().sql.prepare('DELETE FROM ai_file WHERE thread = ? AND turn = ?').run(this.threadId, id)
+  }
+  private wasUndoneAfter(id: string, path: string): boolean {
+    const undone = this.database()
+      .sql.prepare(
+        "SELECT turn FROM ai_file WHERE thread = ? AND path = ? AND turn LIKE 'undone:%' ORDER BY rowid",
+      )
+      .pluck()
+      .all(this.threadId, path)
+    return undone.at(-1) !== id
   }
   private requireFolder(): void {
     if (!existsSync(this.folder()))

@@ -237,7 +237,10 @@ export class LinkedWorktrees {
     const worker = thread ? `“${thread}”` : unsaved.program
     const worktree = worktrees.find(known => known.path === path)
     const threadTitle = worktree?.threadId && titleOfThread(worktree.threadId)
-    const name = `“${worktree ? worktreeTitle(worktree, threadTitle) : path}”`
+    const title = worktree ? worktreeTitle(worktree, threadTitle) : path
+    // Some lists call it by its branch.
+    const branch = worktree?.branch && !worktree.branch.endsWith(title) ? ` (${worktree.branch})` : ''
+    const name = `“${title}”${branch}`
     const held = describeUnsavedWork(unsaved)
     const isOurs = worktree?.prunable || worktree?.appManaged
     if (!held.length && !worker && !isTerminalUsed && isOurs) return null

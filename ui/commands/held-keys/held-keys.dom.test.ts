@@ -453,14 +453,14 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       tell('Mount')
       type(' and om')
       press('Backspace')
-      type('n\n')
+      type('n\nthen that\n')
       press('Escape')
       await wait(9000)
       tell('Unmount')
       remove('[role="dialog"]')
       await wait()
     },
-    { A: 'We and on' },
+    { A: 'We and on then that' },
   ],
   'so is one that was left for the menu from which somebody asked for that question': [
     async () => {

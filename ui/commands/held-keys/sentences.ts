@@ -198,7 +198,11 @@ export function isForSentenceBelow(event: KeyboardEvent): boolean {
   }
   // By hand they went on to what the question offers.
   if (!question.isKept || document.activeElement !== dialog) return false
-  if (!isLetter(event) && key !== 'Backspace') return at - question.at < PAUSE_MS
+  if (!isLetter(event) && key !== 'Backspace') {
+    const isWritingOn = at - question.at < PAUSE_MS
+    if (isWritingOn && key === 'Enter' && question.text) question.text += '\n'
+    return isWritingOn
+  }
   question.at = at
   question.text = edit(question.text, key)
   return true
@@ -253,6 +257,8 @@ export function noteInput({ target }: Event): void {
   if (text.startsWith(sent.text)) sent.rest = text.slice(sent.text.length)
   else endSending()
 }
+/** Nothing that was kept is sent unseen, also where Enter was pressed behind it. */
+const asOneLine = (text: string) => text.replace(/\n+$/, '').replaceAll('\n', ' ')
 /** Whether the keyboard goes back to a sentence as a menu or dialog closes. */
 export function returnsFrom(layer: Element): boolean {
   if (isLeavingMenu && left) {
@@ -261,7 +267,7 @@ export function returnsFrom(layer: Element): boolean {
     return true
   }
   if (sent && layer.contains(sent.layer)) {
-    const next = (sent.rest + sent.later).replace(/\n+$/, '').replaceAll('\n', ' ')
+    const next = asOneLine(sent.rest + sent.later)
     // What follows a press elsewhere is for another field.
     if (questions.get(layer)?.text) words.tellLost(next)
     else hold(next)
@@ -279,11 +285,12 @@ export function returnsFrom(layer: Element): boolean {
   const question = questions.get(layer)
   questions.delete(layer)
   if (!question?.isKept) return false
-  const { field, text } = question
+  const { field } = question
   if (field && sent?.layer === field) {
-    sent.later += text
+    sent.later += question.text
     return false
   }
+  const text = asOneLine(question.text)
   if (field?.matches(TABS)) {
     if (text) noteTurning()
     if (text && isThere(field)) field.click()

@@ -67,7 +67,7 @@ export function useShortcutBindings(): ComputedRef<ShortcutBindings> {
   ))
 }
 /** The keys of commands, for tooltips and menus; follows the person's choice. */
-export function useShortcutKbds(): (commandId: string) => string[] {
+export function useShortcutKbds(): (commandId: string | undefined) => string[] {
   const now = useShortcutBindings()
-  return commandId => getShortcutKeyCaps(now.value[commandId])
+  return commandId => getShortcutKeyCaps(commandId && now.value[commandId])
 }

@@ -76,7 +76,7 @@ export function createShortcutTarget(store: Velmora): ShortcutTarget {
         const binding = getActiveBinding()
         if (binding?.kind !== 'script' && binding?.kind !== 'customScript') return false
         const key = getBindingRuntimeKey(binding, paneId)
-        const isRunning = store.getScriptDisplayStatus(key) === 'running'
+        const isRunning = store.getScriptDisplayStatus(key) === 'running' || store.isScriptRestarting(paneId)
         if (action === 'run' ? isRunning && !store.isScriptStopping(paneId) : !isRunning) return false
         return (action !== 'stop' || !!state.terminalPanes[paneId]) && act(paneId)
       }),

@@ -2,6 +2,7 @@ import { type Ref, ref } from 'vue'
 import { useDiffPaneHandles } from '@/commands/shortcuts/git-handles.ts'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import type { DiffFile, DiffFileEntry } from '@/model/git/diff-types.ts'
+import { provideDiffCommands } from './Diff/diff-commands.ts'
 import type { GitFileContext } from './git-repository.ts'
 import { useGitFileActions } from './useGitFileActions.ts'
 
@@ -34,6 +35,7 @@ export function useGitDiffPaneHandle(source: {
 }): { isPickerOpen: Ref<boolean>; jumpTo: (file: DiffFile) => Promise<void> } {
   const { entries, activeKey, select, viewer, repository } = source
   const isPickerOpen = ref(false)
+  provideDiffCommands('gitDiff')
   const { openHistory, openBlame } = useGitFileActions(repository)
 
   const go = (step: 1 | -1) => () => {

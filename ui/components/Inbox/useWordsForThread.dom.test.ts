@@ -3,14 +3,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useWordsForThread } from './useWordsForThread.ts'
 
 const selected = ref('a')
-const bucket = ref('needsYou')
 vi.mock('@/store/inbox/inbox.ts', () => ({
   useInbox: () => ({
     inboxCheckedKeys: ref(new Set()),
     isInboxSelectionSettled: () => true,
     selectedInboxItem: computed(() => ({
       key: selected.value,
-      bucket: bucket.value,
       source: { kind: 'ai' },
     })),
     selectedInboxKey: selected,
@@ -32,7 +30,6 @@ beforeEach(() => {
   vi.useFakeTimers()
   written = ''
   selected.value = 'a'
-  bucket.value = 'needsYou'
   document.body.innerHTML =
     '<div data-inbox-overlay data-subject="a"><div data-shortcut-scope="aiPanePrompt"><p contenteditable="true"></p></div></div>'
   document.querySelector('p')!.checkVisibility = () => true
@@ -49,14 +46,12 @@ test.each([
   ['a short word first', 'he is', '', 'he is'],
   ['a sentence whose first letter has led elsewhere', 'just', 'j', 'just'],
   ['a sentence before the prompt is there', 'exact', '', 'exact', 450],
-  ['a sentence right after the answer', 'exact', '', 'exact', 0, true],
-])('letters beside a request: %s', async (_, keys, commands, text, readyMs = 0, isAnswered = false) => {
+])('letters beside a thread: %s', async (_, keys, commands, text, readyMs = 0) => {
   const place = document.querySelector('[data-inbox-overlay]')!
   place.toggleAttribute('inert', readyMs > 0)
   setTimeout(() => place.removeAttribute('inert'), readyMs)
   let run = ''
   const isForThread = scope.run(useWordsForThread)!
-  if (isAnswered) bucket.value = 'updates'
   for (const key of keys) {
     const event = new KeyboardEvent('keydown', { key, cancelable: true })
     Object.defineProperty(event, 'timeStamp', { value: performance.now() })

@@ -1,4 +1,4 @@
-import { nextTick, onScopeDispose, watch } from 'vue'
+import { nextTick, onScopeDispose } from 'vue'
 import { tellLost } from '@/commands/held-keys/waiting-words.ts'
 import { useInbox } from '@/store/inbox/inbox.ts'
 import type { InboxCommand } from './useInboxListKeyboard.ts'
@@ -28,7 +28,7 @@ function writeInPrompt(text: string, subject: string | null): boolean {
 }
 
 /**
- * Letters are commands in the list. Beside a request that waits stands the prompt of its thread, though, and who answers there
+ * Letters are commands in the list. Beside a thread stands its prompt, though, and who answers there
  * may still have the keyboard in the list: a sentence is written in that prompt, and none of its letters does anything else.
  * Gives what tells whether a key is dealt with; `act` does what its command says.
  */
@@ -39,16 +39,6 @@ export function useWordsForThread(): (
 ) => boolean {
   const inbox = useInbox()
   const { inboxCheckedKeys, isInboxSelectionSettled, selectedInboxItem, selectedInboxKey } = inbox
-  /** It asked while it was shown: who has answered may have more to say. */
-  let asking: string | null = null
-  watch(
-    selectedInboxItem,
-    item => {
-      if (item?.bucket === 'needsYou') asking = item.key
-      else if (item?.key !== asking) asking = null
-    },
-    { immediate: true, flush: 'sync' },
-  )
   let typedAt = -Infinity
   /** What was typed since the last pause, as long as it may still be commands. */
   let letters = ''
@@ -115,9 +105,8 @@ export function useWordsForThread(): (
       void nextTick(act)
       return true
     }
-    // What has ended is put away at once, a request only by who doesn't write.
-    const isWaiting = hasPrompt && item.key === asking
-    if (!isLetter || !isWaiting || isMove || repeat || !isInboxSelectionSettled()) return false
+    // Beside a prompt only who doesn't write on has given a command.
+    if (!isLetter || !hasPrompt || isMove || repeat || !isInboxSelectionSettled()) return false
     held.push(() => selectedInboxKey.value === item.key && act())
     clearTimeout(timer)
     timer = window.setTimeout(runHeld, HOLD_MS)

@@ -6,6 +6,7 @@ import type {
   GitRepoSummary,
 } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { worktreeEnvLabel } from '@shared/project-envs.ts'
 import { asTheyAre, type KeepPlaces } from '../app/kept-places.ts'
 import { groupRemoteBranches, sortBranchesCurrentFirst } from '../git/branch-rows.ts'
 import {
@@ -96,9 +97,8 @@ export function buildGitTreeItems(
     ) as [string, string, string]
 
     const branches = snapshot.branches ?? []
-    // Who switches sees at once why they change places, and not when the hand has long gone on.
     const local = keep(
-      `${branchesId}:${branches.find(({ current }) => current)?.name}`,
+      branchesId,
       sortBranchesCurrentFirst(branches.filter(({ kind }) => kind === 'local')),
       ({ name }) => name,
     )
@@ -149,7 +149,8 @@ export function buildGitTreeItems(
               ...base,
               id: worktreeRowId(projectId, worktree.path),
               kind: 'worktree',
-              label: worktree.branch ?? worktree.path,
+              // One that was just made is only known by its folder, which is named as its branch will be.
+              label: worktree.branch ?? (worktree.headSha ? worktree.path : worktreeEnvLabel(worktree)),
               worktree,
             })),
           ),

@@ -21,10 +21,18 @@ export interface LoadedProposals {
   byId: Record<string, TaskSliceProposal>
   loaded: boolean
 }
+/** Where a person has put a task whose move isn't answered yet. */
+export interface TaskMoveUnderWay {
+  status: string
+  rank: number
+  /** The task as the backend tells it. */
+  known: Task
+}
 export interface TasksState {
   /** The columns, in order; empty until loaded. */
   statuses: TaskStatus[]
   byProject: Record<string, LoadedTasks>
+  moves: Record<string, TaskMoveUnderWay>
   timelines: Record<string, TaskTimeline>
   proposals: Record<string, LoadedProposals>
   /** New tasks that are being written. */
@@ -39,6 +47,7 @@ export function defaultTasksState(): TasksState {
   return {
     statuses: [],
     byProject: {},
+    moves: {},
     timelines: {},
     proposals: {},
     drafts: {},

@@ -14,8 +14,16 @@ const byId = <T extends { id: string }>(list: readonly T[]) =>
 /** Tasks are replaced, never changed: to watch each of their fields would make long boards slow. */
 const whole = (task: Task): Task => markRaw(task)
 
+/** What is told of a task says nothing yet of a move that is still on its way. */
+function withMove(tasks: TasksState, task: Task): Task {
+  const move = tasks.moves[task.id]
+  if (!move) return whole(task)
+  move.known = whole(task)
+  return whole({ ...task, status: move.status, rank: move.rank })
+}
+
 export function setProjectTasks(tasks: TasksState, projectId: string, list: readonly Task[]): void {
-  tasks.byProject[projectId] = { byId: byId(list.map(whole)), loaded: true }
+  tasks.byProject[projectId] = { byId: byId(list.map(task => withMove(tasks, task))), loaded: true }
 }
 export function setTaskTimeline(
   tasks: TasksState,
@@ -51,10 +59,11 @@ export function findTaskById(tasks: TasksState, taskId: string): Task | null {
 /** Only where the project's tasks are loaded: one alone would look like all of them. */
 export function upsertLoadedTask(tasks: TasksState, task: Task): void {
   const project = tasks.byProject[task.projectId]
-  if (project?.loaded) project.byId[task.id] = whole(task)
+  if (project?.loaded) project.byId[task.id] = withMove(tasks, task)
 }
 export function removeLoadedTask(tasks: TasksState, taskId: string): void {
   for (const project of Object.values(tasks.byProject)) delete project.byId[taskId]
+  delete tasks.moves[taskId]
   delete tasks.timelines[taskId]
   delete tasks.proposals[taskId]
 }
@@ -92,7 +101,10 @@ export interface TaskPlace {
   /** The task above. */
   afterTaskId?: string | null
 }
-/** Shows the task where it was put before the backend has answered. The answer takes that back, if nothing newer came. */
+/**
+ * Shows the task where it was put until the function that this gives is called, which shows it as the backend tells it. A second
+ * move takes the place of the first, whose answer is then no longer waited for.
+ */
 export function moveTaskOptimistically(
   tasks: TasksState,
   taskId: string,
@@ -116,10 +128,13 @@ export function moveTaskOptimistically(
         : below !== undefined
           ? below - 1
           : last() + 1
-  const former = project.byId[taskId]!
-  project.byId[taskId] = whole({ ...former, status, rank })
-  const placed = project.byId[taskId]
+  const shown = project.byId[taskId]!
+  const move = markRaw({ status, rank, known: tasks.moves[taskId]?.known ?? shown })
+  tasks.moves[taskId] = move
+  project.byId[taskId] = whole({ ...shown, status, rank })
   return () => {
-    if (project.byId[taskId] === placed) project.byId[taskId] = former
+    if (tasks.moves[taskId] !== move) return
+    delete tasks.moves[taskId]
+    if (findTaskById(tasks, taskId)) upsertLoadedTask(tasks, move.known)
   }
 }

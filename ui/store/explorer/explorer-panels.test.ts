@@ -77,6 +77,9 @@ test('a failure nobody saw is told on the tab until someone looks, and told anew
 
   expect(await end('running')).toBeUndefined()
   expect(await end('failed')).toBe('scriptError')
+  // It stands on a dashboard too, which fails with it.
+  const pane = { type: 'pane', id: 'saved', binding: { kind: 'script', scriptId: 'shop-test' } }
+  store.state.data.dashboards = [{ id: 'board', name: 'Board', root: pane }] as never
   await store.openScriptInDedicatedTab('shop-test')
   await nextTick()
   expect(chips.value.scripts).toBeNull()

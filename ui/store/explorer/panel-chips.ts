@@ -1,4 +1,5 @@
 import type { ExplorerTreeId } from '@shared/explorer-trees.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { computed, type ComputedRef, watch } from 'vue'
 import { aiThreadKey, pullRequestKey, pullRequestKeyBase } from '@/model/app/keys.ts'
 import {
@@ -8,6 +9,7 @@ import {
   threadHasAttention,
 } from '@/model/explorer/attention-badges.ts'
 import { explorerRowForBinding } from '@/model/explorer/row-refs.ts'
+import type { ScriptsLeaf } from '@/model/explorer/scripts-tree.ts'
 import { computedEach } from '../app/computed-each.ts'
 import { useVelmora } from '../useVelmora.ts'
 
@@ -24,10 +26,20 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
   )
   const failedIds = computed(() => Object.keys(failed.value))
   const seen = computed(() => {
-    const panes = [...store.visiblePaneIds.value].map(
-      id => explorerRowForBinding(store.getPaneBinding(id))?.rowId,
+    const shown = new Set(
+      [...store.visiblePaneIds.value].flatMap(id => {
+        const binding = store.getPaneBinding(id)
+        return binding ? [explorerRowForBinding(binding)?.rowId, getBindingRuntimeKey(binding, id)] : []
+      }),
     )
-    return failedIds.value.filter(id => panes.includes(id) && !snooze.value.scriptItemIds.includes(id))
+    /** A dashboard fails by what it shows: who has seen that has nothing more to see. */
+    const isSeen = ({ id, statusKeys }: ScriptsLeaf) => {
+      const broken = statusKeys.filter(key => store.getRowStatus([key]) === 'failed')
+      return shown.has(id) || (broken.length > 0 && broken.every(key => shown.has(key)))
+    }
+    return store.failedScriptLeaves.value
+      .filter(leaf => !snooze.value.scriptItemIds.includes(leaf.id) && isSeen(leaf))
+      .map(({ id }) => id)
   })
 
   const hasAttention = computedEach(threadHasAttention)

@@ -48,8 +48,17 @@ export interface GitCommits {
   undoLastGitCommit: (projectId: string, options?: LastCommitOptions) => Promise<boolean>
   amendLastGitCommit: (projectId: string, options?: HookOptions) => Promise<boolean>
   amendLastGitCommitMessage: (projectId: string, message: string, options?: HookOptions) => Promise<boolean>
-  /** Conflicts stay there to be settled. */
-  mergeIntoGitWorktree: (projectId: string, cwd: string, name: string) => Promise<boolean>
+  /** Conflicts stay there to be settled; they are told as soon as git has answered. */
+  mergeIntoGitWorktree: (
+    projectId: string,
+    cwd: string,
+    name: string,
+    options: {
+      /** What is done first with what isn't committed there. */
+      commit: (CommitOptions & { message: string }) | null
+      onConflicts: (paths: string[]) => void
+    },
+  ) => Promise<boolean>
   pullGitWorktree: WorktreeCommand
   pushGitWorktree: WorktreeCommand
 }
@@ -90,6 +99,18 @@ export function createGitCommits(
     return true
   }
 
+  async function commitIn(
+    projectId: string,
+    cwd: string,
+    message: string,
+    { noVerify = false, autoStageAll = false, only, branch }: CommitOptions,
+  ): Promise<void> {
+    const request = { cwd, message, noVerify, autoStageAll, only, branch }
+    await whileCommitting(cwd, () => invokeBackend('commit_git_changes', request))
+    // It would be shown without this commit until the next one is read.
+    forgetMergePreviews(context.state.git, projectId, cwd)
+  }
+
   return {
     async commitGitChanges(projectId, message, options = {}) {
       const { noVerify = false, autoStageAll = false, only, branch, rethrow } = options
@@ -98,16 +119,8 @@ export function createGitCommits(
         whileCommitting(cwd, () => invokeBackend('commit_git_changes', { cwd, ...request }))
       return succeeds(await mutateProject(projectId, send, { ...progress, silent: rethrow }), rethrow)
     },
-    commitGitChangesByCwd(projectId, cwd, message, options = {}) {
-      const { noVerify = false, autoStageAll = false, only, branch, rethrow } = options
-      const request = { cwd, message, noVerify, autoStageAll, only, branch }
-      const send = async () => {
-        await whileCommitting(cwd, () => invokeBackend('commit_git_changes', request))
-        // It would be shown without this commit until the next one is read.
-        forgetMergePreviews(context.state.git, projectId, cwd)
-      }
-      return inWorktree(projectId, cwd, send, rethrow)
-    },
+    commitGitChangesByCwd: (projectId, cwd, message, options = {}) =>
+      inWorktree(projectId, cwd, () => commitIn(projectId, cwd, message, options), options.rethrow),
     async cherryPickGitCommit(projectId, sha, { branch, ...options } = {}) {
       const send = (cwd: string) => invokeBackend('cherry_pick_git_commit', { cwd, sha, branch })
       return valueOf(await mutateProject(projectId, send, options))
@@ -128,8 +141,12 @@ export function createGitCommits(
         whileCommitting(cwd, () => invokeBackend('amend_last_git_commit_message', { cwd, ...request }))
       return isDone(await mutateProject(projectId, send, { ...progress, ...options }))
     },
-    mergeIntoGitWorktree: (projectId, cwd, name) =>
-      inWorktree(projectId, cwd, () => invokeBackend('merge_git_branch', { cwd, name, noFf: false })),
+    mergeIntoGitWorktree: (projectId, cwd, name, { commit, onConflicts }) =>
+      inWorktree(projectId, cwd, async () => {
+        if (commit) await commitIn(projectId, cwd, commit.message, commit)
+        const { operation } = await invokeBackend('merge_git_branch', { cwd, name, noFf: false })
+        if (operation?.conflictedPaths.length) onConflicts(operation.conflictedPaths)
+      }),
     pullGitWorktree(projectId, cwd, { rethrow } = {}) {
       const limit = gitRecentCommitLimit(context)
       const send = () =>

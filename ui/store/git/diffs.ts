@@ -9,6 +9,7 @@ import { putLookedAt } from './diff-cache.ts'
 export interface GitDiffReads {
   getGitCommitDiff: (projectId: string, sha: string) => GitCommitDiff | null
   isGitCommitDiffLoading: (projectId: string, sha: string) => boolean
+  /** This and the next comparison reject when they fail: the pane that asks tells why. */
   refreshGitCommitDiff: (
     projectId: string,
     sha: string,
@@ -72,7 +73,7 @@ export function createGitDiffReads(context: GitStoreContext): GitDiffReads {
       const known = git.commitDiffs[key]
       if (!force && (known || git.loadingCommitDiffKeys.has(key))) return known ?? null
       const diff = await whileLoading(git.loadingCommitDiffKeys, key, () =>
-        orNull(invokeBackend('get_git_commit_diff', { cwd: scope.path, sha })),
+        invokeBackend('get_git_commit_diff', { cwd: scope.path, sha }),
       )
       if (diff && scope.isSamePlace()) putLookedAt(git.commitDiffs, key, markRaw(diff))
       return diff
@@ -108,16 +109,14 @@ export function createGitDiffReads(context: GitStoreContext): GitDiffReads {
       if (!scope) return null
       const request = { cwd: scope.path, base, head, mergeBase }
       const outcome = await whileLoading(git.loadingRefDiffKeys, key, () =>
-        orNull(
-          refReader.run([scope.key, base, head, mergeBase], scope.path, {
-            read: () => invokeBackend('get_git_ref_diff', request),
-            publish: diff => {
-              if (scope.isSamePlace()) git.refDiffs[key] = diff && markRaw(diff)
-            },
-          }),
-        ),
+        refReader.run([scope.key, base, head, mergeBase], scope.path, {
+          read: () => invokeBackend('get_git_ref_diff', request),
+          publish: diff => {
+            if (scope.isSamePlace()) git.refDiffs[key] = diff && markRaw(diff)
+          },
+        }),
       )
-      return outcome?.status === 'current' ? (git.refDiffs[key] ?? null) : null
+      return outcome.status === 'current' ? (git.refDiffs[key] ?? null) : null
     },
     loadGitRefFileDiff: (projectId, baseSha, headSha, path, previousPath) =>
       inProject(projectId, cwd =>

@@ -11,7 +11,7 @@ const TRACKED_FILE_LIMIT = 100
 export interface GitHistoryReads {
   getGitFileHistory: (projectId: string, cwd: string, path: string) => GitFileHistory | null
   isGitFileHistoryLoading: (projectId: string, cwd: string, path: string) => boolean
-  /** With `more` the next page is added to those that are there. */
+  /** With `more` the next page is added to those that are there. This and the next reject when they fail. */
   refreshGitFileHistory: (
     projectId: string,
     cwd: string,
@@ -58,18 +58,13 @@ export function createGitHistoryReads(context: GitStoreContext): GitHistoryReads
     const id = JSON.stringify([scope.key, cwd, ...details])
     latest.set(key, id)
     const loading = kind === 'history' ? git.loadingFileHistoryKeys : git.loadingBlameKeys
-    try {
-      const outcome = await whileLoading(loading, key, () =>
-        reader.run([kind, id], cwd, {
-          read,
-          publish: value => scope.isSamePlace() && latest.get(key) === id && publish(value),
-        }),
-      )
-      return outcome.status === 'current'
-    } catch (error) {
-      fail(error)
-      return false
-    }
+    const outcome = await whileLoading(loading, key, () =>
+      reader.run([kind, id], cwd, {
+        read,
+        publish: value => scope.isSamePlace() && latest.get(key) === id && publish(value),
+      }),
+    )
+    return outcome.status === 'current'
   }
 
   const listGitTrackedFiles: GitHistoryReads['listGitTrackedFiles'] = async (

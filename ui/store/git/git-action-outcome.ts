@@ -1,6 +1,7 @@
 import { UNANSWERED } from '@shared/errors.ts'
 import type { GitOperation } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { watch } from 'vue'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
@@ -88,7 +89,17 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       const count = `${operation?.conflictedPaths.length ?? 0} file(s) need resolving.`
       const description = addAgentAtWork(projectId, hint ?? count)
       const actions = project ? [openChanges(project)] : undefined
-      tell('warning', 'git-merge', `${name} paused on conflicts`, description, actions)
+      const told = add(undefined, 'warning', 'git-merge', `${name} paused on conflicts`, description, actions)
+      // Whoever writes elsewhere would take it for done.
+      toasts.update(told.id, { duration: 0 })
+      const stop = watch(
+        () => !!store.getGitRepoSnapshot(projectId)?.summary.operation?.conflictedPaths.length,
+        isWaiting => {
+          if (isWaiting) return
+          stop()
+          toasts.remove(told.id)
+        },
+      )
     },
     tellSwitch(before, now) {
       if (now === before) tell('neutral', 'git-branch', `Already on ${now}`)

@@ -74,11 +74,11 @@ export interface RepositoryReads {
     worktreePath: string,
     options?: { rethrow?: boolean },
   ) => Promise<GitWorktreeSnapshot | null>
+  /** Rejects when it fails. */
   refreshGitCommitGraph: (
     projectId: string,
     mode: GitGraphBranchMode,
     refs: readonly string[],
-    options?: { silent?: boolean },
   ) => Promise<GitCommitGraph | null>
   /** These two begin what a pane will ask for once it is drawn; a failure is told by the pane. */
   prepareGitChanges: (projectId: string, cwd: string) => void
@@ -284,36 +284,25 @@ export function createRepositoryReads(
     projectId: string,
     mode: GitGraphBranchMode,
     refs: readonly string[],
-    { silent = false } = {},
   ): Promise<GitCommitGraph | null> {
     const key = gitCommitGraphKey(projectId, mode, refs)
     const scope = captureScope(projectId)
     if (!scope) return null
     const branchRefs = [...refs]
-    try {
-      const reply = await whileLoading(git.loadingCommitGraphKeys, key, () =>
-        read(
-          scope,
-          ['graph', mode, branchRefs],
-          scope.path,
-          {
-            read: () =>
-              invokeBackend('get_git_commit_graph', {
-                cwd: scope.path,
-                mode,
-                branchRefs,
-                limit: GRAPH_LIMIT,
-              }),
-            publish: graph => (git.commitGraphs[key] = markRaw(graph)),
-          },
-          { outlastsCommands: true },
-        ),
-      )
-      return reply ?? git.commitGraphs[key] ?? null
-    } catch (error) {
-      fail(error, { silent })
-      return null
-    }
+    const reply = await whileLoading(git.loadingCommitGraphKeys, key, () =>
+      read(
+        scope,
+        ['graph', mode, branchRefs],
+        scope.path,
+        {
+          read: () =>
+            invokeBackend('get_git_commit_graph', { cwd: scope.path, mode, branchRefs, limit: GRAPH_LIMIT }),
+          publish: graph => (git.commitGraphs[key] = markRaw(graph)),
+        },
+        { outlastsCommands: true },
+      ),
+    )
+    return reply ?? git.commitGraphs[key] ?? null
   }
 
   function forgetGitProject(projectId: string): void {
@@ -392,7 +381,7 @@ export function createRepositoryReads(
       else void refreshGitLinkedWorktree(projectId, cwd, { rethrow: true }).catch(() => {})
     },
     prepareGitCommitGraph: (projectId, mode, refs) =>
-      void refreshGitCommitGraph(projectId, mode, refs, { silent: true }),
+      void refreshGitCommitGraph(projectId, mode, refs).catch(() => {}),
     async listGitBranches(cwd) {
       if (!hasBackend()) return []
       return await invokeBackend('list_git_branches', { cwd }).catch((error: unknown) => {

@@ -1,5 +1,6 @@
 import { PROJECT_FOLDER_HAS, WOULD_CONFLICT } from '@shared/errors.ts'
 import { findEnv, LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
+import { isWriting } from '@/platform/hand.ts'
 import type { Velmora } from '../useVelmora.ts'
 import { showEnvTerminal } from '../workspace/panes/open-env-terminal.ts'
 import { mayMoveCheckout } from './agent-at-work.ts'
@@ -29,14 +30,18 @@ async function settleConflicts(store: Velmora, { envId, message, only, projectId
     !(await mayMoveCheckout(projectId, { ...question, confirmLabel: 'Merge', at: [path, 'there'] }))
   )
     return
-  void store.openGitWorktreePaneInDedicatedTab(projectId, project.path, path, name)
-  if (isBegun) return
-  const options = { autoStageAll: !staged.length, only }
+  const opened = store.openGitWorktreePaneInDedicatedTab(projectId, project.path, path, name)
+  /** Who has gone on to something else meanwhile finds the way to them in that pane. */
+  const settle = async ([first]: readonly string[]) => {
+    const isStillThere = (await opened)?.paneId === store.activePaneId.value && !isWriting()
+    if (first && isStillThere) await store.openGitConflictEditor(projectId, path, first)
+  }
+  if (isBegun) return settle(summary!.operation!.conflictedPaths)
   const isClean = !staged.length && !unstaged.length
-  await doInTurn(path, async () => {
-    const isCommitted = isClean || (await store.commitGitChangesByCwd(projectId, path, message, options))
-    return isCommitted && (await store.mergeIntoGitWorktree(projectId, path, target))
-  })
+  const commit = isClean ? null : { message, autoStageAll: !staged.length, only }
+  await doInTurn(path, () =>
+    store.mergeIntoGitWorktree(projectId, path, target, { commit, onConflicts: settle }),
+  )
 }
 
 /** Leads to where one can settle what a merge was refused for: to its conflicts, or to a terminal in the folder that the refusal names. */

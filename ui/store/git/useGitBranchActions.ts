@@ -51,7 +51,9 @@ export function useGitBranchActions(): GitBranchActions {
   /** Commits that others may have would be written anew: git would refuse every push afterwards. */
   async function findRewritten(projectId: string, onto: string): Promise<string | null> {
     const upstream = store.getGitRepoSnapshot(projectId)?.summary.upstream
-    const diff = upstream ? await store.refreshGitRefDiff(projectId, onto, upstream, true) : null
+    const diff = upstream
+      ? await store.refreshGitRefDiff(projectId, onto, upstream, true).catch(() => null)
+      : null
     if (!diff?.mergeBaseSha || [diff.baseSha, diff.headSha].includes(diff.mergeBaseSha)) return null
     return `Commits that are already on ${upstream!.split('/')[0]} would be written anew. A push would then be refused.`
   }

@@ -135,6 +135,30 @@ test('opened by its button, it shows who waits, whatever was looked at last', as
   expect(listed()).toEqual(['a'])
 })
 
+test('it opens where the person was, unless an agent has begun to ask since then', async () => {
+  for (const thread of ['a', 'b', 'c']) await tell(thread, 'q')
+  const reopen = async () => {
+    store.toggleInbox()
+    vi.advanceTimersByTime(1000)
+    await tell('b', 'q')
+    store.toggleInbox()
+    await nextTick()
+    return inbox.selectedInboxKey.value
+  }
+  store.toggleInbox()
+  await nextTick()
+  inbox.setSelectedInboxKey('ai:c')
+  expect(await reopen()).toBe('ai:c')
+  store.toggleInbox()
+  vi.advanceTimersByTime(1000)
+  await tell('a', 'q2')
+  vi.advanceTimersByTime(1000)
+  store.toggleInbox()
+  await nextTick()
+  expect(inbox.selectedInboxKey.value).toBe('ai:a')
+  expect(await reopen()).toBe('ai:a')
+})
+
 test('who has answered an agent is still at it, and the next one comes only when they go on', async () => {
   await tell('a', 'q')
   await tell('b', 'q')

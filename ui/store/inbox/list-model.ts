@@ -1,6 +1,6 @@
 import { computed, type ComputedRef, shallowRef, watch, type WritableComputedRef } from 'vue'
 import { sameList } from '@/model/app/lists.ts'
-import type { InboxItem } from '@/model/inbox/inbox-item.ts'
+import { compareInboxAges, type InboxItem } from '@/model/inbox/inbox-item.ts'
 import {
   filterInboxItems,
   groupInboxItems,
@@ -182,6 +182,14 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     if (!isOpen || !only || key !== held.value?.key) held.value = null
   })
 
+  let leftAtMs = Date.now()
+  /** Whoever opens it then means that one, and would answer whatever they looked at last. */
+  function goToNewRequest(): void {
+    const asks = ({ atMs, bucket, source }: InboxItem) =>
+      source.kind === 'ai' && bucket === 'needsYou' && atMs > leftAtMs
+    const newest = list.value.filter(asks).toSorted(compareInboxAges)[0]
+    if (newest) change({ selected: newest.key })
+  }
   const hasWaited = shallowRef(false)
   let waiting: ReturnType<typeof setTimeout> | undefined
   watch(
@@ -189,7 +197,9 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     isOpen => {
       clearTimeout(waiting)
       isKept.value = hasWaited.value = false
-      if (isOpen) waiting = setTimeout(() => (hasWaited.value = true), MAX_WAIT_MS)
+      if (!isOpen) return void (leftAtMs = Date.now())
+      waiting = setTimeout(() => (hasWaited.value = true), MAX_WAIT_MS)
+      goToNewRequest()
     },
     { immediate: true, flush: 'sync' },
   )

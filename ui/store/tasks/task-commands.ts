@@ -138,7 +138,7 @@ export function createTaskCommands(
     updateTask: (taskId, patch, over) => runTaskMutation('update_task', { taskId, patch, over }),
     moveTask: (taskId, status, { beforeTaskId = null, afterTaskId = null, ...how } = {}) =>
       finishing(taskId, async () => {
-        const takeBack = moveTaskOptimistically(tasks, taskId, { status, beforeTaskId, afterTaskId })
+        const endMove = moveTaskOptimistically(tasks, taskId, { status, beforeTaskId, afterTaskId })
         try {
           const payload = {
             taskId,
@@ -149,9 +149,8 @@ export function createTaskCommands(
             ...(how.isWayBack && { isWayBack: true as const }),
           }
           return take(await runTaskCommandWithEnvCheck(state, 'move_task', payload))
-        } catch (error) {
-          takeBack?.()
-          throw error
+        } finally {
+          endMove?.()
         }
       }),
     stopTaskStep: taskId => runTaskMutation('stop_task_step', { taskId }),

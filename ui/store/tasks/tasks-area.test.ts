@@ -98,6 +98,21 @@ test('a refused move goes back, but never over what came meanwhile', async () =>
   }
 })
 
+test('a task stays where it was put last, whatever the answer to an earlier move says', async () => {
+  await store.ensureProjectTasks('id:/shop')
+  const answers: Record<string, [answer: (task: Task) => void, refuse: (error: Error) => void]> = {}
+  backend.answers.move_task = ({ status }: { status: string }) =>
+    new Promise<Task>((...settle) => (answers[status] = settle))
+  const moving = ['todo', 'done'].map(status => store.moveTask('a', status))
+  await expect.poll(() => Object.keys(answers)).toEqual(['todo', 'done'])
+  answers.todo![0](task('a', { status: 'todo', title: 'new' }))
+  await moving[0]
+  expect(cached('a')).toMatchObject({ status: 'done', title: 'new' })
+  answers.done![1](new Error('no'))
+  await expect(moving[1]).rejects.toThrow('no')
+  expect(cached('a')?.status).toBe('todo')
+})
+
 test('a working agent is only stopped after a question', async () => {
   await store.ensureProjectTasks('id:/shop')
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')

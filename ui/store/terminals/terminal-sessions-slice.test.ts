@@ -62,12 +62,12 @@ test('a script that two panes show is started once, however often it is asked fo
 test('stop, run and stop follow each other, however quickly they are asked for', async () => {
   const [paneId = ''] = paneIds
   const sent: string[] = []
-  const answer = (name: 'start_terminal_panes' | 'stop_terminal_panes') => () => (
+  const names = ['start_terminal_panes', 'restart_terminal_panes', 'stop_terminal_panes'] as const
+  const answer = (name: (typeof names)[number]) => () => (
     sent.push(name.split('_')[0]!),
     [pane(paneId, { stateSeq: 5 + sent.length })]
   )
-  for (const name of ['start_terminal_panes', 'stop_terminal_panes'] as const)
-    backend.answers[name] = answer(name)
+  for (const name of names) backend.answers[name] = answer(name)
   await store.runScript(paneId)
   const release = backend.hold('stop_terminal_panes')
   const done = [store.stopScript(paneId), store.runScript(paneId), store.stopScript(paneId)]
@@ -75,6 +75,12 @@ test('stop, run and stop follow each other, however quickly they are asked for',
   release()
   await Promise.all(done)
   expect(sent).toEqual(['start', 'stop', 'start', 'stop'])
+  await store.runScript(paneId)
+  const restarted = backend.hold('restart_terminal_panes')
+  const last = [store.restartScript(paneId), store.stopScript(paneId)]
+  restarted()
+  await Promise.all(last)
+  expect(sent.slice(5)).toEqual(['restart', 'stop'])
 })
 
 test('only what is newer in the same session replaces what is known', () => {

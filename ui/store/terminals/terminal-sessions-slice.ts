@@ -26,6 +26,8 @@ export interface TerminalSessionsSlice {
   /** Who runs it again now means: as soon as it has ended. */
   isScriptStarting: (paneId: string) => boolean
   isScriptStopping: (paneId: string) => boolean
+  /** It counts as running also between its two runs: who stops it then means the second. */
+  isScriptRestarting: (paneId: string) => boolean
   runAllInActiveTab: () => Promise<void>
   restartAllInActiveTab: () => Promise<void>
   stopAllInActiveTab: () => Promise<void>
@@ -58,6 +60,7 @@ export function createTerminalSessionsSlice(
   const ensuring = new Map<string, Promise<void>>()
   const starting = shallowReactive(new Map<string, Promise<void>>())
   const stopping = new Map<string, Promise<void>>()
+  const restarting = shallowReactive(new Set<string>())
 
   function forget(paneId: string, knownKey: string | null = null): void {
     const held = state.terminalPanes[paneId]
@@ -118,12 +121,17 @@ export function createTerminalSessionsSlice(
     })
   const restartScript = (paneId: string) =>
     once(starting, paneId, async () => {
-      await ensureTerminalPane(paneId)
-      await send('restart_terminal_panes', paneId)
+      restarting.add(paneId)
+      try {
+        await ensureTerminalPane(paneId)
+        await send('restart_terminal_panes', paneId)
+      } finally {
+        restarting.delete(paneId)
+      }
     })
   async function stopScript(paneId: string): Promise<void> {
-    // It is to run again after the last stop: this one is for that run.
-    if (stopping.has(paneId)) await starting.get(paneId)?.catch(() => {})
+    // It is for what was asked to run before it, also while a restart still ends the last run.
+    if (starting.has(paneId)) await starting.get(paneId)?.catch(() => {})
     await once(stopping, paneId, async () => {
       if (state.terminalPanes[paneId]) await send('stop_terminal_panes', paneId)
     })
@@ -155,6 +163,7 @@ export function createTerminalSessionsSlice(
     stopScript,
     isScriptStarting: paneId => starting.has(paneId),
     isScriptStopping: paneId => stopping.has(paneId),
+    isScriptRestarting: paneId => restarting.has(paneId),
     async runAllInActiveTab() {
       const panes = listRunnable({ withShells: true })
       const listSessions = () => panes.map(paneId => state.terminalPanes[paneId]?.sessionId).join(' ')

@@ -36,25 +36,29 @@ export function buildFileSearch(
   const { projects } = store.state.data
   const project = projects.length === 1 ? projects[0] : store.getProjectById(getPaletteProjectId(store))
   if (!project || !store.getGitRepoSnapshot(project.id) || !(isFile || ONE_WORD.test(name))) return null
-  // The text there may be another one than in the project's own folder.
   const place = store.getPaneEnvLocation(store.state.activeTabId, store.activePaneId.value ?? '')
   const env = store.getProjectEnvs(project.id).find(({ id, worktree }) => worktree && id === place?.envId)
+  const find = (where: string, suffix: string, cwd: string | null): CommandPaletteItem => ({
+    id: cwd ? 'files:find-in-worktree' : 'files:find',
+    kind: 'git',
+    label: `Find “${name}” ${where}`,
+    suffix,
+    description: 'Shows its text, and who wrote each line',
+    icon: 'i-lucide-file-search',
+    onSelect: () => openFile(store, project, cwd, name),
+  })
   return {
     id: 'files',
     label: 'Files',
     // Before what only speaks of it, as the threads about a file do.
     searchOrder:
       isFile && !found.some(({ label }) => label.toLowerCase().startsWith(name.toLowerCase())) ? -1 : 0,
-    items: [
-      {
-        id: 'files:find',
-        kind: 'git',
-        label: `Find “${name}” among the files`,
-        suffix: env ? `${project.name} · ${env.label}` : project.name,
-        description: 'Shows its text, and who wrote each line',
-        icon: 'i-lucide-file-search',
-        onSelect: () => openFile(store, project, env?.rootPath ?? null, name),
-      },
-    ],
+    // The text in a worktree may be another one than in the project's own folder.
+    items: env
+      ? [
+          find('in this worktree', `${project.name} · ${env.label}`, env.rootPath),
+          find("in the project's own folder", project.name, null),
+        ]
+      : [find('among the files', project.name, null)],
   }
 }

@@ -26,8 +26,9 @@ import { useTaskMentions } from './useTaskMentions.ts'
 
 export interface ComposerEditor {
   editor: ShallowRef<Editor | undefined>
+  text: Readonly<Ref<string>>
   /** Neither text nor mentions nor pills. */
-  isEmpty: Ref<boolean>
+  isEmpty: ComputedRef<boolean>
   contexts: PromptContexts
   menus: readonly SuggestionMenu[]
   /** A list takes the keys that would send. */
@@ -62,7 +63,7 @@ export function useComposerEditor(options: {
   }
 }): ComposerEditor {
   const { isDisabled = () => false, placeholder = () => '', place, sink } = options
-  const isEmpty = ref(true)
+  const text = ref('')
 
   const contexts = usePromptContexts({
     editor: () => editor.value,
@@ -142,7 +143,7 @@ export function useComposerEditor(options: {
     // What didn't fit in may do so now.
     onUpdate: () => (contexts.contextError.value = null),
     onFocus: takeCaret,
-    onTransaction: ({ editor: now }) => (isEmpty.value = !composerText(now).trim()),
+    onTransaction: ({ editor: now }) => (text.value = composerText(now)),
   })
   if (options.autofocus) focusOnceMade(editor, options.mayTakeKeyboard)
   /** While nothing can be written the browser takes the keyboard away. */
@@ -160,7 +161,8 @@ export function useComposerEditor(options: {
 
   return {
     editor,
-    isEmpty,
+    text,
+    isEmpty: computed(() => !text.value.trim()),
     contexts,
     menus: suggestions.map(({ menu }) => menu),
     isSuggesting: computed(() => suggestions.some(({ menu }) => menu.takesKeys)),

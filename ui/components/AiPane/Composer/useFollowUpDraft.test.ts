@@ -163,7 +163,7 @@ test.each([
   expect(meaning.value).toBe('answer')
   const { pendingPermissions } = threadWith(['one'])
   await come(
-    threadWith([], { pendingPermissions: [{ ...pendingPermissions[0], changedFile: 'a.js' }] }),
+    threadWith([], { pendingPermissions: [{ ...pendingPermissions[0], news: 'a.js was changed since.' }] }),
     'one',
   )
   await write()

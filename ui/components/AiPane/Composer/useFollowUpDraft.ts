@@ -61,8 +61,8 @@ export function useFollowUpDraft(options: {
     () => [session()?.queuedPrompts.length, session()?.turns.length, !shown() && !options.isAtWork()].join(),
     () => (isOnItsWay.value = false),
   )
-  /** It was allowed already, and asks once more as its file had changed: a hand that went on has its answer behind it. */
-  const isAskedAgain = () => !!session()?.pendingPermissions.some(({ changedFile }) => changedFile)
+  /** It was allowed already, and asks once more as something had changed: a hand that went on has its answer behind it. */
+  const isAskedAgain = () => !!session()?.pendingPermissions.some(({ news }) => news)
   /** Who takes a message back that waits behind a request writes it anew. */
   const takenBackAt = ref<string>()
   watch(

@@ -50,6 +50,9 @@ interface PromptPayload {
   dock: ComposerDock | null
   meaning: DraftMeaning
 }
+/** The numbers stand on the buttons, so people type them into the prompt, too. */
+export const isAnswerNumber = (text: string): boolean => /^[1-9]$/.test(text)
+
 type Action = 'send' | 'queue' | 'steer'
 
 /** Mostly it has arrived by then. */
@@ -155,9 +158,9 @@ export function usePromptSubmission(options: {
     { agentId, interrupt }: { agentId?: string; interrupt?: boolean },
   ): Promise<boolean> {
     const { attachments, dock, meaning, sessionKey, text } = payload
-    // The numbers stand on the buttons, so people type them here, too.
-    const isNumber = !attachments.length && /^[1-9]$/.test(text)
-    const mayAnswer = dock !== null && meaning !== 'other'
+    const isNumber = !attachments.length && !payload.options.contexts?.length && isAnswerNumber(text)
+    const isSame = options.dock()?.requestId === dock?.requestId
+    const mayAnswer = dock !== null && isSame && meaning !== 'other'
     if (mayAnswer && isNumber && options.answerByNumber(text)) return true
     if (!mayAnswer && isNumber && action !== 'queue' && options.dock()) {
       // An emptied prompt takes its notice along.

@@ -1,6 +1,7 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import type { GitChangeSectionId } from '@/model/git/change-sections.ts'
+import { useDiffCommands } from './diff-commands.ts'
 import { readDiffContextTarget } from './diff-context-target.ts'
 import type { GitFileContext } from '../git-repository.ts'
 import type { DiffSections } from './useDiffSections.ts'
@@ -29,6 +30,7 @@ export function useDiffTargetItems(options: {
   const { fileLink, openHistory, openBlame, copyText } = useGitFileActions(repository)
   const openItems = useOpenFileItems()
   const kbdsOf = useShortcutKbds()
+  const commandOf = useDiffCommands()
   const item = (label: string, icon: string, onSelect: () => void, more: DropdownMenuItem = {}) => ({
     label,
     icon: `i-lucide-${icon}`,
@@ -49,11 +51,11 @@ export function useDiffTargetItems(options: {
       }),
       item('Expand all', 'chevrons-up-down', setAll(false), {
         disabled: !keys.some(key => collapsed.has(key)),
-        kbds: kbdsOf('gitDiffExpandAllFiles'),
+        kbds: kbdsOf(commandOf('ExpandAllFiles')),
       }),
       item('Collapse all', 'chevrons-down-up', setAll(true), {
         disabled: keys.every(key => collapsed.has(key)),
-        kbds: kbdsOf('gitDiffCollapseAllFiles'),
+        kbds: kbdsOf(commandOf('CollapseAllFiles')),
       }),
     ]
   }

@@ -140,7 +140,8 @@ export function usePullRequestRowActions(): PullRequestRowActions {
     },
     verbsOf: node => ({
       openPullRequestChanges: () => openChanges(node),
-      checkoutPullRequest: () => checkoutHere(node),
+      // As in the menu: its branch can be checked out in one place alone.
+      ...(!isCheckedOut(node) && { checkoutPullRequest: () => checkoutHere(node) }),
       checkoutPullRequestEnv: () => checkoutEnv(node),
       openInBrowser: () => openForgePage(node.pullRequest.htmlUrl),
       copyReference: () => copyText(node.pullRequest.htmlUrl, copyLinkToastTexts),

@@ -28,6 +28,9 @@ export interface ScriptRuns {
   hasEndedWithApp: (scriptId: string) => boolean
   /** Other environments in which it runs: the list only tells of the one in which the person works. */
   runningElsewhere: (scriptId: string) => RunElsewhere[]
+  /** Where it runs or ran last, while nothing is known of it where the person works: there its row leads. */
+  lastRunElsewhere: (scriptId: string) => WorktreeEnv | null
+  showIn: (scriptId: string, env: WorktreeEnv) => Promise<unknown>
   /** “ in …” for the words of a button that runs or stops something in a worktree; empty for the project's own folder. */
   placeOf: (projectId: string | null) => string
   runOrStop: (scriptId: string) => void
@@ -55,15 +58,29 @@ export function useScriptRuns(): ScriptRuns {
       return { key, place: env ? describeEnv(env).label : 'another worktree' }
     })
   }
+  const bindIn = (scriptId: string, env: WorktreeEnv) =>
+    retargetBindingToEnv(createScriptBinding(scriptId), env, [])
+  function lastRunElsewhere(scriptId: string): WorktreeEnv | null {
+    const here = keyOf(scriptId)
+    const projectId = store.getScriptById(scriptId)?.projectId
+    if (!projectId || statusOf(scriptId) !== 'idle' || store.getFirstOpenScriptPane(here)) return null
+    const statusIn = (env: WorktreeEnv) => {
+      const key = getBindingRuntimeKey(bindIn(scriptId, env), '')
+      const status = store.getRowStatus([key])
+      return status === 'running' || store.getFirstOpenScriptPane(key) ? status : 'idle'
+    }
+    const envs = store.getProjectEnvs(projectId)
+    return envs.find(env => statusIn(env) === 'running') ?? envs.find(env => statusIn(env) !== 'idle') ?? null
+  }
   function placeOf(projectId: string | null): string {
     const project = store.getProjectById(projectId)
     const worktree = project && findWorktreeHere(store, project)
     return worktree ? ` in “${worktree}”` : ''
   }
 
-  const paneInEnv = (scriptId: string, env: WorktreeEnv, focus: boolean) =>
+  const paneInEnv = (scriptId: string, env: WorktreeEnv, focus?: boolean) =>
     store.openPane({
-      binding: retargetBindingToEnv({ kind: 'script', scriptId }, env, []),
+      binding: bindIn(scriptId, env),
       placement: { mode: 'dedicated' },
       reuse: { anyOpenPane: true },
       focus,
@@ -130,6 +147,8 @@ export function useScriptRuns(): ScriptRuns {
   return {
     statusOf,
     runningElsewhere,
+    lastRunElsewhere,
+    showIn: (scriptId, env) => paneInEnv(scriptId, env),
     placeOf,
     hasEndedWithApp: scriptId => paneStatusEntry(store.state, keyOf(scriptId))?.detail === ENDED_WITH_APP,
     runOrStop(scriptId) {

@@ -26,8 +26,11 @@ export function useScriptsRowActions(): ScriptsRowActions {
 
   function activateLeaf(node: ExplorerItem): unknown {
     switch (node.kind) {
-      case 'script':
+      case 'script': {
+        const env = runs.lastRunElsewhere(node.id)
+        if (env) return runs.showIn(node.id, env)
         return runAction({ type: 'openScript', scriptId: node.id })
+      }
       case 'terminal':
         return runAction({ type: 'openShell', binding: node.binding })
       case 'dashboard':

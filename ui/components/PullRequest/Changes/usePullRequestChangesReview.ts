@@ -8,6 +8,7 @@ import type {
   PullRequestReviewVerbs,
 } from '@/commands/shortcuts/pull-request-handles.ts'
 import { useOpenFileRouting } from '@/store/workspace/routing/open-file-routing.ts'
+import { provideDiffCommands } from '@/components/Git/Diff/diff-commands.ts'
 import type { DiffFile, DiffFileEntry } from '@/model/git/diff-types.ts'
 import { attempt } from '@/store/app/attempt.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -68,6 +69,7 @@ export function usePullRequestChangesReview(source: {
 
   const commentsOpen = ref(false)
   provideReviewContext({ commentsOpen, activeThreadId })
+  provideDiffCommands('pullRequestDiff')
   const comments = usePullRequestCommentActions({
     projectId: () => binding.value?.projectId ?? null,
     number: () => binding.value?.number ?? null,

@@ -35,9 +35,9 @@ export interface BackendSessions {
   ensureWorktreeTarget: (key: string, session: AiSession) => boolean
   /**
    * A thread in which nothing was sent yet goes to another folder of its project, and what is written there goes along.
-   * False when it stays.
+   * Without a folder it gets a worktree of its own with its first prompt. False when it stays.
    */
-  moveUnsentThread: (threadId: string, cwd: string) => Promise<boolean>
+  moveUnsentThread: (threadId: string, cwd: string | null) => Promise<boolean>
   /** The backend gave a thread another folder, such as a new worktree in place of one that is gone. */
   followMovedThread: (key: string, view: AiSessionView) => Promise<void>
   /** The backend told where a thread works: a worktree that was found gone may be there again. */
@@ -260,15 +260,18 @@ export function createBackendSessions(context: AiContext): BackendSessions {
         const session = findUnsent()
         const project = session && projectOf(session)
         if (!isAiSessionView(session) || !project) return false
-        const place = { cwd, projectRootPath: project.path, target: 'local' as const }
+        const target = cwd === null ? 'newWorktree' : 'local'
+        const place = { cwd: cwd ?? project.path, projectRootPath: project.path, target } as const
         await invokeBackend('broadcast_ai_prompt_state', {
           payload: { ...promptStatePayload(session), ...place },
         })
         await ai.refreshAiSessionView(key)
+        if (state.aiSessions[key]?.target === target) ai.updateSessionBindings(key, { threadId, ...place })
       } catch (error) {
         console.warn('[ai-session] moving a thread failed:', error)
       }
-      return state.aiSessions[key]?.cwd === cwd
+      const session = state.aiSessions[key]
+      return cwd === null ? session?.target === 'newWorktree' : session?.cwd === cwd
     },
     followMovedThread,
     findRemadeWorktree(key, view) {

@@ -54,7 +54,8 @@ export function buildPullRequestTinyPaneFacts(
   state: State,
   { number, projectId, repoFullName }: PullRequestPane,
 ): TinyPaneFacts {
-  const { checksByKey, detailsByKey, diffsByKey, reviewThreadsByKey, viewedFilesByKey } = state.pullRequests
+  const { checksByKey, detailsByKey, diffsByKey, loadingDetailKeys, reviewThreadsByKey, viewedFilesByKey } =
+    state.pullRequests
   const key = pullRequestKey(projectId, number)
   const detail = detailsByKey[key]
   const summary = unwrapPullRequestSummary(findPullRequestSummary(state, projectId, number))
@@ -77,6 +78,7 @@ export function buildPullRequestTinyPaneFacts(
   )
   const pending = sanitizeReviewDrafts(waiting?.value).length
   return {
+    loading: loadingDetailKeys.has(key),
     chip: badge
       ? { text: badge.label, icon: badge.icon, tone: CHIP_TONES[badge.tone] ?? 'neutral' }
       : undefined,
