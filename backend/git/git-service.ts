@@ -8,6 +8,7 @@ import { createCommitMessageDrafts } from './commit-message-drafts.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
 import { type GitLogin, isRefused } from '../pull-requests/git/network.ts'
 import { gitClient } from './git-client.ts'
+import { stopAtRemote } from './remote-stops.ts'
 import type { GitTasks } from './git-tasks.ts'
 import type { remoteChanges } from './watch/git-changes.ts'
 import { LinkedWorktrees, TERMINAL_IS_USED } from './worktrees/linked-worktrees.ts'
@@ -129,7 +130,11 @@ export function createGitService(
       pull_git_repository_rebase: request => atRemote('pullRepositoryRebase', request),
       push_git_repository: request => atRemote('pushRepository', request),
       sync_git_repository: request => atRemote('syncRepository', request),
-      stop_git_remote: request => gitClient.run('stopAtRemote', request),
+      async stop_git_remote(request) {
+        // What waits for a forge before git begins does so here.
+        await stopAtRemote(request)
+        return await gitClient.run('stopAtRemote', request)
+      },
       push_git_worktree: request => atRemote('pushWorktree', request),
       checkout_git_reference: request => gitClient.run('checkoutReference', request),
       checkout_git_commit: request => gitClient.run('checkoutCommit', request),

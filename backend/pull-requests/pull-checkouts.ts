@@ -8,8 +8,11 @@ import type {
   PullRequestCheckoutSyncResult,
   PullRequestSyncMode,
 } from '@shared/pull-requests/checkouts.ts'
+import { pullRequestPlace } from '@shared/remote-places.ts'
 import { requireSpace } from '../disk-space/free-space.ts'
 import { gitClient } from '../git/git-client.ts'
+import { remoteStop, whileStoppable } from '../git/remote-stops.ts'
+import { GIT_STOPPED } from '../git/run-git.ts'
 import { LinkedWorktrees } from '../git/worktrees/linked-worktrees.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
@@ -59,9 +62,20 @@ export class PullCheckouts {
     return { place, pull: { ...own, remote, mergeRef, push: 'blocked' } }
   }
 
+  /** The same for what the person can stop while the forge is silent: nothing is checked out then. */
+  private async branchUntilStopped(cwd: string, number: number): Promise<{ place: Place; pull: PullBranch }> {
+    return await whileStoppable(pullRequestPlace(cwd, number), async () => {
+      const signal = remoteStop.getStore()!
+      const stopped = new Promise<never>((_, reject) => {
+        signal.addEventListener('abort', () => reject(new Error(GIT_STOPPED)))
+      })
+      return await Promise.race([this.branch(cwd, number), stopped])
+    })
+  }
+
   async checkOut(cwd: string, number: number): Promise<{ branch: string; headSha: string }> {
     const from = (await gitClient.run('readForgeRemotes', { cwd }))?.branch ?? null
-    const { pull } = await this.branch(cwd, number)
+    const { pull } = await this.branchUntilStopped(cwd, number)
     return await gitClient.run('checkOutPull', { cwd, pull, from })
   }
 
@@ -72,7 +86,7 @@ export class PullCheckouts {
     allowLowDisk?: true
   }): Promise<GitLinkedWorktree> {
     const { cwd, number, parentDir, allowLowDisk } = wanted
-    const { place, pull } = await this.branch(cwd, number)
+    const { place, pull } = await this.branchUntilStopped(cwd, number)
     const { documents } = this.backend.database
     const id = createHash('sha1').update(cwd).digest('hex').slice(0, 8)
     const folder = `${slugify(basename(cwd)) || 'project'}-${id}`

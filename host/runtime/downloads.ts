@@ -98,7 +98,11 @@ export class Downloads {
         downloadPath: this.folder,
         eventsEnabled: true,
       })
-    })())
+    })().catch((error: unknown) => {
+      // A disk that was full has room again one day.
+      this.ready = undefined
+      throw error
+    }))
   }
   cancel(id: string): void {
     if (this.running.has(id)) this.root.post('Browser.cancelDownload', { guid: id })

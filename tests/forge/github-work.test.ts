@@ -164,6 +164,20 @@ test('while the remote thinks, the person can stop the checkout, or go on with a
   writeFileSync(answer, '')
   expect(await late).toContain('waiting is not checked out any more')
   expect(git(cwd, 'branch', '--show-current')).toBe('elsewhere')
+
+  // The forge may be silent before git begins.
+  const silent: { destroy: () => void }[] = []
+  seeded.forge.interfere = ({ socket }) => silent.push(socket) > 0
+  onTestFinished(() => {
+    seeded.forge.interfere = undefined
+    for (const socket of silent) socket.destroy()
+  })
+  const unheard = checkOut()
+  const stop = async () => {
+    await backend.invoke('stop_git_remote', { place: pullRequestPlace(cwd, 1) })
+    return await Promise.race([unheard, new Promise(done => setTimeout(done, 100))])
+  }
+  await expect.poll(stop).toBe('It was stopped.')
 })
 
 test('the pull request of a task is known to it, and its merge ends the task', async () => {

@@ -6,12 +6,12 @@ import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
 const backend = new FakeBackend()
 backend.answers.watch_git_worktree = () => null
-const projectId = backend.addProject('/shop').projects[0]!.id
+const { projects } = backend.addProject('/shop')
 const store = await backend.openPage()
 const { useGitReadPane } = await import('./useGitReadPane.ts')
 
 test('a pane that has nothing to show tells why, and one that has goes on showing it', async () => {
-  await store.openGitCommitDiffPaneInDedicatedTab(projectId, '/shop', 'Commit', 'abc')
+  await store.openGitCommitDiffPaneInDedicatedTab(projects[0]!.id, '/shop', 'Commit', 'abc')
   const known = ref<string | null>(null)
   let answer: string | null = null
   let pane: GitReadPane<'gitCommitDiff', string>

@@ -1,14 +1,17 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
 import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { DiffFile } from '@/model/git/diff-types.ts'
+import { isInProjectFolder } from '@/model/pull-requests/checkouts/find-worktree.ts'
 import {
   buildAddressThreadsPrompt,
   buildPullRequestReviewPrompt,
   isOpenThread,
 } from '@/model/pull-requests/ai-context-texts.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
+import { recordError } from '@/store/app/app-log.ts'
 import { attempt } from '@/store/app/attempt.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { usePullRequestCheckoutSync } from '@/store/pull-requests/checkout-sync.ts'
@@ -60,17 +63,24 @@ export function usePullRequestAiReview(
   }
   /** Git has a branch in one folder only: an agent goes on where the person checked it out. */
   function findProjectCheckout(): string | null {
-    const [at, pull] = [place(), pullRequest()]
-    if (!at || !pull || pull.isCrossRepository) return null
-    const branch = store.getGitRepoSnapshot(at.projectId)?.summary.branch
-    return (branch && branch === pull.headRef && store.getProjectById(at.projectId)?.path) || null
+    const at = place()
+    const isThere = at && isInProjectFolder(store.state, at.projectId, at.number)
+    return (isThere && store.getProjectById(at.projectId)?.path) || null
   }
   async function checkOut(): Promise<string | null> {
     const at = place()
     if (!at) return null
-    const known = await readCheckouts(at.projectId, at.number)
-    const there = known?.checkouts.find(({ kind }) => kind === 'project')
-    return there?.path ?? worktreePathOfEnvId(await checkoutPullRequestEnv(at.projectId, at.number))
+    try {
+      const envId = await checkoutPullRequestEnv(at.projectId, at.number, { rethrow: true })
+      return worktreePathOfEnvId(envId)
+    } catch (error) {
+      // In the project's own folder, under another name: to ask that first would be one more wait for the forge.
+      const isTaken = toErrorMessage(error).includes('checked out already')
+      const known = isTaken && (await readCheckouts(at.projectId, at.number))
+      const there = known && known.checkouts.find(({ kind }) => kind === 'project')
+      if (!there) recordError(store.state, 'git', error)
+      return there ? there.path : null
+    }
   }
 
   async function route(build: () => PaneContext | null | Promise<PaneContext | null>): Promise<void> {
@@ -131,7 +141,7 @@ export function usePullRequestAiReview(
         routing.setRoutingError(`${at.repoFullName}#${at.number} has no open review threads to address.`)
         return
       }
-      const folder = findFolder() ?? (await checkOut())
+      const folder = findFolder() ?? findProjectCheckout() ?? (await checkOut())
       if (!folder) return
       const prompt = buildAddressThreadsPrompt(at.repoFullName, at.number, threadCount)
       await openThread(folder, `AI · PR #${at.number} feedback`, [context], prompt)
