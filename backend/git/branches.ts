@@ -135,7 +135,14 @@ export async function deleteBranch(
   } catch (error) {
     const { message } = error as GitError
     if (!/not fully merged/.test(message)) throw error
-    return { status: 'notMerged', message: (await describeOwnCommits(root, name)) ?? message, sha }
+    const branch = `refs/heads/${name}`
+    const others = [`--exclude=${name}`, '--branches', 'HEAD']
+    if ((await runGit(root, ['rev-list', '-1', branch, '--not', ...others])).trim())
+      return { status: 'notMerged', message: (await describeOwnCommits(root, name)) ?? message, sha }
+    // Git compared it only with its remote branch, though another one here holds all of it.
+    await runGit(root, ['update-ref', '-d', branch, sha])
+    await runGit(root, ['config', '--remove-section', `branch.${name}`]).catch(() => {})
+    return { status: 'deleted', message: '' }
   }
 }
 export async function deleteRemoteBranch(

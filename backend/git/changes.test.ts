@@ -437,6 +437,15 @@ test('branches go to the remote, come from it, and are not lost by accident', as
   repo.git('switch', '-q', 'main')
   const { message } = await refChanges.deleteBranch({ cwd, name: 'fix/two', force: false })
   expect(message).toMatch(/^One commit is on no branch but fix\/two:\n\w+ only here$/)
+  // Ahead of its remote branch, but merged here.
+  repo.git('switch', '-q', '-c', 'fix/three')
+  await remoteChanges.publishBranch({ cwd, name: 'fix/three' })
+  repo.commit('merged')
+  repo.git('switch', '-q', 'main')
+  repo.git('branch', '-q', 'merged', 'fix/three')
+  expect(await refChanges.deleteBranch({ cwd, name: 'fix/three', force: false })).toMatchObject({
+    status: 'deleted',
+  })
   await refChanges.deleteBranch({ cwd, name: 'fix/one', force: true })
   const back = await gitChanges.checkoutReference({ ...request, name: 'origin/fix/one', kind: 'remote' })
   expect(back!.summary).toMatchObject({ branch: 'fix/one', upstream: 'origin/fix/one' })
