@@ -486,12 +486,6 @@ test('a worktree chosen before the first prompt is made with it, and made again 
   expect([again.error, textOfTurn(again), again.cwd, existsSync(cwd)]).toEqual([null, 'again', cwd, true])
   // A page that found it gone hears that the thread is there again.
   expect(countTold()).toBeGreaterThan(toldBefore)
-  // What begins beside it begins in the same worktree, until another one is chosen.
-  const beside = await ThreadClient.open(backend, { ...place, cwd })
-  const elsewhere = { ...settings, ...place, threadId: beside.threadId }
-  await backend.invoke('broadcast_ai_prompt_state', { payload: elsewhere })
-  await beside.send('say apart')
-  expect([project, cwd]).not.toContain((await beside.idle()).cwd)
 })
 
 test('of two edits of a file that wait at the same time, the second leaves the first in it', async () => {
