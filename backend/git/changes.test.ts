@@ -512,7 +512,10 @@ test('what was asked for one branch reaches no other that is checked out meanwhi
   repo.write('.git/upload', `#!/bin/sh\ngit -C '${cwd}' switch -q private\nexec git-upload-pack "$@"\n`)
   chmodSync(join(cwd, '.git/upload'), 0o755)
   repo.git('config', 'remote.origin.uploadpack', join(cwd, '.git/upload'))
-  for (const ask of [remoteChanges.syncRepository, remoteChanges.pullRepository]) {
+  const { syncRepository, pullRepository } = remoteChanges
+  for (const ask of [syncRepository, pullRepository, syncRepository]) {
+    // The other branch may have nothing to push, or to pull.
+    if (ask === pullRepository) repo.git('branch', '-q', '--set-upstream-to=origin/main', 'private')
     repo.git('switch', '-q', 'main')
     await expect(ask({ cwd, limit: 1 })).rejects.toThrow('main is not checked out any more')
   }

@@ -232,9 +232,12 @@ export function createBackendSessions(context: AiContext): BackendSessions {
           state.error = 'Cannot create AI worktree without a Git project.'
           return false
         }
-        session.projectRootPath = project.path
-        ai.updateSessionBindings(key, { projectRootPath: project.path, target: 'newWorktree' })
-        ai.broadcastPromptState(session)
+        // Told without need, it would undo another place that was chosen just now.
+        if (session.projectRootPath !== project.path) {
+          session.projectRootPath = project.path
+          ai.updateSessionBindings(key, { projectRootPath: project.path, target: 'newWorktree' })
+          ai.broadcastPromptState(session)
+        }
       }
       const root = session.projectRootPath
       if (!root || isSameFolder(session.cwd, root)) return true
