@@ -7,12 +7,14 @@ import { prepareCompiler } from './system-packages.mjs'
 
 const stamp = `${root}node_modules/.installed`
 
+// Said before anything is asked or installed.
+const [major, minor] = process.versions.node.split('.').map(Number)
+if (major < 20 || (major === 20 && minor < 19) || major === 21 || (major === 22 && minor < 12))
+  giveUp(
+    `Orvo needs Node.js 20.19 or 22.12, or newer; this is ${process.version}. Install it from your system's packages and start again.`,
+  )
+
 export async function installPackages() {
-  const [major, minor] = process.versions.node.split('.').map(Number)
-  if (major < 20 || (major === 20 && minor < 19) || major === 21)
-    giveUp(
-      `Orvo needs Node.js 20.19 or newer; this is ${process.version}. Install it from your system's packages and start again.`,
-    )
   const lock = createHash('sha256')
     .update(readFileSync(`${root}package-lock.json`))
     .update(process.versions.modules)

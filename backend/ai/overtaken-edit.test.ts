@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -22,6 +23,9 @@ test('an edit is overtaken when its file was changed after the agent had asked',
   expect(find('new.js', 0)).toBeNull()
   // Put into a stash, it would be there twice.
   expect(find('gone.js', 0, 'old')).toBe('gone.js')
+  // Read in the usual way it would hold up everybody.
+  execFileSync('mkfifo', [join(cwd, 'pipe')])
+  expect(find('pipe', 0)).toBeNull()
 })
 
 function editOf(oldText: string, newText: string, cwd = mkdtempSync(join(tmpdir(), 'edit-'))) {

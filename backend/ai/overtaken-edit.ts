@@ -1,4 +1,4 @@
-import { readFileSync, statSync, writeFileSync } from 'node:fs'
+import { statSync, writeFileSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { FileDiff, PendingPermission } from '@shared/ai/session-records.ts'
@@ -21,7 +21,9 @@ export function findOvertakenFile(
       const file = resolve(cwd, path)
       const { mtimeMs, size } = statSync(file)
       if (mtimeMs <= createdAtMs) return false
-      return size !== Buffer.byteLength(oldText ?? '') || readFileSync(file, 'utf8') !== oldText
+      return (
+        size !== Buffer.byteLength(oldText ?? '') || readPlainFileSync(file, size)?.toString() !== oldText
+      )
     } catch {
       return !!oldText
     }

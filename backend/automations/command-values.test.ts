@@ -48,6 +48,8 @@ it.each([
 it.each([
   ['echo $(( {{ v }} + 1 ))', '41', '42'],
   ['n="{{ v }}"; echo $(( n + 1 ))', '41', '42'],
+  [`bash -c 'for ((n = {{ v }}; n < 9; n++)); do echo $n; done'`, '8', '8'],
+  [`bash -c 'let "n = {{ v }} + 1"; echo $n'`, '41', '42'],
   [`echo a | sed -e 's/a/{{ v }}/'`, 'Say hello', 'Say hello'],
   [`echo hello | awk -F : "/{{ v }}/ { print }"`, 'hell', 'hello'],
   [`env sh -c "echo v{{ v }}"`, '1.2-beta', 'v1.2-beta'],

@@ -35,8 +35,12 @@ const PLACES: Readonly<Partial<Record<Node['type'], Place>>> = {
   LocaleString: 'double',
   HereDocBody: 'double',
   Slice: 'number',
+  ArithmeticBinary: 'number',
   ArithmeticCommand: 'number',
   ArithmeticExpansion: 'number',
+  ArithmeticTernary: 'number',
+  ArithmeticUnary: 'number',
+  ArithmeticWord: 'number',
 }
 /** What stands in them is a command again, whatever is around. */
 const COMMANDS: readonly Node['type'][] = [
@@ -197,6 +201,7 @@ function fill(text: string, values: readonly CommandValue[]): string {
     edits.push({ from: closing!.pos, to: closing!.end, text: end })
   }
   function guardCode(command: Command): void {
+    if (baseName(command.name) === 'let') put(command, 'number')
     for (const word of findPatterns(command)) if (!/^ORVO_VALUE_\d+_$/.test(word.value)) put(word, 'pattern')
     const { isOwnShell, runsInput, words } = findCode(command)
     for (const word of words) {
