@@ -412,7 +412,7 @@ export class Thread {
    */
   async chooseTarget({ target, cwd, projectRootPath }: ThreadPlace): Promise<ThreadPlace> {
     const { view } = this
-    const isThere = view.target === target && (view.cwd === cwd || target === 'newWorktree')
+    const isThere = view.target === target && view.cwd === cwd
     const isSettled = view.turns.length > 0 && view.link?.kind !== 'pullRequestChat'
     if (!isSettled && !this.working && !isThere) {
       const moving = this.moveTo({ target, cwd, projectRootPath })

@@ -4,7 +4,7 @@ import { resolve } from 'node:path'
 import { packProjects } from '@shared/workspace/packed-projects.ts'
 import { OWN_WINDOW } from '../clients.ts'
 import type { Backend, Service } from '../service.ts'
-import { readAppData } from '../workspace/app-data.ts'
+import { automationForPage, readAppData } from '../workspace/app-data.ts'
 import { hideFromDevices } from '../settings/device-settings.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { setLaunchAtLogin } from './launch-at-login.ts'
@@ -43,7 +43,11 @@ export function createAppService(backend: Backend): Service {
         if (settings.launchAtLogin) setLaunchAtLogin(true)
         const data = readAppData(documents)
         return {
-          data: { ...data, projects: packProjects(data.projects) },
+          data: {
+            ...data,
+            projects: packProjects(data.projects),
+            automations: data.automations.map(automationForPage),
+          },
           settings: from.device === null ? settings : hideFromDevices(settings),
           workspace: inbox ? { ...workspace, inbox } : workspace,
           explorer: documents.get('ui', keys.explorer) ?? {},

@@ -316,9 +316,14 @@ it('keeps steps that only another version knows, and names them', () => {
   expect([seen.nodes.length, seen.unavailableNodeTypes]).toEqual([2, ['dreamAction']])
   run('update_automation_graph', { automationId: automation.id, graph: { ...seen, nodes: [trigger!] } })
   run('delete_automation', { automationId: automation.id })
-  const { automations } = run('add_automation', { automation: { ...automation, graph: seen } }) as AppData
-  expect(automations[0]!.graph.nodes.map(({ id }) => id)).toEqual([trigger!.id, 'future'])
-  expect(automations[0]!.graph.edges).toEqual([link])
+  const shown = run('add_automation', { automation: { ...automation, graph: seen } }) as AppData
+  expect(shown.automations[0]!.graph).toMatchObject({
+    nodes: [{ id: trigger!.id }],
+    unavailableNodeTypes: ['dreamAction'],
+  })
+  const kept = readPart(documents, 'automations')[0]!.graph
+  expect(kept.nodes.map(({ id }) => id)).toEqual([trigger!.id, 'future'])
+  expect(kept.edges).toEqual([link])
 })
 
 it('shows an automation whose project is gone with the first, at rest until it is switched on there', () => {

@@ -1,5 +1,6 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
 import { runAlone } from './alone.ts'
+import { switchTo } from './check-out.ts'
 import { NETWORK, publish, requireRemote } from './remotes.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireCommit, requireRepository } from './repository.ts'
@@ -49,17 +50,17 @@ export async function checkoutReference({ cwd, name, kind, limit }: CheckoutRefe
     await requireCommit(root, remoteRef)
     const short = remoteRef.replace('refs/remotes/', '')
     const local = short.slice(short.indexOf('/') + 1)
-    if (await findCommit(root, `refs/heads/${local}`)) await runGit(root, ['switch', '--quiet', local])
-    else await runGit(root, ['switch', '--quiet', '--track', '--create', local, short])
+    if (await findCommit(root, `refs/heads/${local}`)) await switchTo(root, local)
+    else await switchTo(root, '--track', '--create', local, short)
   } else if (kind === 'tag') {
     const sha = await requireCommit(root, name.startsWith('refs/') ? name : `refs/tags/${name}`)
-    await runGit(root, ['switch', '--quiet', '--detach', sha])
-  } else await runGit(root, ['switch', '--quiet', await requireBranch(root, name)])
+    await switchTo(root, '--detach', sha)
+  } else await switchTo(root, await requireBranch(root, name))
   return await tell(cwd, limit)
 }
 export async function checkoutCommit({ cwd, sha }: InFolder & { sha: string }): Promise<null> {
   const { root } = await requireRepository(cwd)
-  await runGit(root, ['switch', '--quiet', '--detach', await requireCommit(root, sha)])
+  await switchTo(root, '--detach', await requireCommit(root, sha))
   return null
 }
 
@@ -73,7 +74,7 @@ export async function createBranch({ cwd, name, startPoint, checkout, limit }: C
   const { root } = await requireRepository(cwd)
   const branch = await requireNewName(root, name)
   const start = startPoint ? [await requireCommit(root, startPoint)] : []
-  if (checkout) await runAlone(root, () => runGit(root, ['switch', '--quiet', '--create', branch, ...start]))
+  if (checkout) await runAlone(root, () => switchTo(root, '--create', branch, ...start))
   else await runGit(root, ['branch', '--no-track', '--', branch, ...start])
   return await tell(cwd, limit)
 }
@@ -135,7 +136,14 @@ export async function deleteBranch(
   } catch (error) {
     const { message } = error as GitError
     if (!/not fully merged/.test(message)) throw error
-    return { status: 'notMerged', message: (await describeOwnCommits(root, name)) ?? message, sha }
+    const branch = `refs/heads/${name}`
+    const others = [`--exclude=${name}`, '--branches', 'HEAD']
+    if ((await runGit(root, ['rev-list', '-1', branch, '--not', ...others])).trim())
+      return { status: 'notMerged', message: (await describeOwnCommits(root, name)) ?? message, sha }
+    // Git compared it only with its remote branch, though another one here holds all of it.
+    await runGit(root, ['update-ref', '-d', branch, sha])
+    await runGit(root, ['config', '--remove-section', `branch.${name}`]).catch(() => {})
+    return { status: 'deleted', message: '' }
   }
 }
 export async function deleteRemoteBranch(

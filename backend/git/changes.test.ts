@@ -437,6 +437,15 @@ test('branches go to the remote, come from it, and are not lost by accident', as
   repo.git('switch', '-q', 'main')
   const { message } = await refChanges.deleteBranch({ cwd, name: 'fix/two', force: false })
   expect(message).toMatch(/^One commit is on no branch but fix\/two:\n\w+ only here$/)
+  // Ahead of its remote branch, but merged here.
+  repo.git('switch', '-q', '-c', 'fix/three')
+  await remoteChanges.publishBranch({ cwd, name: 'fix/three' })
+  repo.commit('merged')
+  repo.git('switch', '-q', 'main')
+  repo.git('branch', '-q', 'merged', 'fix/three')
+  expect(await refChanges.deleteBranch({ cwd, name: 'fix/three', force: false })).toMatchObject({
+    status: 'deleted',
+  })
   await refChanges.deleteBranch({ cwd, name: 'fix/one', force: true })
   const back = await gitChanges.checkoutReference({ ...request, name: 'origin/fix/one', kind: 'remote' })
   expect(back!.summary).toMatchObject({ branch: 'fix/one', upstream: 'origin/fix/one' })
@@ -503,7 +512,10 @@ test('what was asked for one branch reaches no other that is checked out meanwhi
   repo.write('.git/upload', `#!/bin/sh\ngit -C '${cwd}' switch -q private\nexec git-upload-pack "$@"\n`)
   chmodSync(join(cwd, '.git/upload'), 0o755)
   repo.git('config', 'remote.origin.uploadpack', join(cwd, '.git/upload'))
-  for (const ask of [remoteChanges.syncRepository, remoteChanges.pullRepository]) {
+  const { syncRepository, pullRepository } = remoteChanges
+  for (const ask of [syncRepository, pullRepository, syncRepository]) {
+    // The other branch may have nothing to push, or to pull.
+    if (ask === pullRepository) repo.git('branch', '-q', '--set-upstream-to=origin/main', 'private')
     repo.git('switch', '-q', 'main')
     await expect(ask({ cwd, limit: 1 })).rejects.toThrow('main is not checked out any more')
   }

@@ -133,11 +133,12 @@ export const pushRepository = thenTell(push)
 export const syncRepository = thenTell(async root => {
   const branch = await currentBranch(root)
   await fetch(root)
+  // What a status says from here on must be of the branch that was meant.
+  await requireStill(root, branch, 'nothing was merged or pushed')
   if ((await readGitStatus({ root }, 'normal')).behind) await mergeUpstream(root, branch, '--no-rebase')
   const { ahead, upstream } = await readGitStatus({ root }, 'normal')
-  if (!ahead && upstream) return
   await requireStill(root, branch, 'nothing was pushed')
-  await push(root)
+  if (ahead || !upstream) await push(root)
 })
 export async function pushWorktree({ cwd }: { cwd: string }): Promise<null> {
   await push((await requireRepository(cwd)).root)

@@ -6,6 +6,7 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { branchPlace } from '@shared/remote-places.ts'
 import { runAlone } from './alone.ts'
 import { commitChanges } from './changes.ts'
+import { switchTo } from './check-out.ts'
 import { whileStoppable } from './remote-stops.ts'
 import { publish } from './remotes.ts'
 import { exactPath, findCommit, requireCommit, requireRepository } from './repository.ts'
@@ -134,7 +135,7 @@ async function moveOntoBranch({ worktreePath, message, branch: wanted }: Worktre
   // It has one from an earlier completion, or chosen by the person.
   if (before && !before.startsWith(OWN_BRANCHES)) return before
   const branch = await findFreeBranch(worktreePath, wanted)
-  await runGit(worktreePath, ['switch', '--quiet', '--create', branch])
+  await switchTo(worktreePath, '--create', branch)
   if (before) await runGit(worktreePath, ['branch', '-D', '--', before])
   return branch
 }
@@ -198,9 +199,9 @@ async function commitToBranch(root: string, request: FolderBranch): Promise<Fold
   if (others.length)
     throw new GitError(`The project folder has other uncommitted changes, as in ${others[0]}.`)
   const branch = await findFreeBranch(root, request.branch)
-  const goBack = () => runGit(root, ['switch', '--quiet', ...(before ? [before] : ['--detach', head])])
+  const goBack = () => switchTo(root, ...(before ? [before] : ['--detach', head]))
   try {
-    await runGit(root, ['switch', '--quiet', '--create', branch])
+    await switchTo(root, '--create', branch)
     await commitChanges({ cwd: root, message: request.message, noVerify: false, autoStageAll: true })
   } catch (error) {
     await goBack()

@@ -6,7 +6,7 @@ import type {
   Project,
   SavedDashboard,
 } from '@shared/contract/workspace.ts'
-import { currentNodeType } from '@shared/automations/normalize.ts'
+import { currentNodeType, normalizeAutomation } from '@shared/automations/normalize.ts'
 import type { Automation } from '@shared/automations/records.ts'
 import type { Database } from '../storage/database.ts'
 import type { Documents } from '../storage/documents.ts'
@@ -137,6 +137,8 @@ const showAutomation = showIn((automation: Automation, otherProject) => {
     graph: { ...graph, unavailableNodeTypes: unavailable.size ? [...unavailable] : undefined },
   }
 })
+/** For a page: each step with all its fields, without those that only another version knows. A run needs to meet them. */
+export const automationForPage = remember((automation: Automation) => normalizeAutomation(automation))
 const showDashboard = showIn((dashboard: SavedDashboard, attachedProjectId) => ({
   ...dashboard,
   attachedProjectId,
@@ -189,6 +191,7 @@ export function changeAppData(database: Database, edit: () => void): AppDataChan
     const changedValues = values.filter(value => !isSame(before[value], after[value]))
     return {
       ...change,
+      automations: change.automations.map(automationForPage),
       ...Object.fromEntries(changedValues.map(value => [value, after[value]])),
       ...(Object.keys(order).length && { order }),
     }

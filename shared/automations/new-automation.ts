@@ -1,3 +1,4 @@
+import type { TaskWorkflowStep } from '../contract/task-records.ts'
 import { createPrefixedId } from './ids.ts'
 import type { AutomationNodeType } from './node-catalog.ts'
 import { defaultAutomationNodeData } from './node-data.ts'
@@ -12,15 +13,32 @@ export function createAutomationNode(
   return { id, type, position: { x, y }, data: defaultAutomationNodeData(type) }
 }
 
-/** A trigger by hand that runs a script. */
-export function newAutomation(projectId: string, name = 'New automation'): Automation {
-  const trigger = createAutomationNode('manualTrigger', { x: 80, y: 120 }, createPrefixedId('trigger'))
-  const action = createAutomationNode('runScriptAction', { x: 360, y: 120 }, createPrefixedId('action'))
+type Steps = [trigger: AutomationNodeType, action: AutomationNodeType]
+function startWith(
+  [triggerType, actionType]: Steps,
+  own: Pick<Automation, 'enabled' | 'name' | 'projectId'>,
+  triggerData: Record<string, unknown> = {},
+): Automation {
+  const trigger = createAutomationNode(triggerType, { x: 80, y: 120 }, createPrefixedId('trigger'))
+  const action = createAutomationNode(actionType, { x: 360, y: 120 }, createPrefixedId('action'))
+  Object.assign(trigger.data, triggerData)
   const edge = { id: createPrefixedId('edge'), source: trigger.id, target: action.id, sourceHandle: null }
   const graph = { nodes: [trigger, action], edges: [edge], viewport: { x: 0, y: 0, zoom: 1 } }
   const id = createPrefixedId('automation')
-  const automation = { id, projectId, name, enabled: true, graph, updatedAt: new Date().toISOString() }
-  return normalizeAutomation(automation, [projectId])
+  return normalizeAutomation({ ...own, id, graph, updatedAt: new Date().toISOString() }, [own.projectId])
+}
+/** A trigger by hand that runs a script. */
+export function newAutomation(projectId: string, name = 'New automation'): Automation {
+  return startWith(['manualTrigger', 'runScriptAction'], { projectId, name, enabled: true })
+}
+/** For a step of tasks that nothing handles: it does nothing yet, and stays off until it does. */
+export function newTaskStepAutomation(
+  projectId: string,
+  name: string,
+  { size, step }: { step: TaskWorkflowStep; size: string },
+): Automation {
+  const steps: Steps = ['taskWorkflowTrigger', 'completeTaskStepAction']
+  return startWith(steps, { projectId, name, enabled: false }, { steps: [step], sizes: [size] })
 }
 /** Changes of the copy don't reach the original. */
 export function cloneAutomation(automation: Automation): Automation {

@@ -83,6 +83,3 @@ export function normalizeAutomation(raw: unknown, projectIds: readonly string[] 
     ...(origin && { customizedFrom: origin }),
   }
 }
-export function normalizeAutomationList(raw: unknown, projectIds: readonly string[] = []): Automation[] {
-  return (Array.isArray(raw) ? raw : []).map(item => normalizeAutomation(item, projectIds))
-}

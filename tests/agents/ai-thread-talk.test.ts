@@ -474,6 +474,14 @@ test('a worktree chosen before the first prompt is made with it, and made again 
   expect(turns[3]!.items).toMatchObject([
     { call: { images: [{ path: expect.any(String), dataBase64: null }] } },
   ])
+  // Whoever chooses a new one for a thread that stands there already gets another.
+  const beside = await ThreadClient.open(backend, { ...place, cwd })
+  await backend.invoke('broadcast_ai_prompt_state', {
+    payload: { ...settings, ...place, threadId: beside.threadId },
+  })
+  await beside.send('say there')
+  const { cwd: other } = await beside.idle()
+  expect([other === cwd, other === project, existsSync(other)]).toEqual([false, false, true])
   rmSync(cwd, { recursive: true })
   const countTold = () =>
     backend.events.filter(

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
+import { addWorktreeFolder } from '../check-out.ts'
 import { findCommit, requireRepository } from '../repository.ts'
-import { runGit } from '../run-git.ts'
 import { findEntry, forgetEntry } from './remove-worktree.ts'
 import { OWN_BRANCHES, readPrefix, readWorktrees } from './worktrees.ts'
 
@@ -29,6 +29,6 @@ export async function restoreWorktree({ cwd, folder }: { cwd: string; folder: st
   const entry = findEntry(commonDir, path)
   if (entry && existsSync(join(entry, 'locked'))) return false
   if (entry) await forgetEntry(entry)
-  await runGit(cwd, ['worktree', 'add', '--', path, branch], { timeoutMs: 600_000 })
+  await addWorktreeFolder(cwd, path, ['--', path, branch])
   return existsSync(folder)
 }

@@ -4,6 +4,7 @@ import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { checkoutReference } from '../branches.ts'
 import { readStatus } from './worktree-changes.ts'
 import { removeWorktree } from './remove-worktree.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
@@ -60,6 +61,20 @@ test('a worktree of a project in a subfolder begins at a branch and goes with it
   await remove(first.path)
   expect(await listWorktrees({ cwd: project })).toEqual([])
   expect(git('branch', '--format=%(refname:short)')).toBe('main\n')
+})
+
+test('a hook that fails once all is checked out leaves a worktree, and a branch, that can be used', async () => {
+  git('commit', '-q', '--allow-empty', '-m', 'first')
+  git('branch', 'other')
+  writeFileSync(join(cwd, '.git/hooks/post-checkout'), '#!/bin/sh\necho no key >&2\nexit 3\n', {
+    mode: 0o755,
+  })
+  const wanted = { cwd, parent: join(folder, 'trees'), name: 'fix', start: null }
+  const { path } = await addWorktree(wanted)
+  expect(await listWorktrees({ cwd })).toMatchObject([{ path, branch: 'velmora/fix', prunable: false }])
+  const switched = await checkoutReference({ cwd, name: 'other', kind: 'local', limit: 1 })
+  expect(switched).toMatchObject({ summary: { branch: 'other' } })
+  await expect(checkoutReference({ cwd, name: 'velmora/fix', kind: 'local', limit: 1 })).rejects.toThrow(path)
 })
 
 test('work whose branch was merged and deleted goes where the project is now', async () => {

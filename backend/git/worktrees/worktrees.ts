@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { whenAnswering } from '../../answering-folders.ts'
+import { addWorktreeFolder } from '../check-out.ts'
 import { GitError, runGit } from '../run-git.ts'
 
 export interface Worktree {
@@ -131,7 +132,7 @@ export async function addWorktree({
   const path = join(parent, free)
   const branch = OWN_BRANCHES + free
   await mkdir(dirname(path), { recursive: true })
-  await runGit(cwd, ['worktree', 'add', '--no-track', '-b', branch, '--', path, from], { timeoutMs: 600_000 })
+  await addWorktreeFolder(cwd, path, ['--no-track', '-b', branch, '--', path, from])
   return {
     path,
     branch,

@@ -7,6 +7,7 @@ import type {
   PullRequestSyncMode,
   PullRequestSyncOutcome,
 } from '@shared/pull-requests/checkouts.ts'
+import { addWorktreeFolder, switchTo } from '../../git/check-out.ts'
 import { readOperation } from '../../git/operation.ts'
 import { requireStill } from '../../git/remotes.ts'
 import { findCommit, requireCommit, requireRepository } from '../../git/repository.ts'
@@ -146,7 +147,7 @@ export async function checkOutPull({
   const { root } = await requireRepository(cwd)
   await requireStill(root, from, `pull request #${pull.number} was not checked out`)
   const branch = await prepareBranch(root, pull)
-  if ((await currentBranch(root)) !== branch) await runGit(root, ['switch', '--quiet', branch], FILES)
+  if ((await currentBranch(root)) !== branch) await switchTo(root, branch)
   if (!(await readDirt(root)).trackedDirty) await fastForward(root, pull.headSha)
   return { branch, headSha: await requireCommit(root, 'HEAD') }
 }
@@ -166,7 +167,7 @@ export async function addPullWorktree({
   let path = join(parent, name)
   for (let n = 2; existsSync(path); n++) path = join(parent, `${name}-${n}`)
   await mkdir(parent, { recursive: true })
-  await runGit(root, ['worktree', 'add', '--quiet', '--', path, branch], FILES)
+  await addWorktreeFolder(root, path, ['--quiet', '--', path, branch])
   await fastForward(path, pull.headSha)
   return { path, branch }
 }

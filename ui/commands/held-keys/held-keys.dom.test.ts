@@ -1,6 +1,6 @@
 import { effectScope, reactive, ref } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { noteTurning } from '@/platform/hand.ts'
+import { isWriting, noteTurning } from '@/platform/hand.ts'
 
 const toasts = vi.hoisted(() => ({ add: vi.fn<(toast: { description: string }) => void>() }))
 vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => toasts }))
@@ -706,6 +706,28 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { B: 'fix' },
   ],
+  'what the answer leads to comes to the front, and what was typed before it stays with the tab that was pressed then':
+    [
+      async () => {
+        add('<div data-workspace-tab-id="b"></div>')
+        find('[data-workspace-tab-id]').onclick = () => {
+          ask('b')
+          setTimeout(() => focus('#B'), 100)
+        }
+        add(QUESTION)
+        tell('Mount')
+        turnFromQuestion(find('[role="dialog"]'), find('[data-workspace-tab-id]'))
+        type('fix')
+        tell('Unmount')
+        remove('[role="dialog"]')
+        // It may be there before the tab has its field.
+        ask('a')
+        focus('#A')
+        await wait()
+        if (!isWriting()) heard.push('opens')
+      },
+      { B: 'fix', heard: 'opens' },
+    ],
   'after a press on a button that met a question words are for no field beside it, and can be copied': [
     async () => {
       add(QUESTION)

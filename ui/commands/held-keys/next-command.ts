@@ -9,6 +9,7 @@ import {
   hold,
   isCommand,
   isLetter,
+  leadElsewhere,
   passedOn,
   settleSoon,
   tellLost,
@@ -33,7 +34,8 @@ export const WALKS = /^(?:ArrowUp|ArrowDown|F\d)/
 const AFTER_WORDS_MS = 60
 
 /** Keys, and what was typed behind them. */
-let next: { steps: (KeyboardEvent | string)[]; dialog: Element; at: number } | null = null
+let next: { steps: (KeyboardEvent | string)[]; dialog: Element; isQuestion: boolean; at: number } | null =
+  null
 
 function callOff(): void {
   const words = next?.steps.filter(step => typeof step === 'string') ?? []
@@ -55,7 +57,7 @@ export function isForNextCommand(event: KeyboardEvent): boolean {
   const isOff = sending && !isEditableElement(findHolder())
   const leads = (sending && WALKS.test(key)) || (isCommand(event) && (isOff || leadsElsewhere(event)))
   if (dialog && leads) {
-    if (next?.dialog !== dialog) next = { steps: [], dialog, at }
+    if (next?.dialog !== dialog) next = { steps: [], dialog, isQuestion: !sending, at }
     next.at = at
     if (!event.repeat) next.steps.push(event)
     return true
@@ -74,13 +76,8 @@ export function isForNextCommand(event: KeyboardEvent): boolean {
   next.at = at
   return true
 }
-function take(step: KeyboardEvent | string): void {
-  if (typeof step === 'string') {
-    hold(step)
-    settleSoon()
-    return
-  }
-  const again = new KeyboardEvent(step.type, step)
+function press(key: KeyboardEvent): void {
+  const again = new KeyboardEvent(key.type, key)
   passedOn.add(again)
   findHolder().dispatchEvent(again)
 }
@@ -88,8 +85,13 @@ function take(step: KeyboardEvent | string): void {
 export function pressNextCommand(layer: Element): void {
   if (!next || !layer.contains(next.dialog)) return
   setTimeout(() => {
-    const steps = next?.steps ?? []
+    const { isQuestion = false, steps = [] } = next ?? {}
     next = null
-    steps.forEach(take)
+    let isMeant: Parameters<typeof hold>[1]
+    for (const step of steps) {
+      if (typeof step === 'string') hold(step, isMeant, isQuestion)
+      else isMeant = leadElsewhere(() => press(step))
+    }
+    settleSoon()
   }, AFTER_WORDS_MS)
 }

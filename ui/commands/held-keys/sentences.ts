@@ -292,12 +292,12 @@ export function returnsFrom(layer: Element): boolean {
   }
   const text = asOneLine(question.text)
   if (field?.matches(TABS)) {
-    if (text) noteTurning()
-    if (text && isThere(field)) field.click()
-    hold(text)
-    return text !== ''
+    if (!text) return false
+    noteTurning()
+    hold(text, isThere(field) ? words.leadElsewhere(() => field.click()) : undefined, true)
+    return true
   }
-  hold(text, field ? holder => holder === field : undefined)
+  hold(text, field ? holder => holder === field : undefined, true)
   if (!field || !canHoldFocus(field)) return false
   field.focus({ preventScroll: true })
   return true

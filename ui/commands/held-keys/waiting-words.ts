@@ -1,6 +1,6 @@
 import { watch } from 'vue'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
-import { FIELDS, isAtKeys, isWriting, PAUSE_MS } from '@/platform/hand.ts'
+import { FIELDS, isAtKeys, isWriting, noteTurning, PAUSE_MS } from '@/platform/hand.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { shownPane } from '@/store/workspace/base/shown-pane.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
@@ -72,6 +72,8 @@ const words = {
   typedIn: null as Element | null,
   /** They were written in a field, or on from there: if nobody takes them, they can be copied. */
   isSentence: false,
+  /** A question was answered since: what that leads to comes to the front, and doesn't wait as if somebody wrote. */
+  isAnswered: false,
 }
 let offerCopy = (_: string): void => {}
 /** Until then the panes may still be on their way. */
@@ -110,7 +112,7 @@ export function tellLost(text: string, lines = text): void {
 }
 function takeWords(): string {
   const { text } = words
-  Object.assign(words, { text: '', typedIn: null, isSentence: false })
+  Object.assign(words, { text: '', typedIn: null, isSentence: false, isAnswered: false })
   return text
 }
 function drop(): void {
@@ -143,10 +145,11 @@ export function takeTypedAhead(): string {
   return isLate ? '' : text.replaceAll('\n', '')
 }
 /** Words for a field that is about to have the keyboard. */
-export function hold(text: string, contains = NEXT.contains): void {
+export function hold(text: string, contains = NEXT.contains, isAnswered = false): void {
   if (!text) return
+  drop()
   const place = contains === NEXT.contains ? NEXT : { contains }
-  Object.assign(words, { text, place, at: performance.now(), typedIn: null, isSentence: true })
+  Object.assign(words, { text, place, at: performance.now(), typedIn: null, isSentence: true, isAnswered })
   wait()
 }
 
@@ -170,13 +173,16 @@ export function passKeyOn(event: KeyboardEvent): void {
 /** Writes what waits into the field that has the keyboard, if it is for that. */
 export function give(): void {
   const holder = findHolder()
-  const { place } = words
+  const { isAnswered, place } = words
   if (!words.text || !isEditableElement(holder) || !place.contains(holder)) return
   const [text = '', ...next] = takeWords().split('\n')
   const isCommandLine = place.isPane === true && holder.closest(SHELLS) !== null
   const hearsEnter = isCommandLine || place.isBack || holder.matches(SEARCH)
-  if (!next.length || !hearsEnter)
-    return void insert([text, ...next].join(place.isUnsure && holder.matches('textarea') ? '\n' : ''))
+  if (!next.length || !hearsEnter) {
+    insert([text, ...next].join(place.isUnsure && holder.matches('textarea') ? '\n' : ''))
+    if (isAnswered) noteTurning()
+    return
+  }
   insert(text)
   // What follows a search is for what opens then.
   Object.assign(words, { text: next.join('\n'), place: isCommandLine ? place : NEXT })
@@ -190,6 +196,7 @@ export function give(): void {
 }
 function keep(key: string): void {
   words.at = performance.now()
+  words.isAnswered = false
   if (key === 'Escape') words.text = ''
   else words.text = key === 'Enter' && words.text ? `${words.text}\n` : edit(words.text, key)
 }
@@ -390,6 +397,13 @@ let asked: { paneId: string; holder: Element; isByKey: boolean } | null = null
  */
 export const isReachedByKey = (paneId: string): boolean =>
   asked?.paneId === paneId && asked.isByKey && isAtKeys() && shownPane.value?.paneId === paneId && !words.text
+/** Presses what leads elsewhere. Gives back what tells whether a field is there, also when something else leads on from there at once. */
+export function leadElsewhere(press: () => void): Place['contains'] {
+  const before = asked
+  press()
+  const paneId = asked === before ? undefined : asked?.paneId
+  return paneId === undefined ? NEXT.contains : holder => isInPane(holder, paneId)
+}
 /** The pane has the keyboard again: the key only closed what lay over it, and has led to nothing there. */
 export const noteReturn = (): void => void (asked &&= { ...asked, isByKey: false })
 /**

@@ -136,7 +136,7 @@ const isBeforeText = ({ target }: Event, { lastStepAt, state }: Velmora) =>
 const LEADS_AWAY =
   /^(?:applyWorkspaceTemplate|close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|moveWorkspaceTab|new(?:AiPane|Automation|Task|Terminal)|(?:next|previous)WorkspaceTab|open(?:AddPane|GitBranchPicker|GitCommitPane|TaskBoard|TerminalSearch)|reopenClosed|splitPane|toggleExplorer$)/
 const NEW_THREAD = 'newAiThreadInActivePane'
-const STAGE = 'toggleGitChangeStaged'
+const STAGING = ['toggleGitChangeStaged', 'gitDiffNextFile', 'gitDiffPreviousFile']
 const isToPane = (id: string) => id.startsWith('focusPane')
 const TO_REQUEST = 'focusAiPendingInput'
 /** In a terminal the key for the prompt clears the screen. */
@@ -233,10 +233,12 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   // The keys that lead from pane to pane lead back to them, too.
   if (mayLeadBackToPanes(event.target))
     found.push(...findShortcutActionsForEvent(event, bindings, ['paneNavigation'], gates).filter(isToPane))
-  // Who chose a file and writes its message stages that file, or all would go into the commit.
+  // Who chose a file and writes its message stages that file and the next one, or other files would go into the commit.
   if (scopes.includes('gitCommitMessage'))
     found.push(
-      ...findShortcutActionsForEvent(event, bindings, ['gitChangeList'], gates).filter(id => id === STAGE),
+      ...findShortcutActionsForEvent(event, bindings, ['gitChangeList', 'gitDiff'], gates).filter(id =>
+        STAGING.includes(id),
+      ),
     )
   // Wherever somebody works, an agent says that it waits and which key leads there. They tell it more from anywhere, too.
   if (!scopes.includes('aiPane')) {

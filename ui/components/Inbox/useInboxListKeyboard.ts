@@ -1,7 +1,4 @@
 import { nextTick, type Ref, watch } from 'vue'
-import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
-import { isCapturingShortcut } from '@/commands/shortcuts/registries.ts'
-import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import {
   useVirtualListKeyboardFocus,
   type VirtualListFocus,
@@ -9,36 +6,9 @@ import {
 import type { InboxListEntry } from '@/model/inbox/list-groups.ts'
 import { useInbox } from '@/store/inbox/inbox.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import { type InboxCommand, useInboxCommand } from './useInboxCommand.ts'
 import { useInboxDone } from './useInboxDone.ts'
 import { useWordsForThread } from './useWordsForThread.ts'
-
-export const INBOX_COMMANDS = [
-  'inboxNext',
-  'inboxPrevious',
-  'inboxDone',
-  'inboxSnooze',
-  'inboxOpenInSpace',
-  'inboxToggleChecked',
-  'inboxExtendNext',
-  'inboxExtendPrevious',
-  'inboxCheckGroup',
-  'inboxClearChecked',
-  'inboxGroupBy',
-  'inboxFilterProjects',
-] as const
-export type InboxCommand = (typeof INBOX_COMMANDS)[number]
-
-/** What a key means in the inbox; null for every other key, and while the key isn't meant for it. */
-export function useInboxCommand(): (event: KeyboardEvent) => InboxCommand | null {
-  const { inboxOpen } = useVelmora()
-  const bindings = useShortcutBindings()
-  return event => {
-    if (event.defaultPrevented || event.isComposing || isCapturingShortcut.value || !inboxOpen.value)
-      return null
-    const found = matchShortcutEvent(event, INBOX_COMMANDS, bindings.value, { extraScopes: ['inbox'] })
-    return found as InboxCommand | null
-  }
-}
 
 const rowKeyOf = (element: Element) =>
   element.closest<HTMLElement>('[data-inbox-row]')?.dataset.inboxRow ?? null

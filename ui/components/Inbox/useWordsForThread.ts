@@ -1,7 +1,7 @@
 import { nextTick, onScopeDispose } from 'vue'
 import { tellLost } from '@/commands/held-keys/waiting-words.ts'
 import { useInbox } from '@/store/inbox/inbox.ts'
-import type { InboxCommand } from './useInboxListKeyboard.ts'
+import type { InboxCommand } from './useInboxCommand.ts'
 
 /** Letters that follow each other quicker are a sentence. */
 const PAUSE_MS = 600

@@ -33,9 +33,10 @@ test.each([
   ['a template that has its end keeps it', '{{ |  }}', '{{ log  }}'],
   ['outside, a whole template is written', 'cat lo|', 'cat {{ log }}'],
   ['after one template, another', '{{ log }} |', '{{ log }} {{ log }}'],
-  ['members of what is known', '{{ run.|', '{{ run.id'],
+  ['members of what is known', '{{ run.|', '{{ run.id }}'],
+  ['a call is closed first', '{{ size(l|', '{{ size(log'],
   ['what has parts is gone on into', 'cat {{ lint|', 'cat {{ lint'],
-  ['parts of what a step gives', '{{ lint.|', '{{ lint.stdout'],
+  ['parts of what a step gives', '{{ lint.|', '{{ lint.stdout }}'],
 ])('%s', (_, text, written) => expect(offer(text).first).toBe(written))
 
 test('a list offers what can be done with lists, not the fields of its items', () => {

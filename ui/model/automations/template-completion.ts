@@ -48,7 +48,7 @@ export interface TemplateContext {
   isInside: boolean
   /** After a dot: the path before it, or an empty one where there is none to follow. */
   basePath: string[] | null
-  /** The template's end isn't written yet. */
+  /** The template's end isn't written yet, and could stand here. */
   needsClosing: boolean
 }
 
@@ -60,12 +60,13 @@ export function readTemplateContext(text: string, cursor: number): TemplateConte
   const code = isInside ? before.slice(open + 2) : before
   const word = /\w*$/.exec(code)![0]
   const rest = code.slice(0, code.length - word.length)
+  const isInCall = isInside && rest.split('(').length > rest.split(')').length
   const path = isInside && rest.endsWith('.') ? /[a-z_]\w*(?:\.\w+)*(?=\.$)/i.exec(rest) : null
   return {
     from: cursor - word.length,
     isInside,
     basePath: isInside && rest.endsWith('.') ? (path?.[0].split('.') ?? []) : null,
-    needsClosing: !/^\s*\}\}/.test(text.slice(cursor)),
+    needsClosing: !/^\s*\}\}/.test(text.slice(cursor)) && !isInCall,
   }
 }
 
@@ -81,6 +82,7 @@ const functionsFor = (...receivers: Receiver[]): TemplateCompletion[] =>
 export function memberCompletionsFor(
   path: readonly string[],
   schema: readonly SystemVariableSchema[],
+  closing = '',
 ): TemplateCompletion[] {
   let found: SystemVariableSchema | undefined
   for (const [index, name] of path.entries()) {
@@ -89,12 +91,12 @@ export function memberCompletionsFor(
     if (!found) break
   }
   if (!found) return functionsFor('list', 'string', 'both')
-  const members = found.children.map(({ description, name, type }) => ({
+  const members = found.children.map(({ children, description, name, type }) => ({
     label: name,
     type: 'property' as const,
     detail: type,
     info: description,
-    apply: name,
+    apply: children.length ? name : `${name}${closing}`,
   }))
   switch (found.type) {
     case 'list':
@@ -117,9 +119,11 @@ export function listTemplateCompletions(
   variables: readonly TemplateVariable[],
   schema: readonly SystemVariableSchema[],
 ): TemplateCompletion[] {
-  if (basePath) return memberCompletionsFor(basePath, [...variables.flatMap(describeParts), ...schema])
+  const closing = needsClosing ? ' }}' : ''
+  if (basePath)
+    return memberCompletionsFor(basePath, [...variables.flatMap(describeParts), ...schema], closing)
   const functions = isInside ? functionsFor('global') : []
-  const write = (name: string) => (isInside ? `${name}${needsClosing ? ' }}' : ''}` : `{{ ${name} }}`)
+  const write = (name: string) => (isInside ? `${name}${closing}` : `{{ ${name} }}`)
   // What has parts is gone on into.
   const goInto = (name: string, hasParts: boolean) => (isInside && hasParts ? name : write(name))
   if (!variables.length && !schema.length)

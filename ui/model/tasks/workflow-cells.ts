@@ -1,6 +1,3 @@
-import { createPrefixedId } from '@shared/automations/ids.ts'
-import { createAutomationNode } from '@shared/automations/new-automation.ts'
-import { normalizeAutomation } from '@shared/automations/normalize.ts'
 import type { Automation } from '@shared/automations/records.ts'
 import type { TaskWorkflowHandler, TaskWorkflowStep } from '@shared/contract/task-records.ts'
 import { type TaskSize, taskSizeLabel } from '@shared/task-sizes.ts'
@@ -42,29 +39,4 @@ export const isNewAutomationCell = ({ handlerId, hasBuiltin }: WorkflowCell): bo
 export function workflowCellMenuLabel(cell: WorkflowCell, stepLabel?: string): string {
   const name = isNewAutomationCell(cell) ? 'new automation' : cell.handlerName
   return `${stepLabel ? `${stepLabel} · ` : ''}${cell.sizeLabel} (${name})…`
-}
-
-/** An automation for a step that nothing handles: it does nothing yet, and stays off until it does. */
-export function buildTaskWorkflowAutomation(
-  projectId: string,
-  { step, size }: Pick<WorkflowCell, 'step' | 'size'>,
-  name: string,
-): Automation {
-  const trigger = createAutomationNode('taskWorkflowTrigger', { x: 80, y: 120 }, createPrefixedId('trigger'))
-  trigger.data = { ...trigger.data, steps: [step], sizes: [size] }
-  const action = createAutomationNode(
-    'completeTaskStepAction',
-    { x: 360, y: 120 },
-    createPrefixedId('action'),
-  )
-  const edge = { id: createPrefixedId('edge'), source: trigger.id, target: action.id, sourceHandle: null }
-  const automation = {
-    id: createPrefixedId('automation'),
-    projectId,
-    name,
-    enabled: false,
-    updatedAt: new Date().toISOString(),
-    graph: { nodes: [trigger, action], edges: [edge], viewport: { x: 0, y: 0, zoom: 1 } },
-  }
-  return normalizeAutomation(automation, [projectId])
 }

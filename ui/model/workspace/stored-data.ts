@@ -7,7 +7,6 @@ import type {
   SavedDashboard,
   WorkspaceTab,
 } from '@shared/contract/workspace.ts'
-import { normalizeAutomationList } from '@shared/automations/normalize.ts'
 import { isPlainRecord, mapRecord, trimmedOrAbsent, trimmedOrNull } from '@shared/value-coercers.ts'
 import { normalizeLayoutTree } from '@shared/workspace/layout-normalize.ts'
 import { hasBoundPane } from '@shared/workspace/layout-tree.ts'
@@ -46,7 +45,7 @@ export function normalizeAppData(raw: Partial<AppData>): AppData {
     ...raw,
     projects,
     dashboards: list(raw.dashboards).map(dashboard => normalizeSavedDashboard(dashboard, projectIds)),
-    automations: normalizeAutomationList(raw.automations, [...projectIds]),
+    automations: list(raw.automations),
     libraryItems: list(raw.libraryItems),
     templates: list(raw.templates),
     defaultTemplateId: typeof raw.defaultTemplateId === 'string' ? raw.defaultTemplateId : null,

@@ -1,5 +1,4 @@
 import { pluralizeCount } from '@shared/count-text.ts'
-import { copyAutomationRecord, newAutomation } from '@shared/automations/new-automation.ts'
 import type { Automation, AutomationGraph } from '@shared/automations/records.ts'
 import type { AppDataChange, Project } from '@shared/contract/workspace.ts'
 import type { AppState } from '@/model/app/app-state.ts'
@@ -58,6 +57,9 @@ type Needed = Pick<WorkspaceSelectors, 'activeTab'> &
   Pick<NewPaneCommands, 'resolveWorkspaceOpenContext'> &
   Pick<AutomationRuns, 'isAutomationRunning'>
 type Open = (automation: Automation) => unknown
+
+/** It knows every kind of step, which the first window doesn't need. */
+const newRecords = () => import('@shared/automations/new-automation.ts')
 
 const bindingOf = ({ id, name, projectId }: Automation) => createAutomationBinding(id, projectId, name)
 
@@ -132,28 +134,31 @@ export function createAutomationCommands(
     return (folder && store.getProjectForCwd(folder)) || store.resolveWorkspaceOpenContext(tab).project
   }
 
-  const opener = (openIn: OpenIn): Open =>
+  const opener = (openIn?: OpenIn): Open =>
     openIn === 'activeTab'
       ? automation => store.openPane({ binding: bindingOf(automation), placement: { mode: 'activeTab' } })
       : openInOwnTab
 
+  async function create(projectId: string, open: Open, name?: string): Promise<Automation | null> {
+    const { newAutomation } = await newRecords()
+    return add(newAutomation(projectId, name), open)
+  }
+
   return {
-    createAutomation: async (projectId, name, openIn = 'dedicatedTab') =>
-      store.getProjectById(projectId) ? await add(newAutomation(projectId, name), opener(openIn)) : null,
+    createAutomation: async (projectId, name, openIn) =>
+      store.getProjectById(projectId) ? await create(projectId, opener(openIn), name) : null,
     findProjectForNewAutomation,
-    async createAutomationForActiveProject(openIn = 'dedicatedTab') {
+    async createAutomationForActiveProject(openIn) {
       const project = findProjectForNewAutomation()
-      return project && add(newAutomation(project.id), opener(openIn))
+      return project && create(project.id, opener(openIn))
     },
     createAutomationInPaneTarget: async (projectId, target) =>
       store.getProjectById(projectId)
-        ? await add(newAutomation(projectId), automation =>
-            store.addBindingToPaneTarget(target, bindingOf(automation)),
-          )
+        ? await create(projectId, automation => store.addBindingToPaneTarget(target, bindingOf(automation)))
         : null,
     async duplicateAutomation(automationId) {
       const source = find(automationId)
-      return source ? await add(copyAutomationRecord(source)) : null
+      return source ? await add((await newRecords()).copyAutomationRecord(source)) : null
     },
     async updateAutomationGraph(automationId, graph, base) {
       // What was typed just before it was deleted comes too late.

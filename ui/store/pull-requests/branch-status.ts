@@ -6,9 +6,8 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import type { PullRequestStoreContext } from './store-context.ts'
 
-/** Which pull request a branch has. */
+/** Asks the forge which pull request a branch has; `pullRequestOfBranch` tells what is known. */
 export interface BranchStatusOperations {
-  getPrStatusForBranch: (projectId: string, branch: string | null) => BranchPrStatus | null
   /** Without a branch, of the one that is checked out in the folder. Null after a failure. */
   refreshBranchPrStatus: (
     projectId: string,
@@ -25,8 +24,6 @@ export function createBranchStatuses({ state, getPath }: PullRequestStoreContext
   const { branchStatusesByKey } = state.pullRequests
   return {
     operations: {
-      getPrStatusForBranch: (projectId, branch) =>
-        (branch && branchStatusesByKey[projectScopedKey(projectId, branch)]) || null,
       async refreshBranchPrStatus(projectId, cwd, branch, { forceRefresh = false } = {}) {
         if (!getPath(projectId)) return null
         try {

@@ -1,7 +1,5 @@
 import type { AppState } from '@/model/app/app-state.ts'
-import { projectScopedKey } from '@/model/app/keys.ts'
-import { collectProjectPullRequests } from '@/model/pull-requests/known-pull-requests.ts'
-import { isPullRequestOpen } from '@/model/pull-requests/summaries.ts'
+import { openPullRequestOfBranch } from '@/model/pull-requests/pull-request-of-branch.ts'
 
 /** Asks about a new pull request from the folder's branch. The first window may call it: the rest of the code comes then. */
 export async function openPullRequestCreate(projectId: string, cwd?: string): Promise<void> {
@@ -17,17 +15,12 @@ export async function askBranchPullRequest(projectId: string, cwd: string, branc
 
 /** False where one is open, or no forge to open it on; what isn't known yet keeps nobody from trying. */
 export function canCreateEnvPullRequest(
-  state: Pick<AppState, 'data' | 'pullRequests'>,
+  state: Pick<AppState, 'pullRequests'>,
   projectId: string,
   worktree: { branch: string | null; pullRequest?: number | null } | null,
 ): boolean {
-  const { data, pullRequests } = state
-  if (!worktree || worktree.pullRequest || pullRequests.forgeRepoByProjectId[projectId] === null) return false
-  const status = pullRequests.branchStatusesByKey[projectScopedKey(projectId, worktree.branch ?? '')]
-  // After the merge one may go on there.
-  if (status?.pullRequest) return status.pullRequest.state !== 'open'
-  const project = data.projects.filter(({ id }) => id === projectId)
-  return !collectProjectPullRequests(state, project).some(
-    ({ pullRequest }) => pullRequest.headRef === worktree.branch && isPullRequestOpen(pullRequest),
-  )
+  if (!worktree || worktree.pullRequest) return false
+  if (state.pullRequests.forgeRepoByProjectId[projectId] === null) return false
+  // After a merge one may go on there.
+  return !openPullRequestOfBranch(state, projectId, worktree.branch)
 }

@@ -1,7 +1,6 @@
 import type { Automation } from '@shared/automations/records.ts'
 import type { TaskWorkflowHandler, TaskWorkflowStep } from '@shared/contract/task-records.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import { buildTaskWorkflowAutomation } from '@/model/tasks/workflow-cells.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { taskStepLabels } from '@/settings/tasks/step-labels.ts'
 import { applyAppDataChange, changeAppData } from '../workspace/base/app-data.ts'
@@ -33,7 +32,9 @@ export function createTaskWorkflowCommands(state: AppState): TaskWorkflowCommand
     },
     async createTaskWorkflowAutomation(projectId, step, size, sizeLabel) {
       const name = `Task workflow · ${sizeLabel} · ${taskStepLabels[step]}`
-      const automation = buildTaskWorkflowAutomation(projectId, { step, size }, name)
+      // It knows every kind of step, which the first window doesn't need.
+      const { newTaskStepAutomation } = await import('@shared/automations/new-automation.ts')
+      const automation = newTaskStepAutomation(projectId, name, { step, size })
       const { automations } = await changeAppData(state, invokeBackend('add_automation', { automation }))
       return automations.find(({ id }) => id === automation.id) ?? automation
     },

@@ -8,18 +8,16 @@ const FILE_NAME = /^(?=.*[a-z])[^\s:]*(?:\/[^\s:]*|\.[a-z]\w*)$/i
 /** Many leave the ending out. */
 const ONE_WORD = /^[a-z][\w-]{2,}$/i
 
-/** Opens the only file of that name, with or without its ending; of several one is chosen from a list. */
+/** Opens the file of that name, or else the only one that is found by it; of several one is chosen from a list. */
 async function openFile(
   store: Velmora,
   { id, path }: Project,
   cwd: string | null,
   name: string,
 ): Promise<void> {
-  const isNamed = (file: string) => {
-    const base = file.slice(file.lastIndexOf('/') + 1)
-    return [file, base, base.replace(/(?<=.)\.\w+$/, '')].includes(name)
-  }
-  const [file, ...others] = (await store.listGitTrackedFiles(cwd ?? path, name)).filter(isNamed)
+  const files = await store.listGitTrackedFiles(cwd ?? path, name)
+  const named = files.filter(file => file === name || file.endsWith(`/${name}`))
+  const [file, ...others] = named.length ? named : files
   if (!file || others.length) return store.openGitPathPalette(id, 'blame', { cwd, query: name })
   const label = `Blame · ${file.slice(file.lastIndexOf('/') + 1)}`
   await store.openGitBlamePaneInDedicatedTab(id, cwd ?? path, label, file, null)

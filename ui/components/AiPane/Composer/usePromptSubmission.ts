@@ -21,6 +21,7 @@ import type { PromptSendOptions } from '@/store/ai/prompts/prompt-sender.ts'
 import { returnUnsent } from '@/store/ai/prompts/return-unsent.ts'
 import { keepSentPrompt } from '@/store/ai/prompts/sent-prompts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
+import type { NumberedAnswer } from '../Dock/dock-keys.ts'
 import { applyComposerContent, composerText, forgetEdits } from './composer-document.ts'
 import type { DraftMeaning } from './useFollowUpDraft.ts'
 
@@ -77,8 +78,8 @@ export function usePromptSubmission(options: {
   takeMeaning: () => DraftMeaning
   /** What stands in the prompt was written for a turn that runs, or that failed unnoticed. */
   isForTurn: () => boolean
-  /** Gives the answer with this number; false where there is none. */
-  answerByNumber: (digit: string) => boolean
+  /** The answer with this number. */
+  findAnswer: (digit: string) => NumberedAnswer | undefined
   resetHistory: () => void
   syncComposerDraft: () => void
   /** Files that were given to the prompt and aren't read yet. */
@@ -161,7 +162,11 @@ export function usePromptSubmission(options: {
     const isNumber = !attachments.length && !payload.options.contexts?.length && isAnswerNumber(text)
     const isSame = options.dock()?.requestId === dock?.requestId
     const mayAnswer = dock !== null && isSame && meaning !== 'other'
-    if (mayAnswer && isNumber && options.answerByNumber(text)) return true
+    const answer = mayAnswer && isNumber ? options.findAnswer(text) : undefined
+    if (answer) {
+      answer.choose()
+      return true
+    }
     if (!mayAnswer && isNumber && action !== 'queue' && options.dock()) {
       // An emptied prompt takes its notice along.
       await nextTick()

@@ -1,4 +1,12 @@
 import { getEventShortcutKey } from '@/commands/shortcuts/key-events.ts'
+import type { DockAction } from '@/model/ai/requests/attention-items.ts'
+
+/** An answer that is also given by its number, on the request itself or sent from the prompt. */
+export interface NumberedAnswer {
+  label: string
+  kind?: DockAction['kind']
+  choose: () => void
+}
 
 /** So long it takes to read why an answer didn't count. */
 export const READ_MS = 1500
@@ -9,15 +17,11 @@ export const hasModifier = ({ altKey, ctrlKey, metaKey, shiftKey }: KeyboardEven
 /** Not from who has pressed into the dock to read it: they may begin a sentence with a number, or send what they wrote below. */
 export const takesAnswers = (dock: HTMLElement): boolean => dock.dataset.byHand === undefined
 
-/** The number that somebody sent from the prompt is meant for it in any case. */
-export const isToRead = ({ currentTarget, isTrusted }: KeyboardEvent): boolean =>
-  isTrusted && !takesAnswers(currentTarget as HTMLElement)
-
 /** Counts only on the dock itself: a field or button inside it has its own use for keys. */
 export function dockOptionForKey<T>(event: KeyboardEvent, options: readonly T[]): T | undefined {
   // A key that is held would answer what comes next as well.
   if (event.target !== event.currentTarget || event.repeat || hasModifier(event)) return undefined
-  if (isToRead(event)) return undefined
+  if (!takesAnswers(event.currentTarget as HTMLElement)) return undefined
   return event.key === 'Enter' ? options[0] : options[Number(getEventShortcutKey(event)) - 1]
 }
 

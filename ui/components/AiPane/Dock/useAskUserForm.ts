@@ -27,7 +27,7 @@ import {
 } from '@/model/ai/requests/ask-user-answers.ts'
 import { usePatternCheck } from './usePatternCheck.ts'
 import { toggleListItem } from '@/model/app/lists.ts'
-import { isEnterInNumber, isToRead } from './dock-keys.ts'
+import { isEnterInNumber, type NumberedAnswer, takesAnswers } from './dock-keys.ts'
 
 const FILTER_FROM = 8
 /** So long an unhurried hand takes from another choice to the "Next" beside it, which isn't meant for the question that came. */
@@ -51,6 +51,7 @@ export interface AskUserForm {
   filter: Ref<string>
   showOptionFilter: ComputedRef<boolean>
   visibleOptions: ComputedRef<AskUserOption[]>
+  numbered: ComputedRef<NumberedAnswer[]>
   getAnswer: (field: AskUserQuestion) => QuestionAnswer | undefined
   getError: (field: AskUserQuestion) => string | null
   shouldShowError: (field: AskUserQuestion) => boolean
@@ -207,6 +208,10 @@ export function useAskUserForm(
   const visibleOptions = computed(() =>
     filterQuestionOptions(row.value?.question.options ?? [], filter.value),
   )
+  const numbered = computed((): NumberedAnswer[] => {
+    const choose = row.value && questionFieldType(row.value.question) === 'multi-select' ? toggle : pick
+    return visibleOptions.value.map(option => ({ label: option.label, choose: () => choose(option) }))
+  })
 
   function handleKeydown(event: KeyboardEvent): void {
     // A checkbox takes Enter only so as not to be ticked by it.
@@ -224,11 +229,11 @@ export function useAskUserForm(
     if (command) commands[command]!()
     else if (isPlain && isEnterInNumber(event)) goOnByKey()
     else {
-      const option = visibleOptions.value[Number(getEventShortcutKey(event)) - 1]
-      const isRead = event.target === event.currentTarget && isToRead(event)
-      if (!isPlain || !option || isRead || isEditableElement(event.target)) return
-      if (questionFieldType(row.value!.question) === 'multi-select') toggle(option)
-      else pick(option)
+      const answer = numbered.value[Number(getEventShortcutKey(event)) - 1]
+      const dock = event.currentTarget as HTMLElement
+      const isRead = event.target === dock && !takesAnswers(dock)
+      if (!isPlain || !answer || isRead || isEditableElement(event.target)) return
+      answer.choose()
     }
     event.preventDefault()
     event.stopPropagation()
@@ -251,6 +256,7 @@ export function useAskUserForm(
     filter,
     showOptionFilter: computed(() => (row.value?.question.options?.length ?? 0) > FILTER_FROM),
     visibleOptions,
+    numbered,
     getAnswer,
     getError: field => errors.value.get(keyOf(field)) ?? null,
     shouldShowError: field => touched.has(keyOf(field)),

@@ -1,5 +1,5 @@
 import { computed, type ComputedRef, watch } from 'vue'
-import { projectScopedKey } from '@/model/app/keys.ts'
+import { pullRequestOfWorktree } from '@/model/pull-requests/pull-request-of-branch.ts'
 import { attempt } from '@/store/app/attempt.ts'
 import { openPullRequestCreate } from '@/store/pull-requests/open-create.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -23,9 +23,7 @@ export function useWorktreePullRequest(target: () => WorktreeMergeTarget | null)
   const branch = computed(() => worktree.value?.branch ?? null)
   const number = computed(() => {
     const projectId = target()?.projectId
-    if (!projectId || !branch.value) return null
-    const status = store.state.pullRequests.branchStatusesByKey[projectScopedKey(projectId, branch.value)]
-    return status?.pullRequest?.number ?? worktree.value?.pullRequest ?? null
+    return projectId && worktree.value ? pullRequestOfWorktree(store.state, projectId, worktree.value) : null
   })
   const repos = computed(() => store.state.pullRequests.forgeRepoByProjectId)
   // Most threads have no worktree, and need nothing of this.

@@ -50,6 +50,7 @@ export function useTaskAiActions(): (task: Task) => DropdownMenuItem[] {
       {
         label: 'Add to AI context',
         icon: 'i-lucide-text-quote',
+        class: 'pane-open-target',
         onSelect: () =>
           attempt(state, routing.routeContext(contextOf(task), { clearSourceSelection: false })),
       },

@@ -20,6 +20,7 @@ export function isInProjectFolder(
 ): boolean {
   const branch = git.repoSnapshots[projectId]?.summary.branch
   if (!branch) return false
+  // A list can't tell a fork's branch of the same name from this one, the forge's own answer can.
   const known = pullRequests.branchStatusesByKey[projectScopedKey(projectId, branch)]?.pullRequest
   return known ? known.number === number : branch === ownBranchOf(pullRequests, projectId, number)
 }

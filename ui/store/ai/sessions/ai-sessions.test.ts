@@ -618,3 +618,18 @@ test('a turn that a phone without a connection stops ends once the computer is b
   store.state.backendHealth.status = 'ready'
   await expect.poll(() => stops.length).toBe(2)
 })
+
+test('the project itself is not listed as the worktree that a thread is yet to get', async () => {
+  backend.addProject('/code/shop')
+  backend.answers.list_git_worktrees = () => []
+  store = await backend.openPage()
+  await store.init()
+  const { linkedWorktrees } = store.state.git
+  linkedWorktrees['id:/code/shop'] = []
+  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+  await expect.poll(() => 'revision' in session()).toBe(true)
+  const place = { projectRootPath: '/code/shop', target: 'newWorktree' as const }
+  store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf({ revision: 2, ...place }) })
+  expect(session().target).toBe('newWorktree')
+  expect(linkedWorktrees['id:/code/shop']).toEqual([])
+})

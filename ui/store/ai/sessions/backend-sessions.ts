@@ -56,7 +56,10 @@ export function createBackendSessions(context: AiContext): BackendSessions {
 
   function listMadeWorktree(place: Pick<AiSession, 'cwd' | 'projectRootPath' | 'target'>): void {
     const project = store.getProjectForCwd(place.projectRootPath ?? place.cwd)
-    if (project && place.target === 'newWorktree') listNewWorktree(state, project.id, place.cwd)
+    if (!project || place.target !== 'newWorktree') return
+    // Until the first prompt has it made, the thread stands in the project's own folder: listed as a worktree, that would seem
+    // to be removed as soon as the list is read, and take the thread with it.
+    if (!isSameFolder(place.cwd, project.path)) listNewWorktree(state, project.id, place.cwd)
   }
   async function readNewWorktree(session: AiSession, target: AiSession['target'] | undefined): Promise<void> {
     const project = projectOf(session)
@@ -229,9 +232,12 @@ export function createBackendSessions(context: AiContext): BackendSessions {
           state.error = 'Cannot create AI worktree without a Git project.'
           return false
         }
-        session.projectRootPath = project.path
-        ai.updateSessionBindings(key, { projectRootPath: project.path, target: 'newWorktree' })
-        ai.broadcastPromptState(session)
+        // Told without need, it would undo another place that was chosen just now.
+        if (session.projectRootPath !== project.path) {
+          session.projectRootPath = project.path
+          ai.updateSessionBindings(key, { projectRootPath: project.path, target: 'newWorktree' })
+          ai.broadcastPromptState(session)
+        }
       }
       const root = session.projectRootPath
       if (!root || isSameFolder(session.cwd, root)) return true

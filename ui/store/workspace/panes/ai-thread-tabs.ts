@@ -370,6 +370,8 @@ export function createAiThreadTabs(
       if (!tabId || !paneId || threads.length < 2 || at < 0) return false
       const step = direction === 'next' ? 1 : threads.length - 1
       activateAiThreadTab(tabId, paneId, threads[(at + step) % threads.length]!)
+      // The keyboard goes to what that thread asks, whoever had brought it to this pane.
+      requestPaneFocus(paneId)
       return true
     },
     newAiThreadInPane(tabId, paneId) {

@@ -1,0 +1,31 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { findCommit } from './repository.ts'
+import { type GitError, runGit } from './run-git.ts'
+
+/** The person's hook comes last. Whatever it says, git has done its work, and the folder holds what was asked for. */
+const noteHook = (error: unknown) =>
+  console.error('[git] checked out, but a hook failed:', (error as GitError).output || error)
+
+export async function switchTo(root: string, ...args: readonly string[]): Promise<void> {
+  const readPlace = async () => {
+    const branch = await runGit(root, ['symbolic-ref', '--quiet', 'HEAD'], { goodCodes: [1] })
+    return branch + (await findCommit(root, 'HEAD'))
+  }
+  const before = await readPlace()
+  await runGit(root, ['switch', '--quiet', ...args], { env: { GIT_EDITOR: 'true' } }).catch(
+    async (error: unknown) => {
+      if ((await readPlace()) === before) throw error
+      noteHook(error)
+    },
+  )
+}
+
+/** Git takes away itself what it couldn't check out whole. */
+export async function addWorktreeFolder(cwd: string, path: string, args: readonly string[]): Promise<void> {
+  await runGit(cwd, ['worktree', 'add', ...args]).catch((error: unknown) => {
+    const isOther = /^fatal: .* already exists/m.test((error as GitError).output)
+    if (isOther || !existsSync(join(path, '.git'))) throw error
+    noteHook(error)
+  })
+}

@@ -1,0 +1,32 @@
+import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
+import { isCapturingShortcut } from '@/commands/shortcuts/registries.ts'
+import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+
+const INBOX_COMMANDS = [
+  'inboxNext',
+  'inboxPrevious',
+  'inboxDone',
+  'inboxSnooze',
+  'inboxOpenInSpace',
+  'inboxToggleChecked',
+  'inboxExtendNext',
+  'inboxExtendPrevious',
+  'inboxCheckGroup',
+  'inboxClearChecked',
+  'inboxGroupBy',
+  'inboxFilterProjects',
+] as const
+export type InboxCommand = (typeof INBOX_COMMANDS)[number]
+
+/** What a key means in the inbox; null for every other key, and while the key isn't meant for it. */
+export function useInboxCommand(): (event: KeyboardEvent) => InboxCommand | null {
+  const { inboxOpen } = useVelmora()
+  const bindings = useShortcutBindings()
+  return event => {
+    if (event.defaultPrevented || event.isComposing || isCapturingShortcut.value || !inboxOpen.value)
+      return null
+    const found = matchShortcutEvent(event, INBOX_COMMANDS, bindings.value, { extraScopes: ['inbox'] })
+    return found as InboxCommand | null
+  }
+}

@@ -1,0 +1,43 @@
+import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
+import { expect, test } from 'vitest'
+import type { AppState } from '../app/app-state.ts'
+import { pullRequestOfBranch } from './pull-request-of-branch.ts'
+
+const pull = (number: number, fields: Partial<PullRequestSummary> = {}) => ({
+  number,
+  state: 'open',
+  headRef: 'fix',
+  baseRef: 'main',
+  ...fields,
+})
+const merged = { state: 'closed', merged: true } as const
+
+test.each([
+  { title: 'the one that a list has', listed: pull(1), found: 1 },
+  { title: 'the one that the forge named', asked: pull(2), listed: pull(1), found: 2 },
+  { title: 'a closed one, as there is no other', asked: pull(2, merged), found: 2 },
+  { title: 'a new one after a merge', asked: pull(2, merged), listed: pull(3), found: 3 },
+  {
+    title: 'none that was merged after it was listed',
+    asked: pull(2, merged),
+    listed: pull(2),
+    age: 9,
+    found: 2,
+  },
+  { title: 'none of another branch', listed: pull(1, { headRef: 'other' }), found: undefined },
+  { title: 'none of a fork', listed: pull(1), isFork: true, found: undefined },
+  {
+    title: 'none of a fork’s main branch',
+    branch: 'main',
+    listed: pull(1, { headRef: 'main' }),
+    found: undefined,
+  },
+])('of a branch: $title', ({ age = 1, asked, branch = 'fix', found, isFork, listed }) => {
+  const pullRequests = {
+    branchStatusesByKey: asked ? { [`shop:${branch}`]: { pullRequest: asked, fetchedAtMs: 5 } } : {},
+    listsByKey: listed ? { 'shop:allOpen': { pullRequests: [listed], fetchedAtMs: 10 - age } } : {},
+    detailsByKey: isFork ? { 'shop#1': { summary: listed, isCrossRepository: true, fetchedAtMs: 9 } } : {},
+  }
+  const state = { pullRequests } as unknown as Pick<AppState, 'pullRequests'>
+  expect(pullRequestOfBranch(state, 'shop', branch)?.number).toBe(found)
+})

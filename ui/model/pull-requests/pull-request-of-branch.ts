@@ -1,0 +1,58 @@
+import { PULL_REQUEST_FILTERS } from '@shared/pull-requests/filters.ts'
+import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
+import type { AppState } from '../app/app-state.ts'
+import { projectScopedKey, pullRequestKey, pullRequestKeyBase } from '../app/keys.ts'
+import { isPullRequestOpen } from './summaries.ts'
+
+type Known = Pick<AppState, 'pullRequests'>
+
+/** An open one that was listed or looked at since then. A fork can have a branch of the same name, whose it isn't. */
+function findOpenFrom(
+  { pullRequests: { detailsByKey, listsByKey } }: Known,
+  projectId: string,
+  branch: string,
+  since: number,
+): PullRequestSummary | undefined {
+  const isOwn = (one: PullRequestSummary) =>
+    one.headRef === branch &&
+    one.baseRef !== branch &&
+    isPullRequestOpen(one) &&
+    !detailsByKey[pullRequestKey(projectId, one.number)]?.isCrossRepository
+  for (const filter of PULL_REQUEST_FILTERS) {
+    const list = listsByKey[projectScopedKey(projectId, filter)]
+    const found = list && list.fetchedAtMs > since && list.pullRequests.find(isOwn)
+    if (found) return found
+  }
+  return Object.entries(detailsByKey).find(
+    ([key, { fetchedAtMs, summary }]) =>
+      fetchedAtMs > since && pullRequestKeyBase(key) === projectId && isOwn(summary),
+  )?.[1].summary
+}
+
+/** The pull request that a branch has, as far as is known without asking; a closed one only where none is open. */
+export function pullRequestOfBranch(
+  state: Known,
+  projectId: string,
+  branch: string | null,
+): PullRequestSummary | null {
+  if (!branch) return null
+  const status = state.pullRequests.branchStatusesByKey[projectScopedKey(projectId, branch)]
+  const asked = status?.pullRequest ?? null
+  if (asked && isPullRequestOpen(asked)) return asked
+  return findOpenFrom(state, projectId, branch, status?.fetchedAtMs ?? 0) ?? asked
+}
+export function openPullRequestOfBranch(
+  ...of: Parameters<typeof pullRequestOfBranch>
+): PullRequestSummary | null {
+  const known = pullRequestOfBranch(...of)
+  return known && isPullRequestOpen(known) ? known : null
+}
+
+/** The number of that which is checked out in a worktree, or else which its branch has. */
+export function pullRequestOfWorktree(
+  state: Known,
+  projectId: string,
+  { branch, pullRequest }: { branch: string | null; pullRequest?: number | null },
+): number | null {
+  return pullRequest ?? pullRequestOfBranch(state, projectId, branch)?.number ?? null
+}
