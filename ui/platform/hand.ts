@@ -30,7 +30,7 @@ const LATEST_MS = 3000
 let writtenIn: Element | null = null
 let writtenAt = -Infinity
 let commandedAt = -Infinity
-/** When a key was pressed, if that was the last thing that somebody did. */
+/** When a key was heard, if that was the last thing that somebody did. */
 let keyAt = -Infinity
 /** When something was pressed, be it a key. */
 let pressedAt = -Infinity
@@ -180,7 +180,15 @@ if (globalThis.document) {
   const options = { capture: true }
   // Keys that lead elsewhere, or are kept for what is about to open, end before this.
   document.addEventListener('keydown', hearKey, options)
-  window.addEventListener('keydown', ({ timeStamp }) => (keyAt = pressedAt = timeStamp), options)
+  window.addEventListener(
+    'keydown',
+    ({ timeStamp }) => {
+      pressedAt = timeStamp
+      // What it asks for comes only once it is heard, which takes its time on a busy computer.
+      keyAt = performance.now()
+    },
+    options,
+  )
   document.addEventListener('input', hearInput, options)
   window.addEventListener('pointerdown', hearPress, options)
   window.addEventListener('drop', noteTurning, options)
