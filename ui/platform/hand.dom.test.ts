@@ -1,5 +1,5 @@
-import { beforeEach, expect, test } from 'vitest'
-import { isAtKeys, isWriting, keepTalking, noteTurning, untilHandsRest } from './hand.ts'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { askedAt, isAtKeys, isWriting, keepTalking, noteTurning, untilHandsRest } from './hand.ts'
 
 const find = (selector: string) => document.querySelector<HTMLElement>(selector)!
 function press(key: string, ctrlKey = false): void {
@@ -76,6 +76,19 @@ test('a question that took its time waits until the sentence rests, one that was
   press('a')
   press('Enter')
   expect(await waitFor()).toBeLessThan(100)
+})
+
+test('what a busy window does late was asked for as somebody pressed', () => {
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(10_000)
+  onTestFinished(() => clock.mockRestore())
+  const event = new KeyboardEvent('keydown', { bubbles: true })
+  Object.defineProperty(event, 'timeStamp', { value: 10_000 })
+  document.body.dispatchEvent(event)
+  clock.mockReturnValue(10_900)
+  expect(askedAt()).toBe(10_000)
+  // Nobody has pressed for it.
+  clock.mockReturnValue(60_000)
+  expect(askedAt()).toBe(60_000)
 })
 
 test('a key counts from when it is heard, however long the computer was busy before', () => {

@@ -24,12 +24,16 @@ const LONGEST_WAIT_MS = 8000
 const LOOK_AGAIN_MS = 30
 /** What opens may ask for the keyboard a while after it was asked to open. */
 const SETTLE_MS = 1000
+/** No window is busy for longer. */
+const LATEST_MS = 3000
 /** The field in which the last thing that somebody did was to write, or to press. */
 let writtenIn: Element | null = null
 let writtenAt = -Infinity
 let commandedAt = -Infinity
 /** When a key was heard, if that was the last thing that somebody did. */
 let keyAt = -Infinity
+/** When something was pressed, be it a key. */
+let pressedAt = -Infinity
 /** The prompt of who talks with an agent that does something in the window just now. */
 let talkedIn: Element | null = null
 
@@ -62,8 +66,9 @@ function hearKey(event: KeyboardEvent): void {
   }
 }
 /** Who presses in a text is about to write there; what stands in it as a button asks for something. */
-function hearPress({ button, ctrlKey, metaKey, target }: MouseEvent): void {
+function hearPress({ button, ctrlKey, metaKey, target, timeStamp }: MouseEvent): void {
   noteTurning()
+  pressedAt = timeStamp
   keyAt = -Infinity
   const field = findField(target)
   const isPlain = !button && !ctrlKey && !metaKey
@@ -87,6 +92,12 @@ export const findPlace = (element: Element | null): Element | null => element?.c
 
 /** What is asked for now was asked for by key. What comes later has come by itself, as when a tab closes once its work is done. */
 export const isAtKeys = (): boolean => performance.now() - keyAt < SETTLE_MS
+
+/** When somebody pressed for what is done now: a busy window hears of it late. What nobody has pressed for is wanted now. */
+export function askedAt(): number {
+  const now = performance.now()
+  return now - pressedAt < LATEST_MS ? pressedAt : now
+}
 
 /** When somebody last gave a command in a terminal, by the clock of the page. */
 export const lastCommandAt = (): number => commandedAt
@@ -169,8 +180,15 @@ if (globalThis.document) {
   const options = { capture: true }
   // Keys that lead elsewhere, or are kept for what is about to open, end before this.
   document.addEventListener('keydown', hearKey, options)
-  // What it asks for comes only once it is heard, which takes its time on a busy computer.
-  window.addEventListener('keydown', () => (keyAt = performance.now()), options)
+  window.addEventListener(
+    'keydown',
+    ({ timeStamp }) => {
+      pressedAt = timeStamp
+      // What it asks for comes only once it is heard, which takes its time on a busy computer.
+      keyAt = performance.now()
+    },
+    options,
+  )
   document.addEventListener('input', hearInput, options)
   window.addEventListener('pointerdown', hearPress, options)
   window.addEventListener('drop', noteTurning, options)
