@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { isWriting, keepTalking, noteTurning, untilHandsRest } from './hand.ts'
+import { isAtKeys, isWriting, keepTalking, noteTurning, untilHandsRest } from './hand.ts'
 
 const find = (selector: string) => document.querySelector<HTMLElement>(selector)!
 function press(key: string, ctrlKey = false): void {
@@ -76,4 +76,11 @@ test('a question that took its time waits until the sentence rests, one that was
   press('a')
   press('Enter')
   expect(await waitFor()).toBeLessThan(100)
+})
+
+test('a key counts from when it is heard, however long the computer was busy before', () => {
+  const key = new KeyboardEvent('keydown', { key: 'ArrowLeft', altKey: true, bubbles: true })
+  Object.defineProperty(key, 'timeStamp', { value: performance.now() - 5000 })
+  document.body.dispatchEvent(key)
+  expect(isAtKeys()).toBe(true)
 })

@@ -28,7 +28,7 @@ const SETTLE_MS = 1000
 let writtenIn: Element | null = null
 let writtenAt = -Infinity
 let commandedAt = -Infinity
-/** When a key was pressed, if that was the last thing that somebody did. */
+/** When a key was heard, if that was the last thing that somebody did. */
 let keyAt = -Infinity
 /** The prompt of who talks with an agent that does something in the window just now. */
 let talkedIn: Element | null = null
@@ -169,7 +169,8 @@ if (globalThis.document) {
   const options = { capture: true }
   // Keys that lead elsewhere, or are kept for what is about to open, end before this.
   document.addEventListener('keydown', hearKey, options)
-  window.addEventListener('keydown', ({ timeStamp }) => (keyAt = timeStamp), options)
+  // What it asks for comes only once it is heard, which takes its time on a busy computer.
+  window.addEventListener('keydown', () => (keyAt = performance.now()), options)
   document.addEventListener('input', hearInput, options)
   window.addEventListener('pointerdown', hearPress, options)
   window.addEventListener('drop', noteTurning, options)

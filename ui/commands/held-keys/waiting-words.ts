@@ -396,7 +396,7 @@ let asked: { paneId: string; holder: Element; isByKey: boolean } | null = null
  * what is left after a tab has closed.
  */
 export const isReachedByKey = (paneId: string): boolean =>
-  asked?.paneId === paneId && asked.isByKey && isAtKeys() && shownPane.value?.paneId === paneId && !words.text
+  asked?.paneId === paneId && asked.isByKey && shownPane.value?.paneId === paneId && !words.text
 /** Presses what leads elsewhere. Gives back what tells whether a field is there, also when something else leads on from there at once. */
 export function leadElsewhere(press: () => void): Place['contains'] {
   const before = asked

@@ -1,6 +1,7 @@
 import { otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs/tabs.ts'
 import { listAvailableWorkspaceTemplates } from '@/model/workspace/templates.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { isInPane } from '../../held-keys/waiting-words.ts'
 import { useTabRenameHandles } from '../registries.ts'
 import { isWorkspaceCovered, showWorkspace } from '../shortcut-target.ts'
 import {
@@ -17,9 +18,15 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
 
   const goTo = (place: number) => () => {
     const tab = tabs.value.at(place)
-    const isShown = tab?.id === state.activeTabId && !isWorkspaceCovered(store)
-    if (!tab || isShown) return false
-    store.activateTab(tab.id)
+    if (!tab) return false
+    if (tab.id !== state.activeTabId || isWorkspaceCovered(store)) {
+      store.activateTab(tab.id)
+      return true
+    }
+    // It is in front already: from a list beside it the key leads back into it.
+    const paneId = store.activePaneId.value
+    if (!paneId || isInPane(document.activeElement, paneId)) return false
+    store.requestPaneFocus(paneId)
     return true
   }
   const step = (by: 1 | -1) => () => {

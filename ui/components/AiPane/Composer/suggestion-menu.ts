@@ -43,6 +43,8 @@ export interface SuggestionMenu {
   readonly active: number
   /** The next Enter is for the list. */
   readonly takesKeys: boolean
+  /** Enter sends what is written, and only Tab leaves it at taking the row. */
+  readonly isWritten: boolean
   readonly caret: DOMRect | null
   pick: (index: number, how?: { withShift: boolean }) => void
   highlight: (index: number) => void
@@ -130,10 +132,14 @@ export function createSuggestionExtension(options: {
     () => match.value && options.isSearching?.(),
     isSearching => isSearching || endWaiting(true),
   )
+  /** Its whole name stands there: Enter takes it and sends. */
+  const isWritten = computed(() => {
+    const [named, ...others] = rows.value.filter(({ isNamed }) => isNamed)
+    return !!named && !others.length && !chosen.value && named === rows.value[active.value]
+  })
   function pickByKey(event: KeyboardEvent): void {
     const { editor } = match.value!
-    const [named, ...others] = rows.value.filter(({ isNamed }) => isNamed)
-    const isMeant = !!named && !others.length && !chosen.value && named === rows.value[active.value]
+    const isMeant = isWritten.value
     const withShift = event.key === 'Enter' && event.shiftKey
     menu.pick(active.value, { withShift })
     if (isMeant && event.key === 'Enter' && !withShift && !match.value) pressAgain(editor, event)
@@ -168,6 +174,9 @@ export function createSuggestionExtension(options: {
       // What can't be done now must not be told to an agent instead.
       const isRefused = rows.value.length > 0 && rows.value.every(({ disabled }) => disabled)
       return open.value && (active.value >= 0 || isRefused || isEarly())
+    },
+    get isWritten() {
+      return isWritten.value
     },
     get caret() {
       return caret.value

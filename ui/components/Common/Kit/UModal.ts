@@ -36,7 +36,8 @@ function findPlaceAt(
   dialog: Element | null = null,
 ): HTMLElement | undefined {
   const isUnder = (place: Element) => {
-    if (dialog?.contains(place)) return false
+    // Below a page that covers the workspace nobody sees any.
+    if (dialog?.contains(place) || place.closest('[inert]')) return false
     const { bottom, left, right, top } = place.getBoundingClientRect()
     const isAcross = clientX >= left && clientX < right
     return isAcross && clientY >= top && clientY < bottom && place.checkVisibility()
