@@ -27,6 +27,8 @@ it('who takes a prompt back word by word closes nothing with presses too many, b
   document.body.insertAdjacentHTML('beforeend', '<i data-workspace-tab-id="one"></i>')
   notePressOn(document.querySelector('i'))
   expect(pressAt(9000)).toBe(false)
+  document.querySelector('i')!.remove()
+  expect(pressAt(9200)).toBe(true)
   notePressOn(prompt)
   expect(pressAt(9500)).toBe(true)
   // Tab after tab was closed, and a draft came to the front.

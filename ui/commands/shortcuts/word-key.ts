@@ -8,12 +8,15 @@ const CLOSING_MS = 2000
 export const isWordKey = ({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean =>
   ctrlKey && !altKey && !metaKey && !shiftKey && key.toLowerCase() === 'w'
 
-let isTabChosen = false
-/** Who has just pressed a workspace tab means all of it, though the keyboard is in a field there. */
-export const isWholeTabMeant = (): boolean => isTabChosen
+let chosenTab: Element | null = null
+/**
+ * Who has just pressed a workspace tab means all of it, though the keyboard is in a field there. Once it is closed they mean
+ * no other by that.
+ */
+export const isWholeTabMeant = (): boolean => chosenTab?.isConnected === true
 export function notePressOn(target: EventTarget | null): void {
   closedAt = -Infinity
-  isTabChosen = target instanceof Element && target.closest('[data-workspace-tab-id]') !== null
+  chosenTab = target instanceof Element ? target.closest('[data-workspace-tab-id]') : null
 }
 
 let closedAt = -Infinity
@@ -25,7 +28,7 @@ let takenAt = -Infinity
 /** Whether there is a word to take back, or was until the last few presses. */
 export function takesWordBack(event: KeyboardEvent): boolean {
   const field = isWordKey(event) && (event.target as Partial<Element>).closest?.(FIELD)
-  if (!field || isTabChosen || isClosingOn()) return false
+  if (!field || isWholeTabMeant() || isClosingOn()) return false
   const text = field instanceof HTMLTextAreaElement ? field.value : field.textContent
   const isMeant = !!text || event.timeStamp - takenAt < PAUSE_MS
   if (isMeant) takenAt = event.timeStamp
