@@ -86,7 +86,8 @@ function openPrompt({
 
 test.each([
   ['before the request', -50, 'other'],
-  ['before anybody can have read it', 1000, 'other'],
+  // By now they have, so that a number is an answer.
+  ['before anybody can have read it', 1000, 'next'],
   ['as an answer to it', 2000, 'answer'],
   ['with something from another pane', 3000, 'other', true],
 ])('a draft begun %s', async (_, beganMs, expected, hasContext = false) => {

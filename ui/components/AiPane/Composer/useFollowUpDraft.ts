@@ -84,8 +84,14 @@ export function useFollowUpDraft(options: {
   let kept: { answers: string | undefined } | null = null
   const ofShown = (): DraftMeaning => (answers === shown() ? whenRead() : 'other')
   /** The request has been seen for long enough. */
-  let isRead = false
-  const meaning = computed(() => (options.isAnswered() ? 'next' : (begun.value ?? whenRead())))
+  const isRead = ref(false)
+  /** The request that somebody hadn't read when they began: a number answers it once they have. */
+  const unread = ref<string>()
+  const meaning = computed(() => {
+    const isReadSince = isRead.value && !!unread.value && unread.value === shown()
+    if (options.isAnswered() || (begun.value === 'other' && isReadSince)) return 'next'
+    return begun.value ?? whenRead()
+  })
 
   const hasWindowFocus = useWindowFocus()
   /** Who takes words back to write others, which were to wait, has read nothing new yet. */
@@ -99,13 +105,13 @@ export function useFollowUpDraft(options: {
       ] as const,
     ([request, isSeen, count], last, onCleanup) => {
       let seen = last && count !== last[2] ? 0 : (seenMs.get(request ?? '') ?? 0)
-      isRead = seen >= READ_MS
-      if (!request || !isSeen || isRead) return
+      isRead.value = seen >= READ_MS
+      if (!request || !isSeen || isRead.value) return
       const timer = setInterval(() => {
         if (options.isOverlooked()) return
         seenMs.set(request, (seen += LOOK_AGAIN_MS))
-        isRead = seen >= READ_MS
-        if (isRead) clearInterval(timer)
+        isRead.value = seen >= READ_MS
+        if (isRead.value) clearInterval(timer)
       }, LOOK_AGAIN_MS)
       onCleanup(() => clearInterval(timer))
     },
@@ -120,7 +126,7 @@ export function useFollowUpDraft(options: {
     if (options.isAnswered()) return 'next'
     // Who sends the agent an error doesn't mean to refuse the step for which it waits.
     const isBeside = !!session()?.pendingPermissions.length && hasContext()
-    const isUnaware = options.isAstray?.() || (shown() && !isRead)
+    const isUnaware = options.isAstray?.() || (shown() && !isRead.value)
     return isBeside || isUnaware ? 'other' : whenRead()
   }
   function follow(has: boolean): void {
@@ -129,6 +135,7 @@ export function useFollowUpDraft(options: {
     answers = has ? kept?.answers : undefined
     begun.value = has ? (kept && request ? ofShown() : meaningOfNew()) : null
     if (!kept && begun.value === 'answer') answers = request
+    unread.value = has && !kept && !isRead.value && !options.isAstray?.() ? request : undefined
     kept = null
     isBegunAtRequest = has && !!request
   }

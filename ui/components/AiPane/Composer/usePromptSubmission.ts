@@ -170,7 +170,7 @@ export function usePromptSubmission(options: {
     if (!mayAnswer && isNumber && action !== 'queue' && options.dock()) {
       // An emptied prompt takes its notice along.
       await nextTick()
-      notice.value = 'The agent asks something else by now. To answer that, send the number again.'
+      notice.value = 'Nothing was answered. Read what the agent asks now, then send the number again.'
       return true
     }
     const launched = action !== 'steer' && !goalOf(text) ? launchAgentThread(payload, agentId) : null
