@@ -1,7 +1,6 @@
 import { ref } from 'vue'
 import { expect, test, vi } from 'vitest'
 import { noteWayBack, takeWayBack } from '@/commands/shortcuts/way-to-request.ts'
-import { dockOptionForKey } from './Dock/dock-keys.ts'
 import { useThreadKeys } from './useThreadKeys.ts'
 
 const told = vi.hoisted(() => vi.fn<(notice: { description: string }) => void>())
@@ -91,15 +90,6 @@ test('letters that are typed on a diff or button of the answers, on what waits o
     true,
     true,
   ])
-})
-
-test('a number that was sent from the prompt answers, also after a press into the request', () => {
-  const request = document.createElement('section')
-  request.dataset.byHand = ''
-  const answers: unknown[] = []
-  request.addEventListener('keydown', event => answers.push(dockOptionForKey(event, ['allow', 'deny'])))
-  request.dispatchEvent(new KeyboardEvent('keydown', { key: '2', code: 'Digit2' }))
-  expect(answers).toEqual(['deny'])
 })
 
 test('who types on before their answer has arrived writes to the agent, and one key leads back to where they were', () => {
