@@ -6,7 +6,7 @@ import type { ExplorerRowVerbs } from '@/model/explorer/row-verbs.ts'
 import { isBranchWithoutUpstream } from '@/model/git/branch-rows.ts'
 import { branchGitTreeBinding } from '@/model/git/git-pane-bindings.ts'
 import { copyText } from '@/platform/clipboard.ts'
-import { openBranchComparison } from '@/store/git/open-branch-comparison.ts'
+import { compareBranch } from '@/store/git/compare-branch.ts'
 import { useGitBranchActions } from '@/store/git/useGitBranchActions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -111,7 +111,7 @@ export function useBranchMenu(): BranchMenu {
               item(
                 `Compare with ${current}`,
                 'git-compare',
-                () => openBranchComparison(store, project, shortName, current),
+                () => compareBranch(store, project, shortName, current),
                 pane,
               ),
             ]
