@@ -238,7 +238,9 @@ export const uiTheme = {
       description:
         'order-last mt-0 line-clamp-9 min-w-0 basis-full whitespace-pre-line wrap-anywhere @md:order-none @md:flex-1 @md:basis-0',
       icon: 'size-4',
-      actions: 'mt-0 items-center',
+      // There they stand below it, so that they don't break the title.
+      actions:
+        'mt-0 items-center @max-md:[[data-slot=description]~&]:order-last @max-md:[[data-slot=description]~&]:-ms-2',
       close: 'p-1',
       progress: '[&_[data-slot=base]]:h-0.5',
     },

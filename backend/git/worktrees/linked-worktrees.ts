@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { basename, isAbsolute, join, resolve } from 'node:path'
-import { slugify } from '@shared/agent-ids.ts'
+import { shortSlug, slugify } from '@shared/agent-ids.ts'
 import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/contract/git.ts'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
 import { worktreeTitle } from '@shared/project-envs.ts'
@@ -170,9 +170,7 @@ export class LinkedWorktrees {
       throw new Error(`Choose a folder with its whole path for new worktrees, not ${parentDir}.`)
     const project = `${slugify(basename(cwd)) || 'project'}-${createHash('sha1').update(cwd).digest('hex').slice(0, 8)}`
     const parent = join(parentDir || join(this.backend.folder, 'git-worktrees', 'roots'), project)
-    const name = slugify(nameHint ?? '')
-      .slice(0, MAX_NAME)
-      .replace(/-$/, '')
+    const name = shortSlug(nameHint ?? '', MAX_NAME)
     const settings = readSettings(this.backend.database.documents)
     await requireSpace(parent, settings, request.allowLowDisk)
     const [former] = (request.inPlaceOf && getRelativePath(request.inPlaceOf, parent)?.split('/')) || []

@@ -33,7 +33,9 @@ export function useOverlayMeasure(options: {
     },
     { immediate: true },
   )
-  watch([shown, panels], request, { flush: 'post' })
+  // The editors wrap their lines only some time after they were resized.
+  const geometry = () => Object.values(panels()).map(panel => panel?.geometry)
+  watch([shown, panels, geometry], request, { flush: 'post' })
   onScopeDispose(() => cancelAnimationFrame(frame))
 }
 

@@ -6,6 +6,7 @@ import type { ExplorerRowVerbs } from '@/model/explorer/row-verbs.ts'
 import { isBranchWithoutUpstream } from '@/model/git/branch-rows.ts'
 import { branchGitTreeBinding } from '@/model/git/git-pane-bindings.ts'
 import { copyText } from '@/platform/clipboard.ts'
+import { compareBranch } from '@/store/git/compare-branch.ts'
 import { useGitBranchActions } from '@/store/git/useGitBranchActions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -33,10 +34,6 @@ export function useBranchMenu(): BranchMenu {
   const currentOf = ({ id }: Place) => {
     const summary = store.getGitRepoSnapshot(id)?.summary
     return summary && !summary.detached ? summary.branch : null
-  }
-  function compareBranch({ id, path }: Place, { shortName }: GitBranch, current: string): unknown {
-    const refs = { baseRef: shortName, headRef: current, mergeBase: true }
-    return store.openGitRefDiffPaneInDedicatedTab(id, path, `${shortName}…${current}`, refs)
   }
 
   /** Where another branch is being checked out, merged or the like. */
@@ -114,7 +111,7 @@ export function useBranchMenu(): BranchMenu {
               item(
                 `Compare with ${current}`,
                 'git-compare',
-                () => compareBranch(project, branch, current),
+                () => compareBranch(store, project, shortName, current),
                 pane,
               ),
             ]
