@@ -7,6 +7,10 @@ export function announceFromPane(
   options?: { urgent?: boolean },
 ): void {
   const pane = place?.closest('[data-pane-id]')
-  const name = pane?.contains(document.activeElement) ? '' : pane?.getAttribute('aria-label')
+  const holder = document.activeElement
+  // On a phone nothing has the keyboard for most of the time.
+  const isThere =
+    holder === document.body ? pane?.matches('[data-pane-focused="true"]') : pane?.contains(holder)
+  const name = isThere ? '' : pane?.getAttribute('aria-label')
   announce(name ? `${name}: ${text}` : text, options)
 }
