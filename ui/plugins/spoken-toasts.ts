@@ -1,11 +1,13 @@
-import { watch } from 'vue'
+import { isVNode, watch } from 'vue'
 import { announce } from '@/platform/announcer.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 
 /** The kit's own announcer of toasts is hidden from those it is for. */
 export function sayToasts(): void {
   const { toasts } = useToastQueue()
-  const textOf = (text: Toast['title']) => (typeof text === 'string' ? text : '')
+  /** A title with a picture in it has its words in a property of their own. */
+  const textOf = (text: Toast['title']): string =>
+    typeof text === 'string' ? text : isVNode(text) ? (text.props?.text ?? '') : ''
   const said = new Map<string | number, string>()
   watch(toasts, current => {
     for (const id of said.keys()) if (!current.some(toast => toast.id === id)) said.delete(id)

@@ -57,9 +57,9 @@ const menu = (height: string) => ({
     // Red says that it can be done.
     item: 'data-disabled:text-muted data-disabled:opacity-50',
     itemLeadingIcon: 'group-data-disabled:text-muted',
-    itemDescription: 'group-data-highlighted:text-inverted',
+    itemDescription: 'group-data-highlighted:text-current',
     itemTrailing: 'ps-4',
-    itemTrailingKbds: 'group-data-highlighted:*:bg-transparent group-data-highlighted:*:text-inverted',
+    itemTrailingKbds: 'group-data-highlighted:*:bg-transparent group-data-highlighted:*:text-current',
   },
   variants: {
     size: { sm: menuRows },

@@ -136,7 +136,13 @@ const isBeforeText = ({ target }: Event, { lastStepAt, state }: Velmora) =>
 const LEADS_AWAY =
   /^(?:applyWorkspaceTemplate|close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|moveWorkspaceTab|new(?:AiPane|Automation|Task|Terminal)|(?:next|previous)WorkspaceTab|open(?:AddPane|GitBranchPicker|GitCommitPane|TaskBoard|TerminalSearch)|reopenClosed|splitPane|toggleExplorer$)/
 const NEW_THREAD = 'newAiThreadInActivePane'
-const STAGING = ['toggleGitChangeStaged', 'gitDiffNextFile', 'gitDiffPreviousFile']
+const STAGING = [
+  'toggleGitChangeStaged',
+  'gitDiffNextFile',
+  'gitDiffPreviousFile',
+  'gitDiffNextHunk',
+  'gitDiffPreviousHunk',
+]
 const isToPane = (id: string) => id.startsWith('focusPane')
 const TO_REQUEST = 'focusAiPendingInput'
 /** In a terminal the key for the prompt clears the screen. */

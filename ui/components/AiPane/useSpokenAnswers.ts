@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { announce } from '@/platform/announcer.ts'
+import { announceFromPane } from '@/components/Common/Panes/announce-from-pane.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
 const WORKING = new Set(['submitted', 'streaming', 'awaiting-input', 'cancelling'])
@@ -13,16 +13,17 @@ export function answerBeginning(text: string): string {
 }
 
 /** Tells those who can't see the thread that its agent has ended a turn, and how the answer begins. */
-export function useSpokenAnswers(thread: AiThreadSession): void {
+export function useSpokenAnswers(thread: AiThreadSession, root: () => Element | null): void {
   const { chatStatus, dataVisible, messages, session, sessionKey } = thread
   watch([chatStatus, sessionKey], ([status, key], [before, keyBefore]) => {
     if (key !== keyBefore || !dataVisible.value || !WORKING.has(before)) return
-    if (status === 'error') announce(`The agent has failed. ${session.value?.error ?? ''}`, { urgent: true })
+    if (status === 'error')
+      announceFromPane(root(), `The agent has failed. ${session.value?.error ?? ''}`, { urgent: true })
     if (status !== 'ready') return
     const last = messages.value.findLast(({ role }) => role !== 'system')
     const answer = last?.role === 'assistant' ? last.parts.findLast(part => part.type === 'text') : undefined
     const beginning = answer && 'text' in answer ? answerBeginning(String(answer.text)) : ''
     const isStopped = before === 'cancelling' || last?.metadata.stopped
-    announce(isStopped ? 'The agent was stopped.' : `The agent has answered. ${beginning}`)
+    announceFromPane(root(), isStopped ? 'The agent was stopped.' : `The agent has answered. ${beginning}`)
   })
 }

@@ -12,6 +12,7 @@ import {
   serializePromptDoc,
 } from '@/model/ai/prompt/prompt-document.ts'
 import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
+import { announce } from '@/platform/announcer.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { quoteContextAsMarkdown } from '@/model/workspace/panes/quote-context.ts'
 import { createMentionedAgentLauncher } from '@/store/ai/agent-thread-launcher.ts'
@@ -210,6 +211,12 @@ export function usePromptSubmission(options: {
       if (told && notice.value === told) notice.value = null
     }
   }
+  /** The emptied prompt tells those who can't see the queue that the agent has it. */
+  function sayIfQueued({ sessionKey, text }: PromptPayload): void {
+    const last = store.state.aiSessions[sessionKey]?.queuedPrompts.at(-1)
+    if (last?.kind === 'queue' && (last.modelText ?? last.text) === text)
+      announce(`Queued: ${truncateAtWord(last.text, SENDING_LENGTH)}`)
+  }
   /** Half a message may still be on its way with its thread. Who goes on writing until then sends that themselves. */
   async function isWhole(): Promise<boolean> {
     const editor = options.editor()
@@ -254,8 +261,10 @@ export function usePromptSubmission(options: {
         return false
       })
       .finally(endSending)
-    if (isSent) payload.attachments.forEach(revokeAttachmentPreview)
-    else {
+    if (isSent) {
+      payload.attachments.forEach(revokeAttachmentPreview)
+      sayIfQueued(payload)
+    } else {
       failed = { action, document: editorJson as PromptNode }
       // The thread forgets why as soon as the backend is there again. On a phone it doesn't.
       if (store.state.backendHealth.status !== 'ready' && !isRemoteControlClient())

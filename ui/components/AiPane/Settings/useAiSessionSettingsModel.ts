@@ -1,6 +1,12 @@
 import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
 import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
-import { type AiMode, DEFAULT_AI_MODE, isFullAccessModeValue, nextAiMode } from '@shared/ai-modes.ts'
+import {
+  AI_MODES,
+  type AiMode,
+  DEFAULT_AI_MODE,
+  isFullAccessModeValue,
+  nextAiMode,
+} from '@shared/ai-modes.ts'
 import { isSessionBusy } from '@shared/ai/session-status.ts'
 import { computed, type ComputedRef, watch, type WritableComputedRef } from 'vue'
 import { isOmpAgentId } from '@/model/agents/agents.ts'
@@ -8,6 +14,7 @@ import { type ChosenSettings, chosenSettings } from '@/model/ai/models/pending-s
 import { permissionModeOptions } from '@/model/ai/models/permission-modes.ts'
 import { findAiBindingForSessionKey } from '@/model/ai/threads/find-thread-pane.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
+import { announce } from '@/platform/announcer.ts'
 import type { SettingsChange } from '@/store/ai/sessions/session-settings.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -94,7 +101,10 @@ export function useAiSessionSettingsModel(sessionKey: () => string): AiSessionSe
     ),
     changeModel: update,
     cycleMode() {
-      if (chosen.value && !isOmp()) sessionMode.value = nextAiMode(chosen.value.mode)
+      if (!chosen.value || isOmp()) return
+      const mode = nextAiMode(chosen.value.mode)
+      sessionMode.value = mode
+      announce(`AI mode: ${AI_MODES.find(({ value }) => value === mode)!.label}`)
     },
   }
 }

@@ -43,18 +43,25 @@ function findDrawing(name: string) {
   const { attributes, body } = buildIcon(icon)
   const shapes = readShapes(body)
   if (!shapes) return undefined
-  const drawing = { attributes: { ...attributes, 'aria-hidden': 'true', role: 'img' }, shapes }
+  const drawing = { attributes: { ...attributes, role: 'img' }, shapes }
   drawings.set(name, drawing)
   return drawing
 }
 
 /** Draws what is known by now at once; the kit does the rest, such as icons that come later. */
-const UIcon: FunctionalComponent<IconProps> = props => {
+const UIcon: FunctionalComponent<IconProps> = (props, { attrs }) => {
   const { name, size, mode, customize } = props
   const drawing = typeof name === 'string' ? findDrawing(name) : undefined
-  if (!drawing || mode || customize) return h(KitIcon, props)
+  // One with a name tells something that no word beside it does.
+  const hidden = { 'aria-hidden': attrs['aria-label'] ? 'false' : 'true' } as const
+  if (!drawing || mode || customize) return h(KitIcon, { ...props, ...hidden })
   const classes = `iconify iconify--${String(name).replace(/^i-/, '').split(/[-:]/)[0]}`
-  const attributes = { ...drawing.attributes, class: classes, ...(size && { width: size, height: size }) }
+  const attributes = {
+    ...drawing.attributes,
+    ...hidden,
+    class: classes,
+    ...(size && { width: size, height: size }),
+  }
   return h('svg', attributes, draw(drawing.shapes))
 }
 UIcon.props = ['name', 'mode', 'size', 'customize']

@@ -67,13 +67,14 @@ export function useTaskBoardKeyboard({
     const column = columns().find(({ tasks }) => tasks.some(({ id }) => id === taskId))
     const row = column?.tasks.findIndex(({ id }) => id === taskId) ?? -1
     const [task, target] = [column?.tasks[row], column?.tasks[row + by]]
-    if (column && task && target)
-      dropTask({
-        dragged: { taskId, projectId: task.projectId },
-        status: column.status.id,
-        targetId: target.id,
-        placement: by < 0 ? 'before' : 'after',
-      })
+    if (!column || !task || !target) return true
+    dropTask({
+      dragged: { taskId, projectId: task.projectId },
+      status: column.status.id,
+      targetId: target.id,
+      placement: by < 0 ? 'before' : 'after',
+    })
+    announce(`${row + by + 1} of ${column.tasks.length}`)
     return true
   }
 
