@@ -226,6 +226,9 @@ let carriedOn: Element | null = null
 /** Whether what was written in there since is for what lies below, and comes there by itself. */
 export const isCarriedOn = (place: Element): boolean =>
   [sent?.field, carriedOn].some(field => !!field && place.contains(field))
+/** Whether somebody has written something there since, and isn't waiting for what becomes of it. */
+export const isGoneOnFrom = (place: Element): boolean =>
+  !!sent?.field && place.contains(sent.field) && (sent.rest + sent.later).trim() !== ''
 /** The dialog that has the keyboard while its words are on their way. Its field may be off for that. */
 export function findSendingDialog(): Element | null {
   const holder = findHolder()
