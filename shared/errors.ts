@@ -8,9 +8,25 @@ export function toErrorMessage(error: unknown): string {
   return message.replace(HOST_PREFIX, '') || message
 }
 
-/** The words of a failure, without the mark by which the page knows its kind. */
-export const plainFailure = (error: string): string =>
+/** A failure as it was told, without the mark by which the page knows its kind. */
+export const wholeFailure = (error: string): string =>
   error.replace(/^(?:agent-(?:auth-required|unavailable):[^:]*|stepRunning):/, '')
+
+/** Models' services answer in JSON, some with another answer in its message. */
+const sayPlainly = (text: string): string =>
+  text.replace(/(\{[^]*\})(\.?)/, (whole, json: string, stop: string) => {
+    try {
+      const { error, message = error } = JSON.parse(json) as { error?: unknown; message?: unknown }
+      const told = typeof message === 'string' ? message : (message as { message?: unknown } | null)?.message
+      if (typeof told !== 'string' || !told.trim()) return whole
+      const said = sayPlainly(told.trim())
+      return said.endsWith('.') ? said : said + stop
+    } catch {
+      return whole
+    }
+  })
+/** What a failure says to a person. */
+export const plainFailure = (error: string): string => sayPlainly(wholeFailure(error))
 
 /** Git goes on when the backend ends: what was begun may be done, though nobody could say so. */
 export const UNANSWERED = "Orvo's backend ended before it answered. Git may have done it all the same."

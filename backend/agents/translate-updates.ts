@@ -236,7 +236,7 @@ export class UpdateTranslator {
       this.tell({
         kind: 'tool-start',
         ...details,
-        toolName: shortenTitle(name ?? (known ? '' : title || 'tool')),
+        toolName: shortenTitle(name ?? (known ? '' : title || update.kind || 'tool')),
         ...(title && { displayName: shortenTitle(title) }),
         ...(output && { output }),
       })

@@ -10,7 +10,16 @@ test('what is said into a turn reaches the agent in the order in which it was sa
   let queue = [say('later', 'queue')]
   for (const text of ['one', 'two']) queue = enqueue(queue, say(text, 'steer'))
   queue = enqueue(queue, say('now', 'steer'), true)
-  expect(queue.map(({ text }) => text)).toEqual(['now', 'one', 'two', 'later'])
+  expect(queue.map(({ text }) => text)).toEqual(['one', 'two', 'now', 'later'])
+  for (const { id } of queue.slice(1))
+    expect(changeQueue(queue, { kind: 'steer', id }, () => []).map(({ text }) => text)).toEqual([
+      'one',
+      'two',
+      'now',
+      'later',
+    ])
+  const planned = { ...say('plan it', 'steer'), mode: 'plan' as const }
+  expect(enqueue(queue, planned, true)[0]).toBe(planned)
 })
 
 test('a waiting prompt is put before another one or at the end, and is the next where the other was sent', () => {

@@ -23,6 +23,15 @@ export function toQueuedPrompt(request: AiPromptRequest, storeFiles: StoreFiles)
 }
 
 const isSteer = ({ kind }: QueuedPrompt): boolean => kind === 'steer'
+/** The person said it to the agent at work, and nothing holds it back. */
+const isSaid = (prompt: QueuedPrompt): boolean =>
+  isSteer(prompt) && !prompt.dispatchError && !prompt.author && !prompt.source
+
+/** What is told at once takes along what else was said, each in its place: "no, B" comes after "take A". */
+function tellFirst(queue: readonly QueuedPrompt[], prompt: QueuedPrompt): QueuedPrompt[] {
+  const isTold = (one: QueuedPrompt) => one === prompt || (isSaid(one) && one.mode === prompt.mode)
+  return [...queue.filter(isTold), ...queue.filter(one => !isTold(one))]
+}
 
 /** Prompts that steer stand before those that wait for their turn, in the order in which they were written. */
 export function enqueue(
@@ -30,7 +39,7 @@ export function enqueue(
   prompt: QueuedPrompt,
   isNext = false,
 ): QueuedPrompt[] {
-  if (isNext) return [prompt, ...queue]
+  if (isNext) return tellFirst([...queue, prompt], prompt)
   const place = isSteer(prompt) ? queue.findLastIndex(isSteer) + 1 : queue.length
   return queue.toSpliced(place, 0, prompt)
 }
@@ -62,9 +71,7 @@ function joinPrompts(prompts: readonly QueuedPrompt[]): QueuedPrompt {
  * one as soon as that has begun.
  */
 export function joinSteers(queue: readonly QueuedPrompt[]): readonly QueuedPrompt[] {
-  const said = queue.filter(
-    prompt => isSteer(prompt) && !prompt.dispatchError && !prompt.author && !prompt.source,
-  )
+  const said = queue.filter(isSaid)
   const [first, ...others] = said
   if (!others.length || others.some(({ mode }) => mode !== first!.mode)) return queue
   return queue
@@ -106,7 +113,8 @@ export function changeQueue(
       return queue.toSpliced(index, 1)
     case 'steer': {
       const { dispatchError: _, ...rest } = prompt
-      return [{ ...rest, kind: 'steer' }, ...queue.toSpliced(index, 1)]
+      const told: QueuedPrompt = { ...rest, kind: 'steer' }
+      return tellFirst(queue.with(index, told), told)
     }
     case 'resend': {
       const { dispatchError: _, ...rest } = prompt

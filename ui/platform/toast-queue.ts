@@ -1,3 +1,4 @@
+import { wholeFailure } from '@shared/errors.ts'
 import { type Toast as KitToast, useToast } from '@nuxt/ui/composables'
 import type { App, Ref } from 'vue'
 
@@ -57,6 +58,7 @@ export function createToastQueue(toasts: Ref<Toast[]>): ToastQueue {
     add(given) {
       const id = given.id ?? `toast-${++counter}`
       const toast = { open: true, ...readingTime(given), ...given, id } as Toast
+      if (typeof toast.description === 'string') toast.description = wholeFailure(toast.description)
       stay(toast.id)
       if (!change(toast.id, toast)) toasts.value = [...toasts.value, toast].slice(-MAX_SHOWN)
       return toast

@@ -111,7 +111,8 @@ export function useAutomationPaneShortcuts(options: {
     editor.performRedo()
   }
 
-  let isAtGraph = true
+  /** Who has only just opened it from a list still means the row that they pressed there. */
+  let isAtGraph = false
   const isOnCanvas = (place: EventTarget | null) =>
     place instanceof Element && place.closest('.automation-canvas') !== null
   useEventListener(window, 'pointerdown', ({ target }) => (isAtGraph = isOnCanvas(target)), {

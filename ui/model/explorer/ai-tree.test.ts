@@ -37,6 +37,18 @@ test.each([
   expect(lines.join(' … ')).toBe(shown.join(' '))
 })
 
+test('the row that began a session stays where it was pressed', () => {
+  const [{ children = [] } = {}] = buildAiTreeNodes([{ project: project('p'), entries: threads(2) }], {
+    limit: 5,
+    shownWhole: new Set(),
+    isAtWork: () => true,
+    isMissing: () => false,
+    inSpace: false,
+    begunIn: new Set(['p']),
+  })
+  expect(children.map(({ label }) => label)).toEqual(['New session', 't0', 't1'])
+})
+
 test('puts pinned threads first, then the newest', () => {
   const sorted = sortThreadEntries([entry('a', '1'), entry('b', '3'), entry('c', '0', true)])
   expect(sorted.map(({ id }) => id)).toEqual(['c', 'b', 'a'])

@@ -37,10 +37,12 @@ export function buildAiTreeNodes(
     isAtWork: (threadId: string) => boolean
     isMissing: (projectId: string) => boolean
     inSpace: boolean
+    /** The projects that keep the row that begins a session, also beside others. */
+    begunIn?: ReadonlySet<string>
     keep?: KeepPlaces
   },
 ): readonly AiTreeNode[] {
-  const { inSpace, isAtWork, isMissing, keep = asTheyAre, limit, shownWhole } = options
+  const { begunIn, inSpace, isAtWork, isMissing, keep = asTheyAre, limit, shownWhole } = options
   const nodes = groups.map((group): AiTreeNode => {
     const { project } = group
     const key = aiTreeGroupKey(group)
@@ -72,8 +74,8 @@ export function buildAiTreeNodes(
         label: isWhole ? 'Show less' : `Show ${entries.length - first.length} more`,
         groupKey: key,
       })
-    if (!inSpace && project && !entries.length)
-      children.push({ ...base, id: `${key}__new-session`, kind: 'new-session', label: 'New session' })
+    if (!inSpace && project && (!entries.length || begunIn?.has(project.id)))
+      children.unshift({ ...base, id: `${key}__new-session`, kind: 'new-session', label: 'New session' })
     const isGone = !inSpace && project !== null && isMissing(project.id)
     return {
       ...base,

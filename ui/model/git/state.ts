@@ -36,6 +36,8 @@ export interface GitDialogState extends GitDialogSlots {
     branches: GitBranch[]
     tags: GitTag[]
     startPoint: GitStartPoint | null
+    /** What is looked for in it from the beginning. */
+    term: string
     loading: boolean
   }
   branchNameDialog: {
@@ -138,7 +140,7 @@ export interface GitAreaState {
 }
 
 export function defaultBranchPicker(): GitDialogState['branchPicker'] {
-  const nothing = { branches: [], tags: [], startPoint: null, loading: false }
+  const nothing = { branches: [], tags: [], startPoint: null, term: '', loading: false }
   return { open: false, projectId: null, mode: 'checkout', ...nothing }
 }
 export function defaultBranchNameDialog(): GitDialogState['branchNameDialog'] {

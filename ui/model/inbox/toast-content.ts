@@ -44,11 +44,16 @@ export interface InputToastText {
   description: string
 }
 
-/** What would be allowed, word for word; with a file alone nobody would know what happens to it. */
-function wantedOf({ detailSummary, toolKind }: PendingSummary): string {
+/**
+ * What would be allowed, word for word; with a file alone nobody would know what happens to it. That is named as the thread
+ * names it, from the folder on in which it works.
+ */
+function wantedOf({ detailSummary, toolKind }: PendingSummary, cwd = ''): string {
   const detail = firstLine(detailSummary)
   const verb = toolKind && toolKind !== 'execute' ? VERBS[toolKind as ToolCallKind] : undefined
-  return detail && verb ? `${verb[0]!.toUpperCase()}${verb.slice(1)} ${detail}` : detail
+  if (!detail || !verb) return detail
+  const isInside = cwd !== '' && /^[/\\]./.test(detail.slice(cwd.length)) && detail.startsWith(cwd)
+  return `${verb[0]!.toUpperCase()}${verb.slice(1)} ${isInside ? detail.slice(cwd.length + 1) : detail}`
 }
 
 /** What a thread asks, in a few words. Longer ones name projects by ids, for which `named` puts their names. */
@@ -56,6 +61,7 @@ export function inputToastText(
   pending: PendingSummary,
   body: string,
   named: (text: string) => string,
+  cwd?: string,
 ): InputToastText {
   const { detailSummary, kind, preview, subagentTitle } = pending
   if (isPlanReviewInput(pending))
@@ -67,7 +73,7 @@ export function inputToastText(
   const question = subagentTitle ? `${subagentTitle} has a question` : null
   const title = isQuestion ? question : kind === 'permission' ? subagentPermissionTitle(pending) : null
   const usual = title && !isQuestion ? '' : preview || body
-  return { title: title && named(title), description: named(wantedOf(pending) || firstLine(usual)) }
+  return { title: title && named(title), description: named(wantedOf(pending, cwd) || firstLine(usual)) }
 }
 
 /** Puts names in place of ids, the longest first, as one may begin like another. */

@@ -9,7 +9,7 @@ type Picker = GitDialogState['branchPicker']
 export interface GitBranchPicker {
   openGitBranchPicker: (
     projectId: string,
-    options?: { mode?: Picker['mode']; startPoint?: GitStartPoint | null },
+    options?: { mode?: Picker['mode']; startPoint?: GitStartPoint | null; term?: string },
   ) => Promise<void>
   closeGitBranchPicker: () => void
   /** What is open shows at once what changed. */
@@ -48,9 +48,15 @@ export function createGitBranchPicker({ state, captureScope, fail }: GitStoreCon
   const closeGitBranchPicker = () => void Object.assign(git.branchPicker, defaultBranchPicker())
   return {
     refreshGitBranchPicker,
-    async openGitBranchPicker(projectId, { mode = 'checkout', startPoint = null } = {}) {
+    async openGitBranchPicker(projectId, { mode = 'checkout', startPoint = null, term = '' } = {}) {
       if (!captureScope(projectId)) return
-      Object.assign(git.branchPicker, defaultBranchPicker(), { open: true, projectId, mode, startPoint })
+      Object.assign(git.branchPicker, defaultBranchPicker(), {
+        open: true,
+        projectId,
+        mode,
+        startPoint,
+        term,
+      })
       await readLists(projectId)
     },
     closeGitBranchPicker,

@@ -205,7 +205,7 @@ export function createInboxNotifier(
     live.delete(id)
     if (asked) {
       // Nothing is cut out of it: beside "Allow once" stands what will run.
-      const text = inputToastText(asked, body, said => replaceIds(said, names()))
+      const text = inputToastText(asked, body, said => replaceIds(said, names()), summaryOf(item)?.cwd)
       const isAnswerable = asked.kind === 'permission' || asked.kind === 'question'
       const look = isPlanReviewInput(asked) ? 'Review' : 'Open'
       const goThere = isAnswerable ? () => open({ inboxKey: item.key, requestId: asked.requestId }) : toThread

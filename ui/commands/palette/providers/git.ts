@@ -138,17 +138,47 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       .filter(
         ({ current, kind, shortName }) => kind === 'local' && !current && !inWorktrees.includes(shortName),
       )
-      .map((other): GitItem => ({
-        key: `switch-branch:${id}:${other.shortName}`,
-        label: other.shortName,
-        description: `Switch ${name} to this branch`,
-        icon: 'git-branch',
-        suffix: name,
-        // It changes every file that is open: what is only looked at under that name goes first.
-        onlyFor: 'branch switch checkout',
-        fields: { context: `git branch switch checkout ${name}` },
-        onSelect: () => checkoutBranch(id, other),
-      }))
+      .flatMap((other): GitItem[] => {
+        const { name: ref, shortName } = other
+        const rows: GitItem[] = [
+          {
+            key: `branch:${id}:${shortName}`,
+            label: shortName,
+            description: `Show what was committed on this branch`,
+            icon: 'git-branch',
+            suffix: name,
+            paneOpen: true,
+            fields: { context: `git branch commits history ${name}` },
+            onSelect: () =>
+              store.openGitCommitGraphPaneInDedicatedTab(id, path, `Git Tree · ${shortName}`, {
+                branchMode: 'manual',
+                branchRefs: [ref],
+              }),
+          },
+          {
+            key: `switch-branch:${id}:${shortName}`,
+            label: `Switch to ${shortName}`,
+            description: `Check this branch out in ${name}`,
+            icon: 'git-branch',
+            suffix: name,
+            // It changes every file that is open: who only types the name wants to look, so that doesn't find it.
+            onlyFor: 'switch checkout check',
+            fields: { label: `Switch branch (${shortName})`, context: `git checkout ${shortName} ${name}` },
+            onSelect: () => checkoutBranch(id, other),
+          },
+          {
+            key: `merge-branch:${id}:${shortName}`,
+            label: `Merge ${shortName}…`,
+            description: `Merge it into ${branch}`,
+            icon: 'git-merge',
+            suffix: name,
+            onlyFor: 'merge',
+            fields: { label: `Merge (${shortName})`, context: `git merge into ${shortName} ${name}` },
+            onSelect: () => store.openGitBranchPicker(id, { mode: 'merge', term: shortName }),
+          },
+        ]
+        return branch ? rows : rows.slice(0, 2)
+      })
     const commits = recentCommits.map(({ sha, shortSha, subject, author }): GitItem => ({
       key: `commit-diff:${id}:${sha}`,
       label: subject,
@@ -156,6 +186,8 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       icon: 'git-commit-vertical',
       suffix: `${name} · ${shortSha}`,
       paneOpen: true,
+      // What somebody works on now goes before what was once done under that name.
+      onlyFor: `commit diff history ${sha} ${author.toLowerCase()}`,
       fields: {
         description: author,
         suffix: name,

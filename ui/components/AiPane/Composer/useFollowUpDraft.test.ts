@@ -75,8 +75,8 @@ function openPrompt({
       now.hasContent = true
       await nextTick()
     },
-    send: async () => {
-      const taken = draft.take()
+    send: async (isNumber = false) => {
+      const taken = draft.take(isNumber)
       now.hasContent = false
       await nextTick()
       return taken
@@ -112,6 +112,18 @@ test('words that were to wait can be taken back for others, which wait as well, 
   now.hasContent = false
   await pass(3000)
   await write()
+  expect(meaning.value).toBe('answer')
+})
+
+test('whoever answers by a number as soon as they have read can redirect what is asked next', async () => {
+  const { ask, meaning, pass, send, write } = openPrompt()
+  await ask('one')
+  await pass(900)
+  await write()
+  await pass(900)
+  expect(await send(true)).toBe('next')
+  await ask('two')
+  await pass(3000)
   expect(meaning.value).toBe('answer')
 })
 

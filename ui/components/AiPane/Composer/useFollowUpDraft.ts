@@ -12,8 +12,8 @@ export type DraftMeaning = 'answer' | 'next' | 'other'
 export interface FollowUpDraft {
   /** Of what stands in the prompt, from its first letter on; while it is empty, of what is written there by who has read the request. */
   meaning: ComputedRef<DraftMeaning>
-  /** To be asked for what is being sent. */
-  take: () => DraftMeaning
+  /** To be asked for what is being sent; the number of an answer says nothing that waits. */
+  take: (isNumber?: boolean) => DraftMeaning
   /** The request that is answered by what stands in the prompt. */
   answers: () => string | undefined
   /** A draft is coming back, or from elsewhere, with what it answers. */
@@ -149,9 +149,9 @@ export function useFollowUpDraft(options: {
       answers = answered
       if (shown()) begun.value = ofShown()
     },
-    take() {
+    take(isNumber = false) {
       const taken = meaning.value
-      if (shown() ? taken !== 'answer' : options.isAtWork()) isOnItsWay.value = true
+      if (!isNumber && (shown() ? taken !== 'answer' : options.isAtWork())) isOnItsWay.value = true
       return taken
     },
     isBehind: () => isBegunAtRequest && !shown() && meaning.value !== 'answer',

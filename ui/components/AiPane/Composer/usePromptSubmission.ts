@@ -53,6 +53,11 @@ interface PromptPayload {
 }
 /** The numbers stand on the buttons, so people type them into the prompt, too. */
 export const isAnswerNumber = (text: string): boolean => /^[1-9]$/.test(text)
+const isNumber = (
+  text: string,
+  attachments: readonly unknown[],
+  contexts: readonly unknown[] = [],
+): boolean => !attachments.length && !contexts.length && isAnswerNumber(text)
 
 type Action = 'send' | 'queue' | 'steer'
 
@@ -74,8 +79,8 @@ export function usePromptSubmission(options: {
   isDisabled: () => boolean
   /** What the agent waits for. */
   dock: () => ComposerDock | null
-  /** What the prompt that is being sent is to that. */
-  takeMeaning: () => DraftMeaning
+  /** What the prompt that is being sent is to that; a number may be all that it says. */
+  takeMeaning: (isNumber: boolean) => DraftMeaning
   /** What stands in the prompt was written for a turn that runs, or that failed unnoticed. */
   isForTurn: () => boolean
   /** The answer with this number. */
@@ -119,6 +124,7 @@ export function usePromptSubmission(options: {
     if (attachments.length) store.updateAiSessionComposer(sessionKey, { text: '', attachments: [] })
     options.syncComposerDraft()
     const { contexts, displaySegments, text: displayText } = parts ?? {}
+    const isAnswer = !!options.dock() && isNumber(text, attachments, contexts) && !!options.findAnswer(text)
     return {
       sessionKey,
       text,
@@ -129,7 +135,7 @@ export function usePromptSubmission(options: {
       },
       editorJson,
       dock: options.dock(),
-      meaning: options.takeMeaning(),
+      meaning: options.takeMeaning(isAnswer),
     }
   }
 
@@ -159,15 +165,15 @@ export function usePromptSubmission(options: {
     { agentId, interrupt }: { agentId?: string; interrupt?: boolean },
   ): Promise<boolean> {
     const { attachments, dock, meaning, sessionKey, text } = payload
-    const isNumber = !attachments.length && !payload.options.contexts?.length && isAnswerNumber(text)
+    const isAlone = isNumber(text, attachments, payload.options.contexts)
     const isSame = options.dock()?.requestId === dock?.requestId
     const mayAnswer = dock !== null && isSame && meaning !== 'other'
-    const answer = mayAnswer && isNumber ? options.findAnswer(text) : undefined
+    const answer = mayAnswer && isAlone ? options.findAnswer(text) : undefined
     if (answer) {
       answer.choose()
       return true
     }
-    if (!mayAnswer && isNumber && action !== 'queue' && options.dock()) {
+    if (!mayAnswer && isAlone && action !== 'queue' && options.dock()) {
       // An emptied prompt takes its notice along.
       await nextTick()
       notice.value = 'Nothing was answered. Read what the agent asks now, then send the number again.'

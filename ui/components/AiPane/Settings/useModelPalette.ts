@@ -141,13 +141,17 @@ export function useModelPalette(options: {
       draft.aiModelRecents = recordAiModelRecent(draft.aiModelRecents, agentId, model)
     },
     probe(agentId) {
-      if (agentId) void probeAgentConfigOptions(agentId, options.cwd(), { force: true })
-      else {
-        // One may have been installed since.
-        if (!options.agents().every(isAgentAvailable)) void loadAvailableAgents()
-        for (const { id } of options.agents().filter(isAgentAvailable))
-          void probeAgentConfigOptions(id, options.cwd())
-      }
+      if (agentId) return void probeAgentConfigOptions(agentId, options.cwd(), { force: true })
+      const listAvailable = () => options.agents().filter(isAgentAvailable)
+      const askAll = (agents: readonly AgentInfo[]) =>
+        agents.forEach(({ id }) => void probeAgentConfigOptions(id, options.cwd()))
+      const before = listAvailable()
+      askAll(before)
+      // One may have been installed since.
+      if (before.length < options.agents().length)
+        void loadAvailableAgents().then(() =>
+          askAll(listAvailable().filter(({ id }) => !before.some(one => one.id === id))),
+        )
     },
   }
 }

@@ -86,7 +86,7 @@ test('shows marked models first, each once, and finds an agent that has none yet
       'header:a default:a model:a:m1 model:a:m2 header:b default:b status:b header:c default:c',
   )
   expect(ids({ query: 'alpha m2' })).toBe('header:a model:a:m2')
-  expect(ids({ query: 'beta' })).toBe('header:b status:b')
+  expect(ids({ query: 'beta' })).toBe('header:b default:b status:b')
   expect(ids({ query: 'alp' })).toBe('header:a default:a model:a:m1 model:a:m2')
 })
 

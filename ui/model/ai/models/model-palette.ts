@@ -175,10 +175,8 @@ export function buildModelPaletteItems(
       const label = agentDefaultLabel
       return [
         { kind: 'header', id: `header:${agentId}`, label: agentLabel, count: rows.length || null },
-        // Who looks for an agent by its name means no model of it in particular, and there may be none.
-        ...(available &&
-        label &&
-        (!isSearching || (!group.unprobed && (!rows.length || nameScore(group, query) !== null)))
+        // Who looks for an agent by its name means no model of it in particular, and there may be none, or none yet.
+        ...(available && label && (!isSearching || !rows.length || nameScore(group, query) !== null)
           ? [{ kind: 'agent-default' as const, id: `default:${agentId}`, label, agentId, agentLabel }]
           : []),
         ...rows.map(row => ({

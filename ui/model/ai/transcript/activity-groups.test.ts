@@ -78,6 +78,8 @@ test('a group fails with its last command, and its time is known when all times 
   const done = tool('execute', { startedAtMs: 3000, completedAtMs: 4000 })
   expect(groupsOf(itemsOf(failed, done))).toMatchObject([{ status: 'done', durationMs: 3000 }])
   expect(groupsOf(itemsOf(done, failed))).toMatchObject([{ status: 'failed' }])
+  const declined = { ...failed, outcome: 'declined' as const }
+  expect(groupsOf(itemsOf(done, declined))).toMatchObject([{ status: 'done' }])
   expect(groupsOf(itemsOf(done, tool('execute')))).toMatchObject([{ durationMs: null }])
 })
 

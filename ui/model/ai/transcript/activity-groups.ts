@@ -71,7 +71,9 @@ function closeGroup(kind: ActivityGroupKind, steps: ActivityStep[]): ActivityGro
   const tools = steps.filter((step): step is ToolStep => step.type === 'tool')
   const times = tools.map(({ part }) => toolStepMs(part))
   const counts = tools.map(step => (isUndone(step) ? null : toolPartLineCounts(step.part)))
-  const failed = tools.at(-1)?.part.state === 'output-error'
+  // What the person refused or stopped has an outcome of its own.
+  const { outcome, state } = tools.at(-1)?.part ?? {}
+  const failed = state === 'output-error' && !outcome
   return {
     id: steps[0]!.id,
     kind,
