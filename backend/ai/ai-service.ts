@@ -173,6 +173,11 @@ export function createAiService(backend: Backend): Service & {
   threads.judgeWork = (view, request) =>
     work.judge(view, request) ?? judgeClientTool(view, request) ?? judgeBrowserTool(view, request)
   const promptStates = new Map<string, AiPromptState>()
+  /** Where its thread works now, whatever the window that told the rest knew of that. */
+  function withPlace(state: AiPromptState): AiPromptState {
+    const { cwd, projectRootPath, target } = threads.find(state.threadId)?.record.view ?? state
+    return { ...state, cwd, projectRootPath, target }
+  }
   const answer = (threadId: string) => threads.get(threadId).record.answer()
   const change = (threadId: string, work: (view: AiSessionView) => void): null => {
     const { record } = threads.get(threadId)
@@ -422,14 +427,16 @@ export function createAiService(backend: Backend): Service & {
       sessions.prewarm(warmupKey, spec)
       return null
     },
-    async broadcast_ai_prompt_state({ payload }) {
-      const place = await threads.find(payload.threadId)?.chooseTarget(payload)
-      const now = { ...payload, ...place }
-      promptStates.set(payload.threadId, now)
-      backend.emit('ai-session:prompt-state-changed', now)
+    broadcast_ai_prompt_state({ payload }) {
+      promptStates.set(payload.threadId, payload)
+      backend.emit('ai-session:prompt-state-changed', withPlace(payload))
       return null
     },
-    list_active_ai_prompt_states: () => [...promptStates.values()],
+    async move_ai_session_thread({ threadId, ...place }) {
+      await threads.get(threadId).chooseTarget(place)
+      return answer(threadId)
+    },
+    list_active_ai_prompt_states: () => [...promptStates.values()].map(withPlace),
     set_ai_event_interest({ sessionIds }, from = OWN_WINDOW) {
       sessions.heard.set(from, sessionIds)
       return null

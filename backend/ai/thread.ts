@@ -406,20 +406,15 @@ export class Thread {
     this.record.change(view => Object.assign(view, place))
     await this.agent.close()
   }
-  /**
-   * The person chose another place for a thread in which nothing was said yet. The chat of a pull request follows its checkout.
-   * Answers where the thread works now.
-   */
-  async chooseTarget({ target, cwd, projectRootPath }: ThreadPlace): Promise<ThreadPlace> {
+  /** The person chose another place for a thread in which nothing was said yet. The chat of a pull request follows its checkout. */
+  async chooseTarget({ target, cwd, projectRootPath }: ThreadPlace): Promise<void> {
     const { view } = this
     const isThere = view.target === target && view.cwd === cwd
     const isSettled = view.turns.length > 0 && view.link?.kind !== 'pullRequestChat'
-    if (!isSettled && !this.working && !isThere) {
-      const moving = this.moveTo({ target, cwd, projectRootPath })
-      this.choosing = moving.catch(() => {})
-      await moving
-    }
-    return { target: view.target, cwd: view.cwd, projectRootPath: view.projectRootPath }
+    if (isSettled || this.working || isThere) return
+    const moving = this.moveTo({ target, cwd, projectRootPath })
+    this.choosing = moving.catch(() => {})
+    await moving
   }
 
   // The agent

@@ -94,7 +94,13 @@ interface ThreadCommands {
   mutate_ai_session_queue: Command<OfThread<{ action: QueueAction }>, AiSessionView>
   mark_ai_session_seen: Command<OfThread, null>
   mark_ai_session_unread: Command<OfThread, null>
+  /** The place of a thread is its own: what is told of it here is for panes whose thread doesn't exist yet. */
   broadcast_ai_prompt_state: Command<{ payload: AiPromptState }, null>
+  /** The person chose another place for a thread. One in which something was said stays; the answer tells where it is. */
+  move_ai_session_thread: Command<
+    OfThread<Pick<AiSessionView, 'cwd' | 'projectRootPath' | 'target'>>,
+    AiSessionView
+  >
   list_active_ai_prompt_states: Command<null, AiPromptState[]>
   /** Puts back what a turn changed, from what was kept then; refuses when a file was changed since. */
   revert_turn_files: Command<

@@ -455,10 +455,8 @@ test('a worktree chosen before the first prompt is made with it, and made again 
   git('commit', '-qm', 'first', '--allow-empty')
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread
-  const { provider, model, effort, speed, mode, permissionMode, extendedContext } = thread.follow()
-  const settings = { provider, model, effort, speed, mode, permissionMode, extendedContext }
   const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
-  await backend.invoke('broadcast_ai_prompt_state', { payload: { ...settings, ...place, threadId } })
+  await backend.invoke('move_ai_session_thread', { ...place, threadId })
   // Stopped meanwhile, a thread is free at once, and the next prompt finds the worktree.
   const made = join(folder, 'made')
   writeFileSync(join(project, '.git/hooks/post-checkout'), `#!/bin/sh\nsleep 2\necho >> ${made}\n`, {
@@ -476,9 +474,7 @@ test('a worktree chosen before the first prompt is made with it, and made again 
   ])
   // Whoever chooses a new one for a thread that stands there already gets another.
   const beside = await ThreadClient.open(backend, { ...place, cwd })
-  await backend.invoke('broadcast_ai_prompt_state', {
-    payload: { ...settings, ...place, threadId: beside.threadId },
-  })
+  await backend.invoke('move_ai_session_thread', { ...place, threadId: beside.threadId })
   await beside.send('say there')
   const { cwd: other } = await beside.idle()
   expect([other === cwd, other === project, existsSync(other)]).toEqual([false, false, true])
@@ -516,12 +512,13 @@ test('a prompt that is sent just as its thread goes to another folder is worked 
   mkdirSync(other)
   const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
   const { threadId } = thread
-  const { provider, model, effort, speed, mode, permissionMode, extendedContext } = thread.follow()
-  const settings = { provider, model, effort, speed, mode, permissionMode, extendedContext }
+  const before = { ...thread.follow() }
   const place = { cwd: other, projectRootPath: project, target: 'local' } as const
   // Its agent is still starting where the thread was.
   const started = backend.invoke('start_ai_session_runtime', { threadId })
-  const chosen = backend.invoke('broadcast_ai_prompt_state', { payload: { ...settings, ...place, threadId } })
+  const chosen = backend.invoke('move_ai_session_thread', { ...place, threadId })
+  // A window that tells how the prompt is set may not have heard of it yet.
+  await backend.invoke('broadcast_ai_prompt_state', { payload: before })
   await thread.send('edit NOTES.md moved')
   await Promise.all([started, chosen])
   const { cwd, error } = await thread.idle()
@@ -536,10 +533,8 @@ test('after a merge a thread goes on with its work, whatever the project has che
   git('commit', '-qm', 'first', '--allow-empty')
   const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
   const { threadId } = thread
-  const { provider, model, effort, speed, mode, permissionMode, extendedContext } = thread.follow()
-  const settings = { provider, model, effort, speed, mode, permissionMode, extendedContext }
   const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
-  await backend.invoke('broadcast_ai_prompt_state', { payload: { ...settings, ...place, threadId } })
+  await backend.invoke('move_ai_session_thread', { ...place, threadId })
   await thread.send('edit NOTES.md kept')
   const { cwd: worktreePath } = await thread.idle()
   git('switch', '-qc', 'prices')

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -328,6 +328,15 @@ test('a thread whose worktree was merged is still there, and its agent goes on w
   await openMerge()
   await page.keyboard.press('Escape')
   await field.waitFor({ state: 'detached' })
+  await openMerge()
+  // Whoever writes on while a merge is refused writes to the agent; the message stays as it was sent, also while it is marked.
+  write('plums.txt', 'mine')
+  await page.keyboard.press('Control+Enter')
+  await page.keyboard.type('say this', { delay: 20 })
+  await page.getByText('Could not merge worktree').first().waitFor()
+  await expect.poll(() => prompt.innerText()).toBe('say this')
+  await prompt.clear()
+  rmSync(join(shop, 'plums.txt'))
   await openMerge()
   // What was proposed gives way to what the person writes, however often they looked at it.
   await page.keyboard.type('Sell plums')

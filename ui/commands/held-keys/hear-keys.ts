@@ -5,9 +5,12 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 import { isTooSoonToAnswer } from '../shortcuts/answer-too-soon.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
 import { isPerhapsSentence, noteHand } from './answer-or-sentence.ts'
+import { goesOnFromButton, goesOnFromMenu, notePress } from './button-beside.ts'
+import { endCutOffSentence, isForCutOffSentence, noteLeaving } from './field-gone.ts'
 import { goOnInLeftField } from './field-left.ts'
 import { isForNextCommand, pressNextCommand, WALKS } from './next-command.ts'
-import * as sentences from './sentences.ts'
+import { isKeptByQuestion, isForSentenceBelow, noteOpening, returnsFrom } from './question-above.ts'
+import { endSending, isForBelow, noteInput, noteSending } from './sending-dialog.ts'
 import {
   awaitedSince,
   DIALOGS,
@@ -92,13 +95,13 @@ const DECISIONS: readonly ((event: KeyboardEvent) => boolean)[] = [
   isPerhapsSentence,
   isTooSoonToAnswer,
   isSecondHalf,
-  sentences.isForCutOffSentence,
+  isForCutOffSentence,
   isForNextCommand,
-  sentences.isForBelow,
-  sentences.goesOnFromMenu,
+  event => !isKeptByQuestion() && isForBelow(event),
+  goesOnFromMenu,
   isForAwaited,
-  sentences.goesOnFromButton,
-  sentences.isForSentenceBelow,
+  goesOnFromButton,
+  isForSentenceBelow,
   isBetweenWords,
 ]
 
@@ -146,7 +149,7 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
       event.stopImmediatePropagation()
       return
     }
-    sentences.noteSending(event)
+    noteSending(event)
     if (hasLeft && (isCommand(event) || !isPageLevelTarget(document.activeElement))) passKeyOn(event)
   })
   // Keys that do something by themselves end before this event.
@@ -159,17 +162,18 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   listen('input', event => {
     // Also what was pasted or spoken is written there.
     last.press = ''
-    sentences.noteInput(event)
+    noteInput(event)
   })
   listen('focusin', settleSoon)
-  listen('focusout', sentences.noteLeaving)
+  listen('focusout', noteLeaving)
   // Who goes on by hand begins anew there.
   listen('pointerdown', event => {
     writtenAt = -Infinity
     noteHand()
-    sentences.endCutOffSentence()
+    endCutOffSentence()
     giveUp()
-    sentences.notePress(event)
+    endSending()
+    notePress(event)
   })
   // Who presses something in a message goes on where they were. It keeps its clicks for itself.
   listen('click', ({ target }) => (target as Element).closest('.velmora-toast-overlay button') && leave())
@@ -180,9 +184,9 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
     const holder = findHolder()
     // Whoever has gone on to a field before it was gone stays there.
     const isWrittenOn = isEditableElement(holder) && !layer.contains(holder)
-    if (sentences.returnsFrom(layer) || isWrittenOn) event.preventDefault()
+    if (returnsFrom(layer) || isWrittenOn) event.preventDefault()
     pressNextCommand(layer)
   }
-  useEventListener(document, 'focusScope.autoFocusOnMount', sentences.noteOpening, options)
+  useEventListener(document, 'focusScope.autoFocusOnMount', noteOpening, options)
   useEventListener(document, 'focusScope.autoFocusOnUnmount', close, options)
 }

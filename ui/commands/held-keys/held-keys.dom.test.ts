@@ -7,7 +7,7 @@ vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => toasts }))
 const { useHeldKeys } = await import('./hear-keys.ts')
 const { dropNextAnswer } = await import('../shortcuts/answer-too-soon.ts')
 const { focusComingRequest } = await import('../shortcuts/way-to-request.ts')
-const { turnFromQuestion } = await import('./sentences.ts')
+const { turnFromQuestion } = await import('./question-above.ts')
 const { expectDialog, expectField, expectOpening, passKeyOn, tellDialogsAreWatched } =
   await import('./waiting-words.ts')
 

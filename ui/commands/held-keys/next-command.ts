@@ -2,7 +2,8 @@ import { PAUSE_MS } from '@/platform/hand.ts'
 import { findShortcutActionsForEvent } from '../shortcuts/key-events.ts'
 import { isEditableElement } from '../shortcuts/scope-resolution.ts'
 import { useShortcutBindings } from '../shortcuts/shortcut-labels.ts'
-import { findQuestion, findSendingDialog } from './sentences.ts'
+import { findQuestion } from './question-above.ts'
+import { findSendingDialog } from './sending-dialog.ts'
 import {
   edit,
   findHolder,

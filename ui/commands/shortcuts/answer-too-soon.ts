@@ -1,3 +1,4 @@
+import { askedAt } from '@/platform/hand.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { isEditableElement } from './scope-resolution.ts'
 
@@ -38,11 +39,11 @@ export function dropNextAnswer(coming: Promise<HTMLElement | null> = Promise.res
 export const findComingRequest = (): Promise<HTMLElement | null> => request
 /** A number may as well begin what they write on. */
 export function isNumberForOther({ key }: KeyboardEvent): boolean {
-  const isMeant = /^\d$/.test(key) && performance.now() - toldAt < TELLING_MS
+  const isMeant = /^\d$/.test(key) && askedAt() - toldAt < TELLING_MS
   if (isMeant) toldAt = -Infinity
   return isMeant
 }
-export const isUnread = (): boolean => performance.now() < unreadUntil || isOnItsWay
+export const isUnread = (): boolean => askedAt() < unreadUntil || isOnItsWay
 /** Who goes back to their work at once would believe it answered. */
 export const tellTooSoon = (): void =>
   void useToastQueue().add({
@@ -53,7 +54,7 @@ export const tellTooSoon = (): void =>
 export function isTooSoonToAnswer({ altKey, ctrlKey, key, metaKey }: KeyboardEvent): boolean {
   if (!altKey && !ctrlKey && !metaKey) {
     // An answer in the same breath was meant for what isn't here.
-    const isForOther = performance.now() - toldAt < TELLING_MS && /^\d$|^Enter$/.test(key)
+    const isForOther = askedAt() - toldAt < TELLING_MS && /^\d$|^Enter$/.test(key)
     toldAt = -Infinity
     if (isForOther) return true
   }

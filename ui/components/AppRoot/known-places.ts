@@ -1,3 +1,5 @@
+import { askedAt } from '@/platform/hand.ts'
+
 const CONTROLS = 'a, button, input, label, textarea, [contenteditable="true"], [role="option"], [tabindex]'
 const LOOK_EVERY_MS = 200
 /** So much of the time may go into it at most. */
@@ -67,9 +69,7 @@ export function createKnownPlaces(): {
     timer = setTimeout(() => requestAnimationFrame(() => setTimeout(look)), start)
   }
   const looksSince = (ms: number): Look[] =>
-    looks.filter(
-      ({ at, staleAt }) => at >= ownUntil && staleAt < Infinity && performance.now() - staleAt < ms,
-    )
+    looks.filter(({ at, staleAt }) => at >= ownUntil && staleAt < Infinity && askedAt() - staleAt < ms)
   return {
     noteChange() {
       changedAt = performance.now()

@@ -62,10 +62,12 @@ const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 test.each([
   { was: 'Stop', is: 'Send', after: 100, does: [] },
   { was: 'Stop', is: 'Send', after: 700, does: ['Send'] },
+  // Pressed before, and heard late.
+  { was: 'Stop', is: 'Send', after: 700, late: 500, does: [] },
   // The same one, drawn anew.
   { was: 'Stop', is: 'Stop', after: 100, does: ['Stop'] },
   { was: 'Inbox, 1 new', is: 'Inbox, 2 new', after: 100, does: ['Inbox, 2 new'] },
-])('$was that has become $is $after ms ago: $does', async ({ after, does, is, was }) => {
+])('$was that has become $is $after ms ago: $does', async ({ after, does, is, late = 0, was }) => {
   for (const isSameButton of [true, false]) {
     const place = document.body.appendChild(document.createElement('div'))
     let button = add(was, 1, place)
@@ -79,7 +81,7 @@ test.each([
     }
     await wait(after)
     point(button)
-    expect(press(button)).toEqual(does)
+    expect(press(button, 1, late)).toEqual(does)
     // Never twice.
     await wait(300)
     expect(press(button)).toEqual([is])

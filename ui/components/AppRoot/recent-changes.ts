@@ -1,3 +1,5 @@
+import { askedAt } from '@/platform/hand.ts'
+
 /** Nobody asks for what changed before that. */
 const KEPT_MS = 1200
 
@@ -41,9 +43,9 @@ export function watchRecentChanges(onChange: () => void): {
   return {
     since(ms, isLeftOut = () => false) {
       note(observer.takeRecords())
-      const now = performance.now()
+      const pressedAt = askedAt()
       return drawn
-        .filter(({ at, seenAt }) => now - seenAt < ms && !isLeftOut(at))
+        .filter(({ at, seenAt }) => pressedAt - seenAt < ms && !isLeftOut(at))
         .flatMap(({ records }) => records)
     },
     end() {

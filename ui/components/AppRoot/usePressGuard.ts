@@ -266,7 +266,7 @@ export function usePressGuard(): void {
           isLeftOut &&
           isSamePlace(press, former) &&
           press.at - former.at < SERIES_MS &&
-          !isOtherQuestion(press, press.at - former.at)
+          !isOtherQuestion(press, press.madeAt - former.at)
         isLeftOut = !wasLeftOut && (isForFormer(press) || isUnseen(press))
         noteAct()
       } else if (isByKey) noteAct()

@@ -7,6 +7,9 @@ import { settleSent } from '@/model/app/texts/unsent-text.ts'
  */
 export function followSent(read: () => string): (isTaken: boolean) => string {
   const sent = read()
+  const field = globalThis.document?.activeElement?.closest('textarea')
+  // What was marked there as a proposal would go with the first letter of the next text.
+  if (field?.value === sent) field.setSelectionRange(sent.length, sent.length)
   let isReplaced = false
   const stop = watch(
     read,

@@ -115,8 +115,8 @@ test.each([true, false])('a first blank goes on with the sentence that comes: kn
 
 test.each([
   { when: 'before its thread is known', isKnown: false, kept: '', both: 'new words' },
-  { when: 'before its thread is known', isKnown: false, kept: 'a draft', both: 'a draft\nnew words' },
-  { when: 'while its thread is on its way', isKnown: true, kept: 'a draft', both: 'a draft\nnew words' },
+  { when: 'before its thread is known', isKnown: false, kept: 'say re', both: 'say renew words' },
+  { when: 'while its thread is on its way', isKnown: true, kept: 'say re', both: 'say renew words' },
 ])('what is written $when follows what was kept: "$kept"', async ({ isKnown, kept, both }) => {
   const arrive = backend.hold('ensure_ai_session_view')
   if (isKnown) store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')

@@ -137,7 +137,7 @@ export function useComposerDraftSync(options: {
       if (composer.text.trim()) options.onKept((composer.document as ComposerDocument | null)?.answers)
       if (shared) applyOtherChange(editor, savedComposerDocument(editor, shared), kept, isWrittenIn)
       // What was typed before the thread came stands only here.
-      else applyComposerContent(editor, joinDocuments(kept, editor.getJSON() as PromptNode))
+      else applyComposerContent(editor, joinDocuments(kept, editor.getJSON() as PromptNode, true))
       shared = composer
       forgetEdits(editor)
       if (save) syncComposerDraft()

@@ -1,6 +1,7 @@
 import { isSessionBusy } from '@shared/ai/session-status.ts'
 import { watch } from 'vue'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
+import { askedAt } from '@/platform/hand.ts'
 
 /** Who writes on without such a pause hasn't looked up from the prompt. */
 const PAUSE_MS = 700
@@ -15,7 +16,7 @@ export function useTurnWrittenFor(session: () => PageAiSession | undefined): {
   writeOn: () => void
 } {
   let unreadUntil = -Infinity
-  const isUnread = () => performance.now() < unreadUntil
+  const isUnread = () => askedAt() < unreadUntil
   const extend = () => void (unreadUntil = performance.now() + PAUSE_MS)
   watch(
     () => [session()?.threadId, session()?.status] as const,

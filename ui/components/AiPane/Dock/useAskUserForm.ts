@@ -18,6 +18,7 @@ import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { getEventShortcutKey } from '@/commands/shortcuts/key-events.ts'
 import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
+import { askedAt } from '@/platform/hand.ts'
 import {
   askUserErrors,
   type AskUserRow,
@@ -175,7 +176,7 @@ export function useAskUserForm(
   }
   /** Keys are at hand: who presses one after a moment has read the question. */
   function goOnByKey(): void {
-    if (isSettling.value && performance.now() - cameAt < PAUSE_MS) return
+    if (isSettling.value && askedAt() - cameAt < PAUSE_MS) return
     isSettling.value = false
     const before = step.value
     handlePrimary()

@@ -7,7 +7,6 @@ import { buildAiSessionSpec } from '@/model/ai/models/session-spec.ts'
 import { isAiSessionView } from '@/model/ai/page-session.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { promptStatePayload } from '@/store/ai/prompts/prompt-states.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useShownThread } from './useShownThread.ts'
 
@@ -117,8 +116,8 @@ export function useAiSideChat(source: { subject: () => SideChatSubject | null; o
       if (!chat || !subject || chat.cwd === subject.cwd) return
       if (chat.turns.length && (!subject.movesChat || chat.status !== 'ready')) return
       const { cwd, projectRootPath } = subject
-      const payload = { ...promptStatePayload(chat), cwd, projectRootPath, target: 'local' as const }
-      invokeBackend('broadcast_ai_prompt_state', { payload }).catch(failure => {
+      const place = { cwd, projectRootPath, target: 'local' } as const
+      invokeBackend('move_ai_session_thread', { threadId: chat.threadId, ...place }).catch(failure => {
         error.value = toErrorMessage(failure)
       })
     },

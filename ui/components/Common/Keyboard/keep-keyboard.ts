@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 import { isKeyboardExpected, noteReturn, passKeyOn } from '@/commands/held-keys/waiting-words.ts'
-import { findLeftSentence } from '@/commands/held-keys/sentences.ts'
+import { findLeftSentence } from '@/commands/held-keys/button-beside.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { hasOpenLayer } from '../Kit/open-layers.ts'
 import { canHoldFocus } from '@/platform/editor-focus.ts'

@@ -8,6 +8,7 @@ import {
   staleDraftsMessage,
 } from '@/model/pull-requests/review/review-drafts.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
+import { askedAt } from '@/platform/hand.ts'
 import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
 import type { TextUpdate } from '../Threads/upload-targets.ts'
 import type { PendingReviewDrafts } from './usePendingReviewDrafts.ts'
@@ -57,6 +58,7 @@ export function useReviewSubmission(source: {
 
   async function submit(event: ReviewVerdict, body: string): Promise<boolean> {
     if (input.submitting.value) return false
+    const pressedAt = askedAt()
     const asked = input.settleComment()
     if (asked && !(await asked)) return false
     const stale = pending.staleDrafts.value
@@ -71,7 +73,7 @@ export function useReviewSubmission(source: {
     const comments = pending.drafts.value.map(draft => ({ ...draft }))
     const fingerprint = reviewSubmissionFingerprint(event, body, comments)
     const isAgain = fingerprint === pending.submittedFingerprint.value
-    if (isAgain && performance.now() < readAt) return false
+    if (isAgain && pressedAt < readAt) return false
     if (isAgain && fingerprint !== warned) {
       warned = fingerprint
       readAt = performance.now() + READ_MS

@@ -1,5 +1,6 @@
 import { watch } from 'vue'
 import { READ_MS } from '@/components/Common/Keyboard/haste.ts'
+import { askedAt } from '@/platform/hand.ts'
 
 /** What comes so soon after the changes were opened is what the person reads. */
 const OPENING_MS = 10_000
@@ -21,6 +22,8 @@ export function useUnreadCommits(source: {
   const { headSha, isShown, subject } = source
   let openedAt = 0
   let read: string | null = null
+  /** What the person was told of, and when. */
+  let told = { head: '', at: Infinity }
   watch(
     () => [subject(), isShown(), headSha()] as const,
     ([now, shown, head], before) => {
@@ -32,10 +35,12 @@ export function useUnreadCommits(source: {
   return {
     take() {
       const head = headSha()
-      if (!read || head === read) return false
+      if (!read || !head || head === read) return false
+      if (told.head !== head) told = { head, at: performance.now() }
       // A second press has read nothing yet.
-      setTimeout(() => (read = head), READ_MS)
-      return true
+      if (askedAt() - told.at < READ_MS) return true
+      read = head
+      return false
     },
     skip: () => (read = null),
   }

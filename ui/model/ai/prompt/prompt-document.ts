@@ -153,14 +153,17 @@ const isWritten = ({ type, text }: PromptNode) => (type === 'text' ? !!text?.tri
 const hasWords = ({ content = [] }: PromptNode) => content.some(line => line.content?.some(isWritten))
 /** Who begins with a blank, or had ended with one, is in the middle of a sentence. */
 const isOneLine = (first = '', second = '') => /[^\S\n]$/.test(first) || /^[^\S\n]/.test(second)
-/** One below the other, without a gap where nothing is written; a sentence goes on in its line. */
-export function joinDocuments(first: PromptNode, second: PromptNode): PromptNode {
+/**
+ * One below the other, without a gap where nothing is written; a sentence goes on in its line. `isBehind`: the second was
+ * typed where the caret would have been behind the first.
+ */
+export function joinDocuments(first: PromptNode, second: PromptNode, isBehind = false): PromptNode {
   if (!hasWords(first)) return hasWords(second) ? second : first
   const [before, after] = [first.content ?? [], second.content ?? []]
   const [line, next] = [before.at(-1), after.at(0)]
   const [end, start] = [line?.content ?? [], next?.content ?? []]
   const areLines = line?.type === 'paragraph' && next?.type === 'paragraph'
-  if (areLines && isOneLine(end.at(-1)?.text, start.at(0)?.text))
+  if (areLines && (isBehind || isOneLine(end.at(-1)?.text, start.at(0)?.text)))
     return {
       ...first,
       content: [...before.slice(0, -1), { ...line, content: [...end, ...start] }, ...after.slice(1)],
@@ -181,13 +184,13 @@ function documentOf({ document, text }: Draft): PromptNode {
   return version === 1 && Array.isArray(content?.content) ? content : plainTextDocument(text)
 }
 /** What was kept stands first, what was typed before it came follows; unless it goes on with that. */
-export const joinDrafts = (kept: Draft, typed: Draft): Draft =>
+export const joinDrafts = (kept: Draft, typed: Draft, isBehind = false): Draft =>
   kept.text.trim() && typed.text.startsWith(kept.text.trimEnd())
     ? { text: typed.text, document: typed.document }
     : {
         text:
-          kept.text.trim() && isOneLine(kept.text, typed.text)
+          kept.text.trim() && (isBehind || isOneLine(kept.text, typed.text))
             ? kept.text + typed.text
             : [kept.text, typed.text].filter(text => text.trim()).join('\n'),
-        document: { version: 1, content: joinDocuments(documentOf(kept), documentOf(typed)) },
+        document: { version: 1, content: joinDocuments(documentOf(kept), documentOf(typed), isBehind) },
       }

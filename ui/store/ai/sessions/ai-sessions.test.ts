@@ -401,19 +401,19 @@ test.each<[string, () => unknown, object]>([
 })
 
 test('what is written for a thread while it is on its way is kept with it, after what was there', async () => {
-  const composer = { text: 'before', document: null, attachments: [] }
+  const composer = { text: 'ha', document: null, attachments: [] }
   backend.answers.ensure_ai_session_view = () => viewOf({ composer })
   const arrive = backend.hold('ensure_ai_session_view')
   backend.answers.update_ai_session_composer = () => null
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   const file = { kind: 'file', name: 'a.txt', mimeType: 'text/plain', size: 3, path: '/a.txt' } as const
   const attachments = [{ ...file, id: 'att-1', previewUrl: null, dataBase64: null }]
-  store.updateAiSessionComposer(KEY, { text: 'half a th', document: null })
+  store.updateAiSessionComposer(KEY, { text: 'lf a th', document: null })
   store.updateAiSessionComposer(KEY, { attachments })
   arrive()
   await expect.poll(() => backend.countCalls('update_ai_session_composer')).toBe(1)
   expect(session()).toMatchObject({
-    composer: { text: 'before\nhalf a th' },
+    composer: { text: 'half a th' },
     pendingAttachments: attachments,
   })
 })

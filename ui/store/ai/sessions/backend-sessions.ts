@@ -19,7 +19,6 @@ import { listNewWorktree } from '../../git/new-worktrees.ts'
 import { isHardDiskRefusal, runWithWorktreeSpaceCheck } from '../../disk-space/worktree-space-check.ts'
 import { type AiContext, createLossGuard } from '../ai-context.ts'
 import { usualPermissionMode } from '../ai-storage.ts'
-import { promptStatePayload } from '../prompts/prompt-states.ts'
 import { holdSession } from './held-sessions.ts'
 import { discardTurnTiming } from '../turn-timings.ts'
 
@@ -232,12 +231,8 @@ export function createBackendSessions(context: AiContext): BackendSessions {
           state.error = 'Cannot create AI worktree without a Git project.'
           return false
         }
-        // Told without need, it would undo another place that was chosen just now.
-        if (session.projectRootPath !== project.path) {
-          session.projectRootPath = project.path
-          ai.updateSessionBindings(key, { projectRootPath: project.path, target: 'newWorktree' })
-          ai.broadcastPromptState(session)
-        }
+        session.projectRootPath = project.path
+        ai.updateSessionBindings(key, { projectRootPath: project.path, target: 'newWorktree' })
       }
       const root = session.projectRootPath
       if (!root || isSameFolder(session.cwd, root)) return true
@@ -249,7 +244,6 @@ export function createBackendSessions(context: AiContext): BackendSessions {
       resetBackendSession(session)
       session.cwd = root
       ai.updateSessionBindings(key, { cwd: root, projectRootPath: root, target: 'newWorktree' })
-      ai.broadcastPromptState(session)
       return true
     },
     resetBackendSession,
@@ -268,11 +262,7 @@ export function createBackendSessions(context: AiContext): BackendSessions {
         if (!isAiSessionView(session) || !project) return false
         const target = cwd === null ? 'newWorktree' : 'local'
         const place = { cwd: cwd ?? project.path, projectRootPath: project.path, target } as const
-        await invokeBackend('broadcast_ai_prompt_state', {
-          payload: { ...promptStatePayload(session), ...place },
-        })
-        await ai.refreshAiSessionView(key)
-        if (state.aiSessions[key]?.target === target) ai.updateSessionBindings(key, { threadId, ...place })
+        ai.applyView(await invokeBackend('move_ai_session_thread', { threadId, ...place }))
       } catch (error) {
         console.warn('[ai-session] moving a thread failed:', error)
       }

@@ -133,7 +133,7 @@ export function createSessionViews(context: AiContext): SessionViews {
     // It may have been sent as the page went, and have come.
     const kept = unsaved && countSaid(view, unsaved.text.trim()) > unsaved.said ? null : unsaved
     if (kept) unsavedDrafts.set(view.threadId, kept.over)
-    const draft = kept && held?.composer ? joinDrafts(kept, held.composer) : (kept ?? held?.composer)
+    const draft = kept && held?.composer ? joinDrafts(kept, held.composer, true) : (kept ?? held?.composer)
     const files = (kept ? next : held)?.pendingAttachments ?? []
     const unsent = answers.takeUnsent(held, next)
     holdSession(state, key, answers.carry(key, held, next))
@@ -150,7 +150,7 @@ export function createSessionViews(context: AiContext): SessionViews {
       const kept = next.pendingAttachments
       const added = files.filter(({ id }) => !kept.some(file => file.id === id))
       ai.updateAiSessionComposer(key, {
-        ...joinDrafts(next.composer, draft),
+        ...joinDrafts(next.composer, draft, true),
         attachments: [...kept, ...added],
       })
     }
