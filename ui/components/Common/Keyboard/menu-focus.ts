@@ -232,7 +232,9 @@ export function useKeyboardForOpenedPanes(): void {
   // The kit tells it only to whoever made the menu; here it is heard for all of them.
   listen('focusScope.autoFocusOnUnmount', event => {
     const menu = (event.target as Element).querySelector(`:scope > ${MENU}`)
-    if (!menu) return
+    // One within another menu gives it back to that.
+    const menuInUse = document.activeElement?.closest('[role="menu"]') ?? menu
+    if (!menu || menuInUse !== menu) return
     if (!(chosen && menu.contains(chosen)) && isUnmoved()) {
       // What was chosen may lead on a little later, as a quote does to the prompt of its agent.
       const isOverPane = !hasOpenDialog() && findPlace()?.closest('[data-pane-id]')
