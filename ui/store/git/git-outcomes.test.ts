@@ -245,6 +245,6 @@ test('who writes the next message while a commit is undone keeps that alone, and
     expect(git.pendingCommitMessageRestores['id:/till']).toBe(isWriting ? undefined : commit.message)
     delete git.pendingCommitMessageRestores['id:/till']
   }
-  toasts.value[0]!.actions![0]!.onClick!({} as MouseEvent)
+  ;(toasts.value[0]!.actions![0]!.onClick as () => void)()
   expect(git.pendingCommitMessageRestores['id:/till']).toBe(commit.message)
 })
