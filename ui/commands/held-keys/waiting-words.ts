@@ -115,7 +115,13 @@ export function tellLost(text: string, lines = text): void {
 }
 function takeWords(): string {
   const { text } = words
-  Object.assign(words, { text: '', typedIn: null, isSentence: false, isAnswered: false, isFromElsewhere: false })
+  Object.assign(words, {
+    text: '',
+    typedIn: null,
+    isSentence: false,
+    isAnswered: false,
+    isFromElsewhere: false,
+  })
   return text
 }
 function drop(): void {
