@@ -530,7 +530,7 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
         tell('Unmount')
         remove('[role="dialog"]')
         focus('#a')
-        find<Field>('#A').value ||= 'more'
+        find('#A').value ||= 'more'
         focus('#A')
         await wait()
       }
