@@ -44,13 +44,16 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
     !isWholeTabMeant() &&
     !!document.activeElement?.closest('[data-ai-thread-surface="pane"]') &&
     !!useAiPaneRegistry().get(store.activePaneId.value)?.closeAiThreadTab()
-  let inFrontSince = -Infinity
+  /** When somebody could see what came to the front as the tab there was closed. */
+  let leftSince = -Infinity
   watch(
     () => state.activeTabId,
-    async id => {
-      inFrontSince = Infinity
+    async (now, before) => {
+      leftSince = -Infinity
+      if (state.tabs.some(({ id }) => id === before)) return
+      leftSince = Infinity
       await frameDrawn()
-      if (id === state.activeTabId) inFrontSince = performance.now()
+      if (now === state.activeTabId) leftSince = performance.now()
     },
     { flush: 'sync' },
   )
@@ -92,8 +95,8 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
     closeCurrentTab: handledAction(store, () => {
       if (store.inboxOpen.value) return store.setInboxOpen(false)
       if (store.isGlanceOpen.value) return store.dismissGlance()
-      // What has come to the front since the key was pressed isn't meant.
-      if (askedAt() < inFrontSince) return
+      // Nobody means what they haven't seen yet.
+      if (askedAt() < leftSince) return
       noteClosing()
       return closeThreadInHand() || store.closeCurrentTab()
     }),
