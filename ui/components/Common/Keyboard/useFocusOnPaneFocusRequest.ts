@@ -26,8 +26,9 @@ export function useFocusOnPaneFocusRequest(options: { paneId: () => string; focu
   useEventListener(document, 'focusin', event => {
     const target = event.target as HTMLElement
     if (isInPane(target, options.paneId())) {
-      isAtButton = target.matches('button') && !!last && isEditableElement(last)
-      ;[last, isGuest, hasGone] = [isAtButton ? last : target, false, false]
+      isAtButton = target.matches('button') && !!last && (isGuest || isEditableElement(last))
+      if (!isAtButton) [last, isGuest] = [target, false]
+      hasGone = false
     } else if (!target.closest(LAYERS)) hasGone = true
   })
   onScopeDispose(onGuestFocus((frame, id) => id === options.paneId() && ([last, isGuest] = [frame, true])))
