@@ -15,9 +15,11 @@ it('goes over to another thread with what was chosen for that one alone', () => 
   )
 })
 
-it('leaves the other tabs where they work when the thread in front gets a worktree', () => {
+it('leaves the other tabs where they work when the thread that is shown moves into a worktree', () => {
   const binding = createAiBinding('a', '/p', 'Fix', 'one', { threadTabs: ['one', 'two'] })
-  const moved = patchAiBinding(binding, { threadId: 'three', cwd: '/worktree', projectRootPath: '/p' })
-  expect(threadContextOf(moved, 'two').cwd).toBe('/p')
-  expect(moved).toMatchObject({ cwd: '/worktree', threadTabs: ['three', 'two'] })
+  const moved = patchAiBinding(binding, { cwd: '/worktrees/fix' })
+  expect([threadContextOf(moved, 'one').cwd, threadContextOf(moved, 'two').cwd]).toEqual([
+    '/worktrees/fix',
+    '/p',
+  ])
 })

@@ -16,9 +16,9 @@ export type AiBindingFields = {
 
 const CHOICES = ['model', 'effort', 'speed', 'mode', 'permissionMode', 'extendedContext'] as const
 
-/** A new thread takes the place of the old one among the pane's tabs; the others stay where they work. */
+/** A new thread takes the place of the old one among the pane's tabs. */
 export function patchAiBinding(binding: AiBinding, fields: AiBindingFields): AiBinding {
-  const { threadTabs, threadContexts: _, ...rest } = binding
+  const { threadTabs, ...rest } = binding
   const merged = { ...rest, ...dropAbsentFields(fields) } as AiBinding
   for (const key of [...CHOICES, 'followsDefaultProvider'] as const)
     if (merged[key] === null || merged[key] === false) delete merged[key]
@@ -26,6 +26,7 @@ export function patchAiBinding(binding: AiBinding, fields: AiBindingFields): AiB
     threadTabs?.map(id => (id === binding.threadId ? (merged.threadId ?? id) : id)),
     merged.threadId,
   )
+  // The tabs beside it stay where they are when the one that is shown goes elsewhere.
   return withThreadContexts(binding, { ...merged, ...(tabs && { threadTabs: tabs }) })
 }
 
