@@ -96,8 +96,11 @@ export function edit(text: string, key: string): string {
 export const insert = (text: string): boolean => document.execCommand('insertText', false, text)
 
 export const findHolder = (): Element => document.activeElement ?? document.body
-export const isInPane = (holder: Element | null, paneId: string): boolean =>
-  holder?.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId === paneId
+/** A web page belongs to its pane, though it only lies over it. */
+export function isInPane(holder: Element | null, paneId: string): boolean {
+  const place = holder?.closest<HTMLElement>('[data-pane-id], [data-guest-of-pane]')
+  return (place?.dataset.guestOfPane ?? place?.dataset.paneId) === paneId
+}
 export const isThere = (element: Element): boolean =>
   element.isConnected && element.checkVisibility() && !element.closest('[inert]')
 /** What may not be shown, and what holds no words, have none. */
