@@ -7,7 +7,8 @@ export const TINY_PANE_TONES: Record<TinyPaneTone, string> = {
   warning: 'bg-warning/14 text-warning-strong',
   error: 'bg-error/14 text-error-strong',
   info: 'bg-info/14 text-info-strong',
-  merged: 'bg-[color-mix(in_oklab,var(--ui-merged)_14%,transparent)] text-[var(--ui-merged)]',
+  merged: 'bg-merged/14 text-merged',
+  inProgress: 'bg-in-progress/14 text-in-progress',
 }
 export const TINY_PANE_STATES: Record<TinyPaneState, { icon: string; look: string }> = {
   done: { icon: 'i-lucide-check', look: 'text-success' },

@@ -227,3 +227,27 @@ test('the row of a branch shows that it is being checked out, and a second press
   expect(send).toHaveBeenCalledOnce()
   expect(isRefSlow('id:/twice', 'a')).toBe(false)
 })
+
+test('who writes the next message while a commit is undone keeps that alone, and can still take the old one', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/till')
+  const store = await backend.openPage()
+  await store.init()
+  const { git } = store.state
+  const { useGitActions } = await import('./useGitActions.ts')
+  const commit = { sha: 'a1', shortSha: 'a1', subject: 'Count', message: 'Count\n\nAll of it.' }
+  backend.answers.get_git_repo_snapshot = () => ({ summary: { branch: 'main' }, recentCommits: [commit] })
+  for (const isWriting of [false, true]) {
+    toasts.value = []
+    backend.answers.undo_last_git_commit = () => {
+      if (isWriting) git.commitMessageDrafts['id:/till'] = 'Count well'
+      return null
+    }
+    await useGitActions().undoLastCommit('id:/till')
+    expect(told()).toEqual(['Undid last commit'])
+    expect(git.pendingCommitMessageRestores['id:/till']).toBe(isWriting ? undefined : commit.message)
+    delete git.pendingCommitMessageRestores['id:/till']
+  }
+  toasts.value[0]!.actions![0]!.onClick!({} as MouseEvent)
+  expect(git.pendingCommitMessageRestores['id:/till']).toBe(commit.message)
+})

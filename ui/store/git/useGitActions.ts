@@ -1,6 +1,7 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
 import { toErrorMessage, UNANSWERED } from '@shared/errors.ts'
+import { watch } from 'vue'
 import type { Toast } from '@/platform/toast-queue.ts'
 import {
   askBranchPullRequest,
@@ -53,6 +54,17 @@ export function useGitActions(): GitActions {
     await untilDone(store.getProjectById(id)?.path ?? '')
     const left = { includeBranches: false, includeWorktrees: false }
     return (await store.refreshGitProject(id, left))?.recentCommits[0]
+  }
+
+  /** Whether somebody begins to write the next message from now on; it may be committed before the rest is done. */
+  function followNextMessage(id: string): { isBegun: boolean; stop: () => void } {
+    const message = { isBegun: false, stop: () => {} }
+    message.stop = watch(
+      () => store.state.git.commitMessageDrafts[id]?.length ?? 0,
+      (now, before) => (message.isBegun ||= now > before),
+      { flush: 'sync' },
+    )
+    return message
   }
 
   /** Others may have the last commit by now. */
@@ -223,27 +235,38 @@ export function useGitActions(): GitActions {
       }
     },
     async undoLastCommit(projectId: string): Promise<void> {
-      const commit = await readLastCommit(projectId)
-      if (!commit) {
-        tell('warning', 'undo-2', 'Nothing to undo', `${nameOf(projectId)} has no commits yet.`)
-        return
+      const nextMessage = followNextMessage(projectId)
+      try {
+        const commit = await readLastCommit(projectId)
+        if (!commit) {
+          tell('warning', 'undo-2', 'Nothing to undo', `${nameOf(projectId)} has no commits yet.`)
+          return
+        }
+        if (!(await mayRewrite(projectId, commit.subject, 'Undo commit'))) return
+        const { sha } = commit
+        const isDone = await attempt(options => store.undoLastGitCommit(projectId, { ...options, sha }), {
+          title: 'Undo failed',
+          projectId,
+          fallback: 'The undo could not be completed.',
+          icon: 'undo-2',
+        })
+        if (!isDone) return
+        const restore = () => {
+          store.state.git.pendingCommitMessageRestores[projectId] = commit.message ?? commit.subject
+        }
+        if (!nextMessage.isBegun) restore()
+        tell(
+          'success',
+          'undo-2',
+          'Undid last commit',
+          `"${commit.subject}" was rewound — its changes are now staged.`,
+          nextMessage.isBegun
+            ? [{ label: 'Use its message', color: 'neutral', onClick: restore }]
+            : undefined,
+        )
+      } finally {
+        nextMessage.stop()
       }
-      if (!(await mayRewrite(projectId, commit.subject, 'Undo commit'))) return
-      const { sha } = commit
-      const isDone = await attempt(options => store.undoLastGitCommit(projectId, { ...options, sha }), {
-        title: 'Undo failed',
-        projectId,
-        fallback: 'The undo could not be completed.',
-        icon: 'undo-2',
-      })
-      if (!isDone) return
-      store.state.git.pendingCommitMessageRestores[projectId] = commit.message ?? commit.subject
-      tell(
-        'success',
-        'undo-2',
-        'Undid last commit',
-        `"${commit.subject}" was rewound — its changes are now staged.`,
-      )
     },
     async amendLastCommit(projectId: string): Promise<void> {
       const commit = await readLastCommit(projectId)

@@ -8,7 +8,7 @@ it.each([
   { upstream: 'origin/fix', first: 'fix' },
   { upstream: null, first: 'main' },
 ])(
-  'on an agent\'s branch that follows $upstream "push" means $first; undoing a commit asks where',
+  'on an agent\'s branch that follows $upstream "push" means $first; undoing a commit asks where, and one is found by its hash',
   async given => {
     const { first, upstream } = given
     const backend = new FakeBackend()
@@ -16,7 +16,7 @@ it.each([
     const fix = { kind: 'local', shortName: 'fix', upstream, gone: false, current: false }
     backend.answers.get_git_repo_snapshot = () => ({
       summary: { branch: 'main', headSha: 'a', upstream: 'origin/main' },
-      recentCommits: [],
+      recentCommits: [{ sha: '0123abcdef', shortSha: '0123abc', subject: 'Add shipping', author: 'Kim' }],
       branches: [fix],
     })
     const worktree = {
@@ -41,6 +41,8 @@ it.each([
     })
     const items = buildGitItems({ store, kbds: () => [] })
     const [item] = searchPaletteItems(items, 'push', { projectId: 'id:/shop' })
+    const [commit] = searchPaletteItems(items, 'fullsha0123abcd', { projectId: 'id:/shop' })
+    expect(commit?.item).toMatchObject({ label: 'Add shipping' })
     const undo = items.find(({ label }) => label.startsWith('Undo last commit'))
     expect(undo?.question?.description).toContain('the worktree fix')
     expect(item?.item).toMatchObject({ label: 'Push repository', suffix: `/shop · ${first}` })

@@ -187,7 +187,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       suffix: `${name} · ${shortSha}`,
       paneOpen: true,
       // What somebody works on now goes before what was once done under that name.
-      onlyFor: `commit diff history ${sha} ${author.toLowerCase()}`,
+      onlyFor: `commit diff history ${sha} sha${sha} fullsha${sha} ${author.toLowerCase()}`,
       fields: {
         description: author,
         suffix: name,

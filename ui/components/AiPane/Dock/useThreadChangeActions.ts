@@ -1,18 +1,15 @@
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
-import { worktreeEnvId, worktreeEnvLabel } from '@shared/project-envs.ts'
-import { isPathInside } from '@shared/paths.ts'
+import { worktreeEnvLabel } from '@shared/project-envs.ts'
 import { computed, type ComputedRef } from 'vue'
 import { useGitPaneAutoRefresh } from '@/components/Git/useGitPaneAutoRefresh.ts'
-import type { PageAiSession } from '@/model/ai/page-session.ts'
 import {
   isThreadAtWork,
   type ThreadActivityLine,
   threadActivityLine,
 } from '@/model/ai/threads/thread-activity.ts'
 import { gitPanelBinding, worktreeBinding } from '@/model/git/git-pane-bindings.ts'
-import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
+import { findThreadCheckout, openCheckoutChanges, type ThreadCheckout } from '@/store/git/thread-checkout.ts'
 import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
-import type { Velmora } from '@/store/store-slices.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface ChangeCounts {
@@ -38,27 +35,7 @@ function countChanges({ staged, unstaged }: GitWorktreeSnapshot): ChangeCounts |
   return files ? { files, additions: sum('additions'), deletions: sum('deletions') } : null
 }
 
-/** Whose changes a thread's work is among. */
-export function findThreadCheckout(
-  store: Pick<Velmora, 'getGitLinkedWorktreeForPath' | 'getProjectById' | 'getProjectForCwd'>,
-  {
-    cwd,
-    projectRootPath,
-    target,
-  }: Pick<PageAiSession, 'cwd' | 'projectRootPath'> & Partial<Pick<PageAiSession, 'target'>>,
-) {
-  // Its own worktree is still to be made.
-  if (!cwd || (target === 'newWorktree' && cwd === projectRootPath)) return null
-  const linked = store.getGitLinkedWorktreeForPath(cwd)
-  const project = linked
-    ? store.getProjectById(linked.projectId)
-    : store.getProjectForCwd(projectRootPath ?? cwd)
-  // A worktree that isn't known yet, or is gone: what is changed in the project's own folder isn't the thread's.
-  if (!project || (!linked && !isPathInside(cwd, project.path))) return null
-  return { project, worktree: linked?.worktree ?? null }
-}
-
-export const commitBindingOf = ({ project, worktree }: NonNullable<ReturnType<typeof findThreadCheckout>>) =>
+export const commitBindingOf = ({ project, worktree }: ThreadCheckout) =>
   worktree ? worktreeBinding(project, worktree, worktreeEnvLabel(worktree)) : gitPanelBinding(project)
 
 /** What comes after a turn that changed files: looking at the changes, and committing them. */
@@ -119,9 +96,7 @@ export function useThreadChangeActions(sessionKey: () => string): ThreadChangeAc
       return { files, additions, deletions }
     }),
     commit() {
-      if (!canCommit.value || !place.value) return
-      const { project, worktree } = place.value
-      void openProjectCommitPane(store, project, worktree ? worktreeEnvId(worktree.path) : undefined)
+      if (canCommit.value && place.value) void openCheckoutChanges(store, place.value)
     },
   }
 }

@@ -160,7 +160,7 @@ export function continueInExplorer(): void {
   noteLeaving()
 }
 
-/** For menus over panes, and dialogs: the keyboard goes back to where the person worked, not to what opened them. */
+/** For dialogs, and menus beside the panes: the keyboard goes back to where the person worked, not to what opened them. */
 export function useFocusAfterMenu(): { onCloseAutoFocus: (event: Event) => void } {
   const returnToPane = useReturnToPane()
   return {
@@ -232,9 +232,13 @@ export function useKeyboardForOpenedPanes(): void {
   // The kit tells it only to whoever made the menu; here it is heard for all of them.
   listen('focusScope.autoFocusOnUnmount', event => {
     const menu = (event.target as Element).querySelector(`:scope > ${MENU}`)
-    if (!menu) return
+    // One within another menu gives it back to that.
+    const menuInUse = document.activeElement?.closest('[role="menu"]') ?? menu
+    if (!menu || menuInUse !== menu) return
     if (!(chosen && menu.contains(chosen)) && isUnmoved()) {
-      if (!isPressedBeside) return
+      // What was chosen may lead on a little later, as a quote does to the prompt of its agent.
+      const isOverPane = !hasOpenDialog() && findPlace()?.closest('[data-pane-id]')
+      if (!isPressedBeside && !isOverPane) return
       event.preventDefault()
       return returnToPane()
     }

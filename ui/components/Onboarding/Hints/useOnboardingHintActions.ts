@@ -1,14 +1,12 @@
 import { agentDisplayName } from '@shared/agent-ids.ts'
 import { toErrorMessage } from '@shared/errors.ts'
-import { worktreeEnvId } from '@shared/project-envs.ts'
 import { computed, type ComputedRef } from 'vue'
-import { findThreadCheckout } from '@/components/AiPane/Dock/useThreadChangeActions.ts'
 import { createPaneContext } from '@/model/ai/prompt/pane-contexts.ts'
 import { isAgentAvailable } from '@/model/agents/agents.ts'
 import { decodeBase64 } from '@/model/terminals/base64.ts'
 import { plainTerminalOutput } from '@/model/terminals/plain-output.ts'
 import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
-import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
+import { findThreadCheckout, openCheckoutChanges } from '@/store/git/thread-checkout.ts'
 import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { OnboardingHints } from './useOnboardingHintQueue.ts'
@@ -73,16 +71,11 @@ export function useOnboardingHintActions({
     const thread = store.getAiThreadSummary(hint.target.sessionKey.slice('ai:'.length))
     const place = thread && findThreadCheckout(store, thread)
     if (!place) return null
-    const { project, worktree } = place
     return {
       label: 'Open commit pane',
       async run() {
         dismiss()
-        await openProjectCommitPane(
-          store,
-          project,
-          worktree ? worktreeEnvId(worktree.path) : undefined,
-        ).catch(tell('Could not open commit pane'))
+        await openCheckoutChanges(store, place).catch(tell('Could not open commit pane'))
       },
     }
   })

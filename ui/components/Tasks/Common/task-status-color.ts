@@ -5,7 +5,7 @@ import { SCRIPT_STATUSES, type ScriptStatus, statusTextStyle } from '@/model/set
 const OWN: Record<string, string> = {
   backlog: 'text-dimmed',
   planned: 'text-info',
-  inProgress: 'text-primary',
+  inProgress: 'text-in-progress',
 }
 
 /** The colour in which a task or a column is drawn: its own, else that of the person's palette. */

@@ -79,7 +79,7 @@ export const promptEditorTheme = EditorView.theme({
   '.cm-shell-command': { color: 'var(--ui-text-highlighted)' },
   '.cm-shell-flag': { color: 'var(--ui-info)' },
   '.cm-shell-string': { color: 'var(--ui-success)' },
-  '.cm-shell-variable, .cm-shell-keyword': { color: 'var(--ui-merged, var(--ui-secondary))' },
+  '.cm-shell-variable, .cm-shell-keyword': { color: 'var(--ui-secondary)' },
   '.cm-shell-operator': { color: 'var(--ui-text-muted)' },
   '.cm-shell-comment': { color: 'var(--ui-text-dimmed)', fontStyle: 'italic' },
 })

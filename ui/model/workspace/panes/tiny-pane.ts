@@ -3,7 +3,15 @@ import type { SubagentCell } from '@shared/ai/thread-summary.ts'
 import type { ScriptStatus } from '@/model/settings/status-colors.ts'
 import type { TaskStatusDisplay } from '@/model/tasks/task-display.ts'
 
-export type TinyPaneTone = 'neutral' | 'primary' | 'success' | 'warning' | 'error' | 'info' | 'merged'
+export type TinyPaneTone =
+  | 'neutral'
+  | 'primary'
+  | 'success'
+  | 'warning'
+  | 'error'
+  | 'info'
+  | 'merged'
+  | 'inProgress'
 export type TinyPaneState = 'done' | 'running' | 'failed' | 'pending'
 export interface LineCounts {
   additions: number

@@ -111,7 +111,7 @@ function buildTaskTinyPaneFacts(store: Velmora, { taskId, draftId }: TaskBinding
   if (!task) return { chip: { text: 'Draft' }, headline: draftId && tasks.drafts[draftId]?.title }
   const display = taskStatusFace(task, tasks.statuses)
   const column = tasks.statuses.find(({ id }) => id === task.status)
-  const ownTones = { backlog: 'neutral', planned: 'info', inProgress: 'primary' } as const
+  const ownTones = { backlog: 'neutral', planned: 'info', inProgress: 'inProgress' } as const
   const tone = ownTones[display.status as keyof typeof ownTones]
   return {
     label: `#${task.number}`,

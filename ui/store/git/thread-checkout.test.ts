@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findThreadCheckout } from './useThreadChangeActions.ts'
+import { findThreadCheckout } from './thread-checkout.ts'
 
 test('a thread in a worktree that isn’t known never offers the changes of the project’s own folder', () => {
   const project = { id: 'p', path: '/shop' }
