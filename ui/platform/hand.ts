@@ -4,7 +4,7 @@
 export const FIELDS =
   'input:not([type="checkbox"], [type="radio"], [type="range"]), textarea, [contenteditable="true"]'
 /** What is written in the page of a pane only that page knows. */
-const PAGES = 'controlledframe, iframe'
+export const PAGES = 'controlledframe, iframe'
 /** Its field is only the way to hear the keys, which nearly all belong to what runs there. */
 const TERMINAL = '.xterm-helper-textarea'
 const TERMINALS = '[data-terminal-surface]'

@@ -105,6 +105,28 @@ test('an undo can be taken back at any time, but never over what was written sin
   expect([read('a'), read('new')]).toEqual(['by the agent', 'made'])
 })
 
+test('of two agents that were undone in the same file, the one undone first waits for the other', async () => {
+  const other = new TurnFiles(
+    () => database,
+    'other',
+    () => root,
+  )
+  const edit = async (by: TurnFiles, turnId: string, oldText: string, newText: string) => {
+    const step = { toolId: '1', kind: 'edit' as const, paths: [path('a')] }
+    await by.begin(turnId)
+    by.note({ ...step, diffs: [], ended: false })
+    write('a', newText)
+    by.note({ ...step, diffs: [{ path: path('a'), oldText, newText }], ended: true })
+    await by.summarize(turnId)
+  }
+  write('a', LINES)
+  await edit(other, 'one', LINES, 'first')
+  await edit(files, 'two', 'first', 'second')
+  await files.revert('two')
+  await other.revert('one')
+  await expect(files.redo('two')).rejects.toThrow('Redo first what was undone after this')
+})
+
 test('a long change can be read whole until the file is changed again', async () => {
   write('a', LINES)
   note('1', 'a', false)

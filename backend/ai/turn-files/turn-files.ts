@@ -442,13 +442,12 @@ export class TurnFiles {
     // An undo that was taken back must not pass for the next one.
     this.database().sql.prepare('DELETE FROM ai_file WHERE thread = ? AND turn = ?').run(this.threadId, id)
   }
+  /** Perhaps by another agent in the same folder. */
   private wasUndoneAfter(id: string, path: string): boolean {
     const undone = this.database()
-      .sql.prepare(
-        "SELECT turn FROM ai_file WHERE thread = ? AND path = ? AND turn LIKE 'undone:%' ORDER BY rowid",
-      )
+      .sql.prepare("SELECT turn FROM ai_file WHERE path = ? AND turn LIKE 'undone:%' ORDER BY rowid")
       .pluck()
-      .all(this.threadId, path)
+      .all(path)
     return undone.at(-1) !== id
   }
   private requireFolder(): void {

@@ -50,6 +50,15 @@ test('shows and merges commits as well as what is not committed, and needs a mes
   expect(await preview()).toMatchObject({ files: [], commits: [] })
 })
 
+test('what is committed first can be told from its merge', async () => {
+  repo.write('notes', 'n\n')
+  repo.commit('notes')
+  writeFileSync(join(tree, 'new'), 'x\n')
+  await merge('Merge task#2: Notes')
+  const subjects = repo.git('log', '-3', '--topo-order', '--format=%s').split('\n')
+  expect(subjects.slice(0, 2)).toEqual(['Merge task#2: Notes', 'task#2: Notes'])
+})
+
 test('a conflict leaves both sides as they were', async () => {
   writeFileSync(join(tree, 'file'), 'theirs\n')
   repo.write('file', 'ours\n')

@@ -160,8 +160,10 @@ export async function mergeWorktree(
     if (entries.some(({ stagedKind }) => stagedKind) && entries.some(({ unstagedKind }) => unstagedKind))
       throw new GitError(left)
     if (only && entries.some(({ path }) => !only.includes(path))) throw new GitError(left)
+    // The proposal is named for the merge, from which the work can be told in the history.
     // What a hook, or a server that keeps a log, has written by then stays in the worktree, and that with it.
-    await commitChanges({ cwd: worktreePath, message, noVerify: false, autoStageAll, only })
+    const work = message.replace(/^Merge (?=task#\d+: )/, '')
+    await commitChanges({ cwd: worktreePath, message: work, noVerify: false, autoStageAll, only })
   }
   const head = await requireCommit(worktreePath, 'HEAD')
   // A tag may have the same name.

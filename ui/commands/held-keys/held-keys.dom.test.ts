@@ -518,6 +518,25 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Next', heard: 'D Enter' },
   ],
+  'what is typed on stands below what is written there, unless it goes on with that': [
+    async () => {
+      for (const text of ['typed', ' on']) {
+        add(DIALOG)
+        focus('#D')
+        type('Name\n')
+        find('#D').toggleAttribute('disabled')
+        focus('[role="dialog"]')
+        type(text)
+        tell('Unmount')
+        remove('[role="dialog"]')
+        focus('#a')
+        find('#A').value ||= 'more'
+        focus('#A')
+        await wait()
+      }
+    },
+    { A: 'more\ntyped on', heard: 'D Enter, D Enter' },
+  ],
   'so is what is typed after a press on its button, which may give the keyboard to the dialog': [
     async () => {
       add(

@@ -90,7 +90,7 @@ export function pressNextCommand(layer: Element): void {
     next = null
     let isMeant: Parameters<typeof hold>[1]
     for (const step of steps) {
-      if (typeof step === 'string') hold(step, isMeant, isQuestion)
+      if (typeof step === 'string') hold(step, isMeant, { isAnswered: isQuestion })
       else isMeant = leadElsewhere(() => press(step))
     }
     settleSoon()

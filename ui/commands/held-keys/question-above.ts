@@ -118,10 +118,10 @@ export function returnsFrom(layer: Element): boolean {
   if (field?.matches(TABS)) {
     if (!text) return false
     noteTurning()
-    hold(text, isThere(field) ? words.leadElsewhere(() => field.click()) : undefined, true)
+    hold(text, isThere(field) ? words.leadElsewhere(() => field.click()) : undefined, { isAnswered: true })
     return true
   }
-  hold(text, field ? holder => holder === field : undefined, true)
+  hold(text, field ? holder => holder === field : undefined, { isAnswered: true })
   if (!field || !canHoldFocus(field)) return false
   field.focus({ preventScroll: true })
   return true

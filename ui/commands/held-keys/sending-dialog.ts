@@ -104,7 +104,7 @@ export function returnsFromSending(layer: Element, hasTurned: boolean): boolean 
   const next = asOneLine(sent.rest + sent.later)
   // What follows a press elsewhere is for another field.
   if (hasTurned) words.tellLost(next)
-  else words.hold(next)
+  else words.hold(next, undefined, { isFromElsewhere: true })
   carriedOn = sent.field
   sent = null
   // Its field goes, but no sentence with it.

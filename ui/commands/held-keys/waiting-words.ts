@@ -1,3 +1,4 @@
+import type { Editor } from '@tiptap/core'
 import { watch } from 'vue'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
 import { FIELDS, isAtKeys, isWriting, noteTurning, PAUSE_MS } from '@/platform/hand.ts'
@@ -74,6 +75,8 @@ const words = {
   isSentence: false,
   /** A question was answered since: what that leads to comes to the front, and doesn't wait as if somebody wrote. */
   isAnswered: false,
+  /** They were begun in another field, and may have nothing to do with what stands in this one. */
+  isFromElsewhere: false,
 }
 let offerCopy = (_: string): void => {}
 /** Until then the panes may still be on their way. */
@@ -93,8 +96,11 @@ export function edit(text: string, key: string): string {
 export const insert = (text: string): boolean => document.execCommand('insertText', false, text)
 
 export const findHolder = (): Element => document.activeElement ?? document.body
-export const isInPane = (holder: Element | null, paneId: string): boolean =>
-  holder?.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId === paneId
+/** A web page belongs to its pane, though it only lies over it. */
+export function isInPane(holder: Element | null, paneId: string): boolean {
+  const place = holder?.closest<HTMLElement>('[data-pane-id], [data-guest-of-pane]')
+  return (place?.dataset.guestOfPane ?? place?.dataset.paneId) === paneId
+}
 export const isThere = (element: Element): boolean =>
   element.isConnected && element.checkVisibility() && !element.closest('[inert]')
 /** What may not be shown, and what holds no words, have none. */
@@ -112,7 +118,13 @@ export function tellLost(text: string, lines = text): void {
 }
 function takeWords(): string {
   const { text } = words
-  Object.assign(words, { text: '', typedIn: null, isSentence: false, isAnswered: false })
+  Object.assign(words, {
+    text: '',
+    typedIn: null,
+    isSentence: false,
+    isAnswered: false,
+    isFromElsewhere: false,
+  })
   return text
 }
 function drop(): void {
@@ -145,11 +157,15 @@ export function takeTypedAhead(): string {
   return isLate ? '' : text.replaceAll('\n', '')
 }
 /** Words for a field that is about to have the keyboard. */
-export function hold(text: string, contains = NEXT.contains, isAnswered = false): void {
+export function hold(
+  text: string,
+  contains = NEXT.contains,
+  how: { isAnswered?: boolean; isFromElsewhere?: boolean } = {},
+): void {
   if (!text) return
   drop()
   const place = contains === NEXT.contains ? NEXT : { contains }
-  Object.assign(words, { text, place, at: performance.now(), typedIn: null, isSentence: true, isAnswered })
+  Object.assign(words, { text, place, at: performance.now(), typedIn: null, isSentence: true, ...how })
   wait()
 }
 
@@ -170,11 +186,19 @@ export function passKeyOn(event: KeyboardEvent): void {
   passedOn.add(again)
   if (!document.activeElement?.dispatchEvent(again)) event.preventDefault()
 }
+/** A sentence of its own stands below what is written there; one that goes on with that begins with a blank. */
+function beginBelow(holder: Element & { editor?: Editor }, text: string): void {
+  const before = textOf(holder)
+  if (!before.trim() || /\s$/.test(before) || /^\s/.test(text)) return
+  if (holder.editor) holder.editor.commands.splitBlock()
+  else insert(holder.matches('textarea') && !holder.closest(SHELLS) ? '\n' : ' ')
+}
 /** Writes what waits into the field that has the keyboard, if it is for that. */
 export function give(): void {
   const holder = findHolder()
-  const { isAnswered, place } = words
+  const { isAnswered, isFromElsewhere, place } = words
   if (!words.text || !isEditableElement(holder) || !place.contains(holder)) return
+  if (isFromElsewhere) beginBelow(holder, words.text)
   const [text = '', ...next] = takeWords().split('\n')
   const isCommandLine = place.isPane === true && holder.closest(SHELLS) !== null
   const hearsEnter = isCommandLine || place.isBack || holder.matches(SEARCH)

@@ -20,8 +20,8 @@ export function notePressOn(target: EventTarget | null): void {
 }
 
 let closedAt = -Infinity
-/** Who closes one after the other means no word in what comes to the front, nor that itself. */
-export const isClosingOn = (): boolean => performance.now() - closedAt < CLOSING_MS
+/** Who closes one after the other means no word in what comes to the front. */
+const isClosingOn = (): boolean => performance.now() - closedAt < CLOSING_MS
 export const noteClosing = (): void => void (closedAt = performance.now())
 
 let takenAt = -Infinity

@@ -70,6 +70,27 @@ test('what is typed after a press into a request is meant for the prompt, also a
   expect(isWritten(button)).toBe(false)
 })
 
+test('Enter right after a request was answered by a press sends what was written below, after a key it does nothing', () => {
+  const thread = openThread(
+    `<section data-shortcut-scope="aiPendingInput" tabindex="0"><button data-dock-answer disabled></button></section>
+    <div data-shortcut-scope="aiPanePrompt"><div role="textbox" tabindex="0"></div></div>`,
+    () => prompt.focus(),
+  )
+  const prompt = thread.querySelector<HTMLElement>('[role="textbox"]')!
+  const request = thread.querySelector('section')!
+  const heard = vi.fn<() => void>()
+  prompt.addEventListener('keydown', heard)
+  const press = () =>
+    request.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
+  request.dataset.byHand = ''
+  expect([press(), heard.mock.calls.length]).toEqual([false, 0])
+  request.dataset.byHand = 'press'
+  // A person presses a key again after a while.
+  vi.spyOn(Event.prototype, 'timeStamp', 'get').mockReturnValue(performance.now() + 1000)
+  expect([press(), heard.mock.calls.length]).toEqual([false, 1])
+  vi.restoreAllMocks()
+})
+
 test('letters that are typed on a diff or button of the answers, on what waits or beside them, are meant for the prompt', () => {
   const focusPrompt = vi.fn<() => void>()
   const thread = openThread(

@@ -5,7 +5,7 @@ import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import { canHoldFocus } from '@/platform/editor-focus.ts'
 import { CONTROLS } from '@/components/Common/Keyboard/menu-focus.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
-import { takesAnswers } from './Dock/dock-keys.ts'
+import { takesAnswers, wasPressed } from './Dock/dock-keys.ts'
 import type { AttentionItems } from './Dock/useAttentionItems.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
@@ -106,6 +106,11 @@ export function useThreadKeys(options: {
   }
 
   let answer = { key: '', at: -Infinity }
+  /** A request was answered by a press: the key is for what was written below it. */
+  function pressInPrompt(event: KeyboardEvent): void {
+    answer = { key: '', at: -Infinity }
+    root()?.querySelector(PROMPT)?.dispatchEvent(new KeyboardEvent(event.type, event))
+  }
 
   return {
     /** The key that answered a request may be pressed twice: the prompt, which has the keyboard by then, would be sent. */
@@ -140,7 +145,12 @@ export function useThreadKeys(options: {
       // No text begins with a space, which scrolls on.
       const isText = pressed.length === 1 && (pressed !== ' ' || !isPromptEmpty())
       const isLeftToPrompt = pressed === 'Enter' && isOnRequest(event) && !takesAnswers(target as HTMLElement)
-      if (isLeftToPrompt || (isText && (isOnAnswers || isTextForPrompt(event)))) enterPrompt()
+      if (isLeftToPrompt) {
+        // The browser would begin a new line there.
+        event.preventDefault()
+        enterPrompt()
+        if (isAnswered(event) && wasPressed(target as HTMLElement)) pressInPrompt(event)
+      } else if (isText && (isOnAnswers || isTextForPrompt(event))) enterPrompt()
       else if (pressed !== 'Escape') return
       else if (isOnRequest(event)) {
         event.preventDefault()

@@ -40,6 +40,9 @@ export function isSessionInUse(session: PageAiSession | undefined): boolean {
   if (isSessionBegun(session) || pendingAttachments?.length) return true
   return !!composer && (!!composer.text.trim() || composer.attachments.length > 0)
 }
+/** It was only begun: another new one would be no different. What isn't known yet may hold words that weren't sent. */
+export const isSessionUnused = (session: PageAiSession | undefined): boolean =>
+  !!session?.composer && !isSessionInUse(session)
 /** Whether the backend answered with a thread. */
 export function isSessionViewReply(value: unknown): value is AiSessionView {
   const view = value as Partial<AiSessionView> | null | undefined

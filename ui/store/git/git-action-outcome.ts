@@ -92,10 +92,14 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       const told = add(undefined, 'warning', 'git-merge', `${name} paused on conflicts`, description, actions)
       // Whoever writes elsewhere would take it for done.
       toasts.update(told.id, { duration: 0 })
+      const { conflictEditor } = store.state.git
       const stop = watch(
-        () => !!store.getGitRepoSnapshot(projectId)?.summary.operation?.conflictedPaths.length,
-        isWaiting => {
-          if (isWaiting) return
+        () =>
+          !store.getGitRepoSnapshot(projectId)?.summary.operation?.conflictedPaths.length ||
+          // Who settles them has no use for it, and it would lie over their lines.
+          (conflictEditor.open && conflictEditor.projectId === projectId),
+        isKnown => {
+          if (!isKnown) return
           stop()
           toasts.remove(told.id)
         },

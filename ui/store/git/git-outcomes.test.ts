@@ -118,11 +118,14 @@ test('a push counts the commits that came just before it and names its remote, a
   snapshot = { summary: { ...summary, upstream: null, ahead: 0 }, recentCommits: commits('b') }
   backend.answers.fetch_git_repository = () => snapshot
   await store.refreshGitProject('id:/pub')
-  await fetch('id:/pub')
-  expect(toasts.value.at(-1)).toMatchObject({
-    title: 'Not published yet',
-    actions: [{ label: 'Publish' }],
-  })
+  for (const ask of [fetch, sync]) {
+    toasts.value = []
+    await ask('id:/pub')
+    expect(toasts.value.at(-1)).toMatchObject({
+      title: 'Not published yet',
+      actions: [{ label: 'Publish' }],
+    })
+  }
 })
 
 test('a fetch that somebody asked for is ended by nothing that is asked meanwhile', async () => {

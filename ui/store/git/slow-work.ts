@@ -86,7 +86,8 @@ export const whileCommitting = <T>(
   commit: () => Promise<T>,
   what: 'commit' | 'merge' = 'commit',
 ): Promise<T> => {
-  const description = `${folderName(cwd)}: a hook may still be at work. Other changes wait for it.`
+  const why = what === 'commit' ? 'a hook may still be at work. Other' : 'other'
+  const description = `${folderName(cwd)}: ${why} changes wait for it.`
   const told = { id: `slow-commit:${cwd}`, title: `The ${what} takes its time`, description }
   return whileOffered(commitPlace(cwd), told, commit)
 }

@@ -419,8 +419,11 @@ export function useGitActions(): GitActions {
       tellLatest(path, 'success', 'download', title, `${branchOf(summary)} has all that is there.`)
       return true
     },
-    sync: (projectId, branch) =>
-      runRemote(projectId, store.syncGitProject, 'refresh-cw', {
+    sync(projectId, branch) {
+      const summary = summaryOf(projectId)
+      // What goes to a remote for the first time is named before: this tells that it isn't there, and offers it.
+      if (summary?.branch && summary.upstream === null) return actions.fetch(projectId)
+      return runRemote(projectId, store.syncGitProject, 'refresh-cw', {
         branch,
         failed: 'Sync failed',
         nothing: {
@@ -435,13 +438,13 @@ export function useGitActions(): GitActions {
             isMoved && behind > 0 && `pulled ${pluralizeCount(behind, 'commit')}`,
             isMoved && !behind && !isAfterCommit && 'pulled',
             pushed > 0 && `pushed ${pluralizeCount(pushed, 'commit')}`,
-            !before?.upstream && !!after?.upstream && `published ${branchOf(after)}`,
           ].filter(Boolean)
           return parts.length
             ? { title: `Synced with ${remoteOf(after)}`, description: parts.join(' · ') }
             : null
         },
-      }),
+      })
+    },
     fetch(projectId: string) {
       const { branch, upstream } = summaryOf(projectId) ?? {}
       const publish = {

@@ -70,8 +70,8 @@ export function useGitCommitActions(): GitCommitActions {
       tell('warning', 'git-merge', title, `${length} file(s) still need resolving.`)
       return false
     }
-    const title = verb === 'abort' ? 'Operation aborted' : 'Operation finished'
-    tell('success', 'git-merge', title, before ? describeGitOperation(before) : undefined)
+    if (verb !== 'abort') tell('success', 'git-merge', 'Operation finished')
+    else tell('success', 'git-merge', 'Operation aborted', before ? describeGitOperation(before) : undefined)
     return true
   }
   return {

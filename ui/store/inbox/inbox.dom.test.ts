@@ -232,6 +232,21 @@ test('rows that were answered one after another stand until the hand rests, and 
   expect([listed(), inbox.selectedInboxItem.value?.key]).toEqual([['a', 'c', 'd'], 'ai:a'])
 })
 
+test('the next one comes after one that is done, also when an answered row above goes with it', async () => {
+  for (const thread of ['a', 'b', 'c', 'd']) await tell(thread, 'q')
+  store.setInboxOpen(true)
+  inbox.holdInboxRows(true)
+  inbox.setSelectedInboxKey('ai:a')
+  await nextTick()
+  await tell('a')
+  inbox.setSelectedInboxKey('ai:b')
+  await nextTick()
+  inbox.leaveInboxSelection()
+  inbox.markInboxDone(shown('ai:b'))
+  await nextTick()
+  expect([listed(), inbox.selectedInboxItem.value?.key]).toEqual([['c', 'd'], 'ai:c'])
+})
+
 test('what is chosen in the pane beside the list is shown there', async () => {
   await tell('a', 'q')
   store.setInboxOpen(true)

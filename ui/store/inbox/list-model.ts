@@ -240,7 +240,9 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
       )
         return
       if (now !== previous && !hasOtherFilters) noteSurprise(previous, previous[at])
-      const place = hasOtherFilters ? 0 : Math.max(0, at)
+      // Rows above it may have gone with it.
+      const isAbove = ({ key: other }: InboxItem, index: number) => index < at && positions.value.has(other)
+      const place = hasOtherFilters ? 0 : previous.filter(isAbove).length
       const next = now[positions.value.get(key ?? '') ?? Math.min(place, now.length - 1)]
       if (!next) {
         if (key !== null) change({ selected: null })

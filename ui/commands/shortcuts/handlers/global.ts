@@ -1,4 +1,7 @@
+import { watch } from 'vue'
 import { palette } from '@/commands/palette/palette-store.ts'
+import { frameDrawn } from '@/platform/frame-drawn.ts'
+import { askedAt } from '@/platform/hand.ts'
 import { undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import { requestCapture } from '@/store/screenshots/annotated-screenshots.ts'
 import { useAiPaneRegistry } from '../ai-pane-handles.ts'
@@ -9,7 +12,7 @@ import { useTerminalPaneHandles } from '../registries.ts'
 import { isWorkspaceCovered } from '../shortcut-target.ts'
 import { useShortcutBindings } from '../shortcut-labels.ts'
 import { expectOpening } from '../../held-keys/waiting-words.ts'
-import { isClosingOn, isWholeTabMeant, noteClosing } from '../word-key.ts'
+import { isWholeTabMeant, noteClosing } from '../word-key.ts'
 import {
   handledAction,
   openingAction,
@@ -41,8 +44,19 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
     !isWholeTabMeant() &&
     !!document.activeElement?.closest('[data-ai-thread-surface="pane"]') &&
     !!useAiPaneRegistry().get(store.activePaneId.value)?.closeAiThreadTab()
-  const ids = () => store.visibleTabs.value.map(({ id }) => id)
-  let beside: string[] = []
+  /** When somebody could see what came to the front as the tab there was closed. */
+  let leftSince = -Infinity
+  watch(
+    () => state.activeTabId,
+    async (now, before) => {
+      leftSince = -Infinity
+      if (state.tabs.some(({ id }) => id === before)) return
+      leftSince = Infinity
+      await frameDrawn()
+      if (now === state.activeTabId) leftSince = performance.now()
+    },
+    { flush: 'sync' },
+  )
   // What comes back may take a moment to hear keys.
   const undo = openingAction(store, () => takeLayoutStep(store, 'undo'))
   const redo = handledAction(store, () => takeLayoutStep(store, 'redo'))
@@ -81,18 +95,10 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
     closeCurrentTab: handledAction(store, () => {
       if (store.inboxOpen.value) return store.setInboxOpen(false)
       if (store.isGlanceOpen.value) return store.dismissGlance()
-      const goesOn = isClosingOn()
+      // Nobody means what they haven't seen yet.
+      if (askedAt() < leftSince) return
       noteClosing()
-      // The first one has led back to where the person was before, and the next ones are for its neighbours.
-      if (goesOn && beside.length) {
-        const isLeft = (id: string) => id !== store.state.activeTabId && ids().includes(id)
-        const next = beside.find(isLeft)
-        return next && store.closeTab(next)
-      }
-      const at = ids().indexOf(store.state.activeTabId)
-      const isThread = closeThreadInHand()
-      beside = isThread ? [] : [...ids().slice(at + 1), ...ids().slice(0, at).toReversed()]
-      return isThread || store.closeCurrentTab()
+      return closeThreadInHand() || store.closeCurrentTab()
     }),
     reopenClosedWorkspace: handledAction(store, store.reopenLastClosedWorkspace),
   }

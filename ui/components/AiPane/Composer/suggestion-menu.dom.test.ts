@@ -54,14 +54,13 @@ test.each([
 test.each([
   ['for #dis', true],
   ['for #Disc', true],
-  // Its whole name: the key goes on to the prompt, which sends.
-  ['for #2', true, 'for \n\n'],
+  ['for #2', true],
   // Another's number, a colour, and nothing yet: Enter sends what stands there.
   ['for #12', false],
   ['in #fff', false],
   ['in #c0de', false],
   ['a #', false],
-])('after %j Enter takes the task: %j', async (text, isTaken, left = isTaken ? 'for ' : `${text}\n\n`) => {
+])('after %j Enter takes the task: %j', async (text, isTaken) => {
   const task = { number: 2, title: 'Round totals, discount codes' } as Task
   let picked = 0
   const scope = effectScope()
@@ -76,7 +75,6 @@ test.each([
           key: 'task',
           label: '#2',
           isBestMatch: meansTask(task, query),
-          isNamed: query === '2',
           pick(composer, range) {
             picked += 1
             composer.commands.deleteRange(range)
@@ -95,7 +93,7 @@ test.each([
     new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }),
   )
   expect(picked).toBe(Number(isTaken))
-  expect(editor.getText()).toBe(left)
+  expect(editor.getText()).toBe(isTaken ? 'for ' : `${text}\n\n`)
   editor.destroy()
   scope.stop()
 })

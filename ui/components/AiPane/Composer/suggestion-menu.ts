@@ -24,8 +24,6 @@ export interface SuggestionRow {
   isLastResort?: boolean
   /** Is chosen before the rows above it that answer the query less well. */
   isBestMatch?: boolean
-  /** What was typed is its whole name: the Enter that puts it in also does what it does without a list. */
-  isNamed?: boolean
   /** Rows with the same heading stand together below it; an empty one is only a line. */
   heading?: string
   /** Puts the choice in place of what was typed. */
@@ -43,8 +41,6 @@ export interface SuggestionMenu {
   readonly active: number
   /** The next Enter is for the list. */
   readonly takesKeys: boolean
-  /** Enter sends what is written, and only Tab leaves it at taking the row. */
-  readonly isWritten: boolean
   readonly caret: DOMRect | null
   pick: (index: number, how?: { withShift: boolean }) => void
   highlight: (index: number) => void
@@ -125,27 +121,15 @@ export function createSuggestionExtension(options: {
     clearTimeout(patience)
     if (isFound && active.value >= 0) pickByKey(event)
     // Nothing has that name, so it is text, which the key sends.
-    else if (isFound) pressAgain(editor, event)
+    else if (isFound) editor.view.dom.dispatchEvent(new KeyboardEvent(event.type, event))
     if (typed) editor.commands.insertContent({ type: 'text', text: typed })
   }
   watch(
     () => match.value && options.isSearching?.(),
     isSearching => isSearching || endWaiting(true),
   )
-  /** Its whole name stands there: Enter takes it and sends. */
-  const isWritten = computed(() => {
-    const [named, ...others] = rows.value.filter(({ isNamed }) => isNamed)
-    return !!named && !others.length && !chosen.value && named === rows.value[active.value]
-  })
-  function pickByKey(event: KeyboardEvent): void {
-    const { editor } = match.value!
-    const isMeant = isWritten.value
-    const withShift = event.key === 'Enter' && event.shiftKey
-    menu.pick(active.value, { withShift })
-    if (isMeant && event.key === 'Enter' && !withShift && !match.value) pressAgain(editor, event)
-  }
-  const pressAgain = (editor: Editor, event: KeyboardEvent) =>
-    void editor.view.dom.dispatchEvent(new KeyboardEvent(event.type, event))
+  const pickByKey = ({ key, shiftKey }: KeyboardEvent) =>
+    menu.pick(active.value, { withShift: key === 'Enter' && shiftKey })
   /** True for what waits. */
   function keepForLater({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
     if (!early || key === 'Shift') return false
@@ -174,9 +158,6 @@ export function createSuggestionExtension(options: {
       // What can't be done now must not be told to an agent instead.
       const isRefused = rows.value.length > 0 && rows.value.every(({ disabled }) => disabled)
       return open.value && (active.value >= 0 || isRefused || isEarly())
-    },
-    get isWritten() {
-      return isWritten.value
     },
     get caret() {
       return caret.value

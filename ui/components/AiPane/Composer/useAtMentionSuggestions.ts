@@ -66,7 +66,6 @@ export function useAtMentionSuggestions(options: {
       heading,
       label,
       isBestMatch: beginsWith(label.replace(/^@/, ''), query),
-      isNamed: label.replace(/^@/, '').toLowerCase() === query,
       ...shown,
       pick(composer, range, { withShift }) {
         insertMention(composer, range, target, label)
@@ -154,7 +153,6 @@ export function useAtMentionSuggestions(options: {
             icon: 'i-lucide-file',
             isCode: true,
             isBestMatch: isFileMeant(file, query),
-            isNamed: [file.basename, file.path].some(name => name.toLowerCase() === query),
           }),
         ),
         newAgent,

@@ -174,7 +174,10 @@ export function usePromptSubmission(options: {
       answer.choose()
       return true
     }
-    if (!mayAnswer && isAlone && action !== 'queue' && options.dock()) {
+    const isReply = mayAnswer && meaning === 'answer'
+    // To an agent at work a number alone says nothing: it was meant for a request that has gone, or is still to come.
+    const isForRequest = isAlone && (!!options.dock() || payload.options.isForTurn)
+    if (!isReply && isForRequest && action !== 'queue') {
       // An emptied prompt takes its notice along.
       await nextTick()
       notice.value = 'Nothing was answered. Read what the agent asks now, then send the number again.'

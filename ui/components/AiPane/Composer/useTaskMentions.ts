@@ -115,7 +115,6 @@ export function useTaskMentions(options: {
         description: task.title,
         taskStatus: taskStatusFace(task, state.tasks.statuses),
         isBestMatch: meansTask(task, query),
-        isNamed: query === String(task.number),
         pick(editor, range) {
           const context = createTaskAiContext(
             state.tasks,

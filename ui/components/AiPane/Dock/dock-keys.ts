@@ -16,6 +16,8 @@ export const hasModifier = ({ altKey, ctrlKey, metaKey, shiftKey }: KeyboardEven
 
 /** Not from who has pressed into the dock to read it: they may begin a sentence with a number, or send what they wrote below. */
 export const takesAnswers = (dock: HTMLElement): boolean => dock.dataset.byHand === undefined
+/** The person came there by a press, not by a key. */
+export const wasPressed = (dock: HTMLElement): boolean => dock.dataset.byHand === 'press'
 
 /** Counts only on the dock itself: a field or button inside it has its own use for keys. */
 export function dockOptionForKey<T>(event: KeyboardEvent, options: readonly T[]): T | undefined {

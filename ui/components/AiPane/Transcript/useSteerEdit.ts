@@ -5,6 +5,7 @@ import { isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 import { useInlineEdit } from '@/components/AiPane/Parts/useInlineEdit.ts'
 import { joinDrafts } from '@/model/ai/prompt/prompt-document.ts'
 import type { PendingPrompt } from '@/model/ai/ui-message.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface SteerEdit {
@@ -69,7 +70,10 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
     giveToPrompt(sessionKey, text, typed)
   }
   function giveToPrompt(sessionKey: string, text: string, typed = text): void {
-    state.error = 'The steer was already sent, so your edit was not applied.'
+    useToastQueue().add({
+      title: 'Already sent',
+      description: 'The agent has your message as it was. What you changed stands in the prompt.',
+    })
     // Who was in the middle of a sentence writes on there.
     if (interactions?.writeOnInPrompt(typed)) return
     const kept = state.aiSessions[sessionKey]?.composer ?? { text: '', document: null }

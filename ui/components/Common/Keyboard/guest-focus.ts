@@ -37,9 +37,14 @@ export function watchGuestFocus(surface: HTMLElement, paneId: string, enter: () 
     window.addEventListener('blur', startLooking)
     window.addEventListener('focus', stopLooking)
   }
-  guests.set(surface, { enter, paneId })
+  const guest = { enter, paneId }
+  guests.set(surface, guest)
+  surface.dataset.guestOfPane = paneId
   return () => {
+    // It may be another pane's by now.
+    if (guests.get(surface) !== guest) return
     guests.delete(surface)
+    delete surface.dataset.guestOfPane
     if (guests.size) return
     stopLooking()
     window.removeEventListener('blur', startLooking)

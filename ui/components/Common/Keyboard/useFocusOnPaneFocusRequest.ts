@@ -4,6 +4,7 @@ import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { mayTakeKeyboard, isInPane } from '@/commands/held-keys/waiting-words.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { canHoldFocus } from '@/platform/editor-focus.ts'
+import { PAGES } from '@/platform/hand.ts'
 import { onGuestFocus } from './guest-focus.ts'
 
 const hasWords = (field: HTMLElement) =>
@@ -19,20 +20,21 @@ const LAYERS = '[data-dismissable-layer], [role="dialog"], [role="menu"]'
 export function useFocusOnPaneFocusRequest(options: { paneId: () => string; focus: () => void }): void {
   const { state, visiblePaneIds } = useVelmora()
   let last: HTMLElement | null = null
-  let isGuest = false
+  const isGuest = () => !!last?.matches(PAGES)
   let hasGone = false
   /** A button beside the field may be what leads elsewhere. */
   let isAtButton = false
   useEventListener(document, 'focusin', event => {
     const target = event.target as HTMLElement
     if (isInPane(target, options.paneId())) {
-      isAtButton = target.matches('button') && !!last && isEditableElement(last)
-      ;[last, isGuest, hasGone] = [isAtButton ? last : target, false, false]
+      isAtButton = target.matches('button') && !!last && (isGuest() || isEditableElement(last))
+      if (!isAtButton) last = target
+      hasGone = false
     } else if (!target.closest(LAYERS)) hasGone = true
   })
-  onScopeDispose(onGuestFocus((frame, id) => id === options.paneId() && ([last, isGuest] = [frame, true])))
+  onScopeDispose(onGuestFocus((frame, id) => id === options.paneId() && (last = frame)))
   function focus(): void {
-    const isLeft = isGuest
+    const isLeft = isGuest()
       ? last?.isConnected
       : last && isEditableElement(last) && (!(hasGone || isAtButton) || hasWords(last)) && canHoldFocus(last)
     if (last && isLeft) last.focus({ preventScroll: true })

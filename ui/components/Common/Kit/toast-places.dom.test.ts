@@ -1,5 +1,5 @@
 import { effectScope } from 'vue'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { useToastPlace } from './toast-places.ts'
 
 function come(): { start: () => number; go: () => void } {
@@ -15,11 +15,24 @@ test('a message stays where it is while others come and go, and none ends up out
   first.go()
   const third = come()
   expect([second.start(), third.start() > stands]).toEqual([stands, true])
-  const more = Array.from({ length: 50 }, () => {
-    const next = come()
-    setTimeout(next.go)
-    return next.start()
-  })
-  expect(more).toContain(0)
+  const more = Array.from({ length: 50 }, come)
+  expect(more.map(({ start }) => start())).toContain(0)
   expect(second.start()).toBe(stands)
+  for (const { go } of [second, third, ...more]) go()
+})
+
+test('it goes to where others were only once the hand rests', () => {
+  vi.useFakeTimers()
+  const [first, second] = [come(), come()]
+  const stands = second.start()
+  first.go()
+  for (let i = 0; i < 5; i++) {
+    vi.advanceTimersByTime(600)
+    window.dispatchEvent(new Event('pointermove'))
+  }
+  expect(second.start()).toBe(stands)
+  vi.advanceTimersByTime(1500)
+  expect(second.start()).toBe(0)
+  second.go()
+  vi.useRealTimers()
 })

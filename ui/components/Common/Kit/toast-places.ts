@@ -6,6 +6,8 @@ const GAP = 16
 const USUAL_HEIGHT = 46
 /** So much of the window they may fill before the next one comes into a gap. */
 const REACH = 0.6
+/** A hand that rests so long isn't on its way to one of them. */
+const REST_MS = 1000
 
 /** From the edge of the window at which the messages begin. */
 interface Place {
@@ -23,29 +25,48 @@ function findStart(): number {
   if (last < innerHeight * REACH) return last
   return [0, ...ends].toSorted((one, other) => one - other).find(isFree) ?? last
 }
-function makeRoom(): void {
+function arrange(closesGaps = false): void {
   let end = 0
   for (const place of [...places].toSorted((one, other) => one.start - other.start)) {
-    place.start = Math.max(place.start, end)
+    place.start = closesGaps ? end : Math.max(place.start, end)
     end = endOf(place)
   }
 }
+let settling: ReturnType<typeof setTimeout> | undefined
+/** Closes the gaps that others left, once nobody can be on the way to what stands behind these. */
+function settle(): void {
+  if (document.querySelector('[data-message]:is(:hover, :focus-within)')) return settleLater()
+  window.removeEventListener('pointermove', settleLater)
+  arrange(true)
+}
+function settleLater(): void {
+  clearTimeout(settling)
+  settling = setTimeout(settle, REST_MS)
+}
+function leave(place: Place): void {
+  places.delete(place)
+  window.removeEventListener('pointermove', settleLater)
+  clearTimeout(settling)
+  if (!places.size) return
+  window.addEventListener('pointermove', settleLater, { passive: true })
+  settleLater()
+}
 
 /**
- * Somebody may be on the way to what a message offers: it stays where it is while others come behind it or go before it. Gives
- * how far it stands from where they begin.
+ * Somebody may be on the way to what a message offers: it stays where it is while others come behind it or go before it, until
+ * the hand rests. Gives how far it stands from where they begin.
  */
 export function useToastPlace(find: () => HTMLElement | null): ComputedRef<number> {
   const place = reactive({ start: findStart(), height: USUAL_HEIGHT })
   places.add(place)
-  onScopeDispose(() => places.delete(place))
+  onScopeDispose(() => leave(place))
   const element = shallowRef<HTMLElement | null>(null)
   tryOnMounted(() => (element.value = find()))
   useResizeObserver(element, () => {
     const height = element.value?.offsetHeight
     if (!height) return
     place.height = height
-    makeRoom()
+    arrange()
   })
   return computed(() => place.start)
 }

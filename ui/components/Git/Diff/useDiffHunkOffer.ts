@@ -1,6 +1,5 @@
 import type { GitHunk } from '@shared/contract/git.ts'
 import { computed, type ComputedRef, shallowRef, watch } from 'vue'
-import { READ_MS } from '@/components/Common/Keyboard/haste.ts'
 import type { GitChangeSectionId } from '@/model/git/change-sections.ts'
 import type { DiffFileEntry } from '@/model/git/diff-types.ts'
 import { type DiffScrollAnchor, MAX_DISTANCE } from './useDiffScrollAnchor.ts'
@@ -8,8 +7,6 @@ import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
 /** By then the person has seen that the lines stand elsewhere. */
 const SEEN_MS = 450
-/** Git has done it by then, and what moves later has nothing to do with it. */
-const DONE_MS = 2000
 
 export interface HunkChange {
   path: string
@@ -37,17 +34,13 @@ export function useDiffHunkOffer(options: {
   offer: ComputedRef<HunkOffer | null>
   showAt: (row: number) => void
   hide: () => void
-  /** The one that is offered or was gone to, or else the first in sight, rather one that isn't staged yet. */
-  findChange: () => HunkChange | null
-  noteDone: (change: HunkChange) => void
-  /** What was just staged may lie under the hand by now: who presses the key again doesn't mean to take it back. */
-  isHasty: (change: HunkChange) => boolean
+  /** Leads to the first one from where it was gone to, or else in sight, rather one that isn't staged yet; false when there is none. */
+  goNear: () => boolean
 } {
   const { viewer, anchor, files, sectionOf } = options
   const { rows } = viewer
   const shown = shallowRef<ReturnType<typeof find>>(null)
   let movedAt = -Infinity
-  let done = { staged: false, at: -Infinity }
   // An agent may write while somebody is about to stage it: it stays offered as long as it is there.
   watch(
     rows,
@@ -96,18 +89,18 @@ export function useDiffHunkOffer(options: {
       if (row < firstRow || row > lastRow) shown.value = find(row)
     },
     hide: () => (shown.value = null),
-    findChange() {
-      if (shown.value) return toChange(shown.value)
+    goNear() {
       const landed = anchor.findLanded()
       const top = landed ?? anchor.topIndex.value
       const starts = rows.value.findHunkStarts().flatMap(({ rowIndex }) => (rowIndex >= top ? rowIndex : []))
       const inSight = starts.filter((row, index) => index === 0 || row <= anchor.bottomIndex.value)
-      const near = [top, ...inSight].map(find).filter(hunk => hunk !== null)
-      const hunk = (landed === null && near.find(({ staged }) => !staged)) || near[0]
-      return hunk ? toChange(hunk) : null
+      const near = [top, ...inSight].map(row => ({ row, hunk: find(row) })).filter(({ hunk }) => hunk)
+      const next = (landed === null && near.find(({ hunk }) => !hunk!.staged)) || near[0]
+      if (!next) return false
+      shown.value = next.hunk
+      // From there one goes on to the next.
+      void anchor.scrollToRow(next.row)
+      return true
     },
-    noteDone: ({ staged }) => (done = { staged, at: performance.now() }),
-    isHasty: ({ staged }) =>
-      staged !== done.staged && performance.now() - Math.min(movedAt, done.at + DONE_MS) < READ_MS,
   }
 }

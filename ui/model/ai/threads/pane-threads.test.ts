@@ -1,7 +1,8 @@
+import { threadContextOf } from '@shared/ai/thread-tabs.ts'
 import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { expect, it } from 'vitest'
 import type { PageAiSession } from '../page-session.ts'
-import { switchPaneThread } from './pane-threads.ts'
+import { patchAiBinding, switchPaneThread } from './pane-threads.ts'
 
 it('goes over to another thread with what was chosen for that one alone', () => {
   const chosen = { model: 'large', effort: 'high', speed: 'fast', permissionMode: 'all' }
@@ -12,4 +13,13 @@ it('goes over to another thread with what was chosen for that one alone', () => 
   expect(next).toEqual(
     createAiBinding('a', '/p', 'Fix', 'two', { model: 'small', mode: 'agent', threadTabs: ['one', 'two'] }),
   )
+})
+
+it('leaves the other tabs where they work when the thread that is shown moves into a worktree', () => {
+  const binding = createAiBinding('a', '/p', 'Fix', 'one', { threadTabs: ['one', 'two'] })
+  const moved = patchAiBinding(binding, { cwd: '/worktrees/fix' })
+  expect([threadContextOf(moved, 'one').cwd, threadContextOf(moved, 'two').cwd]).toEqual([
+    '/worktrees/fix',
+    '/p',
+  ])
 })

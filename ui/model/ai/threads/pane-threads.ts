@@ -18,7 +18,7 @@ const CHOICES = ['model', 'effort', 'speed', 'mode', 'permissionMode', 'extended
 
 /** A new thread takes the place of the old one among the pane's tabs. */
 export function patchAiBinding(binding: AiBinding, fields: AiBindingFields): AiBinding {
-  const { threadTabs, threadContexts, ...rest } = binding
+  const { threadTabs, ...rest } = binding
   const merged = { ...rest, ...dropAbsentFields(fields) } as AiBinding
   for (const key of [...CHOICES, 'followsDefaultProvider'] as const)
     if (merged[key] === null || merged[key] === false) delete merged[key]
@@ -26,9 +26,8 @@ export function patchAiBinding(binding: AiBinding, fields: AiBindingFields): AiB
     threadTabs?.map(id => (id === binding.threadId ? (merged.threadId ?? id) : id)),
     merged.threadId,
   )
-  const next: AiBinding = { ...merged, ...(tabs && { threadTabs: tabs }) }
-  const contexts = normalizeThreadContexts(threadContexts, next)
-  return contexts ? { ...next, threadContexts: contexts } : next
+  // The tabs beside it stay where they are when the one that is shown goes elsewhere.
+  return withThreadContexts(binding, { ...merged, ...(tabs && { threadTabs: tabs }) })
 }
 
 /** Whether two bindings say the same, in whatever order. */

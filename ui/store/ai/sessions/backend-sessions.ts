@@ -14,6 +14,7 @@ import { findAiPaneForThread } from '@/model/ai/threads/find-thread-pane.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import { withTimeLimit } from '@/model/app/time-limit.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { attempt } from '../../app/attempt.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 import { listNewWorktree } from '../../git/new-worktrees.ts'
 import { isHardDiskRefusal, runWithWorktreeSpaceCheck } from '../../disk-space/worktree-space-check.ts'
@@ -255,17 +256,17 @@ export function createBackendSessions(context: AiContext): BackendSessions {
         return isPlain && !isSessionBegun(session) ? session : null
       }
       if (!findUnsent()) return false
-      try {
+      const move = async () => {
         await inflight.get(key)
         const session = findUnsent()
         const project = session && projectOf(session)
-        if (!isAiSessionView(session) || !project) return false
+        if (!isAiSessionView(session) || !project) return
         const target = cwd === null ? 'newWorktree' : 'local'
         const place = { cwd: cwd ?? project.path, projectRootPath: project.path, target } as const
         ai.applyView(await invokeBackend('move_ai_session_thread', { threadId, ...place }))
-      } catch (error) {
-        console.warn('[ai-session] moving a thread failed:', error)
       }
+      // Who writes on would send it to work in the other place.
+      await attempt(state, move, 'The thread stays where it was.')
       const session = state.aiSessions[key]
       return cwd === null ? session?.target === 'newWorktree' : session?.cwd === cwd
     },

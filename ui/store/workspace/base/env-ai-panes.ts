@@ -5,7 +5,7 @@ import type { ProjectEnv } from '@shared/project-envs.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import { isSessionInUse } from '@/model/ai/page-session.ts'
+import { isSessionInUse, isSessionUnused } from '@/model/ai/page-session.ts'
 import { beginThread, switchPaneThread, threadsAfterClose } from '@/model/ai/threads/pane-threads.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
@@ -42,8 +42,7 @@ export function createEnvAiPanes(
 ): EnvAiPanes {
   const findSession = (threadId: string) => state.aiSessions[aiThreadSessionKey(threadId)]
   /** One that was only begun on the way to another environment, and would stay behind as an empty tab. */
-  const isUnused = (threadId: string) =>
-    !!findSession(threadId)?.composer && !isSessionInUse(findSession(threadId))
+  const isUnused = (threadId: string) => isSessionUnused(findSession(threadId))
   /**
    * There one can read or write on, and the next prompt gives the thread another worktree. One that nobody has looked at
    * since the start may hold words that weren't sent.

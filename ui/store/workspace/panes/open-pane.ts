@@ -1,7 +1,9 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { findReusableGitPane } from '@shared/workspace/tab-answers.ts'
+import { isSessionUnused } from '@/model/ai/page-session.ts'
 import { type MaybePromise, thenOrNow } from '@/model/app/then-or-now.ts'
 import { type AiBinding, findReusableAiPane } from '@/model/workspace/panes/ai-panes.ts'
 import { findDedicatedPane } from '@/model/workspace/panes/pane-lookups.ts'
@@ -65,8 +67,13 @@ export function createOpenPaneResolver(
     const found = findAiPaneForReuse(binding, aiProjectCwd ?? projectRootPath ?? cwd, threadId === undefined)
     if (!found) return null
     const { paneId, tabId } = found
-    if (threadId === undefined) threads.addAiThreadTab(tabId, paneId)
-    else threads.reuseAiPaneForThread(tabId, paneId, provider, cwd, label, { threadId, projectRootPath })
+    const shown = getBindingRuntimeKey(context.getPaneBinding(paneId), paneId) ?? ''
+    if (threadId !== undefined)
+      threads.reuseAiPaneForThread(tabId, paneId, provider, cwd, label, { threadId, projectRootPath })
+    else if (isSessionUnused(state.aiSessions[shown])) {
+      context.focusPane(tabId, paneId)
+      context.requestPaneFocus(paneId)
+    } else threads.addAiThreadTab(tabId, paneId)
     return { ...found, created: false, via: 'aiReuse' }
   }
 

@@ -10,6 +10,7 @@ import {
   createBoundLeaf,
   findLayoutNode,
   findLeaf,
+  findStackOfPane,
   listByNearness,
   listLayoutPanes,
   mapLayoutPanes,
@@ -21,6 +22,7 @@ import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
 import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
 import { type MaybePromise, thenOrNow } from '@/model/app/then-or-now.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
 import { pushClosedWorkspaces, toClosedWorkspace } from '@/model/workspace/tabs/closed-workspaces.ts'
 import {
   findPaneNode,
@@ -95,7 +97,11 @@ export function createPaneOperations(
   { newWorkspace, reorderTabs }: TabOperations,
   placer: PanePlacer,
   { dismissPaneOverlay }: Pick<PaneOverlays, 'dismissPaneOverlay'>,
-  { leaveClosedThreads, takeOutThread }: Pick<AiThreadTabs, 'leaveClosedThreads' | 'takeOutThread'>,
+  {
+    leaveClosedThreads,
+    reuseAiPaneForThread,
+    takeOutThread,
+  }: Pick<AiThreadTabs, 'leaveClosedThreads' | 'reuseAiPaneForThread' | 'takeOutThread'>,
 ): PaneOperations {
   const { state, changeLayout, commitHistoryMutation, focusPane } = context
 
@@ -117,10 +123,28 @@ export function createPaneOperations(
   const shownIn = (tabId: string, paneId: string) =>
     resolveVisiblePaneId(findLayoutNode(findTab(state, tabId)?.root ?? null, paneId))
 
-  /** As one step; a failure is told, and nobody waits for it. A thread leaves the pane out of whose tabs it was dragged. */
-  function drop(binding: PaneBinding, place: () => MaybePromise<unknown>): void {
+  /** The pane out of whose tabs a thread was dragged. */
+  function findOrigin(binding: PaneBinding): PaneAddress | undefined {
     const drag = workspaceDrag.value
-    const from = drag?.kind === 'binding' && drag.binding === binding ? drag.from : undefined
+    return drag?.kind === 'binding' && drag.binding === binding ? drag.from : undefined
+  }
+  /** On the head of another agent's pane a thread's tab joins those there. */
+  function joinThreads(tabId: string, paneId: string, binding: PaneBinding): boolean {
+    const from = findOrigin(binding)
+    const shown = context.getPaneBinding(paneId)
+    const project = context.getProjectForBinding(binding)
+    const isAlike = shown?.kind === 'ai' && project && context.getProjectForBinding(shown)?.id === project.id
+    if (binding.kind !== 'ai' || !from || from.paneId === paneId || !isAlike) return false
+    if (findStackOfPane(getTab(state, tabId).root, paneId)) return false
+    const { cwd, label, projectRootPath, provider, threadId } = binding
+    drop(binding, () =>
+      reuseAiPaneForThread(tabId, paneId, provider, cwd, label, { threadId: threadId!, projectRootPath }),
+    )
+    return true
+  }
+  /** As one step; a failure is told, and nobody waits for it. A thread leaves the pane from which it comes. */
+  function drop(binding: PaneBinding, place: () => MaybePromise<unknown>): void {
+    const from = findOrigin(binding)
     function leave(): void {
       if (from && binding.kind === 'ai') takeOutThread(from.tabId, from.paneId, binding.threadId!)
     }
@@ -305,7 +329,8 @@ export function createPaneOperations(
       })
     },
     dropScriptOnTab(tabId, paneId, zone, binding, envId) {
-      if (!isTransientTabId(tabId))
+      if (isTransientTabId(tabId)) return
+      if (zone !== 'header' || !paneId || !joinThreads(tabId, paneId, binding))
         drop(binding, () => placer.dropBinding(getTab(state, tabId), paneId, zone, binding, envId))
     },
     dropScriptOnWorkspaceTab(tabId, binding, envId) {
