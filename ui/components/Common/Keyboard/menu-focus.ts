@@ -1,5 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
+import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { isInPane, noteReturn } from '@/commands/held-keys/waiting-words.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
@@ -59,6 +60,11 @@ function noteLeaving(): void {
 }
 /** They turned to no pane since, not even to the one that was in use. */
 const isUnmoved = () => findLatest().every((latest, index) => !latest || latest === atLeaving[index])
+/** Who writes to a thread beside the inbox's list goes on there. */
+const findInbox = (place: HTMLElement) =>
+  isEditableElement(place)
+    ? place.closest('[data-inbox-overlay]')?.querySelector('[data-shortcut-scope="inbox"][tabindex]')
+    : null
 let isWatching = false
 
 function watchPlaces(): void {
@@ -69,7 +75,7 @@ function watchPlaces(): void {
     if (!(target instanceof HTMLElement)) return
     const wasInLayer = isInLayer
     isInLayer = target.closest(LAYERS) !== null
-    const dialog = target.closest(OPEN_DIALOGS)
+    const dialog = target.closest(OPEN_DIALOGS) ?? findInbox(target)
     if (dialog) placesInDialogs.set(dialog, target)
     if (!isInLayer) findPlace = () => target
     else if (!wasInLayer) noteLeaving()
