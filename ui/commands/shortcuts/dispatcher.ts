@@ -117,16 +117,21 @@ let steppingKey: string | null = null
 let pressedAt = -Infinity
 /** When the keyboard came to where it is, and what stood there. */
 let arrivedAt = -Infinity
-let arrivedIn: { field: EventTarget | null; text: string } = { field: null, text: '' }
+let arrivedIn: { field: EventTarget | null; text: string; isByPress?: boolean } = { field: null, text: '' }
+const FIELDS = 'input, textarea, [contenteditable="true"]'
+/** A press gives the keyboard to what it is on as soon as it is heard. */
+const PRESS_MS = 50
+let pointedAt = -Infinity
 const textOf = (field: EventTarget | null) =>
   field instanceof HTMLElement ? ('value' in field ? String(field.value) : (field.textContent ?? '')) : ''
 /**
  * Who has written nothing in a field yet, or has taken all of it back, means what they did before that, as long as a message
- * offers to take it back.
+ * offers to take it back. Who has pressed into words means these.
  */
 const isBeforeText = ({ target }: Event, { lastStepAt, state }: Velmora) =>
   arrivedIn.field === target &&
   arrivedIn.text === textOf(target) &&
+  !(arrivedIn.isByPress && arrivedIn.text.trim()) &&
   undoOfferedSince(state, lastStepAt()) !== null
 
 /**
@@ -328,7 +333,7 @@ export function useShortcutDispatcher(): void {
   useEventListener(window, 'keyup', endWalk, { capture: true })
   const noteArrival = ({ target, timeStamp }: Event) => {
     arrivedAt = timeStamp
-    arrivedIn = { field: target, text: textOf(target) }
+    arrivedIn = { field: target, text: textOf(target), isByPress: timeStamp - pointedAt < PRESS_MS }
   }
   useEventListener(window, 'focusin', noteArrival, { capture: true })
   const noteInput = (event: Event) => {
@@ -343,6 +348,9 @@ export function useShortcutDispatcher(): void {
     leaveMenuRow(event)
     steppingKey = null
     pressedAt = event.timeStamp
+    pointedAt = event.timeStamp
+    if (event.target instanceof Element && event.target.closest(FIELDS) === arrivedIn.field)
+      arrivedIn.isByPress = true
   }
   useEventListener(window, 'pointerdown', notePress, { capture: true })
   useEventListener(window, 'mouseup', event => handleNavigationMouseButton(event, dispatchShortcutAction), {
