@@ -67,6 +67,15 @@ const findInbox = (place: HTMLElement) =>
     : null
 let isWatching = false
 
+/** A row that is called otherwise may be another one by then: its list knows which has come in its place. */
+function rememberPlace(place: HTMLElement): () => HTMLElement {
+  const tree = place.closest('[role="tree"]')
+  return () =>
+    place.isConnected
+      ? place
+      : (tree?.querySelector<HTMLElement>('[role="treeitem"][tabindex="0"]') ?? place)
+}
+
 function watchPlaces(): void {
   if (isWatching) return
   isWatching = true
@@ -77,7 +86,7 @@ function watchPlaces(): void {
     isInLayer = target.closest(LAYERS) !== null
     const dialog = target.closest(OPEN_DIALOGS) ?? findInbox(target)
     if (dialog) placesInDialogs.set(dialog, target)
-    if (!isInLayer) findPlace = () => target
+    if (!isInLayer) findPlace = rememberPlace(target)
     else if (!wasInLayer) noteLeaving()
   })
   onGuestFocus(frame => {
