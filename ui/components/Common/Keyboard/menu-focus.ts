@@ -23,6 +23,8 @@ export const RAIL = '[data-shortcut-scope="aiRailPane"]'
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 
 const BUTTONS = 'button, a, [role="button"]'
+/** Their rows are walked through by keys, and named there. */
+const LISTS = '[role="tree"], [data-row-list]'
 /** Who writes there only pressed a button on the way. */
 const WRITING = '[data-shortcut-scope="aiPane"], [data-shortcut-scope="terminalPane"]'
 /** A button that adds something to the text beside it. */
@@ -33,7 +35,7 @@ const PANE_HEADER = '.pane-body > header'
 const CLOSED_MENU = '[aria-haspopup="menu"][aria-expanded="false"]'
 /** Whether the person worked there, in the explorer, with the assistant or in that pane. */
 function isPlaceToWork(place: HTMLElement, paneId: string): boolean {
-  if (place.closest('[role="tree"]')) return true
+  if (place.closest(LISTS)) return true
   if (place.isContentEditable && place.closest(RAIL)) return true
   // What an agent asks is answered by its buttons.
   if (place.closest(REQUEST)) return true
@@ -53,7 +55,7 @@ const findLatest = () => [useVelmora().state.paneFocusRequest, shownPane.value]
 let placeAtLeaving: HTMLElement | null = null
 /** The kit gives the keyboard back to what opened a dialog, but a button beside the panes has no use for it. */
 const isIdleOpener = (holder: Element) =>
-  holder === placeAtLeaving && holder.matches(BUTTONS) && !holder.closest('[data-pane-id]')
+  holder === placeAtLeaving && holder.matches(BUTTONS) && !holder.closest(`[data-pane-id], ${LISTS}`)
 function noteLeaving(): void {
   atLeaving = findLatest()
   placeAtLeaving = findPlace()
