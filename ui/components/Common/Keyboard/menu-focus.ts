@@ -73,9 +73,7 @@ let isWatching = false
 function rememberPlace(place: HTMLElement): () => HTMLElement {
   const tree = place.closest('[role="tree"]')
   return () =>
-    place.isConnected
-      ? place
-      : (tree?.querySelector<HTMLElement>('[role="treeitem"][tabindex="0"]') ?? place)
+    place.isConnected ? place : (tree?.querySelector<HTMLElement>('[role="treeitem"][tabindex="0"]') ?? place)
 }
 
 function watchPlaces(): void {
