@@ -57,7 +57,7 @@ export function useMeantRow<T>(options: {
     'pointerdown',
     ({ clientX: x, clientY: y, pointerType, target, timeStamp }) => {
       // A finger covers what it goes for, and is lifted to look.
-      if (pointerType === 'touch') return void (press = null)
+      if (pointerType === 'touch' || (target as Element).closest('[data-by-hand]')) return void (press = null)
       const found = keyAt({ rows: shown, scrollTop: list.value!.scrollTop }, y)
       const before = former.find(({ until }) => until > timeStamp)
       const seen = before ? keyAt(before, y) : found
