@@ -43,6 +43,9 @@ export function isNumberForOther({ key }: KeyboardEvent): boolean {
   if (isMeant) toldAt = -Infinity
   return isMeant
 }
+let answeredAt = -Infinity
+/** Who goes on in the same breath may mean what this agent asks next, which isn't there yet. */
+export const hasJustAnswered = (): boolean => askedAt() - answeredAt < READING_MS
 export const isUnread = (): boolean => askedAt() < unreadUntil || isOnItsWay
 /** Who goes back to their work at once would believe it answered. */
 export const tellTooSoon = (): void =>
@@ -58,12 +61,16 @@ export function isTooSoonToAnswer({ altKey, ctrlKey, key, metaKey }: KeyboardEve
     toldAt = -Infinity
     if (isForOther) return true
   }
-  if (!isUnread()) return false
   const isAnswer = /^[\d ]$|^Enter$/.test(key) && !altKey && !ctrlKey && !metaKey
   const holder = document.activeElement
+  const isAtRequest = holder?.closest(REQUEST) && !isEditableElement(holder)
+  if (!isUnread()) {
+    if (isAnswer && isAtRequest) answeredAt = askedAt()
+    return false
+  }
   // Who writes on has turned to something else.
   if (!isAnswer) isOnItsWay &&= key.length > 1
-  if (!isAnswer || !(isOnItsWay || (holder?.closest(REQUEST) && !isEditableElement(holder)))) return false
+  if (!isAnswer || !(isOnItsWay || isAtRequest)) return false
   tellTooSoon()
   return true
 }

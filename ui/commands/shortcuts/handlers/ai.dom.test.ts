@@ -1,9 +1,9 @@
-import { afterEach, expect, it, vi } from 'vitest'
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope } from 'vue'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { AI_RAIL_KEY, type AiPaneController, useAiPaneRegistry } from '../ai-pane-handles.ts'
 import type { ShortcutTarget } from '../shortcut-target.ts'
-import { ignoreAnswersOnTheWay, isTooSoonToAnswer } from '../answer-too-soon.ts'
+import { hasJustAnswered, ignoreAnswersOnTheWay, isTooSoonToAnswer } from '../answer-too-soon.ts'
 import { beginRound, noteWayBack, takeWayBack } from '../way-to-request.ts'
 import { createAiPaneShortcutHandlers } from './ai.ts'
 
@@ -86,6 +86,19 @@ it('takes an answer pressed on the way to a request for no text, and for no answ
   expect(isKept('1')).toBe(false)
   request.focus()
   expect(isKept('1')).toBe(true)
+})
+
+it('knows who goes on to another request in the same breath in which they answered one', () => {
+  document.body.innerHTML = '<section data-shortcut-scope="aiPendingInput" tabindex="0"></section>'
+  vi.spyOn(performance, 'now').mockReturnValue(1e7)
+  onTestFinished(() => void vi.restoreAllMocks())
+  document.querySelector('section')!.focus()
+  expect([isTooSoonToAnswer(new KeyboardEvent('keydown', { key: '1' })), hasJustAnswered()]).toEqual([
+    false,
+    true,
+  ])
+  vi.mocked(performance.now).mockReturnValue(1e7 + 700)
+  expect(hasJustAnswered()).toBe(false)
 })
 
 it('answers where one is, once one has gone to the request oneself that was told of', () => {

@@ -25,6 +25,7 @@ import {
 } from '../ai-pane-handles.ts'
 import {
   dropNextAnswer,
+  hasJustAnswered,
   ignoreAnswersOnTheWay,
   ignoreAnswersUntilRead,
   READING_MS,
@@ -48,6 +49,7 @@ import { handledActionOutsideModal, openingAction, type ShortcutHandlerGroup } f
 
 const NO_REQUEST = 'no-request'
 const OFFER = 'request-elsewhere'
+const ANOTHER = 'Another agent waits'
 const THREAD = '[data-thread-id]'
 /** By then an agent has asked for its first step, or its person has turned to something else. */
 const SENDING_MS = 5000
@@ -85,6 +87,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       )
       .toSorted((a, b) => a.at - b.at)
     const next = waiting.find(({ at, id }) => isSeenAsking(id) && !isPassedRequest(id, at))
+    if (next && hasJustAnswered()) return offer(next.id, ANOTHER)
     if (next) {
       const isRead = Date.now() - next.at > READING_MS
       const go = () => lead(next.id)
@@ -125,7 +128,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     else goOutOfSight(threadId)()
   }
   /** Says which agent waits. While that stands there, the key goes to it. */
-  function offer(threadId: string, title = 'An agent waits elsewhere'): void {
+  function offer(threadId: string, title = 'An agent waits elsewhere'): true {
     const coming = focusComingRequest()
     dropNextAnswer(coming)
     void coming.then(isHere => isHere && endOffer())
@@ -142,6 +145,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       icon: 'i-lucide-message-circle-question-mark',
       actions: [{ label: 'Open', color: 'neutral', variant: 'outline', onClick: go }],
     })
+    return true
   }
   let offered = () => {}
   const isNew = (threadId = '') =>
@@ -215,8 +219,8 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       const request = findRequestInSight()
       if (!request) return goToWaitingThread()
       const threadId = request.closest<HTMLElement>(THREAD)?.dataset.threadId ?? ''
-      if (isOlderThanSent(threadId)) offer(threadId, 'Another agent waits')
-      else goToSeen(request)
+      if (hasJustAnswered() || isOlderThanSent(threadId)) return offer(threadId, ANOTHER)
+      goToSeen(request)
       return true
     },
     newAiThreadInActivePane() {
