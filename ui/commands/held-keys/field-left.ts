@@ -87,6 +87,12 @@ function store(): void {
   } catch {}
 }
 
+/** A name is saved as its field is left, also with the window. */
+function leaveName(): void {
+  const field = document.activeElement
+  if (field instanceof HTMLElement && field.matches('[data-name-field]')) field.blur()
+}
+
 /** Writing goes on where the caret was. */
 function enter(field: HTMLElement, rest: number): void {
   field.focus({ preventScroll: true })
@@ -103,6 +109,8 @@ function enter(field: HTMLElement, rest: number): void {
 /** `returnAtOnce` gives the keyboard to the pane in use, if the field doesn't come back. */
 export function goOnInLeftField(returnAtOnce: () => void): void {
   window.addEventListener('pagehide', store)
+  // Before the arrangement is saved.
+  window.addEventListener('pagehide', leaveName, { capture: true })
   const left = takeStored()
   if (!left) return
   let field: HTMLElement | null = null
