@@ -37,14 +37,11 @@ export function useBranchMenu(): BranchMenu {
     return summary && !summary.detached ? summary.branch : null
   }
 
-  /** Where another branch is being checked out, merged or the like. */
-  const isBusy = (id: string) => store.state.git.mutatingBranchProjectIds.has(id)
-
   function verbsOf({ id }: Place, branch: GitBranch): ExplorerRowVerbs {
     const { current, kind, shortName } = branch
     const isLocal = kind === 'local'
     return {
-      ...(!current && !isBusy(id) && { checkoutBranch: () => actions.checkoutBranch(id, branch) }),
+      ...(!current && { checkoutBranch: () => actions.checkoutBranch(id, branch) }),
       createBranch: () => store.openGitBranchCreateDialog(id, shortName),
       ...(isLocal && { rename: () => store.openGitBranchRenameDialog(id, branch) }),
       ...((!isLocal || !current) && {
@@ -79,7 +76,6 @@ export function useBranchMenu(): BranchMenu {
         ...more,
       })
       const pane = { class: 'pane-open-target' }
-      const still = { disabled: isBusy(project.id) }
       return [
         [
           item('Checkout', 'check', verbs.checkoutBranch, { command: 'checkoutExplorerGitBranch' }),
@@ -100,17 +96,11 @@ export function useBranchMenu(): BranchMenu {
         ],
         current && current !== shortName
           ? [
-              item(
-                `Merge into ${current}`,
-                'git-merge',
-                () => actions.mergeBranch(project.id, shortName, { into: current }),
-                still,
+              item(`Merge into ${current}`, 'git-merge', () =>
+                actions.mergeBranch(project.id, shortName, { into: current }),
               ),
-              item(
-                `Rebase ${current} onto`,
-                'git-pull-request-arrow',
-                () => actions.rebaseBranch(project.id, shortName, current),
-                still,
+              item(`Rebase ${current} onto`, 'git-pull-request-arrow', () =>
+                actions.rebaseBranch(project.id, shortName, current),
               ),
               item(
                 `Compare with ${current}`,
