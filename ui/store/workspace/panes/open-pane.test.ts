@@ -338,6 +338,11 @@ test('threads of a project share a pane, unless the person wants each in a tab o
   expect((await open('/p'))!.via).toBe('created')
   expect((await open('/p'))!.via).toBe('aiReuse')
   expect((await open('/elsewhere', 'three'))!.via).toBe('aiReuse')
+  // Somebody has made room beside it.
+  store.splitTabPane(store.state.activeTabId, store.activePaneId.value!, 'vertical')
+  const room = store.activePaneId.value
+  expect(await open('/p')).toMatchObject({ paneId: room, via: 'placed' })
+  expect(store.getPaneBinding(room!)).toMatchObject({ kind: 'ai', cwd: '/p' })
   store.state.settings.aiReuseProjectPane = 'never'
   expect((await open('/p', 'four'))!.via).toBe('created')
 })
