@@ -27,7 +27,7 @@ export function splitLines(text: string): string[] {
   return lines
 }
 /** The same with their line feeds: a last line without one is another line. */
-function splitWhole(text: string): string[] {
+export function splitWholeLines(text: string): string[] {
   return text.match(/[^\n]*\n|[^\n]+$/g) ?? []
 }
 
@@ -99,7 +99,7 @@ function matchLines(from: Int32Array, to: Int32Array, report: (from: number, to:
   }
 }
 
-function compareLines(from: readonly string[], to: readonly string[]): Run[] {
+export function compareLines(from: readonly string[], to: readonly string[]): Run[] {
   const ids = new Map<string, number>()
   const idOf = (line: string) => ids.get(line) ?? (ids.set(line, ids.size), ids.size - 1)
   const [fromIds, toIds] = [from.map(idOf), to.map(idOf)]
@@ -141,7 +141,7 @@ const MAX_RECENT = 64
 function compareTexts(oldText: string, newText: string): Run[] {
   const known = recent.get(newText)
   if (known?.oldText === oldText) return known.runs
-  const runs = compareLines(splitWhole(oldText), splitWhole(newText))
+  const runs = compareLines(splitWholeLines(oldText), splitWholeLines(newText))
   recent.delete(newText)
   recent.set(newText, { oldText, runs })
   if (recent.size > MAX_RECENT) recent.delete(recent.keys().next().value!)

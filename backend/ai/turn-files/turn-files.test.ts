@@ -105,7 +105,7 @@ test('an undo can be taken back at any time, but never over what was written sin
   expect([read('a'), read('new')]).toEqual(['by the agent', 'made'])
 })
 
-test('of two agents that were undone in the same file, the one undone first waits for the other', async () => {
+test('of two agents that wrote in the same file each can be undone alone, but not where both changed the same lines', async () => {
   const other = new TurnFiles(
     () => database,
     'other',
@@ -119,9 +119,28 @@ test('of two agents that were undone in the same file, the one undone first wait
     by.note({ ...step, diffs: [{ path: path('a'), oldText, newText }], ended: true })
     await by.summarize(turnId)
   }
+  const [old, one, two] = ['old\n', 'old\none\n', 'old\ntwo\n']
+  write('a', old)
+  await edit(other, 'one', old, one)
+  await edit(files, 'two', one, `${one}two\n`)
+  const steps = [
+    [() => other.revert('one'), two],
+    // A double click.
+    [() => other.revert('one'), two],
+    [() => files.revert('two'), old],
+    [() => expect(other.redo('one')).rejects.toThrow('Redo first what was undone after this'), old],
+    [() => files.redo('two'), two],
+    [() => other.redo('one'), `${one}two\n`],
+  ] as const
+  for (const [step, text] of steps) {
+    await step()
+    expect(read('a')).toBe(text)
+  }
+
   write('a', LINES)
   await edit(other, 'one', LINES, 'first')
   await edit(files, 'two', 'first', 'second')
+  await expect(other.revert('one')).rejects.toThrow('a was changed since')
   await files.revert('two')
   await other.revert('one')
   await expect(files.redo('two')).rejects.toThrow('Redo first what was undone after this')

@@ -13,6 +13,7 @@ import { beforeEdit } from './before-edit.ts'
 import { CommittedFiles } from './committed-files.ts'
 import { changedTexts, describeChange } from './describe-change.ts'
 import { type FileState, NO_FILE, readFileState, readStamp, wordsOf } from './file-state.ts'
+import { mergeChanges } from './merge-changes.ts'
 import { noteStagedFiles } from './staged-files.ts'
 import { changedSince, type OldFile, putBackFiles, settleUndo, type UndoStep } from './put-back-files.ts'
 
@@ -61,6 +62,8 @@ interface Tracked extends Snapshot {
 interface Row extends Snapshot {
   path: string
   after: string | null
+  /** What the file is to hold, where others have changed it since. */
+  merged?: Buffer
 }
 interface Call extends Pick<ToolFiles, 'kind' | 'paths' | 'diffs'> {
   /** The person hasn't allowed it yet. */
@@ -394,6 +397,7 @@ export class TurnFiles {
     const changed: string[] = []
     const left: string[] = []
     const files: Row[] = []
+    const undone = this.list(undoneId(turnId))
     const present: FileState[] = []
     for (const row of this.list(turnId)) {
       const { path, after, was, lost, isOlder, mixed } = row
@@ -402,16 +406,20 @@ export class TurnFiles {
       if (found && found.digest === was) continue
       // The agent only tried to change it; whoever did meanwhile has nothing to do with the turn.
       if (after === was && !mixed) continue
+      if (undone.some(known => known.path === path && known.after === found?.digest)) continue
       if (lost || (isOlder && existsSync(path))) left.push(this.nameOf(path))
-      else if (!found || mixed || !this.holds(path, after)) changed.push(this.nameOf(path))
       else {
-        files.push(row)
-        present.push(found)
+        const file = found && !mixed && (await this.mergeLater(turnId, row, found))
+        if (!file) changed.push(this.nameOf(path))
+        else {
+          files.push(file)
+          present.push(found)
+        }
       }
     }
     if (changed.length) throw changedSince(changed)
     // Also while the changes are stashed: once they are back, the edit can be undone.
-    if (!files.length && !left.length && !this.list(undoneId(turnId)).length)
+    if (!files.length && !left.length && !undone.length)
       throw new Error("There is nothing to undo: the files don't hold the agent's edit just now.")
     if (!present.some(({ isLarge }) => isLarge)) this.keepUndone(turnId, files, present)
     const stageAgain = await noteStagedFiles(
@@ -442,6 +450,24 @@ export class TurnFiles {
     // An undo that was taken back must not pass for the next one.
     this.database().sql.prepare('DELETE FROM ai_file WHERE thread = ? AND turn = ?').run(this.threadId, id)
   }
+  /**
+   * The row as it can be put back: others may have changed the file elsewhere since, and their lines stay. That takes the text
+   * between both changes, which is kept where an agent made the later one. Null when the same lines were changed.
+   */
+  private async mergeLater(turnId: string, row: Row, found: FileState): Promise<Row | null> {
+    const { path, after } = row
+    if (this.holds(path, after)) return row
+    if (!found.bytes || !resolveInside(this.folder(), path)) return null
+    const between = this.database()
+      .sql.prepare(
+        "SELECT before FROM ai_file WHERE path = ? AND before IS NOT NULL AND state ->> '$.was' = ? LIMIT 1",
+      )
+      .pluck()
+      .get(path, after) as Buffer | undefined
+    const old = between && (await this.load(turnId, path))
+    const merged = old && mergeChanges(await unpack(between), old, found.bytes)
+    return merged ? { ...row, after: found.digest, merged } : null
+  }
   /** Perhaps by another agent in the same folder. */
   private wasUndoneAfter(id: string, path: string): boolean {
     const undone = this.database()
@@ -463,16 +489,16 @@ export class TurnFiles {
   /** What the agent had written is kept as what was there before is: a slip of the hand mustn't cost it. */
   private keepUndone(turnId: string, files: readonly Row[], present: readonly FileState[]): void {
     this.database().transaction(() => {
-      for (const [at, { path, was }] of files.entries()) {
-        const { bytes, digest, mode } = present[at]!
-        const state = { was: digest, mode, mixed: false, toolIds: [] }
-        this.insert(undoneId(turnId), path, bytes, { after: was!, state })
+      for (const [at, { path, merged, was }] of files.entries()) {
+        const { bytes, digest: now, mode } = present[at]!
+        const state = { was: now, mode, mixed: false, toolIds: [] }
+        this.insert(undoneId(turnId), path, bytes, { after: merged ? digest(merged) : was!, state })
       }
     })
   }
   private async putBack(turnId: string, rows: readonly Row[]): Promise<void> {
-    const files = rows.map(({ path, after, mode, madeFolder }): OldFile => {
-      const read = () => this.load(turnId, path)
+    const files = rows.map(({ path, after, merged, mode, madeFolder }): OldFile => {
+      const read = async () => merged ?? (await this.load(turnId, path))
       return { path, name: this.nameOf(path), now: after!, read, mode, madeFolder }
     })
     const { documents } = this.database()

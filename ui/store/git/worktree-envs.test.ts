@@ -8,12 +8,15 @@ import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
+import type { Toast } from '@/platform/toast-queue.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
 
+const told: Partial<Toast>[] = []
 vi.mock('@/platform/toast-queue.ts', async () => {
   const { ref } = await import('vue')
-  return { useToastQueue: () => ({ toasts: ref([]), add() {}, remove() {} }) }
+  const add = (toast: Partial<Toast>) => told.push(toast)
+  return { useToastQueue: () => ({ toasts: ref([]), add, remove() {} }) }
 })
 
 const worktree = (path: string): GitLinkedWorktree => ({
@@ -487,4 +490,18 @@ test('a worktree that took its time leaves the tab where the person went meanwhi
   release()
   expect(await entered).toBe(worktreeEnvId(made.path))
   expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
+})
+
+test('a worktree that is made takes no thread away in which something was said, and offers one there', async () => {
+  backend.answers.ensure_ai_session_view = () => new Promise(() => {})
+  const binding = createAiBinding('claude', '/shop', 'AI', 'first', { projectRootPath: '/shop' })
+  const opened = store.openPane({ binding, placement: { mode: 'newTab' }, callerThreadId: 'first' })
+  const { tabId } = (await opened)!
+  store.state.aiSessions[aiThreadSessionKey('first')] = { turns: [{}], queuedPrompts: [] } as never
+  backend.answers.create_git_worktree = () => worktree('/trees/made')
+  await store.enterNewEnv(tabId, project().id, () => store.createEnvWorktree(project().id, ''))
+  expect(panes()).toMatchObject([{ threadId: 'first' }])
+  const goThere = told.at(-1)!.actions![0]!.onClick as () => void
+  goThere()
+  expect(panes()).toMatchObject([{ cwd: '/trees/made', threadTabs: ['first', expect.any(String)] }])
 })

@@ -7,8 +7,10 @@ import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { watch } from 'vue'
 import { getBindingEnvId, getPaneEnvId, switchLeafEnv } from '@/model/workspace/panes/pane-environments.ts'
+import { isSessionBegun } from '@/model/ai/page-session.ts'
+import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { allTabs, findTab } from '@/model/workspace/tabs/tab-lookup.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
 import { findPaneWrittenIn, isWriting } from '@/platform/hand.ts'
 import type { BackendSessions } from '../../ai/sessions/backend-sessions.ts'
 import { type AiLeaf, createEnvAiPanes, isAiLeaf } from '../base/env-ai-panes.ts'
@@ -31,7 +33,10 @@ export interface EnvSwitching {
       isNew?: boolean
     },
   ) => void
-  /** Lets the tab show what is only being made, unless the person chose another environment there meanwhile. */
+  /**
+   * Lets the tab show what is only being made, unless the person chose another environment there meanwhile, or is in a thread in
+   * which something was said: that one stays in front.
+   */
   enterNewEnv: (
     tabId: string,
     projectId: string,
@@ -219,12 +224,28 @@ export function createEnvSwitching(
     },
     async enterNewEnv(tabId, projectId, make, { takesAll = false } = {}) {
       const before = context.getActiveEnvId(tabId, projectId)
+      const known = getProjectEnvs(projectId)
       const envId = await make()
       const isStill = (...known: string[]) => known.includes(context.getActiveEnvId(tabId, projectId))
       const env = findEnv(getProjectEnvs(projectId), envId)
       if (!env || !isStill(before)) return envId
       const thread = findThreadInUse(tabId, projectId)
       const threadId = thread?.binding.threadId
+      const session = threadId && state.aiSessions[aiThreadSessionKey(threadId)]
+      // Another thread in its place would get the next message, which is written for this one.
+      if (session && isSessionBegun(session) && !findEnv(known, env.id)) {
+        const onClick = () => {
+          if (!findTab(state, tabId)) return
+          context.activateTab(tabId)
+          switching.setActiveEnv(tabId, projectId, env.id)
+        }
+        useToastQueue().add({
+          title: `Worktree “${env.label}” is ready`,
+          icon: 'i-lucide-circle-check',
+          actions: [{ label: 'New thread there', color: 'neutral', variant: 'outline', onClick }],
+        })
+        return envId
+      }
       const goesAlong = !!threadId && (await store.moveUnsentThread(threadId, env.rootPath))
       // Who has gone on writing in what would change has turned away from what was still being made.
       const writtenIn = !goesAlong && isWriting() ? findPaneWrittenIn() : null

@@ -1,0 +1,43 @@
+import { compareLines, splitWholeLines } from '@shared/line-diff.ts'
+
+/** Lines of a text that give way to others. */
+interface Edit {
+  start: number
+  end: number
+  lines: readonly string[]
+}
+
+function listEdits(from: readonly string[], to: readonly string[]): Edit[] {
+  let [start, at] = [0, 0]
+  return compareLines(from, to).flatMap(({ added, kept, removed }) => {
+    start += kept
+    at += kept
+    const edit = { start, end: start + removed, lines: to.slice(at, at + added) }
+    start += removed
+    at += added
+    return removed || added ? edit : []
+  })
+}
+/** Whether both can be done without a choice between them; `next` begins no earlier. */
+const areApart = (edit: Edit, next: Edit) =>
+  edit.end <= next.start && (edit.start < next.start || next.start < next.end)
+
+/**
+ * What two changes of the same file give together; null when they touch the same lines. Lines that stand beside each other are
+ * no such case: two agents often add theirs at the end.
+ */
+export function mergeChanges(base: Buffer, one: Buffer, other: Buffer): Buffer | null {
+  if ([base, one, other].some(bytes => bytes.includes(0))) return null
+  // So each byte is a sign of its own, and comes back as it was.
+  const [lines, ...changed] = [base, one, other].map(bytes => splitWholeLines(bytes.toString('latin1')))
+  const edits = changed
+    .flatMap(to => listEdits(lines!, to))
+    .toSorted((a, b) => a.start - b.start || a.end - b.end)
+  if (edits.some((edit, index) => index > 0 && !areApart(edits[index - 1]!, edit))) return null
+  const merged = edits.toReversed().reduce((text, { start, end, lines: next }) => {
+    return [...text.slice(0, start), ...next, ...text.slice(end)]
+  }, lines!)
+  // A last line without its line feed can't get another one after it.
+  const isWhole = merged.every((line, index) => line.endsWith('\n') || index === merged.length - 1)
+  return isWhole ? Buffer.from(merged.join(''), 'latin1') : null
+}
