@@ -37,6 +37,8 @@ it.each([
   `sh -c 'printf %s "$1"' sh {{ v }}`,
   `eval printf %s {{ v }}`,
   `trap "printf %s '{{ v }}'" EXIT`,
+  `x={{ v }}; sh -c 'printf %s "$1"' sh "$x"`,
+  `export x="{{ v }}"; sh -c 'printf %s "$x"'`,
   `n=$(printf %s "{{ v }}" | tee text | wc -l); echo $((n + 1)); cat text`,
   `if true; then for text in {{ v }}; do printf %s "$text"; done; fi`,
 ])('%j prints a value as it is, also where it looks like commands', template => {
@@ -55,6 +57,8 @@ it.each([
   [`env sh -c "echo v{{ v }}"`, '1.2-beta', 'v1.2-beta'],
   [`sh <<'EOF'\necho {{ v }}\nEOF`, 'main', 'main'],
   [`echo "echo {{ v }}" | sh`, 'main', 'main'],
+  [`x="{{ v }}"; eval "printf %s '$x'"`, 'Fix it (again)', 'Fix it (again)'],
+  [`for x in {{ v }}; do y="echo $x"; sh -c "$y"; done`, 'Fix it', 'Fix it'],
 ])('%j takes only what can’t change it', (template, harmless, output) => {
   const filled = fill(template, harmless)
   expect(run(filled.command, filled.env).stdout.trim()).toBe(output)

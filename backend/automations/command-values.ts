@@ -89,28 +89,78 @@ function findPatterns(command: Command): readonly Word[] {
 /** Parts of a command that another program reads as a program. */
 function findCode(command: Command): {
   words: readonly Word[]
+  isShell: boolean
   isOwnShell: boolean
   runsInput: boolean
 } {
   const all = wordsOf(command)
   const words = all.slice(all.findIndex(word => !BEFORE_COMMAND.test(word.value)))
   const first = baseName(words[0])
-  if (first === 'eval') return { words: words.slice(1), isOwnShell: true, runsInput: false }
-  if (first === 'trap') return { words: words.slice(1, 2), isOwnShell: true, runsInput: false }
-  if (REMOTE.test(first)) return { words: words.slice(1), isOwnShell: false, runsInput: true }
+  if (first === 'eval') return { words: words.slice(1), isShell: true, isOwnShell: true, runsInput: false }
+  if (first === 'trap') return { words: words.slice(1, 2), isShell: true, isOwnShell: true, runsInput: false }
+  if (REMOTE.test(first)) return { words: words.slice(1), isShell: true, isOwnShell: false, runsInput: true }
   const at = words.findIndex(word => SHELL.test(baseName(word)) || INTERPRETER.test(baseName(word)))
-  if (at < 0) return { words: [], isOwnShell: false, runsInput: false }
   const isShell = SHELL.test(baseName(words[at]))
+  if (at < 0) return { words: [], isShell, isOwnShell: false, runsInput: false }
   const flag = isShell ? /^-\w*c$/ : /^(?:-\w*[ceEpr]|--(?:command|eval|print))$/
   const option = words.findIndex((word, index) => index > at && flag.test(word.value))
   if (option < 0) {
     const runsFile = words.slice(at + 1).some(({ value }) => /^[^-]/.test(value))
-    return { words: [], isOwnShell: false, runsInput: !runsFile }
+    return { words: [], isShell, isOwnShell: false, runsInput: !runsFile }
   }
   // What another program starts, such as "sudo", may not get the variables.
-  return { words: words.slice(option + 1, option + 2), isOwnShell: isShell && !at, runsInput: false }
+  return { words: words.slice(option + 1, option + 2), isShell, isOwnShell: isShell && !at, runsInput: false }
 }
 
+/** What can't leave the place in a program where a variable is written: in a shell's, also whole sentences. */
+const STAYS_IN_SHELL = /^[^'"`$\\;|&<>\r\n]*$/
+const STAYS_IN_CODE = /^[\p{L}\p{N}_ .:@%+,-]*$/u
+/**
+ * Texts that come to stand in a program by way of variables, such as `x=…; eval "print $x"`, with what they may be. What a
+ * command there prints is its own.
+ */
+function findSpelled(script: Node): Map<Node, RegExp> {
+  const held = new Map<string, Node[]>()
+  const found = new Map<Node, RegExp>()
+  const hold = (name: string, values: readonly Node[]) =>
+    held.set(name, [...(held.get(name) ?? []), ...values])
+  function findHeld(node: Node): void {
+    if (node.type === 'Assignment' && node.value) hold(node.name, [node.value])
+    if (node.type === 'For') hold(node.name.value, node.wordlist ?? [])
+    forEachChild(node, findHeld)
+  }
+  function follow(node: Node, allowed: RegExp, isProgram: boolean): void {
+    if (COMMANDS.includes(node.type)) return
+    const name = node.type === 'ParameterExpansion' ? node.parameter : ''
+    const read = node.type === 'SimpleExpansion' ? node.text.slice(1) : name
+    for (const value of held.get(read) ?? []) {
+      // A value that is all of the program is meant to be run.
+      const isMeant = isProgram && value.type === 'Word' && /^ORVO_VALUE_\d+_$/.test(value.value)
+      if (isMeant || [STAYS_IN_CODE, allowed].includes(found.get(value)!)) continue
+      found.set(value, allowed)
+      follow(value, allowed, false)
+    }
+    forEachChild(node, child => follow(child, allowed, isProgram))
+  }
+  function findPrograms(node: Node): void {
+    if (node.type === 'Command') {
+      const { isShell, words } = findCode(node)
+      for (const word of words) {
+        const isProgram = words.length === 1 && /^"?\$(?:\w+|\{\w+\})"?$/.test(word.text)
+        follow(word, isShell ? STAYS_IN_SHELL : STAYS_IN_CODE, isProgram)
+      }
+    }
+    forEachChild(node, findPrograms)
+  }
+  findHeld(script)
+  findPrograms(script)
+  return found
+}
+
+const refusal = (source: string) =>
+  new Error(
+    `{{ ${source} }} would become part of a program, and holds more than letters and digits. Give it as an argument of its own.`,
+  )
 function write(value: CommandValue, number: number, place: Place): string {
   const { source, text } = value
   const variable = `\${${nameOf(number)}}`
@@ -127,14 +177,12 @@ function write(value: CommandValue, number: number, place: Place): string {
       if (/^-?\d+$/.test(text)) return text
       throw new Error(`{{ ${source} }} stands in a calculation, but is no whole number.`)
     case 'pattern':
-      if (/^[\p{L}\p{N}_ .:@%+,-]*$/u.test(text)) return text
+      if (STAYS_IN_CODE.test(text)) return text
     // falls through
     case 'code':
       // Harmless in any language, within quotes and without.
       if (/^[\p{L}\p{N}_./:=@%+,-]*$/u.test(text)) return text
-      throw new Error(
-        `{{ ${source} }} would become part of a program, and holds more than letters and digits. Give it as an argument of its own.`,
-      )
+      throw refusal(source)
     default:
       return variable
   }
@@ -224,11 +272,23 @@ function fill(text: string, values: readonly CommandValue[]): string {
     else guardInput(node)
   }
 
+  function guardSpelled(node: Node, allowed: RegExp): void {
+    if (COMMANDS.includes(node.type)) return
+    let isLeaf = true
+    forEachChild(node, child => {
+      isLeaf = false
+      guardSpelled(child, allowed)
+    })
+    const refused = isLeaf && within(node).find(({ number }) => !allowed.test(values[number - 1]!.text))
+    if (refused) throw refusal(values[refused.number - 1]!.source)
+  }
+
   const script = parse(text)
   const [problem] = script.errors ?? []
   if (problem) throw new Error(`This command can’t be read: ${problem.message}`)
   findCounted(script)
   forEachChild(script, child => visit(child, 'bare'))
+  for (const [node, allowed] of findSpelled(script)) guardSpelled(node, allowed)
 
   for (const { from, number, place, to } of marks)
     if (!edits.some(edit => edit.from <= from && edit.to >= to)) {

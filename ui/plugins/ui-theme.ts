@@ -230,17 +230,15 @@ export const uiTheme = {
   toast: {
     slots: {
       root: '@container items-center gap-2 bg-float py-2 ps-3 pe-2',
-      // Over a narrow explorer the description goes below: beside the title two letters of it would be left.
+      // Over a narrow explorer what doesn't fit beside the title goes below, whole.
       wrapper: 'flex-row flex-wrap items-center gap-x-2',
       title:
-        'min-w-0 max-w-full flex-[1_1_5rem] font-normal wrap-anywhere @md:flex-none @md:truncate @md:not-only:max-w-64',
+        'min-w-0 max-w-full flex-[1_1_5rem] font-normal wrap-anywhere @max-md:[&:has(+[data-slot=description])]:flex-initial @md:flex-none @md:truncate @md:not-only:max-w-64',
       // Told to the end, unless it is a whole report.
       description:
-        'order-last mt-0 line-clamp-9 min-w-0 basis-full whitespace-pre-line wrap-anywhere @md:order-none @md:flex-1 @md:basis-0',
+        'mt-0 line-clamp-9 min-w-0 max-w-full flex-auto whitespace-pre-line wrap-anywhere @md:flex-1 @md:basis-0',
       icon: 'size-4',
-      // There they stand below it, so that they don't break the title.
-      actions:
-        'mt-0 items-center @max-md:[[data-slot=description]~&]:order-last @max-md:[[data-slot=description]~&]:-ms-2',
+      actions: 'mt-0 items-center @max-md:[[data-slot=description]~&]:-ms-2',
       close: 'p-1',
       progress: '[&_[data-slot=base]]:h-0.5',
     },

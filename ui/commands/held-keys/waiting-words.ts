@@ -351,6 +351,20 @@ export async function expectOpening(
     throw error
   }
 }
+/** While what stands in a form is on its way, its fields are off. What is typed meanwhile is for whatever has the keyboard then. */
+export async function expectEnd<Result>(send: () => Promise<Result>): Promise<Result> {
+  const place: Place = { contains: () => false, from: { paneId: null }, patience: START_PATIENCE_MS }
+  expectKeyboard(place)
+  try {
+    return await send()
+  } finally {
+    if (awaited === place) {
+      place.contains = () => true
+      words.isFromElsewhere = true
+      settleSoon()
+    }
+  }
+}
 /** That is so only once the first window stands. */
 export let tellDialogsAreWatched = (): void => {}
 const areDialogsWatched = new Promise<void>(resolve => (tellDialogsAreWatched = resolve))

@@ -1,6 +1,7 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { GitBranch } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { goToMenuRow } from '@/commands/shortcuts/menu-row.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import type { ExplorerRowVerbs } from '@/model/explorer/row-verbs.ts'
 import { isBranchWithoutUpstream } from '@/model/git/branch-rows.ts'
@@ -68,7 +69,10 @@ export function useBranchMenu(): BranchMenu {
         icon: `i-lucide-${icon}`,
         disabled: !run,
         ...(shownKeys && command && { kbds: kbdsOf(command) }),
-        onSelect: () => void run?.(),
+        onSelect() {
+          if (command === 'renameExplorerRow') goToMenuRow()
+          void run?.()
+        },
         ...more,
       })
       const pane = { class: 'pane-open-target' }
