@@ -229,16 +229,15 @@ export const uiTheme = {
   },
   toast: {
     slots: {
-      root: '@container items-center gap-2 bg-float py-2 ps-3 pe-2',
-      // Over a narrow explorer what doesn't fit beside the title goes below, whole.
+      root: 'items-center gap-2 bg-float py-2 ps-3 pe-2',
+      // What doesn't fit beside the title goes below, whole.
       wrapper: 'flex-row flex-wrap items-center gap-x-2',
       title:
-        'min-w-0 max-w-full flex-[1_1_5rem] font-normal wrap-anywhere @max-md:[&:has(+[data-slot=description])]:flex-initial @md:flex-none @md:truncate @md:not-only:max-w-64',
+        'min-w-0 max-w-full font-normal wrap-anywhere not-[:has(+[data-slot=description])]:flex-[1_1_5rem]',
       // Told to the end, unless it is a whole report.
-      description:
-        'mt-0 line-clamp-9 min-w-0 max-w-full flex-auto whitespace-pre-line wrap-anywhere @md:flex-1 @md:basis-0',
+      description: 'mt-0 line-clamp-9 min-w-0 max-w-full flex-auto whitespace-pre-line wrap-anywhere',
       icon: 'size-4',
-      actions: 'mt-0 items-center @max-md:[[data-slot=description]~&]:-ms-2',
+      actions: 'mt-0 items-center [[data-slot=description]~&]:-ms-2',
       close: 'p-1',
       progress: '[&_[data-slot=base]]:h-0.5',
     },

@@ -21,6 +21,7 @@ import {
   isForAwaited,
   isKeyboardExpected,
   isLetter,
+  isSentenceKeptAt,
   keepFirstKeys,
   keepOn,
   keepTypedNowhere,
@@ -82,7 +83,8 @@ function isBetweenWords({ key, timeStamp }: KeyboardEvent): boolean {
       ? isEditableElement(holder)
       : holder.closest(MENUS)
         ? key === 'Enter' && !isSentence
-        : !holder.matches(BUTTONS) || (key === ' ' && holder.matches(INBOX_ROW))
+        : !(holder.matches(BUTTONS) || (key === ' ' && isSentenceKeptAt(holder))) ||
+          (key === ' ' && holder.matches(INBOX_ROW))
   const isWritingOn = /^(?:Enter|Backspace| )$/.test(key) && isInSentence && !isMeant
   isSentence = isInSentence && (isSentence || isWritingOn)
   writtenAt = isWritingOn ? timeStamp : -Infinity

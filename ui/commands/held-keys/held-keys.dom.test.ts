@@ -8,7 +8,7 @@ const { useHeldKeys } = await import('./hear-keys.ts')
 const { dropNextAnswer } = await import('../shortcuts/answer-too-soon.ts')
 const { focusComingRequest } = await import('../shortcuts/way-to-request.ts')
 const { turnFromQuestion } = await import('./question-above.ts')
-const { expectDialog, expectField, expectOpening, passKeyOn, tellDialogsAreWatched } =
+const { expectDialog, expectEnd, expectField, expectOpening, passKeyOn, tellDialogsAreWatched } =
   await import('./waiting-words.ts')
 
 type Field = HTMLElement & { value?: string }
@@ -165,6 +165,32 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       },
       { D: 'to', title: 'Buy it' },
     ],
+  'what is typed while a form is sent is for whatever has the keyboard then, however long that takes': [
+    async () => {
+      find('#A').value = 'A title'
+      noteTurning()
+      focus('#a')
+      let end = () => {}
+      const sent = expectEnd(() => new Promise<void>(done => (end = done)))
+      await wait(1000)
+      type('and more')
+      await wait(9000)
+      end()
+      await sent
+      focus('#A')
+      await wait()
+    },
+    { A: 'A title\nand more' },
+  ],
+  'a blank moves nothing in the middle of a sentence that is typed where no field is': [
+    async () => {
+      focus('#b')
+      find('#b').addEventListener('keydown', event => event.key === ' ' && event.preventDefault())
+      type('Nightly tests')
+      await wait(6000)
+    },
+    { copy: 'Nightly tests' },
+  ],
   'what is typed for a pane waits until its field is there': [
     async () => {
       ask('b')

@@ -48,6 +48,8 @@ export async function createTaskFromDraft(
     }
     useToastQueue().add({
       title: `Created task #${task.number}`,
+      // Who writes on where they were looks up late.
+      duration: 10_000,
       actions: [{ label: 'Open task', color: 'neutral', variant: 'outline', onClick: open }],
     })
   }

@@ -72,8 +72,7 @@ export function useMeantRow<T>(options: {
       const target = event.target as Element
       isIdle = false
       // A finger covers what it goes for, and is lifted to look.
-      const isForRow = pointerType !== 'touch' && !target.closest('[data-by-hand]')
-      if (!isForRow) return void (press = rest = null)
+      if (pointerType === 'touch' || target.closest('[data-by-hand]')) return void (press = rest = null)
       const button = target.closest<HTMLElement>('[role="treeitem"] button')
       const found = keyAt({ rows: shown, scrollTop: list.value!.scrollTop }, y)
       let name = button?.getAttribute('aria-label') ?? null
