@@ -243,7 +243,8 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
     generatedTitle: details.generatedTitle,
     createdAt: new Date(details.createdAtMs).toISOString(),
     updatedAt: new Date(details.updatedAtMs).toISOString(),
-    turnCount: view.turns.filter(({ role }) => role === 'user').length,
+    // One whose only prompt came back unanswered is listed as well.
+    turnCount: view.turns.filter(({ role }) => role === 'user').length || view.queuedPrompts.length,
     archived,
     pinned: details.pinned,
     unreadBadge: archived ? null : unreadBadge,

@@ -4,12 +4,13 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
+import { UNANSWERED } from '@shared/ai/held-prompts.ts'
 import { reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
 import { type Database, openDatabase } from '../storage/database.ts'
 import { migrations } from '../storage/migrations.ts'
 import { toQueuedPrompt } from './prompt-queue.ts'
 import { summarizeThread } from './summarize-thread.ts'
-import { settleInterrupted, ThreadRecord } from './thread-record.ts'
+import { settleInterrupted, takeBackUnanswered, ThreadRecord } from './thread-record.ts'
 import { ThreadStore } from './thread-store.ts'
 
 let folder: string
@@ -124,6 +125,28 @@ test('what was told but not yet folded in is read back, and stands as stopped', 
   })
   // It must not go out behind what the person says next.
   expect(view.queuedPrompts).toMatchObject([{ text: 'and then', dispatchError: expect.any(String) }])
+})
+
+test('what the agent had not begun to answer when the program ended waits again, once', () => {
+  const prompt = toQueuedPrompt({ prompt: 'go', displayText: 'go!' }, () => [])
+  const turnId = record.view.turns.at(-1)!.id
+  const unanswered = { ...details, unanswered: { turnId, prompt } }
+  const asked = structuredClone(record.view)
+  takeBackUnanswered(asked, unanswered)
+  settleInterrupted(asked)
+  expect(asked).toMatchObject({
+    status: 'ready',
+    turns: [],
+    nextStep: null,
+    queuedPrompts: [{ text: 'go!', modelText: 'go', dispatchError: UNANSWERED }],
+  })
+  expect(summarizeThread(asked, unanswered)).toMatchObject({ turnCount: 1, activity: 'error' })
+  say('half')
+  const begun = structuredClone(record.view)
+  takeBackUnanswered(begun, unanswered)
+  settleInterrupted(begun)
+  expect(begun).toMatchObject({ turns: [{}, { stoppedByClosing: true }], queuedPrompts: [] })
+  expect(begun.nextStep?.actions).toHaveLength(1)
 })
 
 test('threads stay listed when their summaries move to a table of their own', () => {

@@ -1,7 +1,9 @@
-import { ENDED } from '@shared/ai/held-prompts.ts'
+import { randomUUID } from 'node:crypto'
+import { ENDED, UNANSWERED } from '@shared/ai/held-prompts.ts'
 import { clearStreamingFields, cutTurn, noteUnread } from '@shared/ai/reduce-session-event.ts'
-import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
+import type { AiSessionView, AiTurn, QueuedPrompt } from '@shared/ai/session-records.ts'
 import { hasPendingInput, isSessionBusy } from '@shared/ai/session-status.ts'
+import type { AiNextStep } from '@shared/ai/thread-work.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { type AiViewPatch, diffSessionViews, snapshotView } from '@shared/ai/view-patches.ts'
 import { explainFailure, isWriteRefusal } from '../storage/explain-failure.ts'
@@ -179,9 +181,30 @@ export function settleBackgroundTasks(view: AiSessionView): void {
     task.state === 'running' ? { ...task, state: 'unknown', canStop: false } : task,
   )
 }
+/** What the agent hadn't begun to answer waits again for the person, who sends it with one press. */
+export function takeBackUnanswered(view: AiSessionView, { unanswered }: ThreadDetails): void {
+  const { status, turns } = view
+  const last = turns.at(-1)
+  const isWaiting = (status === 'submitted' || status === 'streaming') && !hasPendingInput(view)
+  if (!isWaiting || !unanswered || last?.id !== unanswered.turnId || last.items.length) return
+  const prompt: QueuedPrompt = { ...unanswered.prompt, kind: 'queue', dispatchError: UNANSWERED }
+  view.turns = turns.slice(0, -2)
+  view.queuedPrompts = [prompt, ...view.queuedPrompts]
+  view.status = 'ready'
+  noteUnread(view)
+}
+/** One press, and the agent goes on with what it was at for the person. */
+const goOn = (): AiNextStep => ({
+  id: randomUUID(),
+  blocked: false,
+  ask: 'Shall the agent go on with this?',
+  actions: [{ label: 'Go on', message: 'Go on where you were cut off.' }],
+})
 /** What was at work when the program ended stands as stopped; what waits for the person still waits. */
 export function settleInterrupted(view: AiSessionView): void {
   const wasBusy = isSessionBusy(view) || view.status === 'awaiting-input' || view.status === 'authenticating'
+  // The person had stopped it themselves.
+  const wasStopped = view.status === 'cancelling'
   view.turns = view.turns.map((turn, index) => {
     const isCut = turn.streaming || (wasBusy && index === view.turns.length - 1)
     return isCut && turn.role === 'assistant'
@@ -211,5 +234,9 @@ export function settleInterrupted(view: AiSessionView): void {
   else if (wasBusy) {
     view.status = 'ready'
     noteUnread(view)
+    const asked = view.turns.findLast(({ role }) => role === 'user')
+    const isOwn = asked && !asked.author && !asked.source
+    // What waits behind it goes before anything new.
+    if (isOwn && !wasStopped && !view.queuedPrompts.length) view.nextStep = goOn()
   }
 }

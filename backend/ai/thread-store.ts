@@ -1,4 +1,4 @@
-import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
+import type { AiSessionView, AiTurn, QueuedPrompt } from '@shared/ai/session-records.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { type AiViewPatch, type AiViewPatchOp, applyAiSessionViewPatch } from '@shared/ai/view-patches.ts'
 import type { Database } from '../storage/database.ts'
@@ -60,6 +60,8 @@ export interface ThreadDetails {
   reports?: { agent: string; text: string }[]
   /** A turn that ended with the program, of which it isn't known yet what it changed. */
   openFilesTurn?: string
+  /** What the person asked last, as long as its turn holds no answer. */
+  unanswered?: { turnId: string; prompt: QueuedPrompt }
 }
 export interface StoredThread {
   view: AiSessionView

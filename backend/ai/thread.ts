@@ -267,6 +267,8 @@ export class Thread {
   /** The prompt leaves the queue, and its turn begins, in one stored change: whatever happens, it runs once. */
   private begin(prompt: QueuedPrompt, start: TurnStart): void {
     const turnId = beginTurn(this.record, prompt, start)
+    const isOwn = !prompt.author && !prompt.source && !start.notes
+    this.record.details.unanswered = isOwn ? { turnId, prompt } : undefined
     this.record.answer()
     this.cut = undefined
     this.files.begin(turnId)
@@ -452,6 +454,7 @@ export class Thread {
       if (hasLeft && view.mode === 'plan') view.mode = 'agent'
       dropReachedSettings(view)
       if (this.cut) view.status = 'cancelling'
+      if (view.turns.at(-1)?.items.length) delete this.record.details.unanswered
     })
     if (event.kind === 'permission-request' && this.judge(event)) return
     if (NOTIFYING.has(event.kind)) {

@@ -35,7 +35,13 @@ import { storeAttachments } from './attachments.ts'
 import { findOwnTool } from './own-tools.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import { type PermissionRequest, Thread, type ThreadHost, type ThreadPlace } from './thread.ts'
-import { settleBackgroundTasks, settleInterrupted, type ThreadReader, ThreadRecord } from './thread-record.ts'
+import {
+  settleBackgroundTasks,
+  settleInterrupted,
+  takeBackUnanswered,
+  type ThreadReader,
+  ThreadRecord,
+} from './thread-record.ts'
 import { type StoredThread, ThreadStore } from './thread-store.ts'
 import { settleUndos } from './turn-files/turn-files.ts'
 
@@ -176,6 +182,7 @@ export class Threads {
       if (!stored) continue
       const { view, details, rows } = stored
       const cut = view.turns.findLastIndex(({ role, streaming }) => role === 'assistant' && streaming)
+      takeBackUnanswered(view, details)
       settleInterrupted(view)
       const turn = view.turns[cut]
       if (turn) details.openFilesTurn = turn.id
@@ -402,10 +409,11 @@ export class Threads {
   async detach(id: string): Promise<void> {
     const thread = this.find(id)
     if (!thread || thread.isWorking) return
-    const { turns, composer, link } = thread.record.view
+    const { turns, composer, link, queuedPrompts } = thread.record.view
     // What a view keeps as its chat is found again by its id.
     if (link?.kind.endsWith('Chat')) return
-    if (!turns.length && !composer.text.trim() && !composer.attachments.length) await this.delete(id)
+    if (!turns.length && !queuedPrompts.length && !composer.text.trim() && !composer.attachments.length)
+      await this.delete(id)
   }
   async delete(id: string): Promise<void> {
     const thread = this.find(id)

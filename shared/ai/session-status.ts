@@ -1,3 +1,4 @@
+import { UNANSWERED } from './held-prompts.ts'
 import { pendingQuestionKey } from './questions.ts'
 import type { AiSession, AiSessionStatus, AiSessionView } from './session-records.ts'
 
@@ -29,11 +30,15 @@ export const isSessionBusy = ({ status }: Pick<AiSession, 'status'>): boolean =>
   status === 'streaming' || status === 'submitted' || status === 'cancelling'
 /** What lists mark a thread with of whose end the person hasn't seen yet: one that was cut short isn't done. */
 export function unreadActivity({
+  queuedPrompts,
   turns,
   unreadBadge,
-}: Pick<AiSession, 'turns' | 'unreadBadge'>): 'completion' | 'error' | null {
+}: Pick<AiSession, 'queuedPrompts' | 'turns' | 'unreadBadge'>): 'completion' | 'error' | null {
   if (unreadBadge !== 'completion') return null
-  return turns.findLast(({ role }) => role === 'assistant')?.stoppedByClosing ? 'error' : 'completion'
+  const isCut =
+    turns.findLast(({ role }) => role === 'assistant')?.stoppedByClosing ||
+    queuedPrompts.some(({ dispatchError }) => dispatchError === UNANSWERED)
+  return isCut ? 'error' : 'completion'
 }
 
 /** The status after one pending input was answered or became stale. */

@@ -11,7 +11,7 @@ import { getBindingScriptId } from './pane-bindings.ts'
 function normalizeEnvBindings(raw: unknown): Record<string, PaneBinding> {
   return mapRecord(raw, value => normalizePaneBinding(value) ?? undefined)
 }
-function normalizeLayoutLeaf(raw: Record<string, unknown>): LayoutLeaf {
+function normalizeLayoutLeaf({ isPinPassing, ...raw }: Record<string, unknown>): LayoutLeaf {
   const stored = normalizePaneBinding(raw.binding) ?? normalizePaneBinding(raw.scriptId)
   const kept = normalizeEnvBindings(raw.envBindings)
   const { binding, parked } =
@@ -24,8 +24,8 @@ function normalizeLayoutLeaf(raw: Record<string, unknown>): LayoutLeaf {
     scriptId: getBindingScriptId(binding),
     titleOverride: typeof raw.titleOverride === 'string' ? raw.titleOverride : null,
     envBindings: parked && Object.keys(parked).length ? parked : null,
-    // A thread stays where it works.
-    pinnedEnvId: (binding?.kind !== 'ai' && trimmedOrAbsent(raw.pinnedEnvId)) || null,
+    // A thread stays where it works. Older layouts also noted places that nobody had chosen, which what is shown tells itself.
+    pinnedEnvId: (binding?.kind !== 'ai' && !isPinPassing && trimmedOrAbsent(raw.pinnedEnvId)) || null,
   }
 }
 

@@ -24,9 +24,8 @@ export interface LayoutLeaf {
   titleOverride: string | null
   /** Bindings parked per environment; null when there are none. */
   envBindings: Record<string, PaneBinding> | null
+  /** Kept there by the person, whatever is chosen for the tab. */
   pinnedEnvId: string | null
-  /** Nobody has set the pin: it ends when the person chooses an environment for the tab. */
-  isPinPassing?: boolean
   aiSubagentPane?: AiSubagentPaneState | null
   pullRequestTab?: string
   pullRequestViewedFiles?: { headSha: string; paths: string[] } | null

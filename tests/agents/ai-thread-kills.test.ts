@@ -14,6 +14,11 @@ const SCENES = ['edit', 'say', 'long']
 /** All that was shown is there, and every prompt that was taken is there once. */
 function checkKept(shown: AiSessionView | undefined, view: AiSessionView, taken: readonly string[]): void {
   for (const [index, turn] of (shown?.turns ?? []).entries()) {
+    // What the agent hadn't begun to answer waits again.
+    if (index >= view.turns.length) {
+      assert(turn.role === 'user' || !turn.items.length)
+      continue
+    }
     assert.equal(view.turns[index]!.id, turn.id)
     assert(textOfTurn(view, index).startsWith(textOfTurn(shown!, index)))
     assert(view.turns[index]!.items.length >= turn.items.length)

@@ -59,6 +59,8 @@ export interface CommandPaletteItem {
   keepsOpen?: boolean
   /** A middle click opens it in a new tab. */
   paneOpen?: boolean
+  /** It opens nothing, however long it takes: who writes on does so where they were. */
+  staysHere?: boolean
   /** It suits a pane of any project. */
   forAnyProject?: boolean
   /** Chosen, an item with children shows these instead of doing something. */

@@ -60,7 +60,7 @@ test('a step back names the checkout to which it would turn the changes in which
   const paneId = store.activePaneId.value!
   const place = () => store.getPaneEnvLocation(tabId, paneId)!.rootPath
   store.setActiveEnv(tabId, 'id:/shop', worktreeEnvId('/trees/fix'))
-  store.pinPaneEnv(tabId, paneId, 'local', true)
+  store.pinPaneEnv(tabId, paneId, 'local', { isKept: false })
 
   document.body.innerHTML = `<div data-pane-id="${paneId}"><button></button></div>`
   document.querySelector('button')!.addEventListener('click', noteWork)

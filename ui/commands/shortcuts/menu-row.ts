@@ -11,6 +11,8 @@ export function noteMenuRow({ target }: Event): void {
 export function leaveMenuRow(event: Event): void {
   if (!inMenu(event)) row = null
 }
+/** Whatever asks for another name of a row, to give it is work in the list: the keyboard is there before, and after. */
+export const goToMenuRow = (): void => row?.focus({ preventScroll: true })
 /**
  * Who has just read in that menu which key renames or deletes means its row, and nothing that has the keyboard. Answers whether
  * the key was handed to the row.

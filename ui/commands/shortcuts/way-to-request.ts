@@ -162,6 +162,8 @@ export function staysAtRequest(): boolean {
 /** Whether the key has led to a thread since it asked. */
 export const isPassedRequest = (threadId: string, askedAtMs: number): boolean =>
   (wayBack?.visits.get(threadId) ?? -Infinity) >= askedAtMs
+/** The key is pressed twice to go out of sight, also by who had already pressed it once. */
+const TWICE_MS = 700
 /**
  * Goes back to where the person was; false when they haven't come by the key, or that place is gone. Never by itself: what they write next may be
  * for the agent, and a shell would run it.
@@ -171,6 +173,8 @@ export function takeWayBack(
 ): boolean {
   const way = wayBack
   if (!way) return false
+  const waiting = way.isRound && findThreadAnswered()
+  if (waiting && Date.now() - (way.visits.get(waiting) ?? -Infinity) < TWICE_MS) return true
   endWay()
   const { caret, holder, isFullscreen, paneId, tabId } = way
   // What stood over the panes leaves nobody in the one below it.

@@ -32,41 +32,43 @@ export function useExplorerHoverPath(rows: () => readonly ExplorerFlatRow[]): {
 } {
   const tree = useHoverVisibility()
   provide(IN_USE, tree.visible)
-  const activeId = shallowRef<string | null>(null)
+  /** Two rows: whoever comes with the pointer for a button of the other finds it where it was seen. */
+  const pointedId = shallowRef<string | null>(null)
+  const focusedId = shallowRef<string | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
   onScopeDispose(() => clearTimeout(timer))
   const path = computed(() => {
     const parents = new Map(rows().map(({ id, parentId }) => [id, parentId]))
     const ids = new Set<string>()
-    for (let id = activeId.value; id !== null && !ids.has(id); id = parents.get(id) ?? null) ids.add(id)
+    for (const at of [pointedId.value, focusedId.value])
+      for (let id = at; id !== null && !ids.has(id); id = parents.get(id) ?? null) ids.add(id)
     return ids
   })
   // A finger can't rest on a row before it presses it.
   const { hasTouchInput } = useLayoutMode()
   provide(NEAR, rowId => hasTouchInput.value || path.value.has(rowId))
 
-  function enter({ target }: Event): void {
-    clearTimeout(timer)
-    const row = target instanceof Element ? target.closest<HTMLElement>('[data-explorer-item-id]') : null
-    activeId.value = row?.dataset.explorerItemId ?? null
-  }
+  const findRowId = ({ target }: Event): string | null =>
+    (target instanceof Element &&
+      target.closest<HTMLElement>('[data-explorer-item-id]')?.dataset.explorerItemId) ||
+    null
   return {
     handlers: {
-      pointerover: enter,
+      pointerover: event => void (pointedId.value = findRowId(event)),
       pointerenter: tree.handlePointerEnter,
       focusin(event) {
         tree.handleFocusIn()
-        enter(event)
+        clearTimeout(timer)
+        focusedId.value = findRowId(event)
       },
       pointerleave() {
         tree.handlePointerLeave()
-        clearTimeout(timer)
-        activeId.value = null
+        pointedId.value = null
       },
       focusout(event) {
         tree.handleFocusOut(event)
         clearTimeout(timer)
-        timer = setTimeout(() => (activeId.value = null), LEAVE_MS)
+        timer = setTimeout(() => (focusedId.value = null), LEAVE_MS)
       },
     },
   }

@@ -73,16 +73,27 @@ export const commandUnderWay = (cwd: string): string | undefined =>
 const TELL_MS = 1000
 const isSignInSight = () =>
   [...(globalThis.document?.querySelectorAll('[data-at-work]') ?? [])].some(sign => sign.checkVisibility())
+const untold = new Set<() => void>()
+/** For who asks for the same again before that. */
+export const tellUnderWay = (): void => untold.forEach(tell => tell())
+let count = 0
 /** Says that it is under way, unless a row, a button or a pane in sight does; gives the end of it. */
-function tellIfLong(id: string, name: string): () => void {
+function tellIfLong(name: string): () => void {
   const toasts = useToastQueue()
+  const id = `under-way:${++count}`
   const told = { icon: 'i-lucide-loader-circle', color: 'neutral', ui: { icon: 'animate-spin' } } as const
-  const timer = setTimeout(
-    () => isSignInSight() || toasts.add({ id, title: `${name} is under way…`, duration: 0, ...told }),
-    TELL_MS,
-  )
-  return () => {
+  function tell(): void {
+    stop()
+    if (!isSignInSight()) toasts.add({ id, title: `${name} is under way…`, duration: 0, ...told })
+  }
+  const timer = setTimeout(tell, TELL_MS)
+  function stop(): void {
     clearTimeout(timer)
+    untold.delete(tell)
+  }
+  untold.add(tell)
+  return () => {
+    stop()
     toasts.remove(id)
   }
 }
@@ -96,7 +107,7 @@ export function followCommand(
   dismissCommandNews(cwd, name)
   commandNews.push({ cwd, name, failure: null })
   const news = commandNews.at(-1)!
-  const endTelling = tellIfLong(`under-way:${cwd}:${name}`, name)
+  const endTelling = tellIfLong(name)
   return (failure, remedy) => {
     endTelling()
     // The same was begun again meanwhile, which tells its own end.

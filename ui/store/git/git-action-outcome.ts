@@ -1,14 +1,15 @@
-import { UNANSWERED } from '@shared/errors.ts'
+import { toErrorMessage, UNANSWERED } from '@shared/errors.ts'
 import type { GitOperation } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { watch } from 'vue'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
-import { followCommand, isHeldUpByFiles, tellFailure } from './command-news.ts'
+import { followCommand, isHeldUpByFiles, tellFailure, tellUnderWay } from './command-news.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { openProjectCommitPane } from './open-project-commit-pane.ts'
+import { doInTurn, isRepeated, untilDone } from './orders-in-turn.ts'
 
 interface GitOutcomeToasts {
   tell: (
@@ -30,7 +31,16 @@ interface GitOutcomeToasts {
   ) => void
   /** A folder went from one branch to another, or was there already. */
   tellSwitch: (before: string | null, now: string) => void
-  /** Runs a command, and tells why it failed if it did: then it gives null or false. */
+  /**
+   * For what is done with the last commit or stash, which is only known once all is done that was asked for before: had that
+   * failed, it would be another one.
+   */
+  inTurn: <T>(
+    projectId: string,
+    failure: { title: string; icon: string },
+    work: () => Promise<T>,
+  ) => Promise<T | null>
+  /** Runs a command in its turn, and tells why it failed if it did: then it gives null or false. */
   attempt: <T>(
     run: (options: Required<Pick<GitActionOptions, 'onFailure'>>) => Promise<T>,
     failure: {
@@ -40,7 +50,13 @@ interface GitOutcomeToasts {
       /** The project in whose git pane it is told, too, as the person may have gone on; and the way to try again. */
       projectId?: string
       again?: () => unknown
-      /** What waits for the project's remote, where the person can stop waiting. */
+      /** The branch, commit or stash that it is done with: the same with another one is no repetition. */
+      ref?: string
+      /** It checks out another branch. */
+      switches?: boolean
+      /** Where it takes its turn, if not in the project's folder; null if it has it already. */
+      turnIn?: string | null
+      /** What waits for the project's remote, where the person can stop waiting. Nothing else waits for that. */
       remote?: { projectId: string; name: string }
     },
   ) => Promise<T>
@@ -79,6 +95,18 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
   })
   return {
     tell,
+    async inTurn(projectId, { title, icon }, work) {
+      const cwd = store.getProjectById(projectId)?.path
+      if (!cwd) return null
+      if (isRepeated(cwd, title)) tellUnderWay()
+      else
+        try {
+          return await doInTurn(cwd, work, { needsAllBefore: true, what: title })
+        } catch (error) {
+          add(cwd, 'error', icon, title, toErrorMessage(error))
+        }
+      return null
+    },
     tellLatest(cwd, ...told) {
       const before = latest.get(cwd)
       if (before !== undefined) toasts.remove(before)
@@ -109,13 +137,25 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       if (now === before) tell('neutral', 'git-branch', `Already on ${now}`)
       else tell('success', 'git-branch', `Switched to ${now}`, before ? `Was on ${before}.` : undefined)
     },
-    async attempt(run, { title, fallback, icon = 'git-branch', projectId, again, remote }) {
+    async attempt(run, failure) {
+      const { title, fallback, icon = 'git-branch', projectId, again, ref = '', remote, switches } = failure
       let reason = ''
       const project = store.getProjectById(projectId ?? null)
       const cwd = project?.path
+      const { turnIn = remote ? null : cwd } = failure
+      const what = `${title} ${ref}`
+      if (turnIn && isRepeated(turnIn, what)) {
+        tellUnderWay()
+        return null as Awaited<ReturnType<typeof run>>
+      }
       const end = cwd ? followCommand(cwd, title.replace(/ failed$/, '')) : undefined
       const wait = remote && offerRemoteStop(remote.projectId, remote.name)
-      const result = await run({ onFailure: message => (reason ||= message) }).finally(wait?.end)
+      async function work() {
+        if (remote && cwd) await untilDone(cwd)
+        return await run({ onFailure: message => (reason ||= message) })
+      }
+      const done = turnIn ? doInTurn(turnIn, work, { switches, what }) : work()
+      const result = await done.finally(wait?.end)
       const isFailed = (result === null || result === false) && !wait?.isStopped()
       const isUnanswered = reason === UNANSWERED
       end?.(

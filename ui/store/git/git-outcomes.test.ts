@@ -251,3 +251,37 @@ test('who writes the next message while a commit is undone keeps that alone, and
   ;(toasts.value[0]!.actions![0]!.onClick as () => void)()
   expect(git.pendingCommitMessageRestores['id:/till']).toBe(commit.message)
 })
+
+test('what is asked for while a commit is made comes after it, and an undo not at all if that was refused', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/row')
+  const store = await backend.openPage()
+  await store.init()
+  const { useGitActions } = await import('./useGitActions.ts')
+  const { useGitBranchActions } = await import('./useGitBranchActions.ts')
+  const { doInTurn, willSwitch } = await import('./orders-in-turn.ts')
+  const commit = { sha: 'a1', subject: 'Count', message: 'Count' }
+  backend.answers.get_git_repo_snapshot = () => ({ summary: { branch: 'main' }, recentCommits: [commit] })
+  const done: string[] = []
+  backend.answers.undo_last_git_commit = () => (done.push('undo'), null)
+  backend.answers.checkout_git_reference = ({ name }) => (done.push(name), null)
+  const switchTo = (shortName: string) =>
+    useGitBranchActions().checkoutBranch('id:/row', { name: shortName, shortName, kind: 'local' })
+  for (const isMade of [false, true]) {
+    toasts.value = []
+    let end = () => {}
+    const hook = new Promise<void>(resolve => (end = resolve))
+    const made = doInTurn('/row', () => hook.then(() => (done.push('commit'), isMade)))
+    const { undoLastCommit } = useGitActions()
+    const orders = [undoLastCommit('id:/row'), undoLastCommit('id:/row')]
+    expect(willSwitch('/row')).toBe(false)
+    // Somebody changes their mind twice, and presses once more as nothing seems to happen.
+    for (const name of ['a', 'b', 'a', 'a']) orders.push(switchTo(name).then(() => {}))
+    await expect.poll(() => willSwitch('/row')).toBe(true)
+    expect(done.splice(0)).toEqual([])
+    end()
+    await Promise.all([made, ...orders])
+    expect(done.splice(0)).toEqual(['commit', ...(isMade ? ['undo'] : []), 'a', 'b', 'a'])
+    expect(told()[0]).toBe(isMade ? 'Undid last commit' : 'Undo failed')
+  }
+})

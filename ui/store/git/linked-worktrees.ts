@@ -74,9 +74,13 @@ export function createLinkedWorktrees(
       const preview = await whileLoading(loading, key, async () => {
         let found = await read()
         while (outdatedReads.delete(key)) found = await read()
+        // It may have gone with its merge: whoever shows it should know that first.
+        if (!found) await reads.refreshGitLinkedWorktrees(projectId)
         return found
       })
-      if (scope.isSamePlace()) git.linkedWorktreeMergePreviews[key] = preview && markRaw(preview)
+      const isLeaving = !preview && isWorktreeLeaving(state, projectId, worktreePath)
+      if (scope.isSamePlace() && !isLeaving)
+        git.linkedWorktreeMergePreviews[key] = preview && markRaw(preview)
       return preview
     },
     async mergeGitWorktree(projectId, worktreePath, targetBranch, message, options = {}) {

@@ -9,7 +9,7 @@ import { requestPaneReveal } from '../workspace/panes/pane-reveal.ts'
 
 type Store = Pick<
   Velmora,
-  'focusPane' | 'getActiveEnvId' | 'getPaneEnvLocation' | 'openPane' | 'pinPaneEnv' | 'setActiveEnv' | 'state'
+  'focusPane' | 'getPaneEnvLocation' | 'openPane' | 'pinPaneEnv' | 'setActiveEnv' | 'state'
 >
 
 async function openPaneIn(store: Store, project: Project, envId: string): Promise<PaneAddress | null> {
@@ -39,10 +39,9 @@ async function openPaneIn(store: Store, project: Project, envId: string): Promis
     reuse: { dedicated: true, git: true, findFree },
   })
   if (!pane || isThere(pane)) return pane
-  const isTabThere = store.getActiveEnvId(pane.tabId, id) === envId
   // A tab that shows nothing else goes there as a whole.
   if (findTab(store.state, pane.tabId)?.root?.kind === 'terminal') store.setActiveEnv(pane.tabId, id, envId)
-  else store.pinPaneEnv(pane.tabId, pane.paneId, isTabThere ? null : envId, true)
+  else store.pinPaneEnv(pane.tabId, pane.paneId, envId, { isKept: false })
   return pane
 }
 

@@ -21,12 +21,17 @@ export async function whileAtRef<T>(projectId: string, ref: string, work: () => 
     if (!atWork.has(key)) slow.delete(key)
   }
 }
-/** Gives false at once while something else is done with the same: who sees no sign yet presses again. */
-export const onceAtRef = async <T>(
+/** For what waits for a remote or a disk: gives false at once while the same is done already. */
+export async function onceAtRef<T>(
   projectId: string,
   ref: string,
+  what: string,
   work: () => Promise<T>,
-): Promise<T | false> => !atWork.has(keyOf(projectId, ref)) && (await whileAtRef(projectId, ref, work))
+): Promise<T | false> {
+  const key = keyOf(projectId, `${what} ${ref}`)
+  if (atWork.has(key)) return false
+  return await whileLoading(atWork, key, () => whileAtRef(projectId, ref, work))
+}
 
 /** A changed file or folder, or all of a section, in the project's own working tree or in a worktree. */
 export const changeRef = (worktreePath: string | null | undefined, path: string): string =>

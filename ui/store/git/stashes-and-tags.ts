@@ -62,7 +62,7 @@ export function createGitStashesAndTags(
   ): Stashes {
     const { withWorktree = true, ...told } = options
     const outcome = await mutateProject(projectId, send, {
-      busy: git.mutatingStashProjectIds,
+      progress: git.mutatingStashProjectIds,
       ...told,
       refresh: stashes => {
         changes.set(projectId, (changes.get(projectId) ?? 0) + 1)

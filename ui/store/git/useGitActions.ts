@@ -49,12 +49,12 @@ export interface GitActions {
 
 export function useGitActions(): GitActions {
   const store = useVelmora()
-  const { tell, tellLatest, tellConflicts, attempt } = useGitOutcomeToasts()
+  const { tell, tellLatest, tellConflicts, attempt, inTurn } = useGitOutcomeToasts()
   const summaryOf = (id: string): GitRepoSummary | undefined => store.getGitRepoSnapshot(id)?.summary
   const nameOf = (id: string) => store.getProjectById(id)?.name ?? 'project'
+  const pathOf = (id: string) => store.getProjectById(id)?.path
   /** Read anew: somebody may have committed in a terminal since. */
   const readLastCommit = async (id: string) => {
-    await untilDone(store.getProjectById(id)?.path ?? '')
     const left = { includeBranches: false, includeWorktrees: false }
     return (await store.refreshGitProject(id, left))?.recentCommits[0]
   }
@@ -81,6 +81,65 @@ export function useGitActions(): GitActions {
     const description = `"${subject}" ${where}. Without it, or with another in its place, a push would be refused.`
     const question = { title: 'Change a published commit?', description, confirmLabel }
     return (await askConfirmation({ ...question, confirmColor: 'error' })) === true
+  }
+
+  async function undoInTurn(
+    projectId: string,
+    nextMessage: Readonly<{ isBegun: boolean }>,
+  ): Promise<boolean> {
+    const commit = await readLastCommit(projectId)
+    if (!commit) {
+      tell('warning', 'undo-2', 'Nothing to undo', `${nameOf(projectId)} has no commits yet.`)
+      return false
+    }
+    if (!(await mayRewrite(projectId, commit.subject, 'Undo commit'))) return false
+    const { sha } = commit
+    const isDone = await attempt(options => store.undoLastGitCommit(projectId, { ...options, sha }), {
+      title: 'Undo failed',
+      projectId,
+      turnIn: null,
+      fallback: 'The undo could not be completed.',
+      icon: 'undo-2',
+    })
+    if (!isDone) return false
+    const restore = () => {
+      store.state.git.pendingCommitMessageRestores[projectId] = commit.message ?? commit.subject
+    }
+    if (!nextMessage.isBegun) restore()
+    tell(
+      'success',
+      'undo-2',
+      'Undid last commit',
+      `"${commit.subject}" was rewound — its changes are now staged.`,
+      nextMessage.isBegun ? [{ label: 'Use its message', color: 'neutral', onClick: restore }] : undefined,
+    )
+    return true
+  }
+  async function amendInTurn(projectId: string): Promise<boolean> {
+    const commit = await readLastCommit(projectId)
+    const staged = summaryOf(projectId)?.stagedCount ?? 0
+    if (!commit) {
+      tell('warning', 'edit-3', 'Nothing to amend', `${nameOf(projectId)} has no commits yet.`)
+      return false
+    }
+    if (!staged) {
+      const hint = 'Stage some changes first, then amend to fold them into the last commit.'
+      tell('warning', 'edit-3', 'No staged changes', hint)
+      return false
+    }
+    if (!(await mayRewrite(projectId, commit.subject, 'Amend commit'))) return false
+    const { sha } = commit
+    const isDone = await attempt(options => store.amendLastGitCommit(projectId, { ...options, sha }), {
+      title: 'Amend failed',
+      projectId,
+      turnIn: null,
+      fallback: 'The amend could not be completed.',
+      icon: 'edit-3',
+    })
+    if (!isDone) return false
+    const description = `Folded ${pluralizeCount(staged, 'file')} into "${commit.subject}".`
+    tell('success', 'edit-3', 'Amended last commit', description)
+    return true
   }
 
   /** What moved is read from the repository before and after: the counts known before may be old. */
@@ -243,65 +302,11 @@ export function useGitActions(): GitActions {
     },
     async undoLastCommit(projectId: string): Promise<void> {
       const nextMessage = followNextMessage(projectId)
-      try {
-        const commit = await readLastCommit(projectId)
-        if (!commit) {
-          tell('warning', 'undo-2', 'Nothing to undo', `${nameOf(projectId)} has no commits yet.`)
-          return
-        }
-        if (!(await mayRewrite(projectId, commit.subject, 'Undo commit'))) return
-        const { sha } = commit
-        const isDone = await attempt(options => store.undoLastGitCommit(projectId, { ...options, sha }), {
-          title: 'Undo failed',
-          projectId,
-          fallback: 'The undo could not be completed.',
-          icon: 'undo-2',
-        })
-        if (!isDone) return
-        const restore = () => {
-          store.state.git.pendingCommitMessageRestores[projectId] = commit.message ?? commit.subject
-        }
-        if (!nextMessage.isBegun) restore()
-        tell(
-          'success',
-          'undo-2',
-          'Undid last commit',
-          `"${commit.subject}" was rewound — its changes are now staged.`,
-          nextMessage.isBegun
-            ? [{ label: 'Use its message', color: 'neutral', onClick: restore }]
-            : undefined,
-        )
-      } finally {
-        nextMessage.stop()
-      }
+      const undo = () => undoInTurn(projectId, nextMessage)
+      await inTurn(projectId, { title: 'Undo failed', icon: 'undo-2' }, undo).finally(nextMessage.stop)
     },
     async amendLastCommit(projectId: string): Promise<void> {
-      const commit = await readLastCommit(projectId)
-      const staged = summaryOf(projectId)?.stagedCount ?? 0
-      if (!commit) {
-        tell('warning', 'edit-3', 'Nothing to amend', `${nameOf(projectId)} has no commits yet.`)
-        return
-      }
-      if (!staged) {
-        const hint = 'Stage some changes first, then amend to fold them into the last commit.'
-        tell('warning', 'edit-3', 'No staged changes', hint)
-        return
-      }
-      if (!(await mayRewrite(projectId, commit.subject, 'Amend commit'))) return
-      const { sha } = commit
-      const isDone = await attempt(options => store.amendLastGitCommit(projectId, { ...options, sha }), {
-        title: 'Amend failed',
-        projectId,
-        fallback: 'The amend could not be completed.',
-        icon: 'edit-3',
-      })
-      if (isDone)
-        tell(
-          'success',
-          'edit-3',
-          'Amended last commit',
-          `Folded ${pluralizeCount(staged, 'file')} into "${commit.subject}".`,
-        )
+      await inTurn(projectId, { title: 'Amend failed', icon: 'edit-3' }, () => amendInTurn(projectId))
     },
     async cherryPickCommit(
       projectId: string,
@@ -319,6 +324,7 @@ export function useGitActions(): GitActions {
       const result = await attempt(pick, {
         title: 'Cherry-pick failed',
         fallback: 'The commit could not be cherry-picked.',
+        ref: sha,
         projectId,
         icon: 'git-merge',
       })
@@ -335,6 +341,7 @@ export function useGitActions(): GitActions {
       // Who asks for it writes on at once; should there be a newer commit, the dialog turns to that.
       const isKnown = !!store.getGitRepoSnapshot(projectId)?.recentCommits.length
       if (isKnown) store.openGitAmendMessageDialog(projectId)
+      await untilDone(pathOf(projectId) ?? '')
       const commit = await readLastCommit(projectId)
       if (isKnown) return
       if (commit) return store.openGitAmendMessageDialog(projectId)
@@ -351,8 +358,8 @@ export function useGitActions(): GitActions {
       const sha = dialog.sha ?? undefined
       const amend = store.amendLastGitCommitMessage
       const onDone = () => store.state.git.amendMessageDialog === dialog && store.closeGitAmendMessageDialog()
-      await untilDone(store.getProjectById(projectId)?.path ?? '')
       const isDone = await attempt(options => amend(projectId, text, { ...options, onDone, sha }), {
+        turnIn: pathOf(projectId),
         title: 'Amend message failed',
         fallback: 'The amend could not be completed.',
         icon: 'message-square-text',

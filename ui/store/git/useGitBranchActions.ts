@@ -4,7 +4,7 @@ import { useVelmora } from '../useVelmora.ts'
 import { describeCommitsLeft, mayMergeInto, mayMoveCheckout } from './agent-at-work.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitActionOptions } from './git-mutations.ts'
-import { onceAtRef } from './slow-refs.ts'
+import { onceAtRef, whileAtRef } from './slow-refs.ts'
 
 type Branch = Pick<GitBranch, 'name' | 'shortName' | 'kind' | 'remote'> & Partial<Pick<GitBranch, 'shortSha'>>
 
@@ -69,6 +69,8 @@ export function useGitBranchActions(): GitBranchActions {
       const isDone = await attempt(options => store.checkoutGitBranch(projectId, branch, options), {
         title: 'Checkout failed',
         fallback: `${branch.shortName} could not be checked out.`,
+        ref: branch.shortName,
+        switches: true,
         projectId,
         again: () => actions.checkoutBranch(projectId, branch),
       })
@@ -82,6 +84,8 @@ export function useGitBranchActions(): GitBranchActions {
         store.createGitBranchAt(projectId, name, startPoint, { checkout: true, ...options })
       const isDone = await attempt(create, {
         title: 'Branch creation failed',
+        ref: name,
+        switches: true,
         fallback: 'Git refused the branch name.',
         icon: 'split',
         projectId,
@@ -168,6 +172,7 @@ export function useGitBranchActions(): GitBranchActions {
         store.mergeGitBranch(projectId, name, { noFf, branch: into, ...options })
       const result = await attempt(merge, {
         title: 'Merge failed',
+        ref: name,
         fallback: `${name} could not be merged.`,
         projectId,
         again: () => actions.mergeBranch(projectId, name, { noFf, into }),
@@ -186,6 +191,7 @@ export function useGitBranchActions(): GitBranchActions {
         options => store.rebaseGitBranch(projectId, onto, { branch, ...options }),
         {
           title: 'Rebase failed',
+          ref: onto,
           fallback: `The branch could not be rebased onto ${onto}.`,
           projectId,
           again: () => actions.rebaseBranch(projectId, onto, branch),
@@ -194,18 +200,20 @@ export function useGitBranchActions(): GitBranchActions {
       return tellOperation(projectId, result, ['Rebase', `Rebased onto ${onto}`])
     },
   }
-  const once =
+  const atRow =
     <Rest extends unknown[]>(act: (id: string, branch: never, ...rest: Rest) => Promise<boolean>) =>
     (id: string, branch: Branch | string, ...rest: Rest) =>
-      onceAtRef(id, typeof branch === 'string' ? branch : branch.shortName, () =>
+      whileAtRef(id, typeof branch === 'string' ? branch : branch.shortName, () =>
         act(id, branch as never, ...rest),
       )
+  const once = (what: string, act: GitBranchActions['publishBranch']) => (id: string, branch: Branch) =>
+    onceAtRef(id, branch.shortName, what, () => act(id, branch))
   return Object.assign(actions, {
-    checkoutBranch: once(actions.checkoutBranch),
-    deleteBranch: once(actions.deleteBranch),
-    deleteRemoteBranch: once(actions.deleteRemoteBranch),
-    publishBranch: once(actions.publishBranch),
-    mergeBranch: once(actions.mergeBranch),
-    rebaseBranch: once(actions.rebaseBranch),
+    checkoutBranch: atRow(actions.checkoutBranch),
+    deleteBranch: atRow(actions.deleteBranch),
+    deleteRemoteBranch: once('delete', actions.deleteRemoteBranch),
+    publishBranch: once('publish', actions.publishBranch),
+    mergeBranch: atRow(actions.mergeBranch),
+    rebaseBranch: atRow(actions.rebaseBranch),
   })
 }

@@ -61,6 +61,7 @@ export function useGitCommitActions(): GitCommitActions {
     const result: GitOperationResult | null = await attempt(send, {
       title: `Could not ${verb} the operation`,
       fallback: 'Git refused the command.',
+      turnIn: place[1],
     })
     if (!result) return false
     const { status, operation } = result
@@ -116,6 +117,7 @@ export function useGitCommitActions(): GitCommitActions {
       const result = await attempt(options => store.revertGitCommit(projectId, sha, { branch, ...options }), {
         title: 'Revert failed',
         fallback: 'The commit could not be reverted.',
+        ref: sha,
         projectId,
       })
       if (!result) return false
@@ -137,6 +139,7 @@ export function useGitCommitActions(): GitCommitActions {
       const isDone = await attempt(reset, {
         title: 'Reset failed',
         fallback: 'The branch could not be reset.',
+        ref: `${mode} ${sha}`,
         projectId,
       })
       const left = mode === 'soft' ? 'staged' : 'left unstaged'
@@ -162,6 +165,8 @@ export function useGitCommitActions(): GitCommitActions {
       const isDone = await attempt(options => store.checkoutGitCommit(projectId, sha, options), {
         title: 'Checkout failed',
         fallback: 'The commit could not be checked out.',
+        switches: true,
+        ref: sha,
         projectId,
       })
       if (isDone) tell('success', 'git-commit-vertical', `Checked out ${label}`, 'HEAD is detached.')

@@ -6,7 +6,6 @@ import { useVelmora } from '../useVelmora.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitActionOptions } from './git-mutations.ts'
-import { onceAtRef } from './slow-refs.ts'
 
 type Stashes = Promise<GitStash[] | null>
 type OneStash = (projectId: string, stash: GitStash) => Stashes
@@ -34,48 +33,47 @@ export function useGitStashActions(): GitStashActions {
     projectId: string,
     run: (options: GitActionOptions) => Stashes,
     icon: string,
-    failure: { title: string; fallback: string },
+    failure: { title: string; fallback: string; ref?: string; turnIn?: null },
     title: string,
     describe: (list: GitStash[]) => string,
     color: Toast['color'] = 'success',
   ): Stashes {
-    // One that is still at work tells its own end.
-    const attempt = () => toasts.attempt(run, { ...failure, icon, projectId })
-    const list = (await onceAtRef(projectId, 'refs/stash', attempt)) || null
+    const list = await toasts.attempt(run, { ...failure, icon, projectId })
     if (list) toasts.tell(color, icon, title, describe(list))
     return list
   }
-  const applyStash: OneStash = (projectId, stash) =>
+  const apply = (projectId: string, stash: GitStash, turn: { turnIn?: null } = {}) =>
     tell(
       projectId,
       options => store.applyGitStash(projectId, stash.id, options),
       'download',
-      { title: 'Apply stash failed', fallback: 'The stash could not be applied.' },
+      { title: 'Apply stash failed', fallback: 'The stash could not be applied.', ref: stash.id, ...turn },
       'Applied stash',
       () => addAgentAtWork(projectId, `"${labelOf(stash)}" applied. The stash entry is still saved.`),
     )
-  const popStash: OneStash = (projectId, stash) =>
+  const pop = (projectId: string, stash: GitStash, turn: { turnIn?: null } = {}) =>
     tell(
       projectId,
       options => store.popGitStash(projectId, stash.id, options),
       'archive-restore',
-      { title: 'Pop stash failed', fallback: 'The stash could not be popped.' },
+      { title: 'Pop stash failed', fallback: 'The stash could not be popped.', ref: stash.id, ...turn },
       'Popped stash',
       () => addAgentAtWork(projectId, `"${labelOf(stash)}" applied and removed from the stash list.`),
     )
-  const onLatest = (verb: 'pop' | 'apply', run: OneStash) => async (projectId: string) => {
-    const [latest] = await store.refreshGitStashes(projectId)
-    if (latest) return await run(projectId, latest)
-    const name = store.getProjectById(projectId)?.name ?? 'project'
-    toasts.tell('info', 'archive', 'No stashes', `There is nothing to ${verb} on ${name}.`)
-    return null
-  }
+  const onLatest = (verb: 'pop' | 'apply', run: typeof pop) => (projectId: string) =>
+    toasts.inTurn(projectId, { title: `Could not ${verb} the latest stash`, icon: 'archive' }, async () => {
+      const [latest] = await store.refreshGitStashes(projectId)
+      if (latest) return await run(projectId, latest, { turnIn: null })
+      const name = store.getProjectById(projectId)?.name ?? 'project'
+      toasts.tell('info', 'archive', 'No stashes', `There is nothing to ${verb} on ${name}.`)
+      return null
+    })
 
   return {
-    applyStash,
-    popStash,
-    popLatestStash: onLatest('pop', popStash),
-    applyLatestStash: onLatest('apply', applyStash),
+    applyStash: (projectId, stash) => apply(projectId, stash),
+    popStash: (projectId, stash) => pop(projectId, stash),
+    popLatestStash: onLatest('pop', pop),
+    applyLatestStash: onLatest('apply', apply),
     createStash(projectId, given) {
       const before = store.getGitStashes(projectId).length
       const name = given.message?.trim() || 'WIP'
@@ -103,7 +101,7 @@ export function useGitStashActions(): GitStashActions {
         projectId,
         options => store.dropGitStash(projectId, stash.id, options),
         'trash-2',
-        { title: 'Drop stash failed', fallback: 'The stash could not be dropped.' },
+        { title: 'Drop stash failed', fallback: 'The stash could not be dropped.', ref: stash.id },
         'Dropped stash',
         () => `"${labelOf(stash)}" was permanently discarded.`,
         'warning',

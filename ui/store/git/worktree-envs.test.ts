@@ -190,25 +190,27 @@ test('whoever turns from one agent to another finds the changes beside them as t
   const shell = () => panes().find(shown => shown?.kind === 'shell')!.cwd
   const threads = () => (panes() as AiBinding[]).map(({ threadId }) => threadId).filter(Boolean)
   const where = () => [panes().find(shown => shown?.kind === 'gitCommit')!.cwd, ...threads()]
-  for (const [envId, cwd] of [
-    [fix, '/trees/fix'],
-    ['local', '/shop'],
+  // Also who chooses the place of another one means that agent.
+  for (const [envId, threadId] of [
+    [fix, 'second'],
+    ['local', 'first'],
   ] as const) {
     store.setActiveEnv(tabId, project().id, envId)
-    expect(where()).toEqual([cwd, 'first', 'second'])
+    expect(store.getPaneBinding(store.activePaneId.value!)).toMatchObject({ threadId })
+    expect([...where(), shell()]).toEqual(['/trees/fix', 'first', 'second', '/trees/fix'])
   }
   const steps = store.lastStepAt()
   const [one, other] = listLayoutPanes(store.activeTab.value!.root)
   for (const { id } of [one!, other!, one!]) {
     store.focusPane(tabId, id)
     await nextTick()
-    expect([...where(), shell()]).toEqual(['/shop', 'first', 'second', '/shop'])
+    expect([...where(), shell()]).toEqual(['/trees/fix', 'first', 'second', '/trees/fix'])
   }
   expect(store.lastStepAt()).toBe(steps)
   store.focusPane(tabId, other!.id)
   await nextTick()
   store.closeTabPane(tabId, store.activePaneId.value!)
-  expect(where()).toEqual(['/shop', 'first'])
+  expect(where()).toEqual(['/trees/fix', 'first'])
 })
 
 test('a pane stays where its head says when a thread of a worktree is chosen beside it, and so does what opens there', async () => {
@@ -244,7 +246,6 @@ test('what is moved to another tab works on where it did, and its head says wher
   // So does what was only looked at, such as in the inbox.
   const shown = createBoundLeaf({ kind: 'customScript', command: 'make', cwd: '/trees/fix', envId: fix })
   store.adoptDetachedPane(shown, { targetTabId: target })
-  store.applyTabEnvToPane(target, shown.id, fix)
   expect(new Set(place())).toEqual(new Set(['/trees/fix', '/trees/fix/web', '/trees/two']))
   expect(store.getPaneEnvLocation(target, shown.id)).toMatchObject({ envId: fix })
 

@@ -67,7 +67,6 @@ export function createInboxNavigation(
     const preview = state.inboxPreview
     if (preview?.tab.id !== pane.tabId) return null
     const { activeEnvByProject = null } = preview.tab
-    const env = store.getPaneEnvLocation(pane.tabId, pane.node.id)
     const spaces = { ...state.projectSpaces, lastTabBySpace: { ...state.projectSpaces.lastTabBySpace } }
     const ids = store.tabsOfSpace(projectId).map(({ id }) => id)
     // The note of the last tab is from when the space was left.
@@ -91,7 +90,6 @@ export function createInboxNavigation(
       // It is still wanted when it found no place.
       if (!address) Object.assign(state, { inboxPreview: preview, projectSpaces: spaces })
     }
-    if (address && env) store.applyTabEnvToPane(address.tabId, address.paneId, env.envId)
     return address
   }
   function showOwn(

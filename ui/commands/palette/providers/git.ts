@@ -20,7 +20,7 @@ import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
 interface GitItem extends Pick<
   CommandPaletteItem,
-  'label' | 'description' | 'suffix' | 'kbds' | 'paneOpen' | 'prepare' | 'question' | 'onSelect'
+  'label' | 'description' | 'suffix' | 'kbds' | 'paneOpen' | 'staysHere' | 'prepare' | 'question' | 'onSelect'
 > {
   /** The item's own part of the id. */
   key: string
@@ -29,6 +29,8 @@ interface GitItem extends Pick<
   fields?: Partial<Record<PaletteFieldKey, string | readonly string[]>>
 }
 const PANE_ROWS = ['commit-pane', 'commit-graph']
+const ORDERS =
+  /^(?:sync|fetch|pull|pull-rebase|push|p(?:ush|ull)-worktree|publish-branch|(?:undo|amend)-last-commit|stash-(?:pop|apply))$/
 /** They change the project's own folder, and who is in a worktree easily means that one. */
 const EASILY_MISTAKEN = ['undo-last-commit', 'amend-last-commit', 'stash', 'stash-pop', 'stash-apply']
 
@@ -109,6 +111,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
         key: key.includes(':') ? key : `${key}:${id}`,
         suffix: [name, at].filter(Boolean).join(' · '),
         paneOpen: PANE_ROWS.includes(key),
+        staysHere: ORDERS.test(key),
         ...(keys && isMeant(keys.scope, id) && { kbds: kbds(keys.command) }),
         fields: {
           label: [shown.label, ...names],
@@ -164,6 +167,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
             // It changes every file that is open: who only types the name wants to look, so that doesn't find it.
             onlyFor: 'switch checkout check',
             fields: { label: `Switch branch (${shortName})`, context: `git checkout ${shortName} ${name}` },
+            staysHere: true,
             onSelect: () => checkoutBranch(id, other),
           },
           {

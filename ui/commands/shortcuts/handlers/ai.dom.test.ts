@@ -4,7 +4,7 @@ import type { Velmora } from '@/store/useVelmora.ts'
 import { AI_RAIL_KEY, type AiPaneController, useAiPaneRegistry } from '../ai-pane-handles.ts'
 import type { ShortcutTarget } from '../shortcut-target.ts'
 import { ignoreAnswersOnTheWay, isTooSoonToAnswer } from '../answer-too-soon.ts'
-import { noteWayBack } from '../way-to-request.ts'
+import { beginRound, noteWayBack, takeWayBack } from '../way-to-request.ts'
 import { createAiPaneShortcutHandlers } from './ai.ts'
 
 const toasts = vi.hoisted(() => ({ value: [] as { id: string; open: boolean }[] }))
@@ -62,6 +62,15 @@ it('leads back from a request that was left open, and tells who else waits', asy
   // Who has come to it by other means, means this one.
   request.focus()
   expect([focusAiPendingInput!(), document.activeElement]).toEqual([true, request])
+  // The key is pressed twice to go out of sight: the second press may come after the way.
+  origin.focus()
+  noteWayBack(store, { tabId: 'tab', paneId: 'p1' })
+  beginRound()
+  request.focus()
+  expect([takeWayBack(store), document.activeElement]).toEqual([true, request])
+  vi.useFakeTimers({ now: Date.now() + 1000, toFake: ['Date'] })
+  expect([takeWayBack(store), document.activeElement]).toEqual([true, origin])
+  vi.useRealTimers()
 })
 
 it('takes an answer pressed on the way to a request for no text, and for no answer until that was read', async () => {

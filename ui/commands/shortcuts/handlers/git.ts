@@ -12,7 +12,6 @@ import type { ShortcutHandlerGroup } from './types.ts'
 
 /** What can be done to the repository of the active pane. */
 export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
-  const { git } = store.state
   const actions = useGitActions()
   const operations = useGitCommitActions()
   const stashes = useGitStashActions()
@@ -29,15 +28,13 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
     void act(projectId)
     return true
   }
-  const withRemote = (act: (projectId: string) => unknown) => () => {
-    const projectId = target.getActivePaneProjectId()
-    return !!projectId && !git.loadingRemoteProjectIds.has(projectId) && inProject(act)()
-  }
+  const withRemote = (act: (projectId: string) => unknown) => () =>
+    !!target.getActivePaneProjectId() && inProject(act)()
   const pull = withRemote(actions.pull)
   const push = withRemote(actions.push)
   const onOperation = (verb: 'continueOperation' | 'abortOperation') => () => {
     const { projectId, cwd, worktreePath } = resolveGitPaneRepository(store, target) ?? {}
-    if (!projectId || !cwd || git.mutatingOperationProjectIds.has(projectId)) return false
+    if (!projectId || !cwd) return false
     const snapshot = worktreePath
       ? store.getGitLinkedWorktreeSnapshot(projectId, worktreePath)
       : store.getGitRepoSnapshot(projectId)

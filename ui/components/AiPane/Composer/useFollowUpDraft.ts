@@ -10,7 +10,7 @@ import type { PageAiSession } from '@/model/ai/page-session.ts'
 export type DraftMeaning = 'answer' | 'next' | 'other'
 
 export interface FollowUpDraft {
-  /** Of what stands in the prompt, from its first letter on; while it is empty, of what is written there by who has read the request. */
+  /** Of what stands in the prompt, from its first letter on; while it is empty, of what would be written there now. */
   meaning: ComputedRef<DraftMeaning>
   /** To be asked for what is being sent; the number of an answer says nothing that waits. */
   take: (isNumber?: boolean) => DraftMeaning
@@ -90,7 +90,7 @@ export function useFollowUpDraft(options: {
   const meaning = computed(() => {
     const isReadSince = isRead.value && !!unread.value && unread.value === shown()
     if (options.isAnswered() || (begun.value === 'other' && isReadSince)) return 'next'
-    return begun.value ?? whenRead()
+    return begun.value ?? (shown() && !isRead.value ? 'next' : whenRead())
   })
 
   const hasWindowFocus = useWindowFocus()

@@ -8,6 +8,7 @@ afterEach(() => void vi.useRealTimers())
 test.each([
   ['sent just as the turn fails', 't1', [100], true],
   ['written on without a pause', 't1', [400, 400, 400, 400], true],
+  ['written on for so long that the failure was seen', 't1', Array.from({ length: 8 }, () => 400), false],
   ['sent once the failure can have been read', 't1', [400, 900], false],
   ['written in another thread that had failed', 't2', [100], false],
 ])('a follow-up %s', async (_, threadId, pauses, expected) => {

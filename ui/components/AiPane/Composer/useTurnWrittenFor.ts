@@ -5,6 +5,8 @@ import { askedAt } from '@/platform/hand.ts'
 
 /** Who writes on without such a pause hasn't looked up from the prompt. */
 const PAUSE_MS = 700
+/** But it stands right above what is written, and nobody overlooks it for longer. */
+const SEEN_MS = 2500
 
 const isAtWork = (status: PageAiSession['status'] | undefined): boolean =>
   !!status && (status === 'awaiting-input' || isSessionBusy({ status }))
@@ -17,12 +19,16 @@ export function useTurnWrittenFor(session: () => PageAiSession | undefined): {
 } {
   let unreadUntil = -Infinity
   const isUnread = () => askedAt() < unreadUntil
-  const extend = () => void (unreadUntil = performance.now() + PAUSE_MS)
+  let failedAt = -Infinity
+  const extend = () => void (unreadUntil = Math.min(performance.now() + PAUSE_MS, failedAt + SEEN_MS))
   watch(
     () => [session()?.threadId, session()?.status] as const,
     ([thread, status], [formerThread, former]) => {
       if (thread !== formerThread) unreadUntil = -Infinity
-      else if (status === 'error' && isAtWork(former)) extend()
+      else if (status === 'error' && isAtWork(former)) {
+        failedAt = performance.now()
+        extend()
+      }
     },
   )
   return {

@@ -23,6 +23,8 @@ export const RAIL = '[data-shortcut-scope="aiRailPane"]'
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 
 const BUTTONS = 'button, a, [role="button"]'
+/** Their rows are walked through by keys, and named there. */
+const LISTS = '[role="tree"], [data-row-list]'
 /** Who writes there only pressed a button on the way. */
 const WRITING = '[data-shortcut-scope="aiPane"], [data-shortcut-scope="terminalPane"]'
 /** A button that adds something to the text beside it. */
@@ -33,7 +35,7 @@ const PANE_HEADER = '.pane-body > header'
 const CLOSED_MENU = '[aria-haspopup="menu"][aria-expanded="false"]'
 /** Whether the person worked there, in the explorer, with the assistant or in that pane. */
 function isPlaceToWork(place: HTMLElement, paneId: string): boolean {
-  if (place.closest('[role="tree"]')) return true
+  if (place.closest(LISTS)) return true
   if (place.isContentEditable && place.closest(RAIL)) return true
   // What an agent asks is answered by its buttons.
   if (place.closest(REQUEST)) return true
@@ -53,7 +55,7 @@ const findLatest = () => [useVelmora().state.paneFocusRequest, shownPane.value]
 let placeAtLeaving: HTMLElement | null = null
 /** The kit gives the keyboard back to what opened a dialog, but a button beside the panes has no use for it. */
 const isIdleOpener = (holder: Element) =>
-  holder === placeAtLeaving && holder.matches(BUTTONS) && !holder.closest('[data-pane-id]')
+  holder === placeAtLeaving && holder.matches(BUTTONS) && !holder.closest(`[data-pane-id], ${LISTS}`)
 function noteLeaving(): void {
   atLeaving = findLatest()
   placeAtLeaving = findPlace()
@@ -67,6 +69,13 @@ const findInbox = (place: HTMLElement) =>
     : null
 let isWatching = false
 
+/** A row that is called otherwise may be another one by then: its list knows which has come in its place. */
+function rememberPlace(place: HTMLElement): () => HTMLElement {
+  const tree = place.closest('[role="tree"]')
+  return () =>
+    place.isConnected ? place : (tree?.querySelector<HTMLElement>('[role="treeitem"][tabindex="0"]') ?? place)
+}
+
 function watchPlaces(): void {
   if (isWatching) return
   isWatching = true
@@ -77,7 +86,7 @@ function watchPlaces(): void {
     isInLayer = target.closest(LAYERS) !== null
     const dialog = target.closest(OPEN_DIALOGS) ?? findInbox(target)
     if (dialog) placesInDialogs.set(dialog, target)
-    if (!isInLayer) findPlace = () => target
+    if (!isInLayer) findPlace = rememberPlace(target)
     else if (!wasInLayer) noteLeaving()
   })
   onGuestFocus(frame => {

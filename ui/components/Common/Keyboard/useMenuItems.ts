@@ -1,4 +1,5 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
+import { goToMenuRow } from '@/commands/shortcuts/menu-row.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import type { MenuEntry, MenuGroups } from '@/model/app/menu-entry.ts'
 import { attempt } from '@/store/app/attempt.ts'
@@ -13,6 +14,10 @@ export function useMenuItems(): <Action>(
   const kbds = useShortcutKbds()
 
   return function toMenuItems<Action>(groups: MenuGroups<Action>, run: (action: Action) => unknown) {
+    function choose(action: Action, command: string | undefined): void {
+      if (command === 'renameExplorerRow') goToMenuRow()
+      void attempt(state, () => run(action))
+    }
     function toItem(entry: MenuEntry<Action>): DropdownMenuItem {
       const { action, children, color, command, description, disabled, icon, label, loading, opensPane } =
         entry
@@ -26,7 +31,7 @@ export function useMenuItems(): <Action>(
         class: opensPane ? 'pane-open-target' : undefined,
         kbds: command ? kbds(command) : undefined,
         children: children && toMenuItems(children, run),
-        onSelect: action === undefined ? undefined : () => void attempt(state, () => run(action)),
+        onSelect: action === undefined ? undefined : () => choose(action, command),
       }
     }
     return groups.filter(({ length }) => length > 0).map(group => group.map(toItem))

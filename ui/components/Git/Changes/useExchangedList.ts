@@ -9,7 +9,9 @@ export function useExchangedList(place: () => string | undefined): (event: Mouse
   let since = -Infinity
   watch(place, () => (since = performance.now()), { flush: 'post' })
   return event => {
-    const isOnButton = event.target instanceof Element && event.target.closest('button') !== null
+    // What only opens a list is for whatever is shown by then.
+    const isOnButton =
+      event.target instanceof Element && event.target.closest('button:not([data-by-hand])') !== null
     // Keys press by a click alone.
     if (!isOnButton || event.detail === 0 || event.timeStamp - since > READ_MS) return
     event.preventDefault()

@@ -19,12 +19,14 @@ test.each([
   ],
   ['what has been there for a while', [[900, 1]], ['a', 'c']],
   [
-    'what comes to the place where the hand stays',
+    'the files that come to the place where the hand stays, not the folder after them',
     [
       [400, 0],
-      [400, 0],
+      [900, 0],
+      [900, 0],
+      [900, 0],
     ],
-    ['a', 'b', 'c'],
+    ['a', 'b', 'c', 'd'],
   ],
 ] as const)('a press takes %s', async (_, steps, taken) => {
   vi.useFakeTimers({ now: performance.now() })
@@ -53,6 +55,8 @@ test.each([
     const button = row.appendChild(document.createElement('button'))
     button.dataset.tipCommand = 'stage'
     const found = files.value[place!]!
+    button.setAttribute('aria-label', found === 'e' ? 'Stage folder' : 'Stage file')
+    button.getBoundingClientRect = () => new DOMRect(0, place! * HEIGHT, HEIGHT, HEIGHT)
     button.addEventListener('click', () => take(found))
     for (const type of ['pointerdown', 'click']) {
       const event = new MouseEvent(type, { bubbles: true, detail: 1, clientY: place! * HEIGHT + 5 })

@@ -49,41 +49,71 @@ export function useMeantRow<T>(options: {
     return row && offset < row.top + options.rowHeight() ? keyOf(row.item) : undefined
   }
   /** The rows have theirs below each other, but only the one under the pointer shows them. */
-  let column: { left: number; right: number; command: string | undefined } | null = null
+  let column: { left: number; right: number; command: string | undefined; name: string | null } | null = null
   let press: { x: number; y: number; target: Element; isLed: boolean } | null = null
   let meant: string | undefined
+  /**
+   * What was pressed, while the hand stays there. Only the same button of a row below may come under it and be pressed, too:
+   * else the next press would take the whole folder, or everything.
+   */
+  let rest: { button: Element; name: string | null; place: DOMRect; below: string[] } | null = null
+  let isIdle = false
+  function isAtRest({ clientX: x, clientY: y }: MouseEvent): boolean {
+    if (!rest) return false
+    const { bottom, left, right, top } = rest.place
+    return x >= left && x <= right && y >= top && y <= bottom
+  }
+  useEventListener('pointermove', event => isAtRest(event) || (rest = null), { passive: true })
   useEventListener(
     list,
     'pointerdown',
-    ({ clientX: x, clientY: y, pointerType, target, timeStamp }) => {
+    event => {
+      const { clientX: x, clientY: y, pointerType, timeStamp } = event
+      const target = event.target as Element
+      isIdle = false
       // A finger covers what it goes for, and is lifted to look.
-      if (pointerType === 'touch') return void (press = null)
+      if (pointerType === 'touch' || target.closest('[data-by-hand]')) return void (press = rest = null)
+      const button = target.closest<HTMLElement>('[role="treeitem"] button')
       const found = keyAt({ rows: shown, scrollTop: list.value!.scrollTop }, y)
-      const before = former.find(({ until }) => until > timeStamp)
-      const seen = before ? keyAt(before, y) : found
-      // Who presses on at one place takes what comes there.
-      meant = seen === meant ? found : seen
-      press = { x, y, target: target as Element, isLed: meant !== found }
-      if (before && press.isLed) before.until = timeStamp + RUN_MS
-      const button = press.target.closest<HTMLElement>('[role="treeitem"] button')
+      let name = button?.getAttribute('aria-label') ?? null
+      if (isAtRest(event)) {
+        const isNext = name === rest!.name && found !== undefined && rest!.below.includes(found)
+        isIdle = !isNext && button !== rest!.button
+        press = null
+        if (isIdle) return
+        meant = found
+      } else {
+        const before = former.find(({ until }) => until > timeStamp)
+        meant = before ? keyAt(before, y) : found
+        press = { x, y, target, isLed: meant !== found }
+        if (before && press.isLed) before.until = timeStamp + RUN_MS
+        if (press.isLed) name = column?.name ?? null
+      }
       if (!button) return
-      const { left, right } = button.getBoundingClientRect()
-      column = { left, right, command: button.dataset.tipCommand }
+      const place = button.getBoundingClientRect()
+      const at = shown.findIndex(({ item }) => keyOf(item) === meant)
+      rest = { button, name, place, below: shown.slice(at + 1).map(({ item }) => keyOf(item)) }
+      column = { left: place.left, right: place.right, command: button.dataset.tipCommand, name }
     },
     { capture: true },
   )
   useEventListener(
     list,
-    ['click', 'contextmenu'],
+    ['mousedown', 'click', 'contextmenu'],
     event => {
-      const { button, clientX: x, clientY: y, detail, target } = event
+      const { button, clientX: x, clientY: y, detail, target, type } = event
+      if (isIdle && (type === 'mousedown' || (type === 'click' && detail > 0))) {
+        event.preventDefault()
+        return event.stopPropagation()
+      }
+      if (type === 'mousedown') return
       const isHere =
         (detail > 0 || button === 2) && press && Math.hypot(press.x - x, press.y - y) <= TREMBLE_PX
       // Its row may also have gone from under the finger before that was lifted.
       if (!isHere || !meant || (!press!.isLed && press!.target.contains(target as Element))) return
       event.preventDefault()
       event.stopPropagation()
-      if (event.type === 'click')
+      if (type === 'click')
         options.lead(meant, column && x >= column.left && x <= column.right ? column.command : undefined)
     },
     { capture: true },

@@ -4,8 +4,8 @@ import { listConflicts } from '@/model/git/change-sections.ts'
 import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 import { announce } from '@/platform/announcer.ts'
 import { askedAt } from '@/platform/hand.ts'
-import { dismissOlderNews } from '@/store/git/command-news.ts'
-import { doInTurn, hasOrders } from '@/store/git/orders-in-turn.ts'
+import { dismissOlderNews, tellUnderWay } from '@/store/git/command-news.ts'
+import { doInTurn, hasOrders, willSwitch } from '@/store/git/orders-in-turn.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useCommitMessageDraft } from '../useCommitMessageDraft.ts'
 import { useLateCommit } from './useLateCommit.ts'
@@ -103,10 +103,18 @@ export function useCommitOrders(of: {
     if (of.isWritten.value) await until(of.isWritten).toBe(false, { flush: 'post' })
     const checkout = of.checkout()
     const isBehindOthers = hasOrders(folder())
+    const isAfterSwitch = willSwitch(folder())
     const isAfterCommand = isOwnCommand()
     let seen = look()
-    const mayCommit = !seen.hasConflicts && (seen.hasAny || isBehindOthers || isAfterCommand)
-    if (!checkout || !text.trim() || message.value !== text || !mayCommit) return false
+    if (!checkout) return false
+    if (!text.trim()) {
+      // An undone commit is still to give its message back.
+      tellUnderWay()
+      return false
+    }
+    if (message.value !== text) throw new Error('The message has changed since. Read it first.')
+    if (seen.hasConflicts) throw new Error('Resolve the conflicts first.')
+    if (!seen.hasAny && !isBehindOthers && !isAfterCommand) throw new Error('There is nothing to commit.')
     const { cwd, projectId, worktreePath } = checkout
     const settle = send()
     let isDone = false
@@ -121,7 +129,8 @@ export function useCommitOrders(of: {
           const { staged, unstaged } = read(checkout)
           if (!staged.length && !unstaged.length) throw new Error('There is nothing left to commit.')
           const commitsAll = isBehindOthers ? !staged.length : seen.commitsAll
-          const { branch, only } = seen
+          const { only } = seen
+          const branch = isAfterSwitch ? undefined : seen.branch
           const options = {
             autoStageAll: commitsAll && unstaged.length > 0,
             only,

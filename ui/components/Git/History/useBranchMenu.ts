@@ -1,6 +1,7 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { GitBranch } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { goToMenuRow } from '@/commands/shortcuts/menu-row.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import type { ExplorerRowVerbs } from '@/model/explorer/row-verbs.ts'
 import { isBranchWithoutUpstream } from '@/model/git/branch-rows.ts'
@@ -36,14 +37,11 @@ export function useBranchMenu(): BranchMenu {
     return summary && !summary.detached ? summary.branch : null
   }
 
-  /** Where another branch is being checked out, merged or the like. */
-  const isBusy = (id: string) => store.state.git.mutatingBranchProjectIds.has(id)
-
   function verbsOf({ id }: Place, branch: GitBranch): ExplorerRowVerbs {
     const { current, kind, shortName } = branch
     const isLocal = kind === 'local'
     return {
-      ...(!current && !isBusy(id) && { checkoutBranch: () => actions.checkoutBranch(id, branch) }),
+      ...(!current && { checkoutBranch: () => actions.checkoutBranch(id, branch) }),
       createBranch: () => store.openGitBranchCreateDialog(id, shortName),
       ...(isLocal && { rename: () => store.openGitBranchRenameDialog(id, branch) }),
       ...((!isLocal || !current) && {
@@ -71,11 +69,13 @@ export function useBranchMenu(): BranchMenu {
         icon: `i-lucide-${icon}`,
         disabled: !run,
         ...(shownKeys && command && { kbds: kbdsOf(command) }),
-        onSelect: () => void run?.(),
+        onSelect() {
+          if (command === 'renameExplorerRow') goToMenuRow()
+          void run?.()
+        },
         ...more,
       })
       const pane = { class: 'pane-open-target' }
-      const still = { disabled: isBusy(project.id) }
       return [
         [
           item('Checkout', 'check', verbs.checkoutBranch, { command: 'checkoutExplorerGitBranch' }),
@@ -96,17 +96,11 @@ export function useBranchMenu(): BranchMenu {
         ],
         current && current !== shortName
           ? [
-              item(
-                `Merge into ${current}`,
-                'git-merge',
-                () => actions.mergeBranch(project.id, shortName, { into: current }),
-                still,
+              item(`Merge into ${current}`, 'git-merge', () =>
+                actions.mergeBranch(project.id, shortName, { into: current }),
               ),
-              item(
-                `Rebase ${current} onto`,
-                'git-pull-request-arrow',
-                () => actions.rebaseBranch(project.id, shortName, current),
-                still,
+              item(`Rebase ${current} onto`, 'git-pull-request-arrow', () =>
+                actions.rebaseBranch(project.id, shortName, current),
               ),
               item(
                 `Compare with ${current}`,

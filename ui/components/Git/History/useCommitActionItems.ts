@@ -14,7 +14,7 @@ import {
 } from '@/model/git/commit-actions.ts'
 import { pullRequestNumberFromCommitMessage } from '@/model/git/commit-pull-request.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
-import { onceAtRef } from '@/store/git/slow-refs.ts'
+import { whileAtRef } from '@/store/git/slow-refs.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { openPullRequestPaneFromGitSurface } from '@/store/pull-requests/link-routing.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -84,7 +84,7 @@ export function useCommitActionItems(options: {
   }
   async function run(action: CommitAction, commit: MenuCommit, branch = readBranch()): Promise<void> {
     const projectId = options.projectId()
-    await onceAtRef(projectId ?? '', commit.sha, () => runAt(projectId, action, commit, branch))
+    await whileAtRef(projectId ?? '', commit.sha, () => runAt(projectId, action, commit, branch))
   }
   function contextOf(commit: MenuCommit): CommitActionContext {
     const projectId = options.projectId()

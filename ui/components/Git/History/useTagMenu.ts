@@ -20,7 +20,7 @@ export function useTagMenu(): {
   return {
     itemsOf(projectId, name, commit) {
       const disabled = git.mutatingTagProjectIds.has(projectId)
-      const atTag = (act: typeof pushTag) => () => onceAtRef(projectId, name, () => act(projectId, name))
+      const atTag = (act: typeof pushTag) => () => onceAtRef(projectId, name, '', () => act(projectId, name))
       const deleting = { color: 'error', disabled } as const
       return toItems<() => unknown>(
         [

@@ -15,8 +15,6 @@ export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
   message: WorkspaceDraftHandle<string>
   /** What stood there before they wrote anything. */
   proposal: WorkspaceDraftHandle<string>
-  /** The message of a merge that was refused: the next one may have another. */
-  refused: WorkspaceDraftHandle<string>
   target: WorkspaceDraftHandle<string | null>
   keep: WorkspaceDraftHandle<boolean>
   generation: KeyedPendingGate
@@ -42,7 +40,6 @@ export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
   return {
     message: useWorkspaceDraft(text('message'), () => '', { isOfSubject: true }),
     proposal: useWorkspaceDraft(text('proposal'), () => '', { isOfSubject: true }),
-    refused: useWorkspaceDraft(text('refused'), () => '', { isOfSubject: true }),
     target: useWorkspaceDraft<string | null>(field('target'), () => null),
     // From a device that may delete no folders it goes only where the person says so.
     keep: useWorkspaceDraft(

@@ -84,7 +84,7 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
   const remove = (env: WorktreeEnv) =>
     attempt(
       store.state,
-      onceAtRef(env.projectId, env.worktree?.path ?? '', () => removeWorktree(env)),
+      onceAtRef(env.projectId, env.worktree?.path ?? '', 'delete', () => removeWorktree(env)),
     )
   function rename({ projectId, worktree }: WorktreeEnv): void {
     if (worktree) name({ projectId, worktree })

@@ -33,7 +33,8 @@ export interface TerminalEmulatorOptions {
   onInputLost?: () => void
   claimInput?: TerminalAttachSinks['claimInput']
   onError: (error: unknown) => void
-  onLive?: () => void
+  /** Whether the view shows the terminal as it is. */
+  onLive?: (isLive: boolean) => void
   onLinksChanged: (links: TerminalLink[]) => void
   openLink: (link: TerminalLink, event?: MouseEvent) => void
   /** In rows; the person's setting without it. */
@@ -136,9 +137,8 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     recreateRenderer: host.recreate,
     onPhase(phase) {
       connectionPhase.value = phase
-      if (phase !== 'live') return
-      options.onLive?.()
-      void search.refreshSearch()
+      options.onLive?.(phase === 'live')
+      if (phase === 'live') void search.refreshSearch()
     },
     onState: next => store.handleTerminalState({ state: next }),
     claimScriptOwner: store.claimScriptOwner,

@@ -1,7 +1,7 @@
 import { envShortLabel, findEnv, isLocalEnvId } from '@shared/project-envs.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import { computed, type ComputedRef } from 'vue'
-import { getShownEnvId } from '@/model/workspace/panes/pane-environments.ts'
+import { getPaneEnvId } from '@/model/workspace/panes/pane-environments.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -28,7 +28,7 @@ export function usePaneEnv(tabId: () => string, pane: () => LayoutLeaf): PaneEnv
   const project = computed(() => store.getPaneProject(pane()))
   const envs = computed(() => (project.value ? store.getProjectEnvs(project.value.id) : []))
   const effectiveEnvId = computed(() =>
-    tab.value && project.value ? getShownEnvId(pane(), tab.value, project.value.id, envs.value) : 'local',
+    tab.value && project.value ? getPaneEnvId(pane(), tab.value, project.value.id, envs.value) : 'local',
   )
   const activeEnv = computed(() => findEnv(envs.value, effectiveEnvId.value))
   const pin = (id: string | null) => store.pinPaneEnv(tabId(), pane().id, id)
@@ -40,7 +40,7 @@ export function usePaneEnv(tabId: () => string, pane: () => LayoutLeaf): PaneEnv
       if (activeEnv.value) return activeEnv.value.worktree?.prunable === true
       return !!project.value && !!store.state.git.linkedWorktrees[project.value.id]
     }),
-    isPinned: computed(() => !!pane().pinnedEnvId && !pane().isPinPassing),
+    isPinned: computed(() => !!pane().pinnedEnvId),
     isOffered: computed(
       () =>
         !!project.value &&

@@ -2,7 +2,7 @@ import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
 import { createGitBlameBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { expect, test } from 'vitest'
-import { getShownEnvId, retargetBindingToEnv, switchLeafEnv } from './pane-environments.ts'
+import { getPaneEnvId, retargetBindingToEnv, switchLeafEnv } from './pane-environments.ts'
 
 const local = { id: 'local', rootPath: '/shop' }
 // A worktree may lie inside the project's own folder.
@@ -41,7 +41,7 @@ test('a pane finds again what it showed in an environment', () => {
 test("what was opened for a worktree's folder says so, wherever its tab is", () => {
   const shown = (cwd: string) => {
     const leaf = createBoundLeaf(createGitBlameBinding('p', cwd, 'Blame', 'cart.js'))
-    return getShownEnvId(leaf, { activeEnvByProject: null }, 'p', [local, fix])
+    return getPaneEnvId(leaf, { activeEnvByProject: null }, 'p', [local, fix])
   }
   expect(shown(fix.rootPath)).toBe(fix.id)
   expect(shown(local.rootPath)).toBe('local')

@@ -35,21 +35,23 @@ export const findEnvOfFolder = <E extends EnvPlace>(envs: readonly E[], folder: 
     .filter(({ rootPath }) => isPathInside(folder, rootPath))
     .toSorted((a, b) => b.rootPath.length - a.rootPath.length)[0]
 
-/** The environment that a binding names itself; a thread tells it by its folder, if those of the project are given. */
+/** The environment that a binding names itself; threads and changes tell it by their folder, if `envs` are given. */
 export function getBindingEnvId(binding: PaneBinding | null, envs: readonly EnvPlace[] = []): string {
-  if (binding?.kind === 'ai' && binding.cwd && envs.length)
+  const isOfFolder = binding?.kind === 'ai' || isFollowingGit(binding)
+  if (isOfFolder && binding.cwd && envs.length)
     return findEnvOfFolder(envs, binding.cwd)?.id ?? worktreeEnvId(binding.cwd)
   if (binding?.kind === 'gitWorktree') return worktreeEnvId(binding.worktreePath)
   return (binding && 'envId' in binding && binding.envId) || LOCAL_ENV_ID
 }
-/** Where a pane of a tab works: where it was pinned, or else where the tab shows its project. */
+/** Where a pane works is told by what it shows. One that belongs to no environment goes with its tab. */
 export function getPaneEnvId(
   leaf: LayoutLeaf,
   tab: Pick<WorkspaceTab, 'activeEnvByProject'> | undefined,
   projectId: string,
   envs: readonly EnvPlace[],
 ): string {
-  if (leaf.binding?.kind === 'ai') return getBindingEnvId(leaf.binding, envs)
+  const own = getBindingEnvId(leaf.binding, envs)
+  if (followsEnv(leaf.binding) || !isLocalEnvId(own)) return own
   return leaf.pinnedEnvId ?? tab?.activeEnvByProject?.[projectId] ?? LOCAL_ENV_ID
 }
 
@@ -62,27 +64,20 @@ function applyEnvToBinding(
   const { envRootPath: __, ...script } = rest
   return isLocalEnvId(id) ? script : { ...script, envId: id, envRootPath: rootPath }
 }
-const FOLLOWING_GIT: ReadonlySet<string> = new Set([
+const FOLLOWING_GIT = [
   'gitCommit',
   'gitCommitDiff',
   'gitCommitGraph',
   'gitRefDiff',
   'gitFileHistory',
   'gitBlame',
-])
-/** Whether a pane shows something else when its tab is in another environment. An automation or a task doesn't. */
+] as const
+type FollowingGitBinding = Extract<PaneBinding, { kind: (typeof FOLLOWING_GIT)[number] }>
+const isFollowingGit = (binding: PaneBinding | null): binding is FollowingGitBinding =>
+  FOLLOWING_GIT.some(kind => kind === binding?.kind)
+/** Whether a pane shows something else in another environment. An automation or a task doesn't. */
 export const followsEnv = (binding: PaneBinding | null): boolean =>
-  binding?.kind === 'ai' ||
-  isTerminalBinding(binding) ||
-  (binding !== null && FOLLOWING_GIT.has(binding.kind))
-
-/** Whose content a pane shows: what was opened for a worktree's folder shows that one, wherever its tab is. */
-export function getShownEnvId(...[leaf, tab, projectId, envs]: Parameters<typeof getPaneEnvId>): string {
-  const { binding } = leaf
-  const isOfFolder = binding && FOLLOWING_GIT.has(binding.kind) && 'cwd' in binding
-  const shown = isOfFolder && findEnvOfFolder(envs, binding.cwd)
-  return shown && !isLocalEnvId(shown.id) ? shown.id : getPaneEnvId(leaf, tab, projectId, envs)
-}
+  binding?.kind === 'ai' || isTerminalBinding(binding) || isFollowingGit(binding)
 
 /** The same thing in another environment of its project; `roots` are the folders of all that the project has or had. */
 export function retargetBindingToEnv<B extends PaneBinding>(

@@ -93,8 +93,8 @@ function withCurrentViews(
     mapLayoutPanes(root, leaf => {
       const current = find(leaf.id)
       if (!current || current === leaf || !equal(current.binding, leaf.binding)) return leaf
-      const { binding, scriptId, titleOverride, envBindings, pinnedEnvId, isPinPassing } = leaf
-      return { ...current, binding, scriptId, titleOverride, envBindings, pinnedEnvId, isPinPassing }
+      const { binding, scriptId, titleOverride, envBindings, pinnedEnvId } = leaf
+      return { ...current, binding, scriptId, titleOverride, envBindings, pinnedEnvId }
     })
   )
 }

@@ -49,12 +49,6 @@ export interface ProjectEnvs {
   bindInTab: (tab: WorkspaceTab, binding: PaneBinding) => PaneBinding
   /** The tab as one of its panes sees it, which may work elsewhere: what opens beside it belongs there. */
   tabSeenFrom: (tab: WorkspaceTab, paneId: string | null) => WorkspaceTab
-  /**
-   * The pane in a tab that shows its project in `env`, though nobody has chosen that for the pane: it goes on where its head
-   * says that it works: somebody may be about to commit there.
-   */
-  followTab: (leaf: LayoutLeaf, fromEnvId: string, env: ProjectEnv) => LayoutLeaf
-  moveLeafToTab: (leaf: LayoutLeaf, source: WorkspaceTab, target: WorkspaceTab) => LayoutLeaf
 }
 
 export function createProjectEnvs(
@@ -77,21 +71,12 @@ export function createProjectEnvs(
     const project = leaf && getPaneProject(leaf)
     if (!project) return null
     const envs = getProjectEnvs(project.id)
-    const named = getBindingEnvId(leaf.binding, envs)
-    const own = isLocalEnvId(named) ? getPaneEnvId(leaf, tab, project.id, envs) : named
+    const own = getPaneEnvId(leaf, tab, project.id, envs)
     // What begins beside a terminal whose worktree is gone belongs where the tab is.
     const isGone = state.git.linkedWorktrees[project.id] && !findEnv(envs, own)
     const envId = isGone && isTerminalBinding(leaf.binding) ? envIdOf(tab, project.id) : own
     const rootPath = findEnv(envs, envId)?.rootPath ?? worktreePathOfEnvId(envId) ?? project.path
     return { projectId: project.id, envId, rootPath }
-  }
-
-  const followTab: ProjectEnvs['followTab'] = (leaf, fromEnvId, env) => {
-    const { isPinPassing, pinnedEnvId } = leaf
-    if (isAiLeaf(leaf) || (pinnedEnvId && !isPinPassing)) return leaf
-    const before = pinnedEnvId ?? fromEnvId
-    const isThere = before === env.id
-    return { ...leaf, pinnedEnvId: isThere ? null : before, isPinPassing: !isThere }
   }
 
   return {
@@ -151,12 +136,6 @@ export function createProjectEnvs(
       // A thread can still be read when its worktree is gone, and nothing opens there.
       if (!place || !findEnv(getProjectEnvs(place.projectId), place.envId)) return tab
       return { ...tab, activeEnvByProject: { ...tab.activeEnvByProject, [place.projectId]: place.envId } }
-    },
-    followTab,
-    moveLeafToTab(leaf, source, target) {
-      const projectId = getProjectForBinding(leaf.binding)?.id
-      const env = projectId && findEnv(getProjectEnvs(projectId), envIdOf(target, projectId))
-      return env ? followTab(leaf, envIdOf(source, projectId), env) : leaf
     },
   }
 }

@@ -19,7 +19,7 @@ import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { moveListItem } from '@/model/app/lists.ts'
 import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
 import { findAiPaneNode } from '@/model/workspace/panes/ai-panes.ts'
-import { getBindingEnvId } from '@/model/workspace/panes/pane-environments.ts'
+import { getBindingEnvId, getPaneEnvId } from '@/model/workspace/panes/pane-environments.ts'
 import { findTab, findWorkspaceTab, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { SessionLifecycle } from '../../ai/sessions/session-lifecycle.ts'
 import type { EnvSwitching } from '../projects/env-switching.ts'
@@ -122,7 +122,7 @@ export function createAiThreadTabs(
     // Beside a thread whose worktree is gone, another one's changes would look like its own.
     const isGone = context.isWorktreeGone(thread)
     const envId = isGone ? LOCAL_ENV_ID : getBindingEnvId(thread, context.getProjectEnvs(project.id))
-    setActiveEnv(tabId, project.id, envId, { keepAiPanes: true })
+    setActiveEnv(tabId, project.id, envId, { keepPanes: true })
   }
   function replaceThreads(tab: WorkspaceTab, paneId: string, former: AiBinding, binding: AiBinding): void {
     changeLayout(
@@ -145,8 +145,10 @@ export function createAiThreadTabs(
       const next = inUse ?? (binding?.kind === 'ai' && !left.some(isHere) ? left[0] : null)
       const stayed = findLeaf(getTab(state, tabId).root, focused ?? '')
       if (next) followShownThread(tabId, next.binding)
-      else if (!left.length && stayed?.isPinPassing)
-        setActiveEnv(tabId, project.id, stayed.pinnedEnvId!, { keepAiPanes: true })
+      else if (!left.length && stayed && context.getPaneProject(stayed)?.id === project.id)
+        setActiveEnv(tabId, project.id, getPaneEnvId(stayed, getTab(state, tabId), project.id, envs), {
+          keepPanes: true,
+        })
     }
   }
   /** Its worktree may be made anew while it is shown; else the changes beside a thread stay those that somebody sees there. */
@@ -254,8 +256,7 @@ export function createAiThreadTabs(
       if (!binding || !project) return
       const inUse = findLeaf(tab.root, state.focusedPaneByTab[tabId] ?? '')
       const isAlone = context.listThreadPanes(tabId, project.id).length === 1
-      if (inUse?.id === paneId || (isAlone && inUse?.binding?.kind !== 'gitCommit'))
-        commitHistoryMutation(() => followShownThread(tabId, binding))
+      if (inUse?.id === paneId || isAlone) commitHistoryMutation(() => followShownThread(tabId, binding))
     },
     activateAiThreadTab,
     reuseAiPaneForThread,

@@ -13,7 +13,6 @@ import { getPreferredPaneId, layoutValue } from '@/model/workspace/tabs/tabs.ts'
 import { createWorkspaceTab } from '../../app/state.ts'
 import type { AiThreadTabs } from './ai-thread-tabs.ts'
 import type { DetachedPanes } from './detached-panes.ts'
-import type { EnvSwitching } from '../projects/env-switching.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface Glances {
@@ -29,9 +28,7 @@ export interface Glances {
   promoteGlance: (tabId?: string) => PaneAddress | null
 }
 
-type Needs = DetachedPanes &
-  Pick<EnvSwitching, 'applyTabEnvToPane'> &
-  Pick<AiThreadTabs, 'preCreateFreshAiSession'>
+type Needs = DetachedPanes & Pick<AiThreadTabs, 'preCreateFreshAiSession'>
 
 const leafOf = ({ tab }: Pick<Glance, 'tab'>): LayoutLeaf | null =>
   tab.root?.kind === 'terminal' ? tab.root : null
@@ -106,7 +103,6 @@ export function createGlances(context: WorkspaceContext, operations: Needs): Gla
       const leaf = glance && leafOf(glance)
       if (!leaf) return null
       const { activeEnvByProject = null } = glance.tab
-      const env = context.getPaneEnvLocation(glance.tab.id, leaf.id)
       state.glances.splice(index, 1)
       let address: PaneAddress | null = null
       try {
@@ -121,7 +117,6 @@ export function createGlances(context: WorkspaceContext, operations: Needs): Gla
         if (!address) state.glances.splice(index, 0, glance)
       }
       if (!address) return null
-      if (env) operations.applyTabEnvToPane(address.tabId, address.paneId, env.envId)
       if (state.glances.length) restoreFocus()
       return address
     },

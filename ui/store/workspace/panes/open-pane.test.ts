@@ -84,7 +84,7 @@ test('a new agent works where the pane in use does, also beside a pull request',
 
 test('what fills a pane beside an agent works where that does, though its tab shows the project elsewhere', async () => {
   const { tabId, paneId } = (await store.newAiPaneInActiveTab())!
-  store.setActiveEnv(tabId, 'p', 'wt:/w', { keepAiPanes: true })
+  store.setActiveEnv(tabId, 'p', 'wt:/w', { keepPanes: true })
   store.splitTabPane(tabId, paneId, 'horizontal')
   const empty = store.activePaneId.value!
   await store.addBindingToPaneTarget(
@@ -209,9 +209,6 @@ test('neither a terminal nor changes go elsewhere because the thread beside them
   store.followShownAiThread(store.state.activeTabId, thread.id)
   const folders = panes().map(({ binding }) => [binding!.kind, 'cwd' in binding! && binding.cwd])
   expect(Object.fromEntries(folders)).toEqual({ shell: '/p', gitCommit: '/p', ai: '/w' })
-  // Until the next choice: nobody has said that they are to stay there for good.
-  store.setActiveEnv(store.state.activeTabId, 'p', 'wt:/w')
-  expect(panes()[0]).toMatchObject({ binding: { cwd: '/w' }, pinnedEnvId: null })
 })
 
 test('a worktree that is made for a thread leaves the terminal beside it alone, and else gets it', async () => {
@@ -341,6 +338,11 @@ test('threads of a project share a pane, unless the person wants each in a tab o
   expect((await open('/p'))!.via).toBe('created')
   expect((await open('/p'))!.via).toBe('aiReuse')
   expect((await open('/elsewhere', 'three'))!.via).toBe('aiReuse')
+  // Somebody has made room beside it.
+  store.splitTabPane(store.state.activeTabId, store.activePaneId.value!, 'vertical')
+  const room = store.activePaneId.value
+  expect(await open('/p')).toMatchObject({ paneId: room, via: 'placed' })
+  expect(store.getPaneBinding(room!)).toMatchObject({ kind: 'ai', cwd: '/p' })
   store.state.settings.aiReuseProjectPane = 'never'
   expect((await open('/p', 'four'))!.via).toBe('created')
 })

@@ -58,6 +58,14 @@ export function createOpenPaneResolver(
       isSameFolder,
     )
   }
+  /** A new thread goes there before it joins others: whoever has just made room has made it for that. */
+  function findEmptyPane({ binding, callerThreadId, reuse }: OpenPaneRequest): PaneAddress | null {
+    const tab = context.activeTab.value
+    const isNewThread = binding.kind === 'ai' && reuse?.ai && callerThreadId === undefined
+    const paneId = isNewThread && tab && !isTransientTabId(tab.id) ? getPreferredPaneId(state, tab) : null
+    const leaf = paneId ? findLeaf(tab!.root, paneId) : null
+    return leaf && !leaf.binding ? { tabId: tab!.id, paneId: leaf.id } : null
+  }
   /** A thread joins those of a pane of its project, where the person lets it. */
   function joinAiPane({ aiProjectCwd, binding, reuse, ...request }: OpenPaneRequest): OpenedPane | null {
     const isWanted = reuse?.ai && state.settings.aiReuseProjectPane !== 'never'
@@ -216,8 +224,12 @@ export function createOpenPaneResolver(
   let waiting: Promise<unknown> | null = null
 
   return async asked => {
-    const request = withInheritedActivation(asked)
+    const inherited = withInheritedActivation(asked)
     while (waiting) await waiting
+    const empty = findEmptyPane(inherited)
+    const request = empty
+      ? { ...inherited, placement: { mode: 'paneTarget' as const, target: empty }, reuse: undefined }
+      : inherited
     const { binding, placement, rememberShell, effects } = request
     if (placement.mode === 'paneTarget' && isTransientTabId(placement.target.tabId)) return null
     const overlay = overlays.resolveOverlayRequest(request)

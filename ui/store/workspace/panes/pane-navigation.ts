@@ -2,7 +2,7 @@ import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { findAiPaneForThread } from '@/model/ai/threads/find-thread-pane.ts'
 import { listOverlayReturnChain } from '@/model/workspace/panes/pane-foreground.ts'
-import { isGlanceTabId, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
+import { findTab, isGlanceTabId, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { recordError } from '../../app/app-log.ts'
 import type { ThreadOpener } from '../../ai/open-thread.ts'
 import type { WorkspaceSlice } from '../workspace-slice.ts'
@@ -129,8 +129,13 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
     navigateBack: toWorkspace(inner.navigateBack),
     navigateForward: toWorkspace(inner.navigateForward),
     closeTabPane(tabId, paneId, options) {
-      if (isGlanceTabId(tabId)) inner.dismissGlance(tabId)
-      else inner.closeTabPane(tabId, paneId, options)
+      if (isGlanceTabId(tabId)) return inner.dismissGlance(tabId)
+      // Nobody asks for an empty tab in front of where they came from.
+      const root = findTab(state, tabId)?.root
+      const isAlone = root?.kind === 'terminal' && root.id === paneId
+      const others = inner.visibleTabs.value.filter(({ id }) => id !== tabId)
+      if (isAlone && !options && others.length) return void inner.closeTab(tabId)
+      inner.closeTabPane(tabId, paneId, options)
     },
     splitTabPane: inLayout(inner.splitTabPane),
     togglePaneFullscreen: inLayout(inner.togglePaneFullscreen),

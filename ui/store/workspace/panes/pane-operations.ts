@@ -13,7 +13,6 @@ import {
   findStackOfPane,
   listByNearness,
   listLayoutPanes,
-  mapLayoutPanes,
   resolveVisiblePaneId,
 } from '@shared/workspace/layout-tree.ts'
 import type { DropZone, LayoutNode, SplitDirection } from '@shared/workspace/layout-types.ts'
@@ -170,14 +169,13 @@ export function createPaneOperations(
     const target = getTab(state, targetTabId)
     const moving = findLayoutNode(source.root, paneId)
     if (!moving || moving.kind === 'split') return
-    const moved = mapLayoutPanes(moving, leaf => context.moveLeafToTab(leaf, source, target))
     const shown = resolveVisiblePaneId(moving)!
     commitHistoryMutation(() => {
       context.exitFullscreenBeforeTabMutation(sourceTabId)
       context.exitFullscreenBeforeTabMutation(targetTabId)
       changeLayout(source, removeLayoutNode(source.root, paneId))
       const anchor = targetPaneId ?? getPreferredPaneId(state, target)
-      changeLayout(target, insertIntoLayout(target.root, anchor, zone, moved as typeof moving, beforeTabId))
+      changeLayout(target, insertIntoLayout(target.root, anchor, zone, moving, beforeTabId))
       state.focusedPaneByTab[sourceTabId] = getPreferredPaneId(state, source)
       focusPane(targetTabId, shown)
       // The tab was there for this pane.

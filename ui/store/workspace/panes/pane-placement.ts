@@ -47,13 +47,6 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
   const { state, changeLayout, focusPane } = context
   const placeWithDefaultTemplate = createDefaultTemplateGate(context)
 
-  /** For a pane that works elsewhere than its tab shows the project. */
-  function pinFor(tab: WorkspaceTab, near: WorkspaceTab, binding: PaneBinding): Partial<LayoutLeaf> {
-    const projectId = context.getProjectForBinding(binding)?.id ?? ''
-    const pinnedEnvId = near.activeEnvByProject?.[projectId]
-    const stays = pinnedEnvId && pinnedEnvId !== context.getActiveEnvId(tab.id, projectId)
-    return stays && binding.kind !== 'ai' ? { pinnedEnvId, isPinPassing: true } : {}
-  }
   function insertBeside(
     tab: WorkspaceTab,
     wanted: PaneBinding,
@@ -61,14 +54,9 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
     zone: DropZone,
     near = context.tabSeenFrom(tab, anchor),
   ) {
-    const binding = context.bindInTab(near, wanted)
-    const placed = insertBindingBeside(tab.root, binding, anchor, zone)
-    const pin = pinFor(tab, near, binding)
+    const placed = insertBindingBeside(tab.root, context.bindInTab(near, wanted), anchor, zone)
     context.exitFullscreenBeforeTabMutation(tab.id)
-    changeLayout(
-      tab,
-      replaceLeaf(placed.root, placed.paneId, leaf => ({ ...leaf, ...pin })),
-    )
+    changeLayout(tab, placed.root)
     focusPane(tab.id, placed.paneId)
     return placed.paneId
   }
@@ -132,9 +120,7 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
       const near = isReplaced ? tab : context.tabSeenFrom(tab, paneId)
       const binding = context.bindInTab(near, wanted)
       if (!isReplaced) context.exitFullscreenBeforeTabMutation(tabId)
-      const next = isReplaced
-        ? replaceLeafContent(leaf, binding)
-        : { ...bindLeaf(leaf, binding), ...pinFor(tab, near, binding) }
+      const next = isReplaced ? replaceLeafContent(leaf, binding) : bindLeaf(leaf, binding)
       changeLayout(
         tab,
         replaceLeaf(tab.root!, paneId, () => next),

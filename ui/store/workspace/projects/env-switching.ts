@@ -6,12 +6,7 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { watch } from 'vue'
-import {
-  getBindingEnvId,
-  getPaneEnvId,
-  getShownEnvId,
-  switchLeafEnv,
-} from '@/model/workspace/panes/pane-environments.ts'
+import { getBindingEnvId, getPaneEnvId, switchLeafEnv } from '@/model/workspace/panes/pane-environments.ts'
 import { allTabs, findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { findPaneWrittenIn, isWriting } from '@/platform/hand.ts'
@@ -21,18 +16,18 @@ import type { WorktreeEnv } from '../base/project-envs.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface EnvSwitching {
-  /** Lets the tab show the project in another environment. What runs in the one before runs on. */
+  /**
+   * Shows the project in another environment, in the agent of the tab: what stands beside it stays where its head says. Without
+   * an agent the other panes go there. What runs in the environment before runs on.
+   */
   setActiveEnv: (
     tabId: string,
     projectId: string,
     envId: string,
     options?: {
-      /** Nobody has chosen it for the tab, which only follows a thread: each pane goes on where its head says it works. */
-      keepAiPanes?: boolean
-      /**
-       * There is nothing in it yet to be read: a thread goes there, or else the terminals. Everything else, such as a commit that
-       * somebody is writing, goes on where its head says that it works.
-       */
+      /** Nobody has chosen it: a thread that works there has come to the front. No pane changes its place for that. */
+      keepPanes?: boolean
+      /** There is nothing in it yet to be read: only terminals go there, not a commit that somebody is writing. */
       isNew?: boolean
     },
   ) => void
@@ -44,16 +39,14 @@ export interface EnvSwitching {
     /** Somebody has chosen it for all that the tab shows. */
     options?: { takesAll?: boolean },
   ) => Promise<string | null>
-  /** Keeps a pane in an environment of its project, whatever its tab shows; null lets it follow the tab again. */
+  /** Takes a pane to an environment of its project and keeps it there; null lets it go with its tab again. */
   pinPaneEnv: (
     tabId: string,
     paneId: string,
     envId: string | null,
-    /** Only until the person chooses an environment for the tab. */
-    isPinPassing?: boolean,
+    /** Not kept, it goes along when the person chooses an environment for the tab. */
+    options?: { isKept?: boolean },
   ) => void
-  /** For a pane that came from elsewhere, such as a glance: it works on there, and its head says so. */
-  applyTabEnvToPane: (tabId: string, paneId: string, fromEnvId: string) => void
   /**
    * Brings panes home whose worktree is gone; `former` are the environments known before. A terminal stays with what it holds
    * until somebody chooses another place: the next command isn't meant for another folder.
@@ -138,24 +131,23 @@ export function createEnvSwitching(
       editPanes(tab, leaf => {
         if (isAiLeaf(leaf)) return aiPanes.leaveFolders(leaf, project, folders, envs)
         if (![leaf.binding, ...Object.values(leaf.envBindings ?? {})].some(isOfProject)) return leaf
-        const left = [leaf.pinnedEnvId ?? active, getBindingEnvId(leaf.binding)].find(id => isGone(envs, id))
+        const known = [...envs, ...former]
+        const shown = { activeEnvByProject: active ? { [projectId]: active } : null }
+        const left = [getPaneEnvId(leaf, shown, projectId, known), leaf.pinnedEnvId].find(id =>
+          isGone(envs, id),
+        )
         const parked = Object.entries(leaf.envBindings ?? {})
-        const isSettled = left === leaf.pinnedEnvId && isTerminalBinding(leaf.binding) && leaf.isPinPassing
-        if ((!left || isSettled) && !parked.some(([id]) => isGone(envs, id))) return leaf
-        if (left) gone.add(left)
-        const roots = [
-          ...[...envs, ...former].map(({ rootPath }) => rootPath),
-          worktreePathOfEnvId(left) ?? local.rootPath,
-        ]
-        const isHome = context.getActiveEnvId(tab.id, projectId) === local.id
-        const pin = { pinnedEnvId: isHome ? null : local.id, isPinPassing: !isHome }
-        const home = left ? switchLeafEnv({ ...leaf, ...pin }, left, local, roots) : leaf
-        const kept = Object.entries(home.envBindings ?? {}).filter(([id]) => !isGone(envs, id))
-        if (left && isTerminalBinding(leaf.binding)) {
-          const envBindings = { ...Object.fromEntries(kept), [local.id]: home.binding! }
-          return { ...leaf, pinnedEnvId: left, isPinPassing: true, envBindings }
-        }
-        return { ...home, envBindings: kept.length ? Object.fromEntries(kept) : null }
+        const kept = Object.fromEntries(parked.filter(([id]) => !isGone(envs, id)))
+        const isClean = Object.keys(kept).length === parked.length
+        const stays = isTerminalBinding(leaf.binding)
+        if (isClean && (!left || (stays && kept[local.id] && !leaf.pinnedEnvId))) return leaf
+        if (!left) return { ...leaf, envBindings: kept }
+        gone.add(left)
+        const roots = [...known.map(({ rootPath }) => rootPath), worktreePathOfEnvId(left) ?? local.rootPath]
+        const home = switchLeafEnv({ ...leaf, pinnedEnvId: null, envBindings: kept }, left, local, roots)
+        if (stays) return { ...leaf, pinnedEnvId: null, envBindings: { ...kept, [local.id]: home.binding! } }
+        delete kept[local.id]
+        return { ...home, envBindings: kept }
       })
     }
     closeTwins(away)
@@ -174,20 +166,6 @@ export function createEnvSwitching(
     projectIds => new Set(projectIds).forEach(id => leaveRemovedEnvs(id, [])),
   )
 
-  /** Takes the pane to where it works after `change`. */
-  function movePane(tabId: string, paneId: string, change: (leaf: LayoutLeaf) => LayoutLeaf): void {
-    const tab = findTab(state, tabId)
-    const leaf = findLeaf(tab?.root ?? null, paneId)
-    const projectId = leaf && context.getPaneProject(leaf)?.id
-    if (!tab || !projectId || leaf.binding?.kind === 'ai') return
-    const envs = getProjectEnvs(projectId)
-    const from = getShownEnvId(leaf, tab, projectId, envs)
-    const changed = change(leaf)
-    const env = findEnv(envs, getPaneEnvId(changed, tab, projectId, envs))
-    const next = env ? switchEnv(changed, from, env, envs) : changed
-    editPanes(tab, pane => (pane.id === paneId ? next : pane))
-  }
-
   /** Of agents side by side the one that somebody is at, or else one that works where the tab does. */
   function findThreadInUse(tabId: string, projectId: string): AiLeaf | undefined {
     const threads = context.listThreadPanes(tabId, projectId)
@@ -204,45 +182,39 @@ export function createEnvSwitching(
   }
 
   const switching: EnvSwitching = {
-    pinPaneEnv: (tabId, paneId, envId, isPinPassing = false) =>
-      void context.commitHistoryMutation(() =>
-        movePane(tabId, paneId, leaf => ({ ...leaf, pinnedEnvId: envId, isPinPassing })),
-      ),
-    applyTabEnvToPane(tabId, paneId, fromEnvId) {
+    pinPaneEnv(tabId, paneId, envId, { isKept = true } = {}) {
       const tab = findTab(state, tabId)
-      const projectId = getProjectForBinding(findLeaf(tab?.root ?? null, paneId)?.binding ?? null)?.id
-      const envs = projectId ? getProjectEnvs(projectId) : []
-      const env = projectId && findEnv(envs, context.getActiveEnvId(tabId, projectId))
-      if (tab && env)
-        editPanes(tab, leaf => (leaf.id === paneId ? context.followTab(leaf, fromEnvId, env) : leaf))
+      const leaf = findLeaf(tab?.root ?? null, paneId)
+      const projectId = leaf && context.getPaneProject(leaf)?.id
+      if (!tab || !projectId || isAiLeaf(leaf)) return
+      const envs = getProjectEnvs(projectId)
+      const env = findEnv(envs, envId ?? context.getActiveEnvId(tabId, projectId))
+      const pinned = { ...leaf, pinnedEnvId: isKept ? envId : null }
+      const next = env ? switchEnv(pinned, getPaneEnvId(leaf, tab, projectId, envs), env, envs) : pinned
+      context.commitHistoryMutation(() => editPanes(tab, pane => (pane.id === paneId ? next : pane)))
     },
-    setActiveEnv(tabId, projectId, envId, { keepAiPanes = false, isNew = false } = {}) {
+    setActiveEnv(tabId, projectId, envId, { keepPanes = false, isNew = false } = {}) {
       const tab = findTab(state, tabId)
       const envs = getProjectEnvs(projectId)
       const env = findEnv(envs, envId)
-      const from = context.getActiveEnvId(tabId, projectId)
-      const isOther = env?.id !== from
-      if (!tab || !env) return
-      if (!isOther && keepAiPanes) return
-      const threads = keepAiPanes ? [] : context.listThreadPanes(tabId, projectId)
-      const inUse = keepAiPanes ? undefined : findThreadInUse(tabId, projectId)
-      const keepsOthers = keepAiPanes || (isNew && !!inUse)
+      const isOther = env?.id !== context.getActiveEnvId(tabId, projectId)
+      if (!tab || !env || (!isOther && keepPanes)) return
+      const inUse = keepPanes ? undefined : findThreadInUse(tabId, projectId)
+      const threads = context.listThreadPanes(tabId, projectId)
       const shown = inUse && aiPanes.findPaneFor(threads, inUse, env.id, envs)
+      function follow(leaf: LayoutLeaf): LayoutLeaf {
+        const project = context.getPaneProject(leaf)
+        if (project?.id !== projectId) return leaf
+        if (shown) return leaf.id === shown.id ? aiPanes.enterEnv(shown, project, env!, envs) : leaf
+        const stays = leaf.pinnedEnvId || (isNew && !isTerminalBinding(leaf.binding))
+        return stays ? leaf : switchEnv(leaf, getPaneEnvId(leaf, tab, projectId, envs), env!, envs)
+      }
       context.commitHistoryMutation(() => {
-        if (isOther) chooseEnv(tab, projectId, env.id)
-        if (shown && (isNew || inUse.id === state.focusedPaneByTab[tabId])) turnTo(tab, shown)
-        editPanes(tab, leaf => {
-          const project = context.getPaneProject(leaf)
-          if (project?.id !== projectId) return leaf
-          if (isAiLeaf(leaf)) return leaf.id === shown?.id ? aiPanes.enterEnv(leaf, project, env, envs) : leaf
-          if (keepsOthers || (isNew && !isTerminalBinding(leaf.binding)))
-            return context.followTab(leaf, from, env)
-          const { isPinPassing, pinnedEnvId } = leaf
-          return pinnedEnvId && !isPinPassing
-            ? leaf
-            : switchEnv({ ...leaf, pinnedEnvId: null, isPinPassing: false }, pinnedEnvId ?? from, env, envs)
-        })
-        if (isOther) context.markDashboardDirty(tab)
+        if (shown) turnTo(tab, shown)
+        if (!keepPanes) editPanes(tab, follow)
+        if (!isOther) return
+        chooseEnv(tab, projectId, env.id)
+        context.markDashboardDirty(tab)
       })
     },
     async enterNewEnv(tabId, projectId, make, { takesAll = false } = {}) {

@@ -108,12 +108,11 @@ export function createDefaultTemplateToasts(
           const binding = leaf.binding ?? placed.binding
           const paneId = await applyTemplateToPane(tab, binding, { ...candidate, template }, leaf.id)
           if (!paneId) return
-          const { envBindings, isPinPassing, pinnedEnvId, titleOverride } = leaf
+          const { envBindings, pinnedEnvId, titleOverride } = leaf
           const kept = replaceLeaf(tab.root!, paneId, next => ({
             ...next,
             envBindings: envBindings ?? next.envBindings,
             pinnedEnvId: pinnedEnvId ?? next.pinnedEnvId,
-            isPinPassing,
             titleOverride: titleOverride ?? next.titleOverride,
           }))
           context.changeLayout(tab, kept)
