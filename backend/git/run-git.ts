@@ -96,7 +96,7 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
     )
   const lines = output.split('\n')
   const failed = lines.findIndex(line => /^(fatal|error): /.test(line))
-  const told = failed < 0 ? lines.findIndex(line => /^CONFLICT /.test(line)) : failed
+  const told = failed < 0 ? lines.findIndex(line => line.startsWith('CONFLICT ')) : failed
   const at = told < 0 ? lines.findIndex(line => line.trim()) : told
   if (at < 0) return new GitError(error.message, undefined, output)
   // The files that it is about stand below.
