@@ -95,7 +95,8 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
       output,
     )
   const lines = output.split('\n')
-  const told = lines.findIndex(line => /^(fatal|error): /.test(line))
+  const failed = lines.findIndex(line => /^(fatal|error): /.test(line))
+  const told = failed < 0 ? lines.findIndex(line => line.startsWith('CONFLICT ')) : failed
   const at = told < 0 ? lines.findIndex(line => line.trim()) : told
   if (at < 0) return new GitError(error.message, undefined, output)
   // The files that it is about stand below.
@@ -106,7 +107,7 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
   // The program that reaches the remote has said before why it doesn't.
   const reason = /Could not read from remote/.test(lines[at]!) ? lines.slice(0, at).findLast(Boolean) : ''
   const said = [
-    lines[at]!.trim().replace(/^(fatal|error): /, ''),
+    lines[at]!.trim().replace(/^(fatal|error|CONFLICT \([^)]*\)): /, ''),
     reason?.trim() ?? '',
     files.map(file => file.trim()).join(', '),
   ].filter(Boolean)

@@ -231,9 +231,11 @@ export const keepOn = (key: string): void => void (words.text &&= edit(words.tex
  * own are there. A board of tasks comes back with its last card.
  */
 const RESTING_PLACES = `form, [role="dialog"], [data-shortcut-pane], [data-shortcut-scope="taskPane"], ${TASK_CARD}`
+/** Whether somebody has written on where no field was, and the next one is for that. */
+export const isSentenceWaiting = (): boolean => words.text !== ''
 /** Something may lie there that a blank moves or scrolls, but not in the middle of a sentence. */
 export const isSentenceKeptAt = (holder: Element): boolean =>
-  words.text !== '' && (isPageLevelTarget(holder) || holder.matches(RESTING_PLACES))
+  isSentenceWaiting() && (isPageLevelTarget(holder) || holder.matches(RESTING_PLACES))
 /** What is typed where nothing hears it, and nobody writes, waits a while for a field there. */
 export function keepTypedNowhere({ key, target }: KeyboardEvent): void {
   const holder = target as Element

@@ -1,6 +1,7 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
 import { toErrorMessage, UNANSWERED } from '@shared/errors.ts'
+import { until } from '@vueuse/core'
 import { watch } from 'vue'
 import type { Toast } from '@/platform/toast-queue.ts'
 import {
@@ -17,6 +18,8 @@ import type { GitActionOptions, GitOutcome } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { hasOrders, untilDone } from './orders-in-turn.ts'
 import { listUnsent, tellRemoteFirst } from './slow-work.ts'
+
+const READ_AGAIN_MS = 3000
 
 interface Told {
   title: string
@@ -175,7 +178,11 @@ export function useGitActions(): GitActions {
     const end = store.state.git.loadingRemoteProjectIds.has(projectId) ? undefined : followCommand(path, name)
     await untilDone(path)
     const outcome = await command(projectId, { silent: true, branch }).finally(wait.end)
-    const operation = before?.operation ? null : summaryOf(projectId)?.operation
+    const findBegun = () => (before?.operation ? null : summaryOf(projectId)?.operation)
+    // Where something else changes the repository meanwhile, it is read once more only later.
+    if (outcome.status === 'failed' && !before?.operation && outcome.message.startsWith('Merge conflict '))
+      await until(findBegun).toMatch(Boolean, { timeout: READ_AGAIN_MS })
+    const operation = findBegun()
     // These the pane tells by itself.
     const conflicts = operation?.conflictedPaths.length ? operation : null
     const isFailed = outcome.status === 'failed' && !wait.isStopped() && !conflicts

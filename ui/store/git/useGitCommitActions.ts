@@ -46,9 +46,9 @@ export function useGitCommitActions(): GitCommitActions {
     (await askConfirmation({ confirmColor: 'error', ...question })) === true
 
   const branchOf = (projectId: string) => store.getGitRepoSnapshot(projectId)?.summary.branch
-  const operationIn = (projectId: string, cwd: string) =>
+  const summaryIn = (projectId: string, cwd: string) =>
     (store.getGitLinkedWorktreeSnapshot(projectId, cwd) ?? store.getGitRepoSnapshot(projectId))?.summary
-      .operation
+  const operationIn = (...place: Parameters<typeof summaryIn>) => summaryIn(...place)?.operation
 
   async function control(
     verb: 'continue' | 'skip' | 'abort',
@@ -71,7 +71,9 @@ export function useGitCommitActions(): GitCommitActions {
       tell('warning', 'git-merge', title, `${length} file(s) still need resolving.`)
       return false
     }
-    if (verb !== 'abort') tell('success', 'git-merge', 'Operation finished')
+    // It may have begun with a sync, which would have pushed it.
+    const left = verb === 'continue' && summaryIn(...place)?.upstream ? 'Not pushed yet.' : undefined
+    if (verb !== 'abort') tell('success', 'git-merge', 'Operation finished', left)
     else tell('success', 'git-merge', 'Operation aborted', before ? describeGitOperation(before) : undefined)
     return true
   }
