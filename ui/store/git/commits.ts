@@ -80,8 +80,9 @@ export function createGitCommits(
   ): Promise<boolean> {
     const refresh = async () => {
       markGitWorktreeChanged(cwd)
-      await reads.refreshGitStatusAfterMutation(projectId)
+      // Where it was done somebody waits for it.
       await reads.refreshGitLinkedWorktree(projectId, cwd)
+      await reads.refreshGitStatusAfterMutation(projectId)
     }
     try {
       await whileLoading(busyWorktreeKeys, linkedWorktreeKey(projectId, cwd), () => sendToGit(context, send))
