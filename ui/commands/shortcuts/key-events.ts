@@ -182,7 +182,7 @@ function isBareDefault(id: string): boolean {
 }
 
 /** Keys that every shell uses, such as Ctrl+W. */
-export function isShellCtrlBinding(binding: string | null, platform = getShortcutPlatform()): boolean {
+function isShellCtrlBinding(binding: string | null, platform = getShortcutPlatform()): boolean {
   const { key, modifiers } =
     parseShortcutBinding(normalizeShortcutBindingForPlatform(binding ?? '', platform) ?? '') ?? {}
   const only = platform === 'mac' ? 'Ctrl' : 'Mod'
