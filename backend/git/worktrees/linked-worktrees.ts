@@ -238,15 +238,17 @@ export class LinkedWorktrees {
     const title = worktree ? worktreeTitle(worktree, threadTitle) : path
     // Some lists call it by its branch.
     const branch = worktree?.branch && !worktree.branch.endsWith(title) ? ` (${worktree.branch})` : ''
-    const name = `“${title}”${branch}`
+    // It has the name of the thread for which it was made.
+    const name = thread === title ? `its own worktree${branch}` : `“${title}”${branch}`
+    const isNamed = !!worker || isTerminalUsed
     const held = describeUnsavedWork(unsaved)
     const isOurs = worktree?.prunable || worktree?.appManaged
     if (!held.length && !worker && !isTerminalUsed && isOurs) return null
     const said = [
       worker && `${worker} works in ${name}.`,
-      isTerminalUsed && `A terminal that you worked in is still open in ${name}.`,
+      isTerminalUsed && `A terminal that you worked in is still open in ${worker ? 'that worktree' : name}.`,
       held.length
-        ? `${name} holds ${held.join(' and ')}. Everything in it is deleted.`
+        ? `${isNamed ? 'The worktree' : name} holds ${held.join(' and ')}. Everything in it is deleted.`
         : `The folder ${path} is deleted with everything in it, also what git ignores.`,
     ]
     return {
