@@ -99,7 +99,7 @@ export function beginRound(): void {
   if (wayBack) wayBack.isRound = true
 }
 export const isOnRound = (): boolean => wayBack?.isRound === true
-const WAY_BACK = 'way-back'
+export const WAY_BACK = 'way-back'
 function endWay(): void {
   wayBack = null
   document.removeEventListener('focusin', follow)

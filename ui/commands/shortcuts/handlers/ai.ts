@@ -41,6 +41,7 @@ import {
   noteWayBack,
   staysAtRequest,
   takeWayBack,
+  WAY_BACK,
 } from '../way-to-request.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { isEditableElement } from '../scope-resolution.ts'
@@ -136,6 +137,8 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     offered = go
     const thread = startedThreadTitle(store.state.aiThreadSummaries[threadId])
     const keys = formatShortcutLabel(useShortcutBindings().value.focusAiPendingInput)
+    // It says what the same key does.
+    useToastQueue().remove(WAY_BACK)
     useToastQueue().add({
       id: OFFER,
       title,
