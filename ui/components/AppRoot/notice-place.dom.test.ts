@@ -7,6 +7,7 @@ const COMMIT = [412, 84, 500, 60]
 const PROMPT = [940, 810, 450, 24]
 const FILE = [400, 90, 1000, 780]
 const LIST = [400, 350, 300, 24]
+const QUESTION = [465, 370, 510, 145]
 
 test.each<[boxes: number[][], seen: NoticePlace]>([
   [[PROMPT], 'top'],
@@ -15,11 +16,14 @@ test.each<[boxes: number[][], seen: NoticePlace]>([
   [[FILE], 'corner'],
   // Where each has a field, at least not over the one that is written in.
   [[COMMIT, PROMPT, LIST], 'corner'],
-])('messages lie over no field: %j', (boxes, seen) => {
+  [[COMMIT, PROMPT, QUESTION], 'corner'],
+])('messages lie over no field and no question: %j', (boxes, seen) => {
   vi.stubGlobal('innerWidth', 1440)
   vi.stubGlobal('innerHeight', 900)
-  document.body.innerHTML = boxes.map(() => '<textarea></textarea>').join('')
-  const fields = [...document.querySelectorAll('textarea')]
+  document.body.innerHTML = boxes
+    .map(box => (box === QUESTION ? '<div role="dialog"></div>' : '<textarea></textarea>'))
+    .join('')
+  const fields = [...document.body.children]
   fields.forEach((field, index) => {
     field.checkVisibility = () => true
     field.getBoundingClientRect = () => new DOMRect(...boxes[index]!)

@@ -16,19 +16,23 @@ function boxAt(place: NoticePlace): DOMRect {
   return new DOMRect(innerWidth - WIDTH, innerHeight - HEIGHT, WIDTH, HEIGHT)
 }
 
-/** The first of `places` at which no field lies under a message, or at least not the one that has the keyboard. */
+/** What is asked is read from its title to its buttons. */
+const QUESTIONS = '[role="dialog"], [role="alertdialog"]'
+
+/** The first of `places` at which no field lies under a message, or at least no question and not the field that has the keyboard. */
 export function findNoticePlace(places: readonly NoticePlace[], holder: Element | null): NoticePlace {
-  const fields = [...document.querySelectorAll(FIELDS)]
-    .filter(field => field.checkVisibility({ visibilityProperty: true }) && !field.closest('[inert]'))
-    .map(field => ({ box: field.getBoundingClientRect(), weight: field === holder ? 100 : 1 }))
+  const parts = [...document.querySelectorAll(`${FIELDS}, ${QUESTIONS}`)]
+    .filter(part => part.checkVisibility({ visibilityProperty: true }) && !part.closest('[inert]'))
+    .map(part => {
+      const isQuestion = part.matches(QUESTIONS)
+      const { bottom, left, right, top } = part.getBoundingClientRect()
+      const end = isQuestion ? bottom : Math.min(bottom, top + WRITTEN_HEIGHT)
+      return { left, right, top, end, weight: isQuestion || part === holder ? 100 : 1 }
+    })
   const cost = (place: NoticePlace) => {
     const { bottom, left, right, top } = boxAt(place)
-    const covered = fields.filter(
-      ({ box }) =>
-        box.left < right &&
-        box.right > left &&
-        box.top < bottom &&
-        Math.min(box.bottom, box.top + WRITTEN_HEIGHT) > top,
+    const covered = parts.filter(
+      part => part.left < right && part.right > left && part.top < bottom && part.end > top,
     )
     return covered.reduce((sum, { weight }) => sum + weight, 0)
   }
