@@ -72,7 +72,7 @@ export function useGitCommitActions(): GitCommitActions {
       return false
     }
     // All its steps are behind it.
-    const which = before && describeGitOperation(verb === 'abort' ? before : { ...before, step: null })
+    const which = before && describeGitOperation(verb === 'abort' ? before : { ...before, step: undefined })
     // It may have begun with a sync, which would have pushed it.
     const left = verb === 'continue' && summaryIn(...place)?.upstream && 'Not pushed yet.'
     const title = verb === 'abort' ? 'Operation aborted' : 'Operation finished'
