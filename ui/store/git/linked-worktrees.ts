@@ -6,6 +6,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { TabOperations } from '../workspace/tabs/tab-operations.ts'
 import { sendToGit } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
+import { untilDone } from './orders-in-turn.ts'
 import { tellCommitFirst, whileCommitting } from './slow-work.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
@@ -91,16 +92,12 @@ export function createLinkedWorktrees(
       tellCommitFirst(scope.path)
       try {
         const place = linkedWorktreeKey(projectId, worktreePath)
-        const reply = await whileLoading(git.busyWorktreeKeys, place, () =>
-          whileCommitting(
-            worktreePath,
-            () =>
-              sendToGit(context, () =>
-                invokeBackend('merge_git_worktree', { ...request, autoStageAll: true }),
-              ),
-            'merge',
-          ),
-        )
+        const send = () => invokeBackend('merge_git_worktree', { ...request, autoStageAll: true })
+        const reply = await whileLoading(git.busyWorktreeKeys, place, async () => {
+          // What is still to be committed there would be in the way.
+          await untilDone(scope.path)
+          return await whileCommitting(worktreePath, () => sendToGit(context, send), 'merge')
+        })
         delete git.linkedWorktreeSnapshots[linkedWorktreeKey(projectId, worktreePath)]
         forgetMergePreviews(git, projectId, worktreePath)
         publishWorktrees(projectId, reply.worktrees)

@@ -71,10 +71,12 @@ export function useGitCommitActions(): GitCommitActions {
       tell('warning', 'git-merge', title, `${length} file(s) still need resolving.`)
       return false
     }
+    // All its steps are behind it.
+    const which = before && describeGitOperation(verb === 'abort' ? before : { ...before, step: undefined })
     // It may have begun with a sync, which would have pushed it.
-    const left = verb === 'continue' && summaryIn(...place)?.upstream ? 'Not pushed yet.' : undefined
-    if (verb !== 'abort') tell('success', 'git-merge', 'Operation finished', left)
-    else tell('success', 'git-merge', 'Operation aborted', before ? describeGitOperation(before) : undefined)
+    const left = verb === 'continue' && summaryIn(...place)?.upstream && 'Not pushed yet.'
+    const title = verb === 'abort' ? 'Operation aborted' : 'Operation finished'
+    tell('success', 'git-merge', title, [which, left].filter(Boolean).join(' · '))
     return true
   }
   return {

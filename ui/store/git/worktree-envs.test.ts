@@ -516,3 +516,18 @@ test('words for a commit outlast the worktree in which they were to be made', as
   await store.refreshProjectEnvs('id:/shop')
   expect(told).toEqual([expect.objectContaining({ description: 'Half a thought', duration: 0 })])
 })
+
+test('a worktree is merged once all is done that was asked for where it goes to', async () => {
+  const done: string[] = []
+  backend.answers.merge_git_worktree = () => {
+    done.push('merge')
+    return { worktrees: [], kept: null, repoSnapshot: null }
+  }
+  const order = (name: string) => () => new Promise(end => setTimeout(() => end(done.push(name)), 5))
+  // Each page has its own.
+  const { doInTurn } = await import('./orders-in-turn.ts')
+  void doInTurn('/shop', order('stage'))
+  void doInTurn('/shop', order('commit'))
+  await store.mergeGitWorktree('id:/shop', '/trees/fix', 'main', 'Merge fix')
+  expect(done).toEqual(['stage', 'commit', 'merge'])
+})
