@@ -20,12 +20,15 @@ export interface ConflictSideNames {
   /** In place of the subtitle when this side has no such file. */
   deleted: string
   keep: string
+  /** What a button takes that chooses it. */
+  taken: string
 }
 const sideOfBranch = (which: 'current' | 'incoming', name: string): ConflictSideNames => ({
   name,
   subtitle: name,
   deleted: `Deleted on ${which} branch`,
   keep: `Keep ${which} file`,
+  taken: which === 'current' ? 'Ours' : 'Theirs',
 })
 /** What both sides of a conflict are to the person. In a rebase git calls their own work "theirs". */
 export function describeConflictSides(
@@ -44,8 +47,15 @@ export function describeConflictSides(
       subtitle: `Rebasing onto ${onto}`,
       deleted: `Deleted on ${onto}`,
       keep: `Keep file of ${onto}`,
+      taken: onto,
     },
-    theirs: { name: 'Your', subtitle: own, deleted: 'Deleted in your commit', keep: 'Keep your file' },
+    theirs: {
+      name: 'Your',
+      subtitle: own,
+      deleted: 'Deleted in your commit',
+      keep: 'Keep your file',
+      taken: 'Yours',
+    },
   }
 }
 /** Whether it goes commit by commit, so that one can be left out. */

@@ -10,6 +10,7 @@ export interface CommandNews {
   name: string
   /** Why it failed; null while it runs. */
   failure: string | null
+  failedAt?: number
   remedy?: CommandRemedy
   /** The files that held it up are out of its way by now. */
   isFree?: boolean
@@ -56,12 +57,15 @@ function followObstacle(news: CommandNews): void {
   const end = subscribeGitWorktreeChanges(cwd, useDebounceFn(look, 300))
   watch(() => !news.isFree && commandNews.includes(news), end, { once: true })
 }
+/** Nobody has read sooner why something failed who was about to ask for the next thing. */
+const READ_MS = 2000
 /** Who goes on in a folder knows what failed there; only some of it is still to be done. */
 export function dismissOlderNews(cwd: string): void {
-  const left = commandNews.filter(
-    ({ cwd: folder, failure, isFree, name }) =>
-      folder !== cwd || failure === null || EXCHANGES.includes(name) || (isHeldUpByFiles(failure) && !isFree),
-  )
+  const isKnown = ({ cwd: folder, failedAt = Infinity, isFree }: CommandNews) =>
+    folder === cwd && (isFree || performance.now() - failedAt > READ_MS)
+  const isOpen = ({ failure, isFree, name }: CommandNews) =>
+    EXCHANGES.includes(name) || (isHeldUpByFiles(failure ?? '') && !isFree)
+  const left = commandNews.filter(news => !isKnown(news) || isOpen(news))
   if (left.length < commandNews.length) commandNews.splice(0, Infinity, ...left)
 }
 
@@ -114,7 +118,7 @@ export function followCommand(
     if (!commandNews.includes(news)) return
     if (failure === null) dismissCommandNews(cwd, name)
     else {
-      Object.assign(news, { failure, remedy })
+      Object.assign(news, { failure, failedAt: performance.now(), remedy })
       if (isHeldUpByFiles(failure) || asksToResolve(failure)) followObstacle(news)
     }
   }

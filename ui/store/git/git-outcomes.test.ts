@@ -34,11 +34,15 @@ test('a push that works at last leaves no word of the one that failed, and a che
   await pushWorktree('id:/shop', '/shop/login')
   expect(told()).toEqual(['Pushed to origin'])
   expect(commandNews).toEqual([])
-  // Who goes on in the folder knows what else has failed there.
+  // Who goes on in the folder knows what else has failed there, unless that was only just then.
   followCommand('/shop', 'Push')('Pull first')
   followCommand('/shop', 'Checkout')('Not there')
   followCommand('/shop', 'Merge')('Your local changes to the following files would be overwritten: till.ts')
   followCommand('/shop', 'Stash')(null)
+  expect(commandNews).toMatchObject([{ name: 'Push' }, { name: 'Checkout' }, { name: 'Merge' }])
+  const now = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 3000)
+  followCommand('/shop', 'Stash')(null)
+  now.mockRestore()
   expect(commandNews).toMatchObject([{ name: 'Push' }, { name: 'Merge' }])
   // Until they are out of the way.
   backend.answers.watch_git_worktree = () => null

@@ -27,14 +27,14 @@ test('who had scrolled up in a thread comes back to the same place, and who was 
   state.tabs = [{ ...createWorkspaceTab(), root: pane }]
   async function visit(thread: string, opensAt = 2500) {
     const scroller = createTranscript(opensAt)
-    const isPinned = ref(true)
+    const showJumpToLatest = ref(false)
     function scrollToOffset(top: number): void {
-      isPinned.value = false
+      showJumpToLatest.value = true
       scroller.scrollTop = top
     }
     const View = defineComponent(() => {
       const view = {
-        isPinned,
+        showJumpToLatest,
         scrollRef: shallowRef(scroller),
         scrollToOffset,
         ensureTurnRendered: () => true,
@@ -50,9 +50,9 @@ test('who had scrolled up in a thread comes back to the same place, and who was 
     )
     await flushPromises()
     return {
-      place: () => [scroller.scrollTop, isPinned.value],
+      place: () => [scroller.scrollTop, showJumpToLatest.value],
       scrollToOffset,
-      isPinned,
+      showJumpToLatest,
       leave: () => shown.unmount(),
     }
   }
@@ -60,19 +60,19 @@ test('who had scrolled up in a thread comes back to the same place, and who was 
   first.scrollToOffset(1300)
   first.leave()
   const other = await visit('ai:2')
-  expect(other.place()).toEqual([2500, true])
+  expect(other.place()).toEqual([2500, false])
   other.leave()
 
   requestPaneReveal(state, pane.id, 'lastTurn')
   const news = await visit('ai:1')
-  expect(news.place()).toEqual([2500, true])
+  expect(news.place()).toEqual([2500, false])
   news.scrollToOffset(1300)
   news.leave()
   getPaneRevealRequests(state).clear()
 
   const again = await visit('ai:1')
-  expect(again.place()).toEqual([1300, false])
-  again.isPinned.value = true
+  expect(again.place()).toEqual([1300, true])
+  again.showJumpToLatest.value = false
   again.leave()
-  expect((await visit('ai:1')).place()).toEqual([2500, true])
+  expect((await visit('ai:1')).place()).toEqual([2500, false])
 })

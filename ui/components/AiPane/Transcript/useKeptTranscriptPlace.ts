@@ -16,10 +16,10 @@ interface TranscriptPlace {
 /** Who had scrolled up in a thread and comes back reads on there, though the pane showed another thread meanwhile. */
 export function useKeptTranscriptPlace(
   sessionKey: string,
-  view: Pick<TranscriptScroll, 'isPinned' | 'scrollRef' | 'scrollToOffset'> &
+  view: Pick<TranscriptScroll, 'scrollRef' | 'scrollToOffset' | 'showJumpToLatest'> &
     Pick<IncrementalTurnRendering, 'ensureTurnRendered'>,
 ): void {
-  const { ensureTurnRendered, isPinned, scrollRef, scrollToOffset } = view
+  const { ensureTurnRendered, scrollRef, scrollToOffset, showJumpToLatest } = view
   const scope = usePaneScope()
   // A view that shows the thread for a moment leaves the place as it was.
   const isOwn = scope !== null && scope.host.kind !== 'embedded'
@@ -34,7 +34,8 @@ export function useKeptTranscriptPlace(
     const turns = [...scroller.querySelectorAll<HTMLElement>('[data-context-role]')]
     const edge = scroller.getBoundingClientRect().top
     const turn = turns[countTurnsBefore(turns, ({ bottom }) => bottom <= edge)]
-    return turn && !isPinned.value ? { messageId: turn.dataset.turnId!, top: topOf(turn) } : null
+    // At its end a long answer isn't followed once something is selected, but they are still there.
+    return turn && showJumpToLatest.value ? { messageId: turn.dataset.turnId!, top: topOf(turn) } : null
   }
   onBeforeUnmount(() => {
     // Where it can't be seen nothing has a place.
