@@ -102,6 +102,18 @@ test('the arrow down leads from a changed message back to what was being written
   expect(press('ArrowDown')).toBe('')
 })
 
+test('one arrow calls back the last message also where all is marked and nothing stands', () => {
+  const editor = openEditor('')
+  const recall = usePromptHistoryRecall({
+    editor: () => editor,
+    ...historyOf(['run it']),
+    isDisabled: () => false,
+  })
+  editor.commands.selectAll()
+  recall.handleKeyDown(new KeyboardEvent('keydown', { key: 'ArrowUp' }))
+  expect(composerText(editor)).toBe('run it')
+})
+
 test('a word is taken back up to the blank before it, and comes back by itself', () => {
   const editor = openEditor('look at\nsrc/cart.ts:3 ')
   editor.commands.setTextSelection(editor.state.doc.content.size - 1)

@@ -85,11 +85,13 @@ export function usePromptHistoryRecall(options: {
       const hasModifier = event.shiftKey || event.ctrlKey || event.metaKey || event.altKey
       if (!isArrow || !editor || event.isComposing || hasModifier || options.isDisabled()) return false
       const { selection, doc } = editor.state
+      // All may be marked where nothing stands, as after a message that came back by Ctrl+Z and was sent.
+      const isCaret = selection.empty || editor.isEmpty
       const count = countEntries() + (left ? 1 : 0)
       // The cursor stands behind what was just called back: each press is a further step, as with the other arrow.
       const isBehindLine = doc.childCount === 1 && selection.to >= doc.content.size - 1
       const isAtStart = selection.from <= 1 || (recalled !== null && isBehindLine)
-      if (event.key === 'ArrowUp' && selection.empty && isAtStart && count) {
+      if (event.key === 'ArrowUp' && isCaret && isAtStart && count) {
         if (recalled === null) {
           if (!left && options.correctQueued?.()) return (event.preventDefault(), true)
           draft = read(editor)

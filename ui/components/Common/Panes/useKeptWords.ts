@@ -9,8 +9,12 @@ export const noteKeptWords = (isWritten: () => boolean): void => provide(keptInD
 /**
  * Keeps what is written in a dialog for as long as it stands there: who sends it or calls it off has no more use for it, but a
  * window that goes means nothing by that. The next dialog about the same goes on with it. `about` is null while it is closed.
+ * The answer marks what a field proposes as it gets the keyboard, but never what somebody wrote.
  */
-export function useKeptWords(about: () => DraftPath | null, fields: Record<string, unknown>): void {
+export function useKeptWords(
+  about: () => DraftPath | null,
+  fields: Record<string, unknown>,
+): (focus: FocusEvent) => void {
   const drafts = useSharedDrafts()
   const form = reactive(fields)
   let before: Record<string, unknown> = {}
@@ -38,4 +42,5 @@ export function useKeptWords(about: () => DraftPath | null, fields: Record<strin
     },
     { immediate: true },
   )
+  return ({ target }) => isWritten() || (target as HTMLInputElement).select()
 }
