@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { PendingPermission } from '@shared/ai/session-records.ts'
+import { noteSwitch } from '../git/branch-of-folder.ts'
 import { findOvertakenFile, WaitingEdits } from './overtaken-edit.ts'
 
 test('an edit is overtaken when its file was changed after the agent had asked', () => {
@@ -85,7 +86,7 @@ test('two agents that are allowed to write the same file at once do it one after
   expect([order, readFileSync(path, 'utf8')]).toEqual([['one', 'two'], 'A\nb\nc\n'])
 })
 
-test('an edit that would go to another branch by now is told', () => {
+test('an edit that would go to another branch by now is told, unless the person has switched there', async () => {
   const { asked, call, cwd, path } = editOf('a\n', 'b\n')
   const enter = (branch: string) => writeFileSync(join(cwd, '.git', 'HEAD'), `ref: refs/heads/${branch}\n`)
   mkdirSync(join(cwd, '.git'))
@@ -96,4 +97,9 @@ test('an edit that would go to another branch by now is told', () => {
   expect(edits.findNews(asked)).toBeNull()
   enter('discounts')
   expect(edits.findNews(asked)).toBe('The branch was changed from main to discounts since.')
+  // The person was asked about the agent before they switched there.
+  await noteSwitch(cwd, Promise.resolve())
+  expect(edits.findNews(asked)).toBeNull()
+  enter('sale')
+  expect(edits.findNews(asked)).toBe('The branch was changed from main to sale since.')
 })

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { FileDiff, PendingPermission } from '@shared/ai/session-records.ts'
 import type { ToolFiles } from '../agents/agent-files.ts'
 import { resolveInside } from '../agents/resolve-inside.ts'
-import { findBranch } from '../git/branch-of-folder.ts'
+import { findBranch, isSwitchedSince } from '../git/branch-of-folder.ts'
 import { readPlainFileSync } from '../read-plain-file.ts'
 import { joinChanges } from './join-changes.ts'
 
@@ -81,7 +81,7 @@ const MAX_WORK_MS = 5000
 
 /** Edits for which an agent waits: what others write into the same file until they are allowed isn't undone by them. */
 export class WaitingEdits {
-  private readonly calls = new Map<string, { edits: Edit[]; branch: string }>()
+  private readonly calls = new Map<string, { edits: Edit[]; branch: string; at: number }>()
 
   constructor(private readonly folder: () => string) {}
 
@@ -104,14 +104,18 @@ export class WaitingEdits {
           )
         return edit || []
       })
-      this.calls.set(toolId, { edits, branch: findBranch(this.folder()) })
+      this.calls.set(toolId, { edits, branch: findBranch(this.folder()), at: Date.now() })
     }
   }
   /** Why an edit would do something else by now than the person was asked for, in words for them. */
   findNews(asked: PendingPermission): string | null {
-    const before = this.calls.get(asked.toolCallId ?? '')?.branch
+    const { at = 0, branch: before } = this.calls.get(asked.toolCallId ?? '') ?? {}
     const branch = findBranch(this.folder())
-    const isElsewhere = !!asked.detail?.diffs.length && before !== undefined && branch !== before
+    const isElsewhere =
+      !!asked.detail?.diffs.length &&
+      before !== undefined &&
+      branch !== before &&
+      !isSwitchedSince(this.folder(), at)
     const file = this.findOvertaken(asked)
     const news = [
       isElsewhere && `The branch was changed from ${before || 'none'} to ${branch || 'none'} since.`,

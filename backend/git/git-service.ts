@@ -4,6 +4,7 @@ import { findProject } from '../workspace/app-data.ts'
 import { diskClient } from '../disk-space/disk-client.ts'
 import { RemovalNotes } from '../disk-space/removal-notes.ts'
 import { readSettings } from '../settings/settings-service.ts'
+import { noteSwitch } from './branch-of-folder.ts'
 import { createCommitMessageDrafts } from './commit-message-drafts.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
 import { type GitLogin, isRefused } from '../pull-requests/git/network.ts'
@@ -136,9 +137,12 @@ export function createGitService(
         return await gitClient.run('stopAtRemote', request)
       },
       push_git_worktree: request => atRemote('pushWorktree', request),
-      checkout_git_reference: request => gitClient.run('checkoutReference', request),
-      checkout_git_commit: request => gitClient.run('checkoutCommit', request),
-      create_git_branch: request => gitClient.run('createBranch', request),
+      checkout_git_reference: request => noteSwitch(request.cwd, gitClient.run('checkoutReference', request)),
+      checkout_git_commit: request => noteSwitch(request.cwd, gitClient.run('checkoutCommit', request)),
+      create_git_branch(request) {
+        const made = gitClient.run('createBranch', request)
+        return request.checkout ? noteSwitch(request.cwd, made) : made
+      },
       rename_git_branch: request => gitClient.run('renameBranch', request),
       publish_git_branch: request => atRemote('publishBranch', request),
       describe_detached_git_commits: request => gitClient.run('describeDetachedCommits', request),

@@ -4,6 +4,7 @@ import { conversationKey, diffCommentKey } from '@shared/pull-requests/unsent-co
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import { OWN_WINDOW } from '../clients.ts'
+import { noteSwitch } from '../git/branch-of-folder.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import type { PullListener } from '../tasks/follow-pulls.ts'
 import type { TaskForge } from '../tasks/workflow/open-task-pull.ts'
@@ -226,7 +227,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     },
     prepare_pull_request_description: wanted => created.prepareDescription(wanted),
     normalize_generated_pull_request_description: ({ raw }) => normalizeDescription(raw),
-    checkout_pull_request: ({ cwd, number }) => checkouts.checkOut(cwd, number),
+    checkout_pull_request: ({ cwd, number }) => noteSwitch(cwd, checkouts.checkOut(cwd, number)),
     create_pull_request_worktree: wanted => checkouts.addWorktree(wanted),
     get_git_pull_request_sync_status: ({ cwd, number }) => checkouts.status(cwd, number),
     sync_git_pull_request_checkout: wanted => checkouts.sync(wanted),

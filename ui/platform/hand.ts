@@ -37,8 +37,11 @@ let pressedAt = -Infinity
 /** The prompt of who talks with an agent that does something in the window just now. */
 let talkedIn: Element | null = null
 
-const findField = (target: EventTarget | null | undefined) =>
-  target && target instanceof Element ? target.closest<HTMLElement>(FIELDS) : null
+/** Where nothing can be written nobody writes. */
+function findField(target: EventTarget | null | undefined): HTMLElement | null {
+  const field = target instanceof Element ? target.closest<HTMLElement>(FIELDS) : null
+  return field && 'readOnly' in field && field.readOnly ? null : field
+}
 const isInUse = (field: Element | null): field is Element =>
   !!field?.contains(document.activeElement) && field.checkVisibility() && !field.closest('[inert]')
 
@@ -72,8 +75,7 @@ function hearPress({ button, ctrlKey, metaKey, target, timeStamp }: MouseEvent):
   keyAt = -Infinity
   const field = findField(target)
   const isPlain = !button && !ctrlKey && !metaKey
-  if (field && isPlain && !('readOnly' in field && field.readOnly) && !(target as Element).closest(BUTTONS))
-    writtenIn = field
+  if (field && isPlain && !(target as Element).closest(BUTTONS)) writtenIn = field
 }
 /** Also what was pasted or spoken is written there, and a new line. */
 const hearInput = ({ target }: Event) => void (writtenIn = findField(target) ?? writtenIn)

@@ -48,16 +48,12 @@ export interface GitCommits {
   undoLastGitCommit: (projectId: string, options?: LastCommitOptions) => Promise<boolean>
   amendLastGitCommit: (projectId: string, options?: HookOptions) => Promise<boolean>
   amendLastGitCommitMessage: (projectId: string, message: string, options?: HookOptions) => Promise<boolean>
-  /** Conflicts stay there to be settled; they are told as soon as git has answered. */
+  /** Conflicts stay there to be settled. `commit`: what is done first with what isn't committed there. */
   mergeIntoGitWorktree: (
     projectId: string,
     cwd: string,
     name: string,
-    options: {
-      /** What is done first with what isn't committed there. */
-      commit: (CommitOptions & { message: string }) | null
-      onConflicts: (paths: string[]) => void
-    },
+    commit: (CommitOptions & { message: string }) | null,
   ) => Promise<boolean>
   pullGitWorktree: WorktreeCommand
   pushGitWorktree: WorktreeCommand
@@ -84,8 +80,9 @@ export function createGitCommits(
   ): Promise<boolean> {
     const refresh = async () => {
       markGitWorktreeChanged(cwd)
-      await reads.refreshGitStatusAfterMutation(projectId)
+      // Where it was done somebody waits for it.
       await reads.refreshGitLinkedWorktree(projectId, cwd)
+      await reads.refreshGitStatusAfterMutation(projectId)
     }
     try {
       await whileLoading(busyWorktreeKeys, linkedWorktreeKey(projectId, cwd), () => sendToGit(context, send))
@@ -141,11 +138,10 @@ export function createGitCommits(
         whileCommitting(cwd, () => invokeBackend('amend_last_git_commit_message', { cwd, ...request }))
       return isDone(await mutateProject(projectId, send, { ...progress, ...options }))
     },
-    mergeIntoGitWorktree: (projectId, cwd, name, { commit, onConflicts }) =>
+    mergeIntoGitWorktree: (projectId, cwd, name, commit) =>
       inWorktree(projectId, cwd, async () => {
         if (commit) await commitIn(projectId, cwd, commit.message, commit)
-        const { operation } = await invokeBackend('merge_git_branch', { cwd, name, noFf: false })
-        if (operation?.conflictedPaths.length) onConflicts(operation.conflictedPaths)
+        await invokeBackend('merge_git_branch', { cwd, name, noFf: false })
       }),
     pullGitWorktree(projectId, cwd, { rethrow } = {}) {
       const limit = gitRecentCommitLimit(context)

@@ -6,9 +6,9 @@ import { FakeBackend } from '../app/fake-adapter.ts'
 const merge = { kind: 'merge', conflictedPaths: ['a', 'b'] }
 const change = { path: 'a', unstagedKind: 'modified' }
 test.each([
-  ['commits what a merge would have committed first', [change], null, ['commit', 'merge', 'show a']],
-  ['only merges where all is committed', [], null, ['merge', 'show a']],
-  ['leaves a merge that has begun as it is', [change], merge, ['show a']],
+  ['commits what a merge would have committed first', [change], null, ['commit', 'merge']],
+  ['only merges where all is committed', [], null, ['merge']],
+  ['leaves a merge that has begun as it is', [change], merge, []],
 ])('to settle conflicts in a worktree it %s', async (_, unstaged, operation, expected) => {
   const backend = new FakeBackend()
   backend.addProject('/shop')
@@ -23,9 +23,6 @@ test.each([
       cwd === path && message === 'Log in' && done.push('commit'),
     merge_git_branch: ({ cwd, name }: Record<string, string>) =>
       cwd === path && name === 'main' && done.push('merge') && { status: 'conflicts', operation: merge },
-    get_git_conflict_file(asked: Record<string, string>) {
-      if (asked.cwd === path) done.push(`show ${asked.path}`)
-    },
   })
   const { settleRefusal } = await import('./settle-refusal.ts')
   const place = { projectId: 'id:/shop', envId: worktreeEnvId(path) }

@@ -1,6 +1,5 @@
 import { PROJECT_FOLDER_HAS, WOULD_CONFLICT } from '@shared/errors.ts'
 import { findEnv, LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
-import { isWriting } from '@/platform/hand.ts'
 import type { Velmora } from '../useVelmora.ts'
 import { showEnvTerminal } from '../workspace/panes/open-env-terminal.ts'
 import { mayMoveCheckout } from './agent-at-work.ts'
@@ -15,33 +14,25 @@ interface RefusedMerge {
   only?: readonly string[]
 }
 
-/** Merges the other way round, in the worktree, and shows the conflicts there. */
+/**
+ * Merges the other way round, in the worktree, whose pane leads to the conflicts. It opens at once: what takes its time after
+ * that must not come over whoever has gone on to something else.
+ */
 async function settleConflicts(store: Velmora, { envId, message, only, projectId, target }: RefusedMerge) {
   const project = store.getProjectById(projectId)
-  const path = findEnv(store.getProjectEnvs(projectId), envId)?.worktree?.path
-  if (!project || !path || !target) return
+  const worktree = findEnv(store.getProjectEnvs(projectId), envId)?.worktree
+  if (!project || !worktree || !target) return
+  const { path } = worktree
+  const name = worktree.branch ?? 'the worktree'
+  void store.openGitWorktreePaneInDedicatedTab(projectId, project.path, path, name)
   await store.refreshGitLinkedWorktree(projectId, path)
   const { staged = [], summary, unstaged = [] } = store.getGitLinkedWorktreeSnapshot(projectId, path) ?? {}
-  const name = summary?.branch ?? 'the worktree'
+  if (summary?.operation) return
   const question = { title: `Merge ${target} into ${name}?`, goesOn: 'with the merged files' }
-  const isBegun = !!summary?.operation
-  if (
-    !isBegun &&
-    !(await mayMoveCheckout(projectId, { ...question, confirmLabel: 'Merge', at: [path, 'there'] }))
-  )
-    return
-  const opened = store.openGitWorktreePaneInDedicatedTab(projectId, project.path, path, name)
-  /** Who has gone on to something else meanwhile finds the way to them in that pane. */
-  const settle = async ([first]: readonly string[]) => {
-    const isStillThere = (await opened)?.paneId === store.activePaneId.value && !isWriting()
-    if (first && isStillThere) await store.openGitConflictEditor(projectId, path, first)
-  }
-  if (isBegun) return settle(summary!.operation!.conflictedPaths)
+  if (!(await mayMoveCheckout(projectId, { ...question, confirmLabel: 'Merge', at: [path, 'there'] }))) return
   const isClean = !staged.length && !unstaged.length
   const commit = isClean ? null : { message, autoStageAll: !staged.length, only }
-  await doInTurn(path, () =>
-    store.mergeIntoGitWorktree(projectId, path, target, { commit, onConflicts: settle }),
-  )
+  await doInTurn(path, () => store.mergeIntoGitWorktree(projectId, path, target, commit))
 }
 
 /** Leads to where one can settle what a merge was refused for: to its conflicts, or to a terminal in the folder that the refusal names. */

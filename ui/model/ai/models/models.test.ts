@@ -3,7 +3,12 @@ import { buildAgentProfileId, parseAgentProfileId } from '@shared/agent-ids.ts'
 import type { AgentConfigOption, AgentSelectOption } from '@shared/ai/agent-options.ts'
 import { findAgent, formatAgentModelDetail, formatAgentModelLabel } from '../../agents/agents.ts'
 import { contextWindowTokens } from './models.ts'
-import { isAutoAcceptPermissionMode, permissionModeFor, permissionModeOptions } from './permission-modes.ts'
+import {
+  isAutoAcceptPermissionMode,
+  nextPermissionMode,
+  permissionModeFor,
+  permissionModeOptions,
+} from './permission-modes.ts'
 
 test.each([
   ['claude-acp#work', 'claude-acp', 'work'],
@@ -73,6 +78,18 @@ test('offers permission levels, not ways of working, and keeps only what is offe
   expect(permissionModeFor({ 'claude-acp': 'plan' }, 'claude-acp', null)).toBe('plan')
   expect(isAutoAcceptPermissionMode({ value: 'fullAccess' })).toBe(true)
   expect(isAutoAcceptPermissionMode({ value: 'fullAccess', autoAcceptPermissionMode: false })).toBe(false)
+})
+
+test('the key that leads to full access takes it back', () => {
+  const options = ['bypassPermissions', 'fullAccess', 'ask'].map(value => select(value))
+  const level = { ...configOptions[1]!, selectOptions: { type: 'ungrouped' as const, options } }
+  const next = (current: string | null) => nextPermissionMode([level], current)
+  expect([null, 'ask', 'bypassPermissions', 'fullAccess'].map(next)).toEqual([
+    'ask',
+    'bypassPermissions',
+    null,
+    null,
+  ])
 })
 
 test('names an agent and its model', () => {

@@ -34,12 +34,18 @@ export function permissionModeName(value: string, options: readonly AgentSelectO
 export function permissionModeOptions(configOptions: ConfigOptions): AgentSelectOption[] {
   return visiblePermissionModes(selectOptionsOf(configOptions, 'mode'))
 }
-/** The one that follows, over the agent's own choice; undefined where there is nothing to choose. */
+/**
+ * The one that follows, over the agent's own choice; undefined where there is nothing to choose. One in which the agent asks
+ * nothing comes last, so that the same key takes it back.
+ */
 export function nextPermissionMode(
   configOptions: ConfigOptions,
   current: string | null | undefined,
 ): string | null | undefined {
-  const modes = [null, ...permissionModeOptions(configOptions).map(({ value }) => value)]
+  const options = permissionModeOptions(configOptions)
+  const asking = options.filter(option => !isAutoAcceptPermissionMode(option))
+  const free = options.filter(isAutoAcceptPermissionMode).slice(0, 1)
+  const modes = [null, ...[...asking, ...free].map(({ value }) => value)]
   if (modes.length < 2) return undefined
   const at = modes.indexOf(current ?? null)
   return at < 0 ? null : modes[(at + 1) % modes.length]
