@@ -54,7 +54,7 @@ test('a script runs in two checkouts at once, and a worktree with work in it goe
   await page.getByRole('menuitem', { name: 'Delete environment…' }).click()
   await page.getByText('holds uncommitted changes').waitFor()
   expect(existsSync(fix)).toBe(true)
-  await page.getByRole('button', { name: 'Delete environment' }).click()
+  await page.getByRole('button', { name: 'Delete worktree' }).click()
   await expect.poll(() => existsSync(fix)).toBe(false)
   await row('Local').waitFor()
   await expect.poll(() => row('fix').count()).toBe(0)

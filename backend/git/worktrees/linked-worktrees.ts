@@ -252,9 +252,9 @@ export class LinkedWorktrees {
         : `The folder ${path} is deleted with everything in it, also what git ignores.`,
     ]
     return {
-      title: 'Delete environment?',
+      title: 'Delete worktree?',
       description: `${said.filter(Boolean).join(' ')} This cannot be undone.`,
-      confirmLabel: 'Delete environment',
+      confirmLabel: 'Delete worktree',
       cancelLabel: 'Cancel',
       confirmColor: 'error',
     }

@@ -8,6 +8,8 @@ export interface NoticePlace {
 
 const PRESSED =
   'button, a, label, summary, [role="button"], [role="row"], [role="treeitem"], [role="option"], [role="tab"]'
+/** Also what is only read there has to be read now. */
+const QUESTION = '[role="dialog"]:not([data-glance-host], [data-pane-overlay-type]), [role="alertdialog"]'
 const TOASTS = '.velmora-toast-overlay'
 const WIDTH = 576
 const EDGE = 8
@@ -19,16 +21,21 @@ const WRITTEN_HEIGHT = 240
 
 /** What is in sight, and what it costs to lie over it: what one presses can wait for a moment, what one writes can't. */
 function findCovered(holder: Element | null) {
-  return [...document.querySelectorAll(`${FIELDS}, ${PRESSED}`)].flatMap(element => {
+  return [...document.querySelectorAll(`${FIELDS}, ${PRESSED}, ${QUESTION}`)].flatMap(element => {
     const { bottom, height, left, right, top } = element.getBoundingClientRect()
     if (!height || bottom < TOP || top > innerHeight || right < 0 || left > innerWidth) return []
     if (!element.checkVisibility({ visibilityProperty: true }) || element.closest(`[inert], ${TOASTS}`))
       return []
     const isField = element.matches(FIELDS)
-    const cost = element === holder && isField ? 10_000 : isField ? 100 : 1
+    const isMeant = isField || element.matches(QUESTION)
+    const cost = element === holder && isField ? 10_000 : isMeant ? 100 : 1
     return [{ left, right, top, bottom: isField ? Math.min(bottom, top + WRITTEN_HEIGHT) : bottom, cost }]
   })
 }
+
+/** Somebody has turned to something that no message may cover. */
+export const isTakenUp = (holder: Element | null | undefined): boolean =>
+  !!holder && (holder.matches(FIELDS) || !!holder.closest(QUESTION))
 
 /**
  * Where `count` messages lie over nothing that one writes in or presses, or over as little as the window allows. They

@@ -25,7 +25,7 @@ const FAILED: Record<string, string> = {
   'line comment': 'Could not post the comment',
   reply: 'Could not post the reply',
   conversation: 'Could not change the conversation',
-  deleteEnvironment: 'Could not delete the environment',
+  deleteEnvironment: 'Could not delete the worktree',
 }
 /** What is being done, in the whole page. */
 const running = new Set<string>()

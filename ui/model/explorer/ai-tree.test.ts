@@ -14,10 +14,16 @@ test.each([
     [2, 8],
     [],
     false,
-    ['t0', 't1', '…', 't0 t1 t2 t3 t4 t6 Show 2 more'],
+    ['New session t0 t1', '…', 'New session t0 t1 t2 t3 t4 t6 Show 2 more'],
   ],
-  ['shows them whole on request', [0, 6], ['p1'], false, ['New session', '…', 't0 t1 t2 t3 t4 t5 Show less']],
-  ['shows the threads of the only project whole', [7], [], false, ['t0 t1 t2 t3 t4 t5 t6']],
+  [
+    'shows them whole on request',
+    [0, 6],
+    ['p1'],
+    false,
+    ['New session', '…', 'New session t0 t1 t2 t3 t4 t5 Show less'],
+  ],
+  ['shows the threads of the only project whole', [7], [], false, ['New session t0 t1 t2 t3 t4 t5 t6']],
   ['names no project in its own space', [1], [], true, ['t0']],
 ])('%s', (_, counts, whole, inSpace, shown) => {
   const groups: AiHistoryProjectGroup[] = counts.map((count, index) => ({
@@ -35,18 +41,6 @@ test.each([
     ? [nodes.map(({ label }) => label).join(' ')]
     : nodes.map(({ children = [] }) => children.map(({ label }) => label).join(' '))
   expect(lines.join(' … ')).toBe(shown.join(' '))
-})
-
-test('the row that began a session stays where it was pressed', () => {
-  const [{ children = [] } = {}] = buildAiTreeNodes([{ project: project('p'), entries: threads(2) }], {
-    limit: 5,
-    shownWhole: new Set(),
-    isAtWork: () => true,
-    isMissing: () => false,
-    inSpace: false,
-    begunIn: new Set(['p']),
-  })
-  expect(children.map(({ label }) => label)).toEqual(['New session', 't0', 't1'])
 })
 
 test('puts pinned threads first, then the newest', () => {

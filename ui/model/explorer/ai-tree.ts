@@ -37,12 +37,10 @@ export function buildAiTreeNodes(
     isAtWork: (threadId: string) => boolean
     isMissing: (projectId: string) => boolean
     inSpace: boolean
-    /** The projects that keep the row that begins a session, also beside others. */
-    begunIn?: ReadonlySet<string>
     keep?: KeepPlaces
   },
 ): readonly AiTreeNode[] {
-  const { begunIn, inSpace, isAtWork, isMissing, keep = asTheyAre, limit, shownWhole } = options
+  const { inSpace, isAtWork, isMissing, keep = asTheyAre, limit, shownWhole } = options
   const nodes = groups.map((group): AiTreeNode => {
     const { project } = group
     const key = aiTreeGroupKey(group)
@@ -74,7 +72,8 @@ export function buildAiTreeNodes(
         label: isWhole ? 'Show less' : `Show ${entries.length - first.length} more`,
         groupKey: key,
       })
-    if (!inSpace && project && (!entries.length || begunIn?.has(project.id)))
+    // Always there: who pressed it for a first session looks for it at the same place for the next.
+    if (!inSpace && project)
       children.unshift({ ...base, id: `${key}__new-session`, kind: 'new-session', label: 'New session' })
     const isGone = !inSpace && project !== null && isMissing(project.id)
     return {

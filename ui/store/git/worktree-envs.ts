@@ -59,8 +59,8 @@ const PLAIN: ConfirmationOptions = {
 /** While it isn't known yet what is in it. */
 const LOOKING: ConfirmationOptions = {
   ...PLAIN,
-  title: 'Delete environment?',
-  confirmLabel: 'Delete environment',
+  title: 'Delete worktree?',
+  confirmLabel: 'Delete worktree',
   isPending: true,
 }
 /** So long nobody waits. */
@@ -192,7 +192,7 @@ export function createWorktreeEnvsSlice(
         if (worktree) upsert(projectId, worktree)
         return worktree !== null
       } catch (error) {
-        fail(error, 'Could not rename the environment')
+        fail(error, 'Could not rename the worktree')
         return false
       }
     },
@@ -205,7 +205,7 @@ export function createWorktreeEnvsSlice(
         invokeBackend('get_git_worktree_delete_confirmation', request).catch(() => UNVERIFIED)
       const running = () =>
         isBusy(envId)
-          ? { ...PLAIN, description: 'What runs in this environment is stopped, and its folder is deleted.' }
+          ? { ...PLAIN, description: 'What runs in this worktree is stopped, and its folder is deleted.' }
           : null
       const plain = name
         ? { ...PLAIN, description: `Delete the “${name}” worktree? No work in it would be lost.` }
@@ -243,7 +243,7 @@ export function createWorktreeEnvsSlice(
         store.closeDeletedGitWorktreeTabs(worktreePath)
         return true
       } catch (error) {
-        fail(error, 'Could not delete the environment')
+        fail(error, 'Could not delete the worktree')
         await refreshProjectEnvs(projectId)
         return false
       }

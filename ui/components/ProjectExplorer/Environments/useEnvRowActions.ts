@@ -75,7 +75,7 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
     const called = worktreeTitle(worktree, store.getAiThreadSummary(worktree.threadId ?? '')?.title)
     if (!(await store.deleteGitWorktree(projectId, worktree.path, called))) return
     toasts.add({
-      title: 'Environment deleted',
+      title: 'Worktree deleted',
       description: `${called} was at ${worktree.path}.`,
       icon: 'i-lucide-check',
       color: 'success',

@@ -89,10 +89,10 @@ export function switchPaneThread(
   const session = findSession(threadId)
   const where = threadContextOf(binding, threadId)
   if (!session) return showThread(binding, threadId, tabs, where)
-  const { provider, cwd, projectRootPath, target, model } = session
+  const { provider, cwd, label, projectRootPath, target, model } = session
   const { effort, speed, mode, permissionMode, extendedContext } = session
   const settings = { model, effort, speed, mode, permissionMode, extendedContext }
-  return showThread(binding, threadId, tabs, { provider, cwd, projectRootPath, target, ...settings })
+  return showThread(binding, threadId, tabs, { provider, cwd, label, projectRootPath, target, ...settings })
 }
 
 /** Null when nothing would stay or nothing would go. */

@@ -1,5 +1,5 @@
 import type { ProjectScript } from '@shared/contract/workspace.ts'
-import { worktreePathOfEnvId } from '@shared/project-envs.ts'
+import { worktreeEnvLabel, worktreePathOfEnvId } from '@shared/project-envs.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { BindingOf, PaneBinding, PaneBindingKind } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingTitle } from '@shared/workspace/pane-bindings.ts'
@@ -13,8 +13,17 @@ type FindScript = (id: string) => ProjectScript | null
 type LiveTitles = { [K in PaneBindingKind]?: (binding: BindingOf<K>, state: AppState) => string | null }
 
 const folderName = (path: string | null | undefined) => path?.split(/[/\\]/).findLast(Boolean) ?? ''
-const worktreeNameOf = (binding: PaneBinding | null) =>
-  folderName(worktreePathOfEnvId(getBindingEnvId(binding)))
+const findWorktree = ({ git }: AppState, place: string) =>
+  Object.values(git.linkedWorktrees)
+    .flat()
+    .find(worktree => worktree?.path === place || worktree?.folder === place)
+/** As everywhere; until the worktrees are read, and when it is gone, only its folder tells it. */
+function worktreeName(state: AppState, place: string | null): string {
+  const worktree = place && findWorktree(state, place)
+  return worktree ? worktreeEnvLabel(worktree) : folderName(place)
+}
+const worktreeNameOf = (state: AppState, binding: PaneBinding | null) =>
+  worktreeName(state, worktreePathOfEnvId(getBindingEnvId(binding)))
 
 /** Where a live record knows a better name than the one that the pane was opened with: one line a kind. */
 const liveTitles: LiveTitles = {
@@ -24,15 +33,15 @@ const liveTitles: LiveTitles = {
   pullRequestDiff: (binding, state) => findPullRequestTabLabel(state, binding),
   extension: (binding, state) => findDeclaredPane(state, binding)?.title ?? null,
   // Also when it is the only one: a command for the project itself must not go there.
-  shell(binding) {
-    const worktree = worktreeNameOf(binding)
+  shell(binding, state) {
+    const worktree = worktreeNameOf(state, binding)
     return worktree && `${getBindingTitle(binding, () => null)} · ${worktree}`
   },
   // It may stand beside that of the project's own folder.
-  gitCommit(binding, { data }) {
-    const project = data.projects.find(({ id }) => id === binding.projectId)
+  gitCommit(binding, state) {
+    const project = state.data.projects.find(({ id }) => id === binding.projectId)
     return project && project.path !== binding.cwd
-      ? `${getBindingTitle(binding, () => null)} · ${folderName(binding.cwd)}`
+      ? `${getBindingTitle(binding, () => null)} · ${worktreeName(state, binding.cwd)}`
       : null
   },
   // Several agents of one project would all have its name.
@@ -53,7 +62,11 @@ export function paneTitle(state: AppState, pane: LayoutLeaf | undefined, findScr
 }
 
 /** What tells two things of one name apart: the package of a script, its folder, the worktree in which it runs. */
-export function listBindingDetails(binding: PaneBinding | null, findScript: FindScript): string[] {
+export function listBindingDetails(
+  state: AppState,
+  binding: PaneBinding | null,
+  findScript: FindScript,
+): string[] {
   const script = binding?.kind === 'script' ? findScript(binding.scriptId) : null
-  return [script?.sourceName ?? '', folderName(script?.cwd), worktreeNameOf(binding)]
+  return [script?.sourceName ?? '', folderName(script?.cwd), worktreeNameOf(state, binding)]
 }

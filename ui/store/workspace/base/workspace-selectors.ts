@@ -173,7 +173,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     // What runs goes on under its name on a branch that doesn't have its script.
     if (pane.binding?.kind === 'script' && !getScriptById(pane.binding.scriptId)) return []
     const name = paneBindingTitle(state, pane.binding, getScriptById)
-    return { key, name, details: listBindingDetails(pane.binding, getScriptById) }
+    return { key, name, details: listBindingDetails(state, pane.binding, getScriptById) }
   })
   /** On a phone, those of the computer: who looks for “shop 2” means the same one there. */
   const shellsOfComputer = computed(() =>

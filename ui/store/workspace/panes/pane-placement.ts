@@ -1,5 +1,5 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
-import { normalizeActiveEnvMap } from '@shared/project-envs.ts'
+import { findEnv, normalizeActiveEnvMap } from '@shared/project-envs.ts'
 import { bindLeaf, createBoundLeaf, findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { DropZone, LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -95,7 +95,10 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
   return {
     createWorkspaceForBinding(binding) {
       const project = context.getProjectForBinding(binding)
-      const activeEnvByProject = project && normalizeActiveEnvMap({ [project.id]: getBindingEnvId(binding) })
+      const envs = project ? context.getProjectEnvs(project.id) : []
+      const env = findEnv(envs, getBindingEnvId(binding, envs))
+      const activeEnvByProject =
+        project && normalizeActiveEnvMap({ [project.id]: env?.id ?? getBindingEnvId(binding) })
       const tab: WorkspaceTab = { ...createWorkspaceTab(), activeEnvByProject }
       context.pinNewTabToActiveSpace(tab, project?.id)
       const leaf = createBoundLeaf(context.resolveBindingLabel(binding))
