@@ -59,6 +59,7 @@ it.each([
   [`echo "echo {{ v }}" | sh`, 'main', 'main'],
   [`x="{{ v }}"; eval "printf %s '$x'"`, 'Fix it (again)', 'Fix it (again)'],
   [`for x in {{ v }}; do y="echo $x"; sh -c "$y"; done`, 'Fix it', 'Fix it'],
+  [`x={{ v }}; node -e "console.log('$x')"`, 'src/a=b.js', 'src/a=b.js'],
 ])('%j takes only what can’t change it', (template, harmless, output) => {
   const filled = fill(template, harmless)
   expect(run(filled.command, filled.env).stdout.trim()).toBe(output)

@@ -115,6 +115,8 @@ function findCode(command: Command): {
 /** What can't leave the place in a program where a variable is written: in a shell's, also whole sentences. */
 const STAYS_IN_SHELL = /^[^'"`$\\;|&<>\r\n]*$/
 const STAYS_IN_CODE = /^[\p{L}\p{N}_ .:@%+,-]*$/u
+/** Harmless in any language, within quotes and without. */
+const STAYS_ANYWHERE = /^[\p{L}\p{N}_./:=@%+,-]*$/u
 /**
  * Texts that come to stand in a program by way of variables, such as `x=…; eval "print $x"`, with what they may be. What a
  * command there prints is its own.
@@ -180,8 +182,7 @@ function write(value: CommandValue, number: number, place: Place): string {
       if (STAYS_IN_CODE.test(text)) return text
     // falls through
     case 'code':
-      // Harmless in any language, within quotes and without.
-      if (/^[\p{L}\p{N}_./:=@%+,-]*$/u.test(text)) return text
+      if (STAYS_ANYWHERE.test(text)) return text
       throw refusal(source)
     default:
       return variable
@@ -279,7 +280,8 @@ function fill(text: string, values: readonly CommandValue[]): string {
       isLeaf = false
       guardSpelled(child, allowed)
     })
-    const refused = isLeaf && within(node).find(({ number }) => !allowed.test(values[number - 1]!.text))
+    const stays = (text: string) => allowed.test(text) || STAYS_ANYWHERE.test(text)
+    const refused = isLeaf && within(node).find(({ number }) => !stays(values[number - 1]!.text))
     if (refused) throw refusal(values[refused.number - 1]!.source)
   }
 

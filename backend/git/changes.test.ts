@@ -86,6 +86,19 @@ test('a commit is stopped with all that its hook has started; afterwards everyth
   await vi.waitFor(() => expect(ask).toThrow('ESRCH'), 5000)
 })
 
+test('a hook that never ends after a checkout can be stopped, and the checkout stands', async () => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  repo.git('branch', 'other')
+  repo.write('.git/hooks/post-checkout', '#!/bin/sh\ntouch begun; sleep 60\n')
+  repo.git('config', 'core.hooksPath', '.git/hooks')
+  chmodSync(join(cwd, '.git/hooks/post-checkout'), 0o755)
+  const checkout = gitChanges.checkoutReference({ cwd, name: 'other', kind: 'local', limit: 1 })
+  await expect.poll(() => existsSync(join(cwd, 'begun'))).toBe(true)
+  await stopAtRemote({ place: commitPlace(cwd) })
+  expect((await checkout)?.summary.branch).toBe('other')
+})
+
 test('what was written after the person had looked is neither discarded nor committed with the rest', async () => {
   repo.write('file', 'a\n')
   repo.commit('first')

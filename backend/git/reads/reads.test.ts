@@ -10,7 +10,8 @@ import { listStashes, listTags } from '../refs.ts'
 import { readRepoSnapshot } from '../watch/repo-snapshot.ts'
 import { rebaseBranch } from '../run-operation.ts'
 import { TestRepository } from '../test-repository.ts'
-import { readWorktree } from '../worktrees/worktree-changes.ts'
+import { requireRepository } from '../repository.ts'
+import { readGitStatus, readWorktree, summarize as summarizeStatus } from '../worktrees/worktree-changes.ts'
 
 let repo: TestRepository
 let cwd: string
@@ -142,10 +143,16 @@ test('reads conflicts, and the operation that waits for them', async () => {
   repo.git('checkout', '-q', 'main')
   repo.write('file', 'ours\n')
   repo.commit('ours')
+  const repository = await requireRepository(cwd)
+  const before = await readGitStatus(repository, 'normal')
   expect(() => repo.git('merge', 'other')).toThrow('merge')
   expect((await summarize()).unstaged).toEqual([expect.stringContaining('file bothModified')])
-  const { summary } = (await readRepoSnapshot({ cwd, limit: 5 }))!
-  expect(summary.operation).toEqual({ kind: 'merge', onto: 'other', conflictedPaths: ['file'] })
+  // One may also be read while git is still merging.
+  for (const summary of [
+    (await readRepoSnapshot({ cwd, limit: 5 }))!.summary,
+    await summarizeStatus(repository, before),
+  ])
+    expect(summary.operation).toEqual({ kind: 'merge', onto: 'other', conflictedPaths: ['file'] })
   const { oldText, newText } = await readWorktreeFile({ cwd, path: 'file', staged: false })
   expect([oldText, newText]).toEqual(['ours\n', expect.stringContaining('=======')])
   repo.git('merge', '--abort')

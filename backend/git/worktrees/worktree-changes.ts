@@ -33,9 +33,17 @@ export async function readGitStatus(
   return parseStatus(await runGit(root, [...args, '--find-renames']))
 }
 
+async function listConflicted(root: string): Promise<string[]> {
+  const listed = (await runGit(root, ['ls-files', '--unmerged', '-z'])).split('\0').filter(Boolean)
+  return [...new Set(listed.map(entry => entry.slice(entry.indexOf('\t') + 1)))]
+}
+
 export async function summarize(repository: Repository, status: Status): Promise<GitRepoSummary> {
   const { branch, upstream, ahead, behind, headSha, entries } = status
   const conflicted = entries.filter(entry => entry.conflictStatus).map(({ path }) => path)
+  const operation = await readOperation(repository.gitDir, conflicted)
+  // It may have stopped at them only since the status was read.
+  if (operation && !conflicted.length) operation.conflictedPaths = await listConflicted(repository.root)
   return {
     branch,
     detached: branch === null,
@@ -46,7 +54,7 @@ export async function summarize(repository: Repository, status: Status): Promise
     dirty: entries.length > 0,
     stagedCount: entries.filter(entry => entry.stagedKind).length,
     unstagedCount: entries.filter(entry => entry.unstagedKind).length,
-    operation: await readOperation(repository.gitDir, conflicted),
+    operation,
     rootPath: repository.root,
   }
 }

@@ -1,7 +1,6 @@
 import { useEventListener } from '@vueuse/core'
-import { copyText } from '@/platform/clipboard.ts'
 import { PAUSE_MS } from '@/platform/hand.ts'
-import { useToastQueue } from '@/platform/toast-queue.ts'
+import { tellKeptText } from '@/platform/kept-text.ts'
 import { isTooSoonToAnswer } from '../shortcuts/answer-too-soon.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
 import { isPerhapsSentence, noteHand } from './answer-or-sentence.ts'
@@ -38,7 +37,6 @@ import {
 const TWICE_MS = 400
 /** Modifiers, fingers on glass, and input methods, which say what they wrote only afterwards. */
 const SILENT = /^(?:Shift|Control|Alt|Meta|AltGraph|CapsLock|Unidentified|Process)$/
-const SHOWN_LETTERS = 120
 const BUTTONS = `button, [role="button"], ${TASK_CARD}`
 /** Its list writes the sentence, and needs the blanks. */
 const INBOX_ROW = '[data-inbox-key]'
@@ -112,18 +110,7 @@ const DECISIONS: readonly ((event: KeyboardEvent) => boolean)[] = [
  * to where the person worked.
  */
 export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], returnAtOnce: () => void): void {
-  const toasts = useToastQueue()
-  useExpectedPlaces(store, text =>
-    toasts.add({
-      title: 'Kept what you typed',
-      // Nobody else has them, and who writes on looks up late.
-      duration: 0,
-      // Their last words are those that they miss.
-      description: text.length > SHOWN_LETTERS ? `…${text.slice(-SHOWN_LETTERS)}` : text,
-      icon: 'i-lucide-text-cursor-input',
-      actions: [{ label: 'Copy', color: 'neutral', variant: 'outline', onClick: () => void copyText(text) }],
-    }),
-  )
+  useExpectedPlaces(store, tellKeptText)
   keepFirstKeys()
   goOnInLeftField(returnAtOnce)
   function leave(): void {

@@ -1,28 +1,32 @@
 import { expect, test, vi } from 'vitest'
 import { findNoticePlace, type NoticePlace } from './notice-place.ts'
 
-const ORDER: readonly NoticePlace[] = ['top', 'corner', 'middle']
+const TOP = { center: 720, top: 80 }
+const RIGHT = { center: 1144, top: 80 }
 /** Left, top, width, height, in a window of 1440 by 900. */
 const COMMIT = [412, 84, 500, 60]
 const PROMPT = [940, 810, 450, 24]
 const FILE = [400, 90, 1000, 780]
-const LIST = [400, 350, 300, 24]
+const CHANGES = [730, 80, 700, 360]
 
-test.each<[boxes: number[][], seen: NoticePlace]>([
-  [[PROMPT], 'top'],
-  [[COMMIT], 'corner'],
-  [[COMMIT, PROMPT], 'middle'],
-  [[FILE], 'corner'],
-  // Where each has a field, at least not over the one that is written in.
-  [[COMMIT, PROMPT, LIST], 'corner'],
-])('messages lie over no field: %j', (boxes, seen) => {
+test.each<[name: string, fields: number[][], buttons: number[][], last: NoticePlace | null, NoticePlace]>([
+  ['at the top', [PROMPT], [], null, TOP],
+  ['below a field', [COMMIT], [], null, { center: 720, top: 144 }],
+  ['beside what one presses', [COMMIT, PROMPT], [CHANGES], null, { center: 296, top: 144 }],
+  ['below the beginning of a page of text', [FILE], [], null, { center: 720, top: 336 }],
+  ['where they stood', [PROMPT], [], RIGHT, RIGHT],
+  ['no longer where one writes now', [CHANGES], [], RIGHT, { center: 296, top: 80 }],
+  ['rather over buttons than over a field', [FILE], [[0, 330, 1440, 570]], null, { center: 720, top: 336 }],
+])('messages stand %s', (_, fields, buttons, last, expected) => {
   vi.stubGlobal('innerWidth', 1440)
   vi.stubGlobal('innerHeight', 900)
-  document.body.innerHTML = boxes.map(() => '<textarea></textarea>').join('')
-  const fields = [...document.querySelectorAll('textarea')]
-  fields.forEach((field, index) => {
-    field.checkVisibility = () => true
-    field.getBoundingClientRect = () => new DOMRect(...boxes[index]!)
+  const boxes = [...fields, ...buttons]
+  document.body.innerHTML =
+    '<textarea></textarea>'.repeat(fields.length) + '<button></button>'.repeat(buttons.length)
+  const elements = [...document.body.children]
+  elements.forEach((element, index) => {
+    element.checkVisibility = () => true
+    element.getBoundingClientRect = () => new DOMRect(...boxes[index]!)
   })
-  expect(findNoticePlace(ORDER, fields[0]!)).toBe(seen)
+  expect(findNoticePlace(1, elements[0]!, last)).toEqual(expected)
 })

@@ -1,36 +1,64 @@
 import { FIELDS } from '@/platform/hand.ts'
 
-/** Where messages may stand over the workspace. */
-export type NoticePlace = 'top' | 'corner' | 'middle'
-
-const WIDTH = 576
-const HEIGHT = 120
-/** In a whole page of text mostly its beginning is seen, and written in. */
-const WRITTEN_HEIGHT = 240
-const TOP_PX = 80
-
-function boxAt(place: NoticePlace): DOMRect {
-  const center = (innerWidth - WIDTH) / 2
-  if (place === 'top') return new DOMRect(center, TOP_PX, WIDTH, HEIGHT)
-  if (place === 'middle') return new DOMRect(center, innerHeight * 0.4, WIDTH, HEIGHT)
-  return new DOMRect(innerWidth - WIDTH, innerHeight - HEIGHT, WIDTH, HEIGHT)
+/** Where messages stand over the workspace: the middle of their upper edge, in the window's pixels. */
+export interface NoticePlace {
+  center: number
+  top: number
 }
 
-/** The first of `places` at which no field lies under a message, or at least not the one that has the keyboard. */
-export function findNoticePlace(places: readonly NoticePlace[], holder: Element | null): NoticePlace {
-  const fields = [...document.querySelectorAll(FIELDS)]
-    .filter(field => field.checkVisibility({ visibilityProperty: true }) && !field.closest('[inert]'))
-    .map(field => ({ box: field.getBoundingClientRect(), weight: field === holder ? 100 : 1 }))
-  const cost = (place: NoticePlace) => {
-    const { bottom, left, right, top } = boxAt(place)
-    const covered = fields.filter(
-      ({ box }) =>
-        box.left < right &&
-        box.right > left &&
-        box.top < bottom &&
-        Math.min(box.bottom, box.top + WRITTEN_HEIGHT) > top,
-    )
-    return covered.reduce((sum, { weight }) => sum + weight, 0)
+const PRESSED =
+  'button, a, label, summary, [role="button"], [role="row"], [role="treeitem"], [role="option"], [role="tab"]'
+const TOASTS = '.velmora-toast-overlay'
+const WIDTH = 576
+const EDGE = 8
+/** Below the tabs and the heads of the panes. */
+const TOP = 80
+const STEP = 16
+/** In a whole page of text mostly its beginning is seen, and written in. */
+const WRITTEN_HEIGHT = 240
+
+/** What is in sight, and what it costs to lie over it: what one presses can wait for a moment, what one writes can't. */
+function findCovered(holder: Element | null) {
+  return [...document.querySelectorAll(`${FIELDS}, ${PRESSED}`)].flatMap(element => {
+    const { bottom, height, left, right, top } = element.getBoundingClientRect()
+    if (!height || bottom < TOP || top > innerHeight || right < 0 || left > innerWidth) return []
+    if (!element.checkVisibility({ visibilityProperty: true }) || element.closest(`[inert], ${TOASTS}`))
+      return []
+    const isField = element.matches(FIELDS)
+    const cost = element === holder && isField ? 10_000 : isField ? 100 : 1
+    return [{ left, right, top, bottom: isField ? Math.min(bottom, top + WRITTEN_HEIGHT) : bottom, cost }]
+  })
+}
+
+/**
+ * Where `count` messages lie over nothing that one writes in or presses, or over as little as the window allows. They
+ * stay at `last`, where one looks for them, as long as that is free.
+ */
+export function findNoticePlace(
+  count: number,
+  holder: Element | null,
+  last: NoticePlace | null,
+): NoticePlace {
+  const covered = findCovered(holder)
+  const height = 40 + 56 * count
+  const side = WIDTH / 2 + EDGE
+  const lowest = innerHeight - height - EDGE
+  const costOf = ({ center, top }: NoticePlace) => {
+    if (top > lowest || center + side > innerWidth) return Infinity
+    return covered.reduce((sum, box) => {
+      const isUnder =
+        Math.abs(box.left + box.right - 2 * center) < box.right - box.left + WIDTH &&
+        box.top < top + height &&
+        box.bottom > top
+      return isUnder ? sum + box.cost : sum
+    }, 0)
   }
-  return places.reduce((best, place) => (cost(place) < cost(best) ? place : best))
+  let best = last ?? { center: innerWidth / 2, top: TOP }
+  let least = costOf(best)
+  for (let top = TOP; top <= lowest && least > 0; top += STEP)
+    for (const center of [innerWidth / 2, innerWidth - side, side]) {
+      const cost = costOf({ center, top })
+      if (cost < least) [best, least] = [{ center, top }, cost]
+    }
+  return best
 }

@@ -28,7 +28,20 @@ const FIRST_STOPS = [
 const isInSight = (part: HTMLElement) =>
   part.checkVisibility({ visibilityProperty: true }) && !part.closest('[inert]')
 
-/** F6 leads from one part of the window to the next, also out of text fields and terminals; with Shift, back. */
+const NOTICES = '.velmora-toast-overlay li'
+/** To what the newest notice offers, and from there to the one before it. */
+function enterNotice(): boolean {
+  const notices = [...document.querySelectorAll<HTMLElement>(NOTICES)].filter(isInSight)
+  const at = notices.findIndex(notice => notice.contains(document.activeElement))
+  const next = notices.at(at < 0 ? -1 : at - 1)
+  ;(next?.querySelector('button') ?? next)?.focus()
+  return !!next
+}
+
+/**
+ * F6 leads from one part of the window to the next, also out of text fields and terminals; with Shift, back. F8 leads to what
+ * notices offer.
+ */
 export function useWindowParts(): void {
   const { activePaneId, requestPaneFocus } = useVelmora()
   /** Where the person was in each part. */
@@ -60,12 +73,15 @@ export function useWindowParts(): void {
     window,
     'keydown',
     (event: KeyboardEvent) => {
-      if (event.key !== 'F6' || event.ctrlKey || event.altKey || event.metaKey || hasOpenDialog()) return
+      const isForNotice = event.key === 'F8'
+      if (!(isForNotice || event.key === 'F6') || event.ctrlKey || event.altKey || event.metaKey) return
+      if (!isForNotice && hasOpenDialog()) return
       const { activeElement } = document
       // Programs that fill the terminal have a use for it.
-      if (activeElement?.closest('[data-fills-screen]')) return
+      if (activeElement?.closest('[data-fills-screen]') || (isForNotice && !enterNotice())) return
       event.preventDefault()
       event.stopImmediatePropagation()
+      if (isForNotice) return
       const parts = shown()
       const at = parts.findIndex(({ part }) => part.contains(activeElement))
       if (at >= 0) places.set(parts[at]!.selector, activeElement as HTMLElement)

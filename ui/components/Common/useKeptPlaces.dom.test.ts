@@ -70,3 +70,20 @@ test('rows stay where they are under a hand, also where it set out for the place
   expect(leave()).toBe('b xc')
   scope.stop()
 })
+
+test('what people make themselves has its place from the first moment, and the others keep theirs', () => {
+  const ids = shallowRef('abc')
+  const scope = effectScope()
+  const { built, handlers } = scope.run(() =>
+    useKeptPlaces(
+      () => true,
+      keep => keep('', [...ids.value], id => id, { placesNew: true }).join(''),
+    ),
+  )!
+  expect(built.value).toBe('abc')
+  vi.advanceTimersByTime(2000)
+  handlers.pointermoveCapture()
+  ids.value = 'canb'
+  expect(built.value).toBe('anbc')
+  scope.stop()
+})

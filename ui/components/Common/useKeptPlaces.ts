@@ -60,7 +60,7 @@ export function useKeptPlaces<T>(
       const gone = new Set<string>()
       shown = new Map()
       goneItems = new Set()
-      const result = build((list, items, idOf) => {
+      const result = build((list, items, idOf, { placesNew = false } = {}) => {
         const places = last.get(list)
         const isHeld = areKept && places && now - places.cameAt > READ_MS
         const present = new Set(items.map(idOf))
@@ -74,7 +74,8 @@ export function useKeptPlaces<T>(
           return isLeft && !there.has(id) && !elsewhere.has(id) && gone.add(id)
         })
         for (const item of left) goneItems.add(item)
-        const order = isHeld ? keepOrder([...items, ...left], idOf, places.ids, isKnown) : items
+        const isPlaced = (id: string) => placesNew || isKnown(id)
+        const order = isHeld ? keepOrder([...items, ...left], idOf, places.ids, isPlaced) : items
         const ids = order.map(idOf)
         for (const id of ids) if (!firstShownAt.has(id)) firstShownAt.set(id, now)
         const hasChanged = !places || !sameList(ids, places.ids)

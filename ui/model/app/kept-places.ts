@@ -1,5 +1,11 @@
 /** Gives the items of a list as they are to stand, from the order that they have now. */
-export type KeepPlaces = <T>(list: string, items: readonly T[], idOf: (item: T) => string) => readonly T[]
+export type KeepPlaces = <T>(
+  list: string,
+  items: readonly T[],
+  idOf: (item: T) => string,
+  /** What is new comes to its place at once: people make it themselves, and look for it there. */
+  options?: { placesNew?: boolean },
+) => readonly T[]
 
 export const asTheyAre: KeepPlaces = (_, items) => items
 

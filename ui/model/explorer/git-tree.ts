@@ -101,6 +101,7 @@ export function buildGitTreeItems(
       branchesId,
       sortBranchesCurrentFirst(branches.filter(({ kind }) => kind === 'local')),
       ({ name }) => name,
+      { placesNew: true },
     )
     const remotes = groupRemoteBranches(branches).map(({ remote, branches: own }): GitTreeItem => {
       const id = `${branchesId}:remote:${remote}`

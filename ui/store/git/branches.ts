@@ -10,6 +10,7 @@ import {
 } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import { gitRecentCommitLimit } from './repository-reads.ts'
+import { whileCommitting } from './slow-work.ts'
 
 export interface GitBranchOperations {
   renameGitBranch: (
@@ -92,7 +93,9 @@ export function createGitBranchOperations(
     { checkout = false, ...options } = {},
   ) => {
     const request = { name, startPoint, checkout, limit: gitRecentCommitLimit(context) }
-    const send = (cwd: string) => invokeBackend('create_git_branch', { cwd, ...request })
+    const create = (cwd: string) => invokeBackend('create_git_branch', { cwd, ...request })
+    const send = (cwd: string) =>
+      checkout ? whileCommitting(cwd, () => create(cwd), 'checkout') : create(cwd)
     // Until another branch is checked out no file changes, and nobody waits for them to be read.
     const refresh = (repoSnapshot: GitRepoSnapshot | null) => ({ repoSnapshot, withWorktree: checkout })
     return isDone(await mutateProject(projectId, send, { ...busy, refresh, ...options }))
@@ -151,7 +154,8 @@ export function createGitBranchOperations(
     createGitBranchAt,
     async checkoutGitBranch(projectId, { name, kind }, options) {
       const request = { name, kind, limit: gitRecentCommitLimit(context) }
-      const send = (cwd: string) => invokeBackend('checkout_git_reference', { cwd, ...request })
+      const send = (cwd: string) =>
+        whileCommitting(cwd, () => invokeBackend('checkout_git_reference', { cwd, ...request }), 'checkout')
       return isDone(await mutateProject(projectId, send, { ...withSnapshot, ...options }))
     },
   }

@@ -152,6 +152,8 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       const wait = remote && offerRemoteStop(remote.projectId, remote.name)
       async function work() {
         if (remote && cwd) await untilDone(cwd)
+        // Stopped before anything was sent.
+        if (wait?.isStopped()) return null as Awaited<ReturnType<typeof run>>
         return await run({ onFailure: message => (reason ||= message) })
       }
       const done = turnIn ? doInTurn(turnIn, work, { switches, what }) : work()

@@ -260,11 +260,16 @@ test('what is asked for while a commit is made comes after it, and an undo not a
   const { useGitActions } = await import('./useGitActions.ts')
   const { useGitBranchActions } = await import('./useGitBranchActions.ts')
   const { doInTurn, willSwitch } = await import('./orders-in-turn.ts')
-  const commit = { sha: 'a1', subject: 'Count', message: 'Count' }
-  backend.answers.get_git_repo_snapshot = () => ({ summary: { branch: 'main' }, recentCommits: [commit] })
+  const { tellRemoteFirst } = await import('./slow-work.ts')
+  const recentCommits = [{ sha: 'a1', subject: 'Count', message: 'Count' }]
+  let branch = 'main'
+  const snapshot = () => ({ summary: { branch }, recentCommits })
+  backend.answers.get_git_repo_snapshot = snapshot
   const done: string[] = []
   backend.answers.undo_last_git_commit = () => (done.push('undo'), null)
-  backend.answers.checkout_git_reference = ({ name }) => (done.push(name), null)
+  backend.answers.checkout_git_reference = ({ name }) => (done.push((branch = name)), snapshot())
+  backend.answers.push_git_repository = () => (done.push('push'), snapshot())
+  backend.answers.health_check = () => null
   const switchTo = (shortName: string) =>
     useGitBranchActions().checkoutBranch('id:/row', { name: shortName, shortName, kind: 'local' })
   for (const isMade of [false, true]) {
@@ -276,12 +281,25 @@ test('what is asked for while a commit is made comes after it, and an undo not a
     const orders = [undoLastCommit('id:/row'), undoLastCommit('id:/row')]
     expect(willSwitch('/row')).toBe(false)
     // Somebody changes their mind twice, and presses once more as nothing seems to happen.
-    for (const name of ['a', 'b', 'a', 'a']) orders.push(switchTo(name).then(() => {}))
+    for (const name of ['a', 'b', 'a', 'a']) {
+      orders.push(switchTo(name).then(() => {}))
+      await new Promise(done => setTimeout(done))
+    }
     await expect.poll(() => willSwitch('/row')).toBe(true)
+    orders.push(
+      useGitActions()
+        .push('id:/row')
+        .then(() => {}),
+    )
+    tellRemoteFirst('/row')
+    await expect.poll(told).toContain('The remote takes its time')
+    const [stop] = toasts.value.find(({ title }) => title === 'The remote takes its time')!.actions!
+    ;(stop!.onClick as () => void)()
     expect(done.splice(0)).toEqual([])
     end()
     await Promise.all([made, ...orders])
     expect(done.splice(0)).toEqual(['commit', ...(isMade ? ['undo'] : []), 'a', 'b', 'a'])
     expect(told()[0]).toBe(isMade ? 'Undid last commit' : 'Undo failed')
+    expect(toasts.value.at(-1)).toMatchObject({ title: 'Switched to a', description: 'Was on b.' })
   }
 })

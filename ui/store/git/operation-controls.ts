@@ -11,6 +11,7 @@ import {
 } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import type { RepositoryReads } from './repository-reads.ts'
+import { whileCommitting } from './slow-work.ts'
 
 type Control = (
   projectId: string,
@@ -94,7 +95,11 @@ export function createGitOperationControls(
     },
     async checkoutGitCommit(projectId, sha, options) {
       return isDone(
-        await mutateProject(projectId, cwd => invokeBackend('checkout_git_commit', { cwd, sha }), options),
+        await mutateProject(
+          projectId,
+          cwd => whileCommitting(cwd, () => invokeBackend('checkout_git_commit', { cwd, sha }), 'checkout'),
+          options,
+        ),
       )
     },
   }

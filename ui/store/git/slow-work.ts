@@ -80,13 +80,13 @@ async function whileOffered<T>(place: string, told: Told, run: () => Promise<T>,
   }
 }
 const folderName = (cwd: string) => cwd.split(/[\\/]/).pop()
-/** For a commit in a folder: its hooks may test for minutes, and nothing else changes the folder meanwhile. */
+/** For what runs hooks in a folder: they may test or install for minutes, and nothing else changes the folder meanwhile. */
 export const whileCommitting = <T>(
   cwd: string,
   commit: () => Promise<T>,
-  what: 'commit' | 'merge' = 'commit',
+  what: 'checkout' | 'commit' | 'merge' = 'commit',
 ): Promise<T> => {
-  const why = what === 'commit' ? 'a hook may still be at work. Other' : 'other'
+  const why = what === 'merge' ? 'other' : 'a hook may still be at work. Other'
   const description = `${folderName(cwd)}: ${why} changes wait for it.`
   const told = { id: `slow-commit:${cwd}`, title: `The ${what} takes its time`, description }
   return whileOffered(commitPlace(cwd), told, commit)

@@ -177,6 +177,12 @@ export function useGitActions(): GitActions {
     // One that runs already tells its own end.
     const end = store.state.git.loadingRemoteProjectIds.has(projectId) ? undefined : followCommand(path, name)
     await untilDone(path)
+    // Stopped before anything was sent.
+    if (wait.isStopped()) {
+      wait.end()
+      end?.(null)
+      return false
+    }
     const outcome = await command(projectId, { silent: true, branch }).finally(wait.end)
     const findBegun = () => (before?.operation ? null : summaryOf(projectId)?.operation)
     // Where something else changes the repository meanwhile, it is read once more only later.

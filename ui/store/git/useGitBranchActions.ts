@@ -62,11 +62,16 @@ export function useGitBranchActions(): GitBranchActions {
 
   const actions: GitBranchActions = {
     async checkoutBranch(projectId, branch) {
-      const before = branchOf(projectId)
+      let before = branchOf(projectId)
       const left = await describeCommitsLeft(projectId)
       if (before !== branch.shortName && !(await maySwitch(projectId, branch.shortName, 'Switch', left)))
         return false
-      const isDone = await attempt(options => store.checkoutGitBranch(projectId, branch, options), {
+      function checkout(options: GitActionOptions) {
+        // By then others may have been checked out that were asked for before.
+        before = branchOf(projectId)
+        return store.checkoutGitBranch(projectId, branch, options)
+      }
+      const isDone = await attempt(checkout, {
         title: 'Checkout failed',
         fallback: `${branch.shortName} could not be checked out.`,
         ref: branch.shortName,

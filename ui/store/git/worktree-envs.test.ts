@@ -505,3 +505,14 @@ test('a worktree that is made takes no thread away in which something was said, 
   goThere()
   expect(panes()).toMatchObject([{ cwd: '/trees/made', threadTabs: ['first', expect.any(String)] }])
 })
+
+test('words for a commit outlast the worktree in which they were to be made', async () => {
+  store.state.git.commitMessageDrafts['id:/shop:/trees/fix'] = 'Half a thought'
+  told.length = 0
+  await store.refreshProjectEnvs('id:/shop')
+  expect(told).toEqual([])
+  worktrees = []
+  await store.refreshProjectEnvs('id:/shop')
+  await store.refreshProjectEnvs('id:/shop')
+  expect(told).toEqual([expect.objectContaining({ description: 'Half a thought', duration: 0 })])
+})

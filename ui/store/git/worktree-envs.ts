@@ -3,6 +3,7 @@ import { worktreeEnvId } from '@shared/project-envs.ts'
 import { shallowRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { tellKeptText } from '@/platform/kept-text.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { recordError } from '../app/app-log.ts'
 import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
@@ -81,8 +82,15 @@ export function createWorktreeEnvsSlice(
 
   function publish(projectId: string, worktrees: GitLinkedWorktree[]): void {
     const former = store.getProjectEnvs(projectId)
+    const left = git.linkedWorktrees[projectId]?.filter(({ path }) =>
+      worktrees.every(now => now.path !== path),
+    )
     git.linkedWorktrees[projectId] = worktrees
     store.leaveRemovedEnvs(projectId, former)
+    for (const { path } of left ?? []) {
+      const words = git.commitMessageDrafts[linkedWorktreeKey(projectId, path)]?.trim()
+      if (words) tellKeptText(words)
+    }
   }
   function publishChange(projectId: string, worktrees: GitLinkedWorktree[]): void {
     const path = store.getProjectById(projectId)?.path

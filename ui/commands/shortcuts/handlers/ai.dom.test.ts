@@ -90,14 +90,14 @@ it('takes an answer pressed on the way to a request for no text, and for no answ
 
 it('knows who goes on to another request in the same breath in which they answered one', () => {
   document.body.innerHTML = '<section data-shortcut-scope="aiPendingInput" tabindex="0"></section>'
-  vi.spyOn(performance, 'now').mockReturnValue(1e7)
+  const now = vi.spyOn(performance, 'now').mockReturnValue(1e7)
   onTestFinished(() => void vi.restoreAllMocks())
   document.querySelector('section')!.focus()
   expect([isTooSoonToAnswer(new KeyboardEvent('keydown', { key: '1' })), hasJustAnswered()]).toEqual([
     false,
     true,
   ])
-  vi.mocked(performance.now).mockReturnValue(1e7 + 700)
+  now.mockReturnValue(1e7 + 700)
   expect(hasJustAnswered()).toBe(false)
 })
 

@@ -19,14 +19,16 @@ test.each([
   ],
   ['what has been there for a while', [[900, 1]], ['a', 'c']],
   [
-    'the files that come to the place where the hand stays, not the folder after them',
+    'the files that come to the place where the hand stays, and the folder after them only once it was seen',
     [
       [400, 0],
       [900, 0],
       [900, 0],
       [900, 0],
+      [300, 0],
+      [1500, 0],
     ],
-    ['a', 'b', 'c', 'd'],
+    ['a', 'b', 'c', 'd', 'e'],
   ],
 ] as const)('a press takes %s', async (_, steps, taken) => {
   vi.useFakeTimers({ now: performance.now() })

@@ -5,6 +5,8 @@ import { type Ref, watch } from 'vue'
 const UNSEEN_MS = 500
 /** Who goes down a list at this speed doesn't look again between two presses. */
 const RUN_MS = 700
+/** After this a hand that still rests there has seen what is under it. */
+const SEEN_MS = 2000
 /** So far it moves while it presses. */
 const TREMBLE_PX = 4
 
@@ -56,10 +58,11 @@ export function useMeantRow<T>(options: {
    * What was pressed, while the hand stays there. Only the same button of a row below may come under it and be pressed, too:
    * else the next press would take the whole folder, or everything.
    */
-  let rest: { button: Element; name: string | null; place: DOMRect; below: string[] } | null = null
+  let rest: { at: number; button: Element; name: string | null; place: DOMRect; below: string[] } | null =
+    null
   let isIdle = false
-  function isAtRest({ clientX: x, clientY: y }: MouseEvent): boolean {
-    if (!rest) return false
+  function isAtRest({ clientX: x, clientY: y, timeStamp }: MouseEvent): boolean {
+    if (!rest || timeStamp - rest.at > SEEN_MS) return false
     const { bottom, left, right, top } = rest.place
     return x >= left && x <= right && y >= top && y <= bottom
   }
@@ -92,7 +95,7 @@ export function useMeantRow<T>(options: {
       if (!button) return
       const place = button.getBoundingClientRect()
       const at = shown.findIndex(({ item }) => keyOf(item) === meant)
-      rest = { button, name, place, below: shown.slice(at + 1).map(({ item }) => keyOf(item)) }
+      rest = { at: timeStamp, button, name, place, below: shown.slice(at + 1).map(({ item }) => keyOf(item)) }
       column = { left: place.left, right: place.right, command: button.dataset.tipCommand, name }
     },
     { capture: true },

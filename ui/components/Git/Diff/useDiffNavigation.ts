@@ -13,7 +13,7 @@ export function useDiffNavigation(viewer: DiffViewerRows, sections: DiffSections
   const isCollapsed = (key: string) => sections.collapsedKeys.value.has(key)
 
   function goToHunk(direction: 1 | -1): boolean {
-    const current = anchor.findLanded() ?? anchor.topIndex.value
+    const current = anchor.findLanded() ?? anchor.coveredIndex()
     const starts = rows.value.findHunkStarts()
     const target =
       direction > 0

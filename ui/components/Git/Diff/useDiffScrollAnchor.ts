@@ -9,7 +9,7 @@ const MARGIN_PX = 600
 /** How long a file that was jumped to stays the active one while its surroundings still move. */
 const PIN_MS = 500
 /** Of the rows above a line that was jumped to, so much stays in view. */
-const LEAD_PX = HEADER_HEIGHT + 3 * LINE_HEIGHT
+const LEAD_PX = 3 * LINE_HEIGHT
 /** How far from its old place a row is looked for. */
 export const MAX_DISTANCE = 256
 
@@ -113,10 +113,13 @@ export function useDiffScrollAnchor(options: {
       .slice(before.indexAtOffset(y - MARGIN_PX), before.indexAtOffset(y + viewHeight.value + MARGIN_PX) + 1)
       .some(({ kind }) => kind === 'placeholder')
 
-  /** The room above a separator needn't be seen. */
+  /** Where the list stands with a row at its top: below the header of its file, which stays there. */
   function topOf(index: number): number {
     const row = rows.value.rowAt(index)
-    return rows.value.offsets[index]! + (row?.kind === 'separator' ? row.leadingSpace : 0)
+    const top = rows.value.offsets[index]!
+    // The room above a separator needn't be seen.
+    if (row?.kind === 'separator') return top + row.leadingSpace
+    return row?.kind === 'fileHeader' ? top : Math.max(0, top - HEADER_HEIGHT)
   }
   /** Where the row that was at the top stands now, or the one that was jumped to while its surroundings are loaded. */
   function findPlace(before: DiffRowList): number {
@@ -205,7 +208,7 @@ export function useDiffScrollAnchor(options: {
     const header = rows.value.fileHeaderIndex.get(key)
     return header !== undefined && rows.value.rowAt(header + 1)?.kind === 'placeholder'
   }
-  /** The first row of those right above a line that show where it stands; the file's header covers one of them. */
+  /** The first row of those right above a line that show where it stands. */
   function findLead(index: number, fileKey: string): number {
     const { offsets } = rows.value
     let lead = index
@@ -238,7 +241,7 @@ export function useDiffScrollAnchor(options: {
   /** What is read now, so that `scrollToLine` leads back there; null at the beginning. */
   function findReadLine(): DiffPlace | null {
     if (scrollTop.value < 1) return null
-    let index = rows.value.indexAtOffset(scrollTop.value + LEAD_PX)
+    let index = rows.value.indexAtOffset(scrollTop.value + HEADER_HEIGHT + LEAD_PX)
     for (let row = rows.value.rowAt(index); row; row = rows.value.rowAt(--index)) {
       const { fileKey } = row
       const line = row.kind === 'split' ? (row.right ?? row.left)?.line : row.kind === 'unified' && row.line
@@ -258,6 +261,8 @@ export function useDiffScrollAnchor(options: {
     scrollTop,
     topIndex,
     bottomIndex,
+    /** The last row that a header covers, or that header. */
+    coveredIndex: () => rows.value.indexAtOffset(scrollTop.value + HEADER_HEIGHT - 1),
     visibleRows,
     visibleTop,
     handleScroll,
