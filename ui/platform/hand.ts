@@ -11,6 +11,7 @@ const TERMINALS = '[data-terminal-surface]'
 /** They correct what is written, or are only held with others. */
 const WITHIN = /^(?:Arrow|Home|End|Page|Backspace|Delete|Shift|Control|Alt|Meta|Caps|Dead|Process|Unident)/
 const BUTTONS = 'a, button, [role="button"], [contenteditable="false"]'
+const TAB = '[data-workspace-tab-id]'
 /** What belongs to a field may share the keyboard with it. */
 const PLACES = '[data-pane-id], [role="dialog"], [data-shortcut-scope="aiRailPane"], [data-window-part]'
 /** A dialog has the keyboard for itself, and keeps what is written on. Menus only come when somebody asks for them. */
@@ -45,8 +46,12 @@ function findField(target: EventTarget | null | undefined): HTMLElement | null {
 const isInUse = (field: Element | null): field is Element =>
   !!field?.contains(document.activeElement) && field.checkVisibility() && !field.closest('[inert]')
 
+/** The last thing that somebody did was to go to a tab or pane. */
+let hasArrived = false
+
 /** Somebody asks for something by other means than a key. */
 export function noteTurning(): void {
+  hasArrived = false
   writtenIn = talkedIn = isKeptFor = null
   writtenAt = -Infinity
 }
@@ -73,6 +78,7 @@ function hearPress({ button, ctrlKey, metaKey, target, timeStamp }: MouseEvent):
   noteTurning()
   pressedAt = timeStamp
   keyAt = -Infinity
+  hasArrived = (target as Element).closest(`${BUTTONS}, ${TAB}`)?.matches(TAB) === true
   const field = findField(target)
   const isPlain = !button && !ctrlKey && !metaKey
   if (field && isPlain && !(target as Element).closest(BUTTONS)) writtenIn = field
@@ -87,6 +93,11 @@ const lookForPage = () =>
 
 /** Whether somebody is writing: what comes now was asked for before that, or by nobody, and opens beside them. */
 export const isWriting = (): boolean => isInUse(writtenIn)
+
+/** A key has only led somewhere. */
+export const noteArrival = (): void => void (hasArrived = true)
+/** Whether what opens now leaves somebody where they are: they went there, or write there, after it was asked for. */
+export const staysHere = (): boolean => hasArrived || isWriting()
 
 /** Also once it has gone from under their hands. */
 export const getFieldWrittenIn = (): Element | null => writtenIn
@@ -184,8 +195,9 @@ if (globalThis.document) {
   document.addEventListener('keydown', hearKey, options)
   window.addEventListener(
     'keydown',
-    ({ timeStamp }) => {
+    ({ key, timeStamp }) => {
       pressedAt = timeStamp
+      if (!WITHIN.test(key)) hasArrived = false
       // What it asks for comes only once it is heard, which takes its time on a busy computer.
       keyAt = performance.now()
     },

@@ -742,7 +742,6 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       add(QUESTION)
       tell('Mount')
       turnFromQuestion(find('[role="dialog"]'), find('[data-workspace-tab-id]'))
-      turnFromQuestion(find('[role="dialog"]'), find('#elsewhere'))
       type('fix')
       await wait(5000)
       if (tell('Unmount')) focus('#A')
@@ -751,6 +750,22 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { B: 'fix' },
   ],
+  'who pressed a tab and then something behind it, both under a question, may have meant another agent there':
+    [
+      async () => {
+        add('<div data-workspace-tab-id="b"></div>')
+        find('[data-workspace-tab-id]').onclick = () => setTimeout(() => focus('#B'), 100)
+        add(QUESTION)
+        tell('Mount')
+        turnFromQuestion(find('[role="dialog"]'), find('[data-workspace-tab-id]'))
+        turnFromQuestion(find('[role="dialog"]'), find('#elsewhere'))
+        type('fix')
+        tell('Unmount')
+        remove('[role="dialog"]')
+        await wait()
+      },
+      { copy: 'fix' },
+    ],
   'what the answer leads to comes to the front, and what was typed before it stays with the tab that was pressed then':
     [
       async () => {

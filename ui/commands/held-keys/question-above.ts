@@ -23,6 +23,8 @@ interface Question {
   text: string
   /** When it came, and then when they last wrote. */
   at: number
+  /** They pressed a tab, and then something behind it. */
+  isBehind?: boolean
 }
 const questions = new WeakMap<Element, Question>()
 /**
@@ -62,9 +64,13 @@ export function turnFromQuestion(dialog: HTMLElement, place: HTMLElement): void 
   const pressed = place.closest<HTMLElement>(TABS) ?? place.closest<HTMLElement>(BUTTONS)
   const field = pressed ?? (findFields(place)[0] as HTMLElement | undefined)
   const known = questions.get(dialog)
+  if (known?.text) return
   // What they press after a tab, or a button of the window, stands behind that one.
-  if (!field || known?.text) return
-  if (known?.at === TURNED && leadsAway(known.field!) && !leadsAway(field)) return
+  if (known?.at === TURNED && leadsAway(known.field!) && !(field && leadsAway(field))) {
+    known.isBehind = true
+    return
+  }
+  if (!field) return
   questions.set(dialog, { field, isKept: true, text: '', at: TURNED })
   dialog.focus()
 }
@@ -118,6 +124,12 @@ export function returnsFrom(layer: Element): boolean {
   if (field?.matches(TABS)) {
     if (!text) return false
     noteTurning()
+    // Nobody knows which field that was: in the next best one a message could go to another agent.
+    if (question.isBehind) {
+      if (isThere(field)) field.click()
+      words.tellLost(text)
+      return true
+    }
     hold(text, isThere(field) ? words.leadElsewhere(() => field.click()) : undefined, { isAnswered: true })
     return true
   }

@@ -5,7 +5,7 @@ import { offerCommands } from '@/settings/offered.ts'
 import { isFocusPulseShortcut, isLocallyHandledShortcut } from '@/settings/shortcuts/shortcut-commands.ts'
 import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environment.ts'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
-import { noteTurning } from '@/platform/hand.ts'
+import { noteArrival as noteWayEnd, noteTurning } from '@/platform/hand.ts'
 import { syncGlobalShortcutBinding } from '@/store/screenshots/annotated-screenshots.ts'
 import { undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
@@ -104,7 +104,9 @@ export function dispatchShortcutAction(id: string): boolean {
   // Who asks for something from the middle of a sentence goes on there.
   noteTurning()
   noteCommandActivation()
-  return getDispatcher().handlers[id]?.() ?? false
+  const isDone = getDispatcher().handlers[id]?.() ?? false
+  if (isDone && isFocusPulseShortcut(id)) noteWayEnd()
+  return isDone
 }
 
 const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta']

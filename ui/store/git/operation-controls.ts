@@ -10,6 +10,7 @@ import {
   valueOf,
 } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
+import { forgetMergePreviews } from './linked-worktrees.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 import { whileCommitting } from './slow-work.ts'
 
@@ -56,6 +57,8 @@ export function createGitOperationControls(
       return
     }
     markGitWorktreeChanged(cwd)
+    // It was read with the signs of conflicts in it.
+    forgetMergePreviews(git, projectId, cwd)
     await reads.refreshGitStatusAfterMutation(projectId)
     await reads.refreshGitLinkedWorktree(projectId, cwd)
     await reads.refreshGitLinkedWorktrees(projectId)

@@ -1,4 +1,3 @@
-import { formatShortcutLabel, useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import {
   isAutoAcceptPermissionMode,
   nextPermissionMode,
@@ -7,27 +6,35 @@ import {
 } from '@/model/ai/models/permission-modes.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 
-const ASKS = 'permission-mode'
 const ASKS_NOTHING = 'full-access'
-/** The next level for a key, which says where it has led: in a narrow pane no word stands there. */
+
+/** Chooses the next level for a key, and says where it has led: in a narrow pane no word stands there. */
 export function cyclePermissionMode(
-  ...[configOptions, current]: Parameters<typeof nextPermissionMode>
-): string | null | undefined {
+  configOptions: Parameters<typeof nextPermissionMode>[0],
+  current: string | null | undefined,
+  choose: (mode: string | null) => void,
+): void {
   const next = nextPermissionMode(configOptions, current)
-  if (next === undefined) return undefined
+  if (next === undefined) return
+  choose(next)
   const options = permissionModeOptions(configOptions)
-  const asksNothing = isAutoAcceptPermissionMode(options.find(({ value }) => value === next))
+  const asksNothing = (mode: string | null | undefined) =>
+    isAutoAcceptPermissionMode(options.find(({ value }) => value === mode))
   const toasts = useToastQueue()
   const title = `Permissions: ${next === null ? 'Agent default' : permissionModeName(next, options)}`
-  // Who meant something else by the key must still see it when they go on.
-  if (asksNothing) {
-    const keys = formatShortcutLabel(useShortcutBindings().value.cycleAiPermissionMode)
-    const description = `From its next turn on, the agent acts without asking. ${keys} takes that back.`
-    toasts.remove(ASKS)
-    toasts.add({ id: ASKS_NOTHING, title, description, color: 'warning', duration: 0 })
-  } else {
-    toasts.remove(ASKS_NOTHING)
-    toasts.add({ id: ASKS, title, color: 'neutral' })
+  if (asksNothing(current)) toasts.remove(ASKS_NOTHING)
+  if (!asksNothing(next)) {
+    toasts.add({ id: 'permission-mode', title, color: 'neutral' })
+    return
   }
-  return next
+  toasts.remove('permission-mode')
+  toasts.add({
+    id: ASKS_NOTHING,
+    title,
+    description: 'From its next turn on, the agent acts without asking.',
+    color: 'warning',
+    // Who meant something else by the key must still see it when they go on, be it beside another agent.
+    duration: 0,
+    actions: [{ label: 'Take back', color: 'neutral', variant: 'outline', onClick: () => choose(null) }],
+  })
 }

@@ -12,7 +12,7 @@ import type { PaneAddress } from '@/model/workspace/state.ts'
 import { hasAnyTemplateDefault } from '@/model/workspace/stored-data.ts'
 import { getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
-import { isWriting } from '@/platform/hand.ts'
+import { staysHere } from '@/platform/hand.ts'
 import type { AiThreadTabs } from './ai-thread-tabs.ts'
 import { getCurrentPaneActivation } from './pane-activation.ts'
 import { hooksOf, type PaneKindTable } from './pane-kind-hooks.ts'
@@ -161,7 +161,7 @@ export function createOpenPaneResolver(
     request: OpenPaneRequest,
     overlay: OverlayRequest | null,
   ): MaybePromise<OpenedPane | null> {
-    const { placement, rememberShell, focus = !isWriting() } = request
+    const { placement, rememberShell, focus = !staysHere() } = request
     const tab = targetTab(placement)
     const named = context.resolveBindingLabel(request.binding)
     // Compared with what is open as it would stand in its tab, which may show the project in a worktree.
