@@ -373,6 +373,22 @@ test('a branch that is renamed while its remote takes it is not called published
   expect(repo.git('config', '--list')).not.toContain('branch.one')
 })
 
+test('a branch that was renamed since it was published goes to the remote by its new name', async () => {
+  const remote = join(repo.folder, 'remote')
+  repo.git('init', '-q', '--bare', '-b', 'main', remote)
+  repo.git('remote', 'add', 'origin', remote)
+  repo.commit('first')
+  const request = { cwd, limit: 5 }
+  await remoteChanges.pushRepository(request)
+  repo.git('branch', '-m', 'main', 'sale')
+  const sha = repo.commit('second')
+  expect((await remoteChanges.pushRepository(request))!.summary).toMatchObject({
+    upstream: 'origin/sale',
+    ahead: 0,
+  })
+  expect(repo.git('ls-remote', 'origin', 'sale')).toContain(sha)
+})
+
 test('what was asked for a branch reaches no other that was checked out since', async () => {
   const first = repo.commit('first')
   const sha = repo.commit('second')

@@ -74,8 +74,13 @@ async function pull(root: string, how: '--no-rebase' | '--rebase'): Promise<void
 export async function push(root: string): Promise<void> {
   const { branch, upstream } = await readGitStatus({ root }, 'normal')
   if (!branch) throw new GitError('No branch is checked out, so there is nothing to push.')
-  if (upstream) await runPush(root, [])
-  else await publish(root, branch)
+  if (!upstream) return await publish(root, branch)
+  await runPush(root, []).catch(async (error: unknown) => {
+    // It was given another name since, or begun from a branch of the remote. Git wants to be told which one is meant: its own.
+    if (!/upstream branch of your current branch does not match/.test((error as GitError).output ?? ''))
+      throw error
+    await publish(root, branch)
+  })
 }
 async function runPush(root: string, args: readonly string[]): Promise<void> {
   await runGit(root, ['push', '--quiet', ...args], NETWORK).catch((error: unknown) => {

@@ -275,12 +275,13 @@ export function useGitActions(): GitActions {
       },
       done(before, after) {
         const count = before ? countPushed(projectId, before) : 0
-        if (!count && before?.upstream) return null
-        const what =
-          before?.upstream && count ? `${pluralizeCount(count, 'commit')} pushed from ` : 'Published '
-        // Another branch may be checked out by then.
+        // Another branch may be checked out by then. One that was renamed gets a new branch there.
+        const isNew =
+          !before?.upstream || (after?.branch === before.branch && after.upstream !== before.upstream)
+        if (!count && !isNew) return null
+        const what = isNew ? 'Published ' : `${pluralizeCount(count, 'commit')} pushed from `
         return {
-          title: `Pushed to ${remoteOf(before?.upstream ? before : after)}`,
+          title: `Pushed to ${remoteOf(isNew ? after : before)}`,
           description: `${what}${branchOf(before ?? after)}.`,
         }
       },
