@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { PendingPermission } from '@shared/ai/session-records.ts'
-import { noteSwitch } from '../git/branch-of-folder.ts'
+import { noteRename, noteSwitch } from '../git/branch-of-folder.ts'
 import { findOvertakenFile, WaitingEdits } from './overtaken-edit.ts'
 
 test('an edit is overtaken when its file was changed after the agent had asked', () => {
@@ -102,4 +102,6 @@ test('an edit that would go to another branch by now is told, unless the person 
   expect(edits.findNews(asked)).toBeNull()
   enter('sale')
   expect(edits.findNews(asked)).toBe('The branch was changed from main to sale since.')
+  await noteRename('main', 'sale', Promise.resolve())
+  expect(edits.findNews(asked)).toBeNull()
 })

@@ -8,6 +8,7 @@ const view = (more: object) =>
   ({
     label: '',
     turns: [],
+    queuedPrompts: [],
     pendingPermissions: [],
     pendingQuestions: [],
     pendingAgentCalls: [],

@@ -37,3 +37,13 @@ export function isSwitchedSince(folder: string, atMs: number): boolean {
   const last = switched.get(file)
   return last !== undefined && last.head === text && last.at >= atMs
 }
+
+const renamed = new Map<string, string>()
+/** Of a branch that the person has renamed: whoever works there still does. */
+export const nameNow = (branch: string): string => renamed.get(branch) ?? branch
+export async function noteRename<T>(before: string, now: string, work: Promise<T>): Promise<T> {
+  const result = await work
+  renamed.set(before, now)
+  renamed.delete(now)
+  return result
+}

@@ -4,7 +4,7 @@ import { findProject } from '../workspace/app-data.ts'
 import { diskClient } from '../disk-space/disk-client.ts'
 import { RemovalNotes } from '../disk-space/removal-notes.ts'
 import { readSettings } from '../settings/settings-service.ts'
-import { noteSwitch } from './branch-of-folder.ts'
+import { noteRename, noteSwitch } from './branch-of-folder.ts'
 import { createCommitMessageDrafts } from './commit-message-drafts.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
 import { type GitLogin, isRefused } from '../pull-requests/git/network.ts'
@@ -143,7 +143,8 @@ export function createGitService(
         const made = gitClient.run('createBranch', request)
         return request.checkout ? noteSwitch(request.cwd, made) : made
       },
-      rename_git_branch: request => gitClient.run('renameBranch', request),
+      rename_git_branch: request =>
+        noteRename(request.oldName, request.newName, gitClient.run('renameBranch', request)),
       publish_git_branch: request => atRemote('publishBranch', request),
       describe_detached_git_commits: request => gitClient.run('describeDetachedCommits', request),
       delete_git_branch: request => gitClient.run('deleteBranch', request),
