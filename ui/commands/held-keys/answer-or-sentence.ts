@@ -1,5 +1,5 @@
 import { canHoldFocus } from '@/platform/editor-focus.ts'
-import { findComingRequest, isNumberForOther, isUnread, tellTooSoon } from '../shortcuts/answer-too-soon.ts'
+import { isUnread, noteAnswer, takeComing, tellTooSoon } from '../shortcuts/answer-too-soon.ts'
 import { keyEventMatchesBinding } from '../shortcuts/key-events.ts'
 import { isEditableElement } from '../shortcuts/scope-resolution.ts'
 import { useShortcutBindings } from '../shortcuts/shortcut-labels.ts'
@@ -32,9 +32,8 @@ let held: {
   press: KeyboardEvent
   place: HTMLElement
   text: string
-  isUnread: boolean
   /** It was pressed where the key to requests has found none: by itself it answers only what is just coming. */
-  isForOther: boolean
+  coming: Promise<HTMLElement | null> | null
 } | null = null
 let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -43,17 +42,18 @@ function end(): void {
   const digit = held
   held = null
   if (!digit) return
-  const { isForOther, place, press, text } = digit
+  const { coming, place, press, text } = digit
   const answer = (request: HTMLElement | null) => {
     if (!request || findHolder() !== request) return
+    if (isUnread(press.timeStamp)) return tellTooSoon()
+    noteAnswer()
     const again = new KeyboardEvent(press.type, press)
     passedOn.add(again)
     request.dispatchEvent(again)
   }
-  if (isForOther && text.length === 1) return void findComingRequest().then(answer)
-  if (findHolder() !== place && !isForOther) return
+  if (coming && text.length === 1) return void coming.then(answer)
+  if (findHolder() !== place && !coming) return
   if (text.length !== 1) write(place, text)
-  else if (digit.isUnread) tellTooSoon()
   else answer(place)
 }
 function write(place: HTMLElement, text: string): void {
@@ -86,9 +86,9 @@ export function isPerhapsSentence(event: KeyboardEvent): boolean {
   }
   const place = findHolder() as HTMLElement
   if (!/^\d$/.test(key) || repeat || isCommand(event)) return false
-  const isForOther = isNumberForOther(event)
-  if (!isForOther && (!place.matches(REQUEST) || (last && hasLedToRequest(last)))) return false
-  held = { press: event, place, text: key, isUnread: isUnread(), isForOther }
+  const coming = takeComing(event)
+  if (!coming && (!place.matches(REQUEST) || (last && hasLedToRequest(last)))) return false
+  held = { press: event, place, text: key, coming }
   timer = setTimeout(end, ALONE_MS)
   return true
 }

@@ -2,7 +2,10 @@ import { effectScope, reactive, ref } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { isWriting, noteTurning } from '@/platform/hand.ts'
 
-const toasts = vi.hoisted(() => ({ add: vi.fn<(toast: { description: string }) => void>() }))
+const toasts = vi.hoisted(() => ({
+  add: vi.fn<(toast: { description: string }) => void>(),
+  remove: () => {},
+}))
 vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => toasts }))
 const { useHeldKeys } = await import('./hear-keys.ts')
 const { dropNextAnswer } = await import('../shortcuts/answer-too-soon.ts')

@@ -1,76 +1,113 @@
+import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
 import { askedAt } from '@/platform/hand.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { isEditableElement } from './scope-resolution.ts'
+
+// Only a request that somebody had before their eyes when they pressed the key for it is answered at once. Wherever else the key
+// leads, or is still on its way to, an answer counts only once it can have been read there.
 
 /** Nobody has read sooner what they hadn't seen before. */
 export const READING_MS = 600
 /** Who answers so soon after they were told that the request is elsewhere hasn't read that. */
 const TELLING_MS = 1500
+/** So long somebody may believe that their answer hasn't arrived, and give it again. */
+const DOUBTING_MS = 4000
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
+const THREAD = '[data-ai-thread-surface]'
+const NOTICE = 'unread-request'
+/** Enough of a command to know it. */
+const SAID_LENGTH = 100
 
-/** Until when keys answer nothing: what a key has led to is still on its way, or had only just come into view. */
-let unreadUntil = -Infinity
-let isOnItsWay = false
-/** For a key that may have led to another request than the one that was meant: what answers it is heard only after a moment. */
+/** From when on answers count; never while the request is still on its way. */
+let readFrom = -Infinity
+/** For a key that may have led to another request than the one that was meant. */
 export function ignoreAnswersUntilRead(): void {
-  unreadUntil = performance.now() + READING_MS
+  readFrom = performance.now() + READING_MS
 }
 /** For a key that leads to a request elsewhere: what answers it isn't meant for any field that has the keyboard on the way. */
 export async function ignoreAnswersOnTheWay(go: () => Promise<void>): Promise<void> {
-  isOnItsWay = true
+  readFrom = Infinity
   try {
     await go()
   } finally {
-    isOnItsWay = false
     ignoreAnswersUntilRead()
   }
 }
-let toldAt = -Infinity
-let request: Promise<HTMLElement | null> = Promise.resolve(null)
+export const isUnread = (at = askedAt()): boolean => at < readFrom
+
+let answeredAt = -Infinity
+/** Somebody has answered again what came too soon: in this row of answers they know that the key leads from one to the next. */
+let isAware = false
+const isInRow = () => askedAt() - answeredAt < DOUBTING_MS
+/** What the key leads to now is another request, and they may take it for the one that they have answered. */
+export const mayDoubtAnswer = (): boolean => isInRow() && !isAware
+export function noteAnswer(): void {
+  isAware = isRefused || (isAware && isInRow())
+  isRefused = false
+  answeredAt = askedAt()
+  useToastQueue().remove(NOTICE)
+}
+
+type Coming = Promise<HTMLElement | null>
+let told: { at: number; coming: Coming } | null = null
 /**
  * For a key that found nothing to answer where the person is: an answer in the same breath is no text for what has the
  * keyboard. It is for `coming`, if that is there a moment later.
  */
-export function dropNextAnswer(coming: Promise<HTMLElement | null> = Promise.resolve(null)): void {
-  toldAt = performance.now()
-  request = coming
-  void coming.then(isThere => isThere && coming === request && (toldAt = -Infinity))
-}
-export const findComingRequest = (): Promise<HTMLElement | null> => request
-/** A number may as well begin what they write on. */
-export function isNumberForOther({ key }: KeyboardEvent): boolean {
-  const isMeant = /^\d$/.test(key) && askedAt() - toldAt < TELLING_MS
-  if (isMeant) toldAt = -Infinity
-  return isMeant
-}
-let answeredAt = -Infinity
-/** Who goes on in the same breath may mean what this agent asks next, which isn't there yet. */
-export const hasJustAnswered = (): boolean => askedAt() - answeredAt < READING_MS
-export const isUnread = (): boolean => askedAt() < unreadUntil || isOnItsWay
-/** Who goes back to their work at once would believe it answered. */
-export const tellTooSoon = (): void =>
-  void useToastQueue().add({
-    id: 'unread-request',
-    title: 'Too soon to answer',
-    description: 'The request had only just come into view. Press the key again to answer it.',
+export function dropNextAnswer(coming: Coming = Promise.resolve(null)): void {
+  const now = { at: performance.now(), coming }
+  const isInDoubt = mayDoubtAnswer()
+  told = now
+  void coming.then(isThere => {
+    if (isThere && told === now) told = null
+    if (isThere && isInDoubt) ignoreAnswersUntilRead()
   })
+}
+function takeTold(): Coming | null {
+  const coming = told && askedAt() - told.at < TELLING_MS ? told.coming : null
+  told = null
+  return coming
+}
+/** What a number is for, if not for what has the keyboard. It may as well begin what they write on. */
+export const takeComing = ({ key }: KeyboardEvent): Coming | null => (/^\d$/.test(key) ? takeTold() : null)
+
+let isRefused = false
+/** Who presses the key again because their answer didn't count still means that request. */
+export function takeRefusal(): boolean {
+  const wasRefused = isRefused
+  isRefused = false
+  return wasRefused
+}
+/** Who goes back to their work at once would believe it answered, or take it for another one. */
+export function tellTooSoon(): void {
+  isRefused = true
+  const request = document.activeElement?.closest(REQUEST)
+  const agent = request?.closest(THREAD)?.closest('[aria-label]')?.ariaLabel
+  const asked = [request?.ariaLabel, request?.getAttribute('aria-description')].filter(Boolean).join(', ')
+  useToastQueue().add({
+    id: NOTICE,
+    title: 'Too soon to answer',
+    description: agent
+      ? `“${agent}” asks: ${truncateAtWord(asked, SAID_LENGTH)}. Press the key again to answer it.`
+      : 'The request had only just come into view. Press the key again to answer it.',
+  })
+}
 export function isTooSoonToAnswer({ altKey, ctrlKey, key, metaKey }: KeyboardEvent): boolean {
-  if (!altKey && !ctrlKey && !metaKey) {
-    // An answer in the same breath was meant for what isn't here.
-    const isForOther = askedAt() - toldAt < TELLING_MS && /^\d$|^Enter$/.test(key)
-    toldAt = -Infinity
-    if (isForOther) return true
-  }
-  const isAnswer = /^[\d ]$|^Enter$/.test(key) && !altKey && !ctrlKey && !metaKey
+  const isPlain = !altKey && !ctrlKey && !metaKey
+  // An answer in the same breath was meant for what isn't here.
+  if (isPlain && takeTold() && key === 'Enter') return true
+  const isAnswer = isPlain && /^[\d ]$|^Enter$/.test(key)
   const holder = document.activeElement
-  const isAtRequest = holder?.closest(REQUEST) && !isEditableElement(holder)
-  if (!isUnread()) {
-    if (isAnswer && isAtRequest) answeredAt = askedAt()
+  const isAtRequest = !!holder?.closest(REQUEST) && !isEditableElement(holder)
+  const isOnItsWay = readFrom === Infinity
+  if (!isAnswer) {
+    // Who writes on has turned to something else.
+    if (isOnItsWay && key.length === 1) readFrom = -Infinity
+    if (isPlain) isRefused = false
     return false
   }
-  // Who writes on has turned to something else.
-  if (!isAnswer) isOnItsWay &&= key.length > 1
-  if (!isAnswer || !(isOnItsWay || isAtRequest)) return false
-  tellTooSoon()
-  return true
+  const isTooSoon = isUnread() && (isOnItsWay || isAtRequest)
+  if (isTooSoon) tellTooSoon()
+  else if (isAtRequest) noteAnswer()
+  return isTooSoon
 }

@@ -3,7 +3,7 @@ import { effectScope } from 'vue'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { AI_RAIL_KEY, type AiPaneController, useAiPaneRegistry } from '../ai-pane-handles.ts'
 import type { ShortcutTarget } from '../shortcut-target.ts'
-import { hasJustAnswered, ignoreAnswersOnTheWay, isTooSoonToAnswer } from '../answer-too-soon.ts'
+import { ignoreAnswersOnTheWay, isTooSoonToAnswer } from '../answer-too-soon.ts'
 import { beginRound, noteWayBack, takeWayBack } from '../way-to-request.ts'
 import { createAiPaneShortcutHandlers } from './ai.ts'
 
@@ -88,17 +88,72 @@ it('takes an answer pressed on the way to a request for no text, and for no answ
   expect(isKept('1')).toBe(true)
 })
 
-it('knows who goes on to another request in the same breath in which they answered one', () => {
-  document.body.innerHTML = '<section data-shortcut-scope="aiPendingInput" tabindex="0"></section>'
-  const now = vi.spyOn(performance, 'now').mockReturnValue(1e7)
-  onTestFinished(() => void vi.restoreAllMocks())
-  document.querySelector('section')!.focus()
-  expect([isTooSoonToAnswer(new KeyboardEvent('keydown', { key: '1' })), hasJustAnswered()]).toEqual([
-    false,
-    true,
+let now = 1e7
+/** Requests side by side, with how long each has been asked. */
+function showRequests(asked: Record<string, number>) {
+  document.body.innerHTML = `<input>${Object.keys(asked)
+    .map(
+      id =>
+        `<div data-ai-thread-surface="pane" data-thread-id="${id}"><b data-shortcut-scope="aiPendingInput" tabindex="0"></b></div>`,
+    )
+    .join('')}`
+  const requests = [...document.querySelectorAll<HTMLElement>('b')]
+  for (const [index, request] of requests.entries())
+    request.getBoundingClientRect = () => ({ left: index, width: 0, top: 0, bottom: 0 }) as DOMRect
+  document.elementFromPoint = x => requests[x] ?? null
+  const summaries = Object.entries(asked).map(([threadId, ms]) => [
+    threadId,
+    { threadId, turnCount: 0, pending: [{ kind: 'permission', createdAtMs: Date.now() - ms }] },
   ])
-  now.mockReturnValue(1e7 + 700)
-  expect(hasJustAnswered()).toBe(false)
+  const store = { state: { aiThreadSummaries: Object.fromEntries(summaries) } } as unknown as Velmora
+  const target = { getVisiblePane: () => null } as unknown as ShortcutTarget
+  const { focusAiPendingInput } = createAiPaneShortcutHandlers(store, target)
+  now += 1e6
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
+  onTestFinished(() => void vi.restoreAllMocks())
+  const holder = () => document.activeElement!.closest<HTMLElement>('[data-thread-id]')?.dataset.threadId
+  document.querySelector('input')!.focus()
+  return {
+    wait: (ms: number) => void (now += ms),
+    lead: () => (focusAiPendingInput!(), holder()),
+    /** The thread that has its answer then. */
+    answer() {
+      const answered = holder()
+      if (isTooSoonToAnswer(new KeyboardEvent('keydown', { key: '1' }))) return null
+      document.activeElement!.remove()
+      document.querySelector('input')!.focus()
+      return answered
+    },
+  }
+}
+
+it('answers at once only the request that was read before, and the next one in a row when it has been read or is answered again', () => {
+  const { answer, lead, wait } = showRequests({ a: 9000, b: 8000, c: 7000, d: 6000, e: 5000 })
+  const pair = () => (lead(), wait(250), answer())
+  expect(pair()).toBe('a')
+  wait(1500)
+  expect(pair()).toBe(null)
+  wait(500)
+  // Both keys again mean the same one.
+  expect(pair()).toBe('b')
+  wait(1500)
+  expect(pair()).toBe(null)
+  wait(500)
+  // Who gives only the answer again has seen that it is another one, and goes on at their own pace.
+  expect(answer()).toBe('c')
+  wait(300)
+  expect(pair()).toBe('d')
+  wait(5000)
+  expect(pair()).toBe('e')
+})
+
+it('leads to the request that has waited longest, and answers none that has only just come', () => {
+  const { answer, lead, wait } = showRequests({ new: 100, old: 5000 })
+  expect([lead(), answer()]).toEqual(['old', 'old'])
+  wait(5000)
+  expect([lead(), answer()]).toEqual(['new', null])
+  wait(700)
+  expect(answer()).toBe('new')
 })
 
 it('answers where one is, once one has gone to the request oneself that was told of', () => {

@@ -25,10 +25,11 @@ import {
 } from '../ai-pane-handles.ts'
 import {
   dropNextAnswer,
-  hasJustAnswered,
   ignoreAnswersOnTheWay,
   ignoreAnswersUntilRead,
+  mayDoubtAnswer,
   READING_MS,
+  takeRefusal,
 } from '../answer-too-soon.ts'
 import {
   beginRound,
@@ -50,12 +51,9 @@ import { handledActionOutsideModal, openingAction, type ShortcutHandlerGroup } f
 
 const NO_REQUEST = 'no-request'
 const OFFER = 'request-elsewhere'
-const ANOTHER = 'Another agent waits'
 const THREAD = '[data-thread-id]'
 /** By then an agent has asked for its first step, or its person has turned to something else. */
 const SENDING_MS = 5000
-/** Nobody can have read it sooner who looked at a notice. */
-const NEW_MS = 2000
 const focusRequestOf = async (store: Parameters<ShortcutHandlerGroup>[0], threadId: string) =>
   focusOpenedRequest(store, threadId, await openThreadInSurface(store, threadId, 'rail'))
 
@@ -77,23 +75,21 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     noteOrigin()
     return focusRequestOf(store, threadId)
   }
-  /** The next one in sight, or else back to where the person was. Out of sight it leads only who wants that. */
-  function goToWaitingThread(): boolean {
-    if (areShortcutsBlockedByModal()) return false
-    const here = findThreadInUse()
-    const waiting = Object.values(store.state.aiThreadSummaries)
-      .filter(thread => threadNeedsInput(thread) && thread.threadId !== here)
+  /** Of all agents that ask, the one first that has waited longest. */
+  const listWaiting = () =>
+    Object.values(store.state.aiThreadSummaries)
+      .filter(threadNeedsInput)
       .flatMap(({ pending, threadId: id }) =>
         pending.filter(({ kind }) => kind !== 'nextStep').map(({ createdAtMs: at }) => ({ at, id })),
       )
       .toSorted((a, b) => a.at - b.at)
+  /** The next one in sight, or else back to where the person was. Out of sight it leads only who wants that. */
+  function goToWaitingThread(): boolean {
+    if (areShortcutsBlockedByModal()) return false
+    const here = findThreadInUse()
+    const waiting = listWaiting().filter(({ id }) => id !== here)
     const next = waiting.find(({ at, id }) => isSeenAsking(id) && !isPassedRequest(id, at))
-    if (next && hasJustAnswered()) return offer(next.id, ANOTHER)
-    if (next) {
-      const isRead = Date.now() - next.at > READING_MS
-      const go = () => lead(next.id)
-      return openingAction(store, () => (isRead ? go() : ignoreAnswersOnTheWay(go)))()
-    }
+    if (next) return openingAction(store, () => ignoreAnswersOnTheWay(() => lead(next.id)))()
     const hidden = waiting.find(({ at, id }) => !isSeenAsking(id) && !isPassedRequest(id, at))
     if (hidden && isOnRound()) return goOutOfSight(hidden.id)()
     const isBack = takeWayBack(store)
@@ -151,10 +147,6 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     return true
   }
   let offered = () => {}
-  const isNew = (threadId = '') =>
-    !!store.state.aiThreadSummaries[threadId]?.pending.some(
-      ({ createdAtMs }) => Date.now() - createdAtMs < NEW_MS,
-    )
   function endOffer(): boolean {
     const { remove, toasts } = useToastQueue()
     const isShown = toasts.value.some(({ id, open }) => id === OFFER && open)
@@ -204,25 +196,26 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     ),
     focusAiPrompt: () => findController()?.focusAiPrompt() || goToPrompt(),
     focusAiPendingInput() {
-      if (staysAtRequest()) return true
+      const isStillMeant = takeRefusal() && findThreadAnswered()
+      if (staysAtRequest() || isStillMeant) return true
       const isInThread = !!document.activeElement?.closest('[data-ai-thread-surface]')
       if (areShortcutsBlockedByModal() && !isInThread) return tellCovered()
       const isOffered = endOffer()
       // Pressed once more it leads on.
       if (findThreadAnswered() && !isOffered) return goToWaitingThread()
-      if (!findThreadAnswered() && findController()?.focusAiPendingInput()) {
-        // It has come since they were told of another one, and they may mean either.
-        if (isOffered && isNew(findThreadAnswered())) ignoreAnswersUntilRead()
-        return true
-      }
+      // They may mean another one than that to which the key leads now.
+      if (isOffered || mayDoubtAnswer()) ignoreAnswersUntilRead()
+      if (!findThreadAnswered() && findController()?.focusAiPendingInput()) return true
       if (isOffered) {
         offered()
         return true
       }
-      const request = findRequestInSight()
+      const first = listWaiting().find(({ id }) => isSeenAsking(id))
+      const request = findRequestInSight(first?.id)
       if (!request) return goToWaitingThread()
       const threadId = request.closest<HTMLElement>(THREAD)?.dataset.threadId ?? ''
-      if (hasJustAnswered() || isOlderThanSent(threadId)) return offer(threadId, ANOTHER)
+      if (isOlderThanSent(threadId)) return offer(threadId, 'Another agent waits')
+      if (first && Date.now() - first.at < READING_MS) ignoreAnswersUntilRead()
       goToSeen(request)
       return true
     },
