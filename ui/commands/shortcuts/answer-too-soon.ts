@@ -7,7 +7,7 @@ import { isEditableElement } from './scope-resolution.ts'
 // leads, or is still on its way to, an answer counts only once it can have been read there.
 
 /** Nobody has read sooner what they hadn't seen before. */
-export const READING_MS = 600
+const READING_MS = 600
 /** Who answers so soon after they were told that the request is elsewhere hasn't read that. */
 const TELLING_MS = 1500
 /** So long somebody may believe that their answer hasn't arrived, and give it again. */
@@ -35,16 +35,20 @@ export async function ignoreAnswersOnTheWay(go: () => Promise<void>): Promise<vo
 }
 export const isUnread = (at = askedAt()): boolean => at < readFrom
 
-let answeredAt = -Infinity
-/** Somebody has answered again what came too soon: in this row of answers they know that the key leads from one to the next. */
-let isAware = false
-const isInRow = () => askedAt() - answeredAt < DOUBTING_MS
+/** What somebody has answered last, unless they have turned to something else since. */
+let last: { at: number; isRefused?: boolean; isAware?: boolean } | null = null
+const isRecent = () => last !== null && askedAt() - last.at < DOUBTING_MS
 /** What the key leads to now is another request, and they may take it for the one that they have answered. */
-export const mayDoubtAnswer = (): boolean => isInRow() && !isAware
+export const mayDoubtAnswer = (): boolean => isRecent() && !last?.isAware
+/** Who presses the key again because their answer didn't count still means that request. */
+export function takeRefusal(): boolean {
+  const isMeant = isRecent() && last?.isRefused === true
+  if (last) last.isRefused = false
+  return isMeant
+}
 export function noteAnswer(): void {
-  isAware = isRefused || (isAware && isInRow())
-  isRefused = false
-  answeredAt = askedAt()
+  // Who gives it again after it came too soon knows that the key leads from one to the next, as long as they go on.
+  last = { at: askedAt(), isAware: last?.isRefused || (isRecent() && last?.isAware) }
   useToastQueue().remove(NOTICE)
 }
 
@@ -71,16 +75,9 @@ function takeTold(): Coming | null {
 /** What a number is for, if not for what has the keyboard. It may as well begin what they write on. */
 export const takeComing = ({ key }: KeyboardEvent): Coming | null => (/^\d$/.test(key) ? takeTold() : null)
 
-let isRefused = false
-/** Who presses the key again because their answer didn't count still means that request. */
-export function takeRefusal(): boolean {
-  const wasRefused = isRefused
-  isRefused = false
-  return wasRefused
-}
 /** Who goes back to their work at once would believe it answered, or take it for another one. */
 export function tellTooSoon(): void {
-  isRefused = true
+  last = { at: askedAt(), isRefused: true }
   const request = document.activeElement?.closest(REQUEST)
   const agent = request?.closest(THREAD)?.closest('[aria-label]')?.ariaLabel
   const asked = [request?.ariaLabel, request?.getAttribute('aria-description')].filter(Boolean).join(', ')
@@ -103,7 +100,7 @@ export function isTooSoonToAnswer({ altKey, ctrlKey, key, metaKey }: KeyboardEve
   if (!isAnswer) {
     // Who writes on has turned to something else.
     if (isOnItsWay && key.length === 1) readFrom = -Infinity
-    if (isPlain) isRefused = false
+    if (isPlain) last = null
     return false
   }
   const isTooSoon = isUnread() && (isOnItsWay || isAtRequest)

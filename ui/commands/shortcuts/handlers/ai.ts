@@ -28,7 +28,6 @@ import {
   ignoreAnswersOnTheWay,
   ignoreAnswersUntilRead,
   mayDoubtAnswer,
-  READING_MS,
   takeRefusal,
 } from '../answer-too-soon.ts'
 import {
@@ -54,6 +53,8 @@ const OFFER = 'request-elsewhere'
 const THREAD = '[data-thread-id]'
 /** By then an agent has asked for its first step, or its person has turned to something else. */
 const SENDING_MS = 5000
+/** A key that is pressed sooner after an agent has asked isn't pressed for that. */
+const NOTICING_MS = 400
 const focusRequestOf = async (store: Parameters<ShortcutHandlerGroup>[0], threadId: string) =>
   focusOpenedRequest(store, threadId, await openThreadInSurface(store, threadId, 'rail'))
 
@@ -215,7 +216,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       if (!request) return goToWaitingThread()
       const threadId = request.closest<HTMLElement>(THREAD)?.dataset.threadId ?? ''
       if (isOlderThanSent(threadId)) return offer(threadId, 'Another agent waits')
-      if (first && Date.now() - first.at < READING_MS) ignoreAnswersUntilRead()
+      if (first && Date.now() - first.at < NOTICING_MS) ignoreAnswersUntilRead()
       goToSeen(request)
       return true
     },
