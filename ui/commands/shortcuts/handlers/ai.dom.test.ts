@@ -117,7 +117,7 @@ function showRequests(asked: Record<string, number>) {
     wait: (ms: number) => void (now += ms),
     lead: () => (focusAiPendingInput!(), holder()),
     /** The thread that has its answer then. */
-    answer() {
+    answer: () => {
       const answered = holder()
       if (isTooSoonToAnswer(new KeyboardEvent('keydown', { key: '1' }))) return null
       document.activeElement!.remove()
