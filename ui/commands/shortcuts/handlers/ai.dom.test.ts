@@ -91,6 +91,7 @@ it('takes an answer pressed on the way to a request for no text, and for no answ
 let now = 1e7
 /** Requests side by side, with how long each has been asked. */
 function showRequests(asked: Record<string, number>) {
+  vi.useFakeTimers({ toFake: ['Date'] })
   document.body.innerHTML = `<input>${Object.keys(asked)
     .map(
       id =>
@@ -110,7 +111,7 @@ function showRequests(asked: Record<string, number>) {
   const { focusAiPendingInput } = createAiPaneShortcutHandlers(store, target)
   now += 1e6
   vi.spyOn(performance, 'now').mockImplementation(() => now)
-  onTestFinished(() => void vi.restoreAllMocks())
+  onTestFinished(() => void vi.restoreAllMocks().useRealTimers())
   const holder = () => document.activeElement!.closest<HTMLElement>('[data-thread-id]')?.dataset.threadId
   document.querySelector('input')!.focus()
   return {
