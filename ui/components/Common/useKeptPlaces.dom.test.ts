@@ -56,7 +56,8 @@ test('rows stay where they are under a hand, also where it set out for the place
   // A hand that lies still among the rows has no use for their places.
   vi.advanceTimersByTime(10_100)
   expect(shown()).toBe('b mnc')
-  vi.advanceTimersByTime(2000)
+  // By then they see the new places, and go to those.
+  vi.advanceTimersByTime(700)
   expect(moveHand()).toBe('b mnc')
 
   // Out of sight nothing moves either, until somebody has seen it again.

@@ -5,7 +5,9 @@ import { useHandAmongRows } from './useHandAmongRows.ts'
 
 /** A list that has just come into sight is still being read. */
 const READ_MS = 300
-/** A hand that comes so soon after a change goes to where its eyes saw a row before. */
+/** A hand that comes so soon after a change set out before it, and goes to where its eyes saw a row. */
+const UNSEEN_MS = 500
+/** Who has had so long knows what stands there. */
 const SEEN_MS = 1500
 
 interface Places {
@@ -42,7 +44,7 @@ export function useKeptPlaces<T>(
       if (!areKept) return
       const now = performance.now()
       for (const places of shown.values())
-        if (now - places.changedAt < SEEN_MS && now - places.cameAt > READ_MS) places.ids = places.before
+        if (now - places.changedAt < UNSEEN_MS && now - places.cameAt > READ_MS) places.ids = places.before
     },
     { flush: 'sync' },
   )
@@ -81,7 +83,7 @@ export function useKeptPlaces<T>(
         const hasChanged = !places || !sameList(ids, places.ids)
         const before = !places
           ? ids
-          : hasChanged && now - places.changedAt > SEEN_MS
+          : hasChanged && now - places.changedAt > UNSEEN_MS
             ? places.ids
             : places.before
         shown.set(list, {
