@@ -47,7 +47,12 @@ export function useHandAmongRows(): {
   /** For so long one may be on its way. */
   expectHand: (ms: number) => void
   handlers: Record<
-    'pointerdownCapture' | 'keydownCapture' | 'pointermoveCapture' | 'dragoverCapture' | 'pointerleave',
+    | 'pointerdownCapture'
+    | 'keydownCapture'
+    | 'pointerenter'
+    | 'pointermoveCapture'
+    | 'dragoverCapture'
+    | 'pointerleave',
     () => unknown
   >
 } {
@@ -61,7 +66,7 @@ export function useHandAmongRows(): {
   }
   function follow({ target }: Event): void {
     isHere &&= target instanceof Element && target.closest(LAYERS) !== null
-    if (isHere) act()
+    if (isHere) actedAt = performance.now()
   }
   useEventListener(['keydown', 'pointerdown'], follow, { capture: true, passive: true })
   return {
@@ -71,6 +76,8 @@ export function useHandAmongRows(): {
     handlers: {
       pointerdownCapture: act,
       keydownCapture: act,
+      // A menu that closes leaves the pointer on a row without moving it.
+      pointerenter: () => hold(),
       pointermoveCapture: () => hold(),
       dragoverCapture: () => hold(),
       pointerleave: leave,

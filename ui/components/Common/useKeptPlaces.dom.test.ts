@@ -86,5 +86,16 @@ test('what people make themselves has its place from the first moment, and the o
   handlers.pointermoveCapture()
   ids.value = 'canb'
   expect(built.value).toBe('anbc')
+
+  // What they chose in a dialog that opened from here shows as soon as the hand has left.
+  const dialog = document.body.appendChild(document.createElement('div'))
+  dialog.role = 'dialog'
+  handlers.pointerdownCapture()
+  handlers.pointerleave()
+  vi.advanceTimersByTime(2000)
+  dialog.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+  ids.value = 'canb '
+  expect(built.value).toBe('canb ')
+  dialog.remove()
   scope.stop()
 })
