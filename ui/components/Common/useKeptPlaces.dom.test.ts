@@ -78,7 +78,11 @@ test('what people make themselves has its place from the first moment, and the o
   const { built, handlers } = scope.run(() =>
     useKeptPlaces(
       () => true,
-      keep => keep('', [...ids.value], id => id, { placesNew: true }).join(''),
+      keep =>
+        keep('', [...ids.value], id => id, {
+          placesNew: true,
+          isRenamed: (gone, id) => gone.toUpperCase() === id,
+        }).join(''),
     ),
   )!
   expect(built.value).toBe('abc')
@@ -86,6 +90,8 @@ test('what people make themselves has its place from the first moment, and the o
   handlers.pointermoveCapture()
   ids.value = 'canb'
   expect(built.value).toBe('anbc')
+  ids.value = 'Ncab'
+  expect(built.value).toBe('aNbc')
 
   // What they chose in a dialog that opened from here shows as soon as the hand has left.
   const dialog = document.body.appendChild(document.createElement('div'))
@@ -94,8 +100,8 @@ test('what people make themselves has its place from the first moment, and the o
   handlers.pointerleave()
   vi.advanceTimersByTime(2000)
   dialog.dispatchEvent(new Event('pointerdown', { bubbles: true }))
-  ids.value = 'canb '
-  expect(built.value).toBe('canb ')
+  ids.value = 'cabN'
+  expect(built.value).toBe('cabN')
   dialog.remove()
   scope.stop()
 })

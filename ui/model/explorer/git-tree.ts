@@ -101,7 +101,7 @@ export function buildGitTreeItems(
       branchesId,
       sortBranchesCurrentFirst(branches.filter(({ kind }) => kind === 'local')),
       ({ name }) => name,
-      { placesNew: true },
+      { placesNew: true, isRenamed: (gone, { shortSha }) => gone.shortSha === shortSha },
     )
     const remotes = groupRemoteBranches(branches).map(({ remote, branches: own }): GitTreeItem => {
       const id = `${branchesId}:remote:${remote}`
