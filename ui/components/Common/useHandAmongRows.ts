@@ -5,6 +5,8 @@ import { type Ref, shallowRef } from 'vue'
 const REST_MS = 10_000
 /** A hand that slipped out of a list is back by then. */
 const LEFT_MS = 1000
+/** A hand that comes so soon after a change set out before it, and goes to where its eyes saw a row. */
+export const UNSEEN_MS = 500
 /** What somebody asked for among the rows has happened by then. */
 const ACTING_MS = 2000
 /** They belong to the place where they were opened. */

@@ -1,12 +1,10 @@
 import { computed, type ComputedRef, watch } from 'vue'
 import { sameList } from '@/model/app/lists.ts'
 import { asTheyAre, keepOrder, type KeepPlaces, withNewNames } from '@/model/app/kept-places.ts'
-import { useHandAmongRows } from './useHandAmongRows.ts'
+import { UNSEEN_MS, useHandAmongRows } from './useHandAmongRows.ts'
 
 /** A list that has just come into sight is still being read. */
 const READ_MS = 300
-/** A hand that comes so soon after a change set out before it, and goes to where its eyes saw a row. */
-const UNSEEN_MS = 500
 /** Who has had so long knows what stands there. */
 const SEEN_MS = 1500
 
