@@ -2,8 +2,7 @@ import { type Ref, shallowRef, watch } from 'vue'
 import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import { UNSEEN_MS, useHandAmongRows } from '@/components/Common/useHandAmongRows.ts'
 import { lastCommandAt } from '@/platform/hand.ts'
-import { commandUnderWay } from '@/store/git/command-news.ts'
-import { hasOrders } from '@/store/git/orders-in-turn.ts'
+import { isCommanded } from '@/store/git/command-news.ts'
 
 /** What somebody has turned to, or has just changed, is read by then. */
 const READ_MS = 2000
@@ -20,7 +19,7 @@ export function useStillCommits<T extends { key: string }>(of: {
   cwd: () => string | undefined
 }): { rows: Readonly<Ref<readonly T[]>>; handlers: ReturnType<typeof useHandAmongRows>['handlers'] } {
   const { handlers, isSteady } = useHandAmongRows()
-  const isAtWork = () => hasOrders(of.cwd() ?? '') || !!commandUnderWay(of.cwd() ?? '')
+  const isAtWork = () => isCommanded(of.cwd() ?? '')
   let turnedAt = performance.now()
   watch([of.place, usePaneDataVisibility(), isAtWork], () => (turnedAt = performance.now()), {
     flush: 'sync',
