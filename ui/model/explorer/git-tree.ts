@@ -122,7 +122,8 @@ export function buildGitTreeItems(
     const [recent = []] = keep(
       `${commitsId}:${isCommanded?.(project.path)}`,
       newest.length ? [newest] : [],
-      all => all.map(({ sha }) => sha).join(),
+      // Another project may be a clone with the same ones.
+      all => [projectId, ...all.map(({ sha }) => sha)].join(),
     )
     const commits = recent.map((commit): GitTreeItem => ({
       ...base,
