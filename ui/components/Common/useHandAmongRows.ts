@@ -5,6 +5,8 @@ import { type Ref, shallowRef } from 'vue'
 const REST_MS = 10_000
 /** A hand that slipped out of a list is back by then. */
 const LEFT_MS = 1000
+/** A hand that comes so soon after a change set out before it, and goes to where its eyes saw a row. */
+export const UNSEEN_MS = 500
 /** What somebody asked for among the rows has happened by then. */
 const ACTING_MS = 2000
 /** They belong to the place where they were opened. */
@@ -47,7 +49,12 @@ export function useHandAmongRows(): {
   /** For so long one may be on its way. */
   expectHand: (ms: number) => void
   handlers: Record<
-    'pointerdownCapture' | 'keydownCapture' | 'pointermoveCapture' | 'dragoverCapture' | 'pointerleave',
+    | 'pointerdownCapture'
+    | 'keydownCapture'
+    | 'pointerenter'
+    | 'pointermoveCapture'
+    | 'dragoverCapture'
+    | 'pointerleave',
     () => unknown
   >
 } {
@@ -61,7 +68,7 @@ export function useHandAmongRows(): {
   }
   function follow({ target }: Event): void {
     isHere &&= target instanceof Element && target.closest(LAYERS) !== null
-    if (isHere) act()
+    if (isHere) actedAt = performance.now()
   }
   useEventListener(['keydown', 'pointerdown'], follow, { capture: true, passive: true })
   return {
@@ -71,6 +78,8 @@ export function useHandAmongRows(): {
     handlers: {
       pointerdownCapture: act,
       keydownCapture: act,
+      // A menu that closes leaves the pointer on a row without moving it.
+      pointerenter: () => hold(),
       pointermoveCapture: () => hold(),
       dragoverCapture: () => hold(),
       pointerleave: leave,

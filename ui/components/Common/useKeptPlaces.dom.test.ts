@@ -56,7 +56,8 @@ test('rows stay where they are under a hand, also where it set out for the place
   // A hand that lies still among the rows has no use for their places.
   vi.advanceTimersByTime(10_100)
   expect(shown()).toBe('b mnc')
-  vi.advanceTimersByTime(2000)
+  // By then they see the new places, and go to those.
+  vi.advanceTimersByTime(700)
   expect(moveHand()).toBe('b mnc')
 
   // Out of sight nothing moves either, until somebody has seen it again.
@@ -77,7 +78,11 @@ test('what people make themselves has its place from the first moment, and the o
   const { built, handlers } = scope.run(() =>
     useKeptPlaces(
       () => true,
-      keep => keep('', [...ids.value], id => id, { placesNew: true }).join(''),
+      keep =>
+        keep('', [...ids.value], id => id, {
+          placesNew: true,
+          isRenamed: (gone, id) => gone.toUpperCase() === id,
+        }).join(''),
     ),
   )!
   expect(built.value).toBe('abc')
@@ -85,5 +90,18 @@ test('what people make themselves has its place from the first moment, and the o
   handlers.pointermoveCapture()
   ids.value = 'canb'
   expect(built.value).toBe('anbc')
+  ids.value = 'Ncab'
+  expect(built.value).toBe('aNbc')
+
+  // What they chose in a dialog that opened from here shows as soon as the hand has left.
+  const dialog = document.body.appendChild(document.createElement('div'))
+  dialog.role = 'dialog'
+  handlers.pointerdownCapture()
+  handlers.pointerleave()
+  vi.advanceTimersByTime(2000)
+  dialog.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+  ids.value = 'cabN'
+  expect(built.value).toBe('cabN')
+  dialog.remove()
   scope.stop()
 })

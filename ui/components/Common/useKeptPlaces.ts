@@ -1,11 +1,11 @@
 import { computed, type ComputedRef, watch } from 'vue'
 import { sameList } from '@/model/app/lists.ts'
-import { asTheyAre, keepOrder, type KeepPlaces } from '@/model/app/kept-places.ts'
-import { useHandAmongRows } from './useHandAmongRows.ts'
+import { asTheyAre, keepOrder, type KeepPlaces, withNewNames } from '@/model/app/kept-places.ts'
+import { UNSEEN_MS, useHandAmongRows } from './useHandAmongRows.ts'
 
 /** A list that has just come into sight is still being read. */
 const READ_MS = 300
-/** A hand that comes so soon after a change goes to where its eyes saw a row before. */
+/** Who has had so long knows what stands there. */
 const SEEN_MS = 1500
 
 interface Places {
@@ -42,7 +42,7 @@ export function useKeptPlaces<T>(
       if (!areKept) return
       const now = performance.now()
       for (const places of shown.values())
-        if (now - places.changedAt < SEEN_MS && now - places.cameAt > READ_MS) places.ids = places.before
+        if (now - places.changedAt < UNSEEN_MS && now - places.cameAt > READ_MS) places.ids = places.before
     },
     { flush: 'sync' },
   )
@@ -60,7 +60,7 @@ export function useKeptPlaces<T>(
       const gone = new Set<string>()
       shown = new Map()
       goneItems = new Set()
-      const result = build((list, items, idOf, { placesNew = false } = {}) => {
+      const result = build((list, items, idOf, { placesNew = false, isRenamed } = {}) => {
         const places = last.get(list)
         const isHeld = areKept && places && now - places.cameAt > READ_MS
         const present = new Set(items.map(idOf))
@@ -68,20 +68,22 @@ export function useKeptPlaces<T>(
         const lost = [...(places?.items ?? []), ...(places?.lost ?? [])].filter(
           item => !present.has(idOf(item as (typeof items)[number])),
         ) as typeof items
+        const kept = isHeld ? places.ids : []
+        const stood = isRenamed && lost.length ? withNewNames(kept, lost, items, idOf, isRenamed) : kept
         const left = lost.filter(item => {
           const id = idOf(item)
-          const isLeft = isHeld && !isActing() && places.ids.includes(id)
+          const isLeft = !isActing() && stood.includes(id)
           return isLeft && !there.has(id) && !elsewhere.has(id) && gone.add(id)
         })
         for (const item of left) goneItems.add(item)
         const isPlaced = (id: string) => placesNew || isKnown(id)
-        const order = isHeld ? keepOrder([...items, ...left], idOf, places.ids, isPlaced) : items
+        const order = isHeld ? keepOrder([...items, ...left], idOf, stood, isPlaced) : items
         const ids = order.map(idOf)
         for (const id of ids) if (!firstShownAt.has(id)) firstShownAt.set(id, now)
         const hasChanged = !places || !sameList(ids, places.ids)
         const before = !places
           ? ids
-          : hasChanged && now - places.changedAt > SEEN_MS
+          : hasChanged && now - places.changedAt > UNSEEN_MS
             ? places.ids
             : places.before
         shown.set(list, {

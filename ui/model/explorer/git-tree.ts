@@ -65,6 +65,8 @@ interface Options {
   showCommitGraphListAction: boolean
   inSpace: boolean
   keep?: KeepPlaces
+  /** Whether what changes in a folder now may be what the person asked for. */
+  isCommanded?: (cwd: string) => boolean
 }
 
 /** What the Git panel lists. */
@@ -72,7 +74,7 @@ export function buildGitTreeItems(
   projects: readonly GitExplorerProject[],
   options: Options,
 ): readonly GitTreeItem[] {
-  const { expandedListIds, inSpace, keep = asTheyAre, showCommitGraphListAction } = options
+  const { expandedListIds, inSpace, isCommanded, keep = asTheyAre, showCommitGraphListAction } = options
   const limit = Math.max(1, options.limit)
 
   function projectItem({ project, snapshot, worktrees }: GitExplorerProject): GitTreeItem {
@@ -101,7 +103,7 @@ export function buildGitTreeItems(
       branchesId,
       sortBranchesCurrentFirst(branches.filter(({ kind }) => kind === 'local')),
       ({ name }) => name,
-      { placesNew: true },
+      { placesNew: true, isRenamed: (gone, { shortSha }) => gone.shortSha === shortSha },
     )
     const remotes = groupRemoteBranches(branches).map(({ remote, branches: own }): GitTreeItem => {
       const id = `${branchesId}:remote:${remote}`
@@ -115,15 +117,21 @@ export function buildGitTreeItems(
         children: branchItems(id, own),
       }
     })
-    const commits = snapshot.recentCommits
-      .slice(0, Math.max(1, options.commitDefaultVisibleItems))
-      .map((commit): GitTreeItem => ({
-        ...base,
-        id: `${commitsId}:${commit.sha}`,
-        kind: 'commit',
-        label: commit.subject,
-        commit,
-      }))
+    const newest = snapshot.recentCommits.slice(0, Math.max(1, options.commitDefaultVisibleItems))
+    // Their order tells when they were made, so that they change places all at once. What the person commits is seen at once.
+    const [recent = []] = keep(
+      `${commitsId}:${isCommanded?.(project.path)}`,
+      newest.length ? [newest] : [],
+      // Another project may be a clone with the same ones.
+      all => [projectId, ...all.map(({ sha }) => sha)].join(),
+    )
+    const commits = recent.map((commit): GitTreeItem => ({
+      ...base,
+      id: `${commitsId}:${commit.sha}`,
+      kind: 'commit',
+      label: commit.subject,
+      commit,
+    }))
     const isRead = commits.length > 0 || !snapshot.summary.headSha
     if (showCommitGraphListAction && isRead)
       commits.push({ ...base, id: `${commitsId}:show-more`, kind: 'showMore', label: 'Show more commits' })

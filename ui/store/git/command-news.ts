@@ -2,6 +2,7 @@ import { useDebounceFn } from '@vueuse/core'
 import { reactive, watch } from 'vue'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
+import { hasOrders } from './orders-in-turn.ts'
 import { subscribeGitWorktreeChanges } from './worktree-watch.ts'
 
 /** What became of a command that a person gave in a folder, who may have gone on before its end. */
@@ -72,6 +73,8 @@ export function dismissOlderNews(cwd: string): void {
 /** What a person's command does in a folder now. */
 export const commandUnderWay = (cwd: string): string | undefined =>
   commandNews.find(news => news.cwd === cwd && news.failure === null)?.name
+/** Whether what changes in a checkout now may be what the person asked for, and not the work of an agent. */
+export const isCommanded = (cwd: string): boolean => hasOrders(cwd) || commandUnderWay(cwd) !== undefined
 
 /** Whoever gave a command by a key or from a list that has closed looks for a sign by then. */
 const TELL_MS = 1000

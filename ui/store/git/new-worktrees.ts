@@ -11,7 +11,13 @@ export const addWorktree = (
 }
 
 /** One that the backend has just made stands in the list at once: until that is read anew, it would look as if it were gone. */
-export function listNewWorktree({ git }: Pick<AppState, 'git'>, projectId: string, path: string): void {
+export function listNewWorktree(
+  { git }: Pick<AppState, 'git'>,
+  projectId: string,
+  path: string,
+  /** It is called after the thread for which it was made, or else after its folder, whose name its branch has too. */
+  threadId: string | null = null,
+): void {
   const known = git.linkedWorktrees[projectId]
   if (!known || known.some(worktree => worktree.path === path || worktree.folder === path)) return
   git.linkedWorktrees[projectId] = addWorktree(known, {
@@ -24,8 +30,8 @@ export function listNewWorktree({ git }: Pick<AppState, 'git'>, projectId: strin
     prunable: false,
     targetBranch: null,
     displayName: null,
-    awaitingName: true,
-    threadId: null,
+    awaitingName: threadId !== null,
+    threadId,
     pullRequest: null,
     pullRequestRepo: null,
     pullRequestPush: null,

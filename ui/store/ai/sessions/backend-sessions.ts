@@ -54,12 +54,12 @@ export function createBackendSessions(context: AiContext): BackendSessions {
   const projectOf = ({ projectRootPath, cwd }: AiSession) => store.getProjectForCwd(projectRootPath ?? cwd)
   const specOf = (session: AiSession) => buildAiSessionSpec(session, state.settings)
 
-  function listMadeWorktree(place: Pick<AiSession, 'cwd' | 'projectRootPath' | 'target'>): void {
+  function listMadeWorktree(place: Pick<AiSession, 'threadId' | 'cwd' | 'projectRootPath' | 'target'>): void {
     const project = store.getProjectForCwd(place.projectRootPath ?? place.cwd)
     if (!project || place.target !== 'newWorktree') return
     // Until the first prompt has it made, the thread stands in the project's own folder: listed as a worktree, that would seem
     // to be removed as soon as the list is read, and take the thread with it.
-    if (!isSameFolder(place.cwd, project.path)) listNewWorktree(state, project.id, place.cwd)
+    if (!isSameFolder(place.cwd, project.path)) listNewWorktree(state, project.id, place.cwd, place.threadId)
   }
   async function readNewWorktree(session: AiSession, target: AiSession['target'] | undefined): Promise<void> {
     const project = projectOf(session)
@@ -195,7 +195,7 @@ export function createBackendSessions(context: AiContext): BackendSessions {
     key: string,
     { threadId, cwd, projectRootPath, target }: AiSessionView,
   ): Promise<void> {
-    listMadeWorktree({ cwd, projectRootPath, target })
+    listMadeWorktree({ threadId, cwd, projectRootPath, target })
     ai.updateSessionBindings(key, { threadId, cwd, projectRootPath, target })
     const session = state.aiSessions[key]
     if (session) await readNewWorktree(session, target)
