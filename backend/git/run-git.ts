@@ -1,8 +1,12 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { type ChildProcess, type ExecFileException, execFile, spawn } from 'node:child_process'
-import { ownTree, signalTree } from '@system/process-trees.ts'
+import { existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { ownTree, signalStarted, signalTree } from '@system/process-trees.ts'
 import { isOnlyOffered } from '@system/programs.ts'
 import { explainFolder } from '../explain-folder.ts'
+import { findHead } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
 import { remoteStop } from './remote-stops.ts'
 
@@ -36,8 +40,6 @@ export interface GitOptions {
   /** Exit codes beside 0 that are no failure. */
   goodCodes?: readonly number[]
   signal?: AbortSignal
-  /** The person's hooks run, and all that they have started ends with git. */
-  withHooks?: boolean
 }
 
 /** Git's own variables would lead it elsewhere, as when we were started by a hook. */
@@ -63,7 +65,7 @@ const OWN_SETTINGS = process.platform === 'win32' ? ['-c', 'core.longpaths=true'
 const WRONG_USAGE = 129
 
 function explain(error: ExecFileException, output: string, cwd: string): GitError {
-  if (error.name === 'AbortError') return new GitError(GIT_STOPPED, 'stopped')
+  if (error.name === 'AbortError') return new GitError(GIT_STOPPED, 'stopped', output)
   const fault = output.includes('fatal: cannot change to ') ? explainFolder(cwd) : null
   if (fault) return new GitError(fault, 'noProgram')
   // Where one folder of the search path is closed to us, a missing program is told as a refusal.
@@ -131,9 +133,16 @@ async function requireGit(): Promise<void> {
   isKnownToBeThere = true
 }
 
+/** These run the person's hooks, which may test for minutes or never end. */
+const RUNS_HOOKS = /^(cherry-pick|commit|merge|pull|rebase|revert|switch)$/
+const LOOK_MS = 200
+/** Stopped then, it would leave some of them old and some new. */
+const isChangingFiles = (cwd: string) => existsSync(join(dirname(findHead(cwd).file), 'index.lock'))
+
 type Ended = (error: ExecFileException | null, stdout: Buffer, stderr: Buffer) => void
-/** Does for a whole tree of programs what `execFile` does for one. */
-function execTree(
+/** Does what `execFile` does, but stops only the hooks: git knows best what is to become of its work without them. */
+function execWithHooks(
+  cwd: string,
   args: readonly string[],
   { env, signal, timeout }: { env: NodeJS.ProcessEnv; signal?: AbortSignal; timeout: number },
   ended: Ended,
@@ -143,15 +152,24 @@ function execTree(
   child.stdout.on('data', (part: Buffer) => stdout.push(part))
   child.stderr.on('data', (part: Buffer) => stderr.push(part))
   let why: Partial<ExecFileException> = {}
-  const end = (reason: typeof why) => {
+  let isOver = false
+  async function end(reason: typeof why): Promise<void> {
     why = reason
-    signalTree(child, 'SIGTERM')
+    const told = new Set<number>()
+    while (!isOver) {
+      // It waits no more, but what a hook has left behind still holds its output.
+      if (child.exitCode !== null) signalTree(child, 'SIGTERM')
+      else if (!isChangingFiles(cwd))
+        for (const pid of await signalStarted(child, 'git', told)) told.add(pid)
+      await wait(LOOK_MS)
+    }
   }
   const stop = () => end({ name: 'AbortError' })
   const timer = setTimeout(() => end({ killed: true }), timeout)
   signal?.addEventListener('abort', stop)
   if (signal?.aborted) stop()
   const finish = (error: ExecFileException | null) => {
+    isOver = true
     clearTimeout(timer)
     signal?.removeEventListener('abort', stop)
     ended(error, Buffer.concat(stdout), Buffer.concat(stderr))
@@ -176,12 +194,13 @@ export async function runGitBytes(
     env,
     goodCodes = [],
     signal,
-    withHooks = false,
   }: GitOptions = {},
 ): Promise<Buffer> {
   if (!isKnownToBeThere) await requireGit()
-  const isRemote = WAITS_FOR_REMOTE.test(args[0] ?? '')
-  const stop = signal ?? (isRemote ? remoteStop.getStore() : undefined)
+  const command = args[args[0] === '-c' ? 2 : 0] ?? ''
+  const isRemote = WAITS_FOR_REMOTE.test(command)
+  const runsHooks = RUNS_HOOKS.test(command)
+  const stop = signal ?? (isRemote || runsHooks ? remoteStop.getStore() : undefined)
   const given = isRemote ? { ...remoteEnvironment.getStore(), ...env } : env
   const run = () =>
     new Promise<Buffer>((done, reject) => {
@@ -192,8 +211,8 @@ export async function runGitBytes(
         if (!error || goodCodes.includes(error.code as number)) done(stdout)
         else reject(explain(error, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`, cwd))
       }
-      const child = withHooks
-        ? execTree(all, options, ended)
+      const child = runsHooks
+        ? execWithHooks(cwd, all, options, ended)
         : execFile(
             'git',
             all,

@@ -80,14 +80,15 @@ async function whileOffered<T>(place: string, told: Told, run: () => Promise<T>,
   }
 }
 const folderName = (cwd: string) => cwd.split(/[\\/]/).pop()
-/** For what runs hooks in a folder: they may test or install for minutes, and nothing else changes the folder meanwhile. */
+/** What runs hooks, as a person calls it. */
+export type HookedWork = 'checkout' | 'cherry-pick' | 'commit' | 'merge' | 'operation' | 'rebase' | 'revert'
+/** Hooks may test or install for minutes, and nothing else changes the folder meanwhile. */
 export const whileCommitting = <T>(
   cwd: string,
   commit: () => Promise<T>,
-  what: 'checkout' | 'commit' | 'merge' = 'commit',
+  what: HookedWork = 'commit',
 ): Promise<T> => {
-  const why = what === 'merge' ? 'other' : 'a hook may still be at work. Other'
-  const description = `${folderName(cwd)}: ${why} changes wait for it.`
+  const description = `${folderName(cwd)}: a hook may still be at work. Other changes wait for it.`
   const told = { id: `slow-commit:${cwd}`, title: `The ${what} takes its time`, description }
   return whileOffered(commitPlace(cwd), told, commit)
 }
