@@ -46,13 +46,18 @@ async function listPrograms(): Promise<{ pid: number; parent: number; name: stri
  * the same name is a part of it. Gives the numbers of what was told, and tells none of those that were before.
  */
 export async function signalStarted(
-  { pid: top }: ChildProcess,
+  child: ChildProcess,
   program: string,
   told: ReadonlySet<number>,
 ): Promise<number[]> {
-  const programs = await listPrograms()
+  const programs = await listPrograms().catch(() => null)
+  if (!programs) {
+    // Who can't be told from the program is ended with it.
+    signalTree(child, 'SIGTERM')
+    return []
+  }
   const startedBy = (pid: number) => programs.filter(({ parent }) => parent === pid)
-  const parts = programs.filter(({ pid }) => pid === top)
+  const parts = programs.filter(({ pid }) => pid === child.pid)
   // Each program on Windows has one of these for its output.
   const isPart = ({ name }: { name: string }) => name === program || name === 'conhost'
   for (const { pid } of parts) parts.push(...startedBy(pid).filter(isPart))

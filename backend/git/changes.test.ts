@@ -88,6 +88,30 @@ test('a commit is stopped with all that its hook has started; afterwards everyth
   await vi.waitFor(() => expect(ask).toThrow('ESRCH'), 5000)
 })
 
+test('a push is stopped with its hook, and nobody waits for what a hook leaves in the background', async () => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  repo.git('init', '-q', '--bare', join(repo.folder, 'remote'))
+  repo.git('remote', 'add', 'origin', join(repo.folder, 'remote'))
+  repo.git('config', 'core.hooksPath', '.git/hooks')
+  const pid = join(repo.folder, 'pid')
+  for (const [hook, text] of [
+    ['post-commit', 'sleep 60 &'],
+    ['pre-push', `sleep 60 & echo $! > "${pid}"; wait`],
+  ])
+    writeFileSync(join(cwd, `.git/hooks/${hook}`), `#!/bin/sh\n${text}\n`, { mode: 0o755 })
+  repo.write('file', 'b\n')
+  await tasks.commitChanges({ cwd, message: 'Quick', noVerify: false, autoStageAll: true })
+  const push = tasks.pushRepository({ cwd, limit: 1 }).catch(String)
+  await expect.poll(() => existsSync(pid) && readFileSync(pid, 'utf8'), { timeout: 5000 }).toMatch(/\d\n/)
+  await stopAtRemote({ place: cwd })
+  expect(await push).toContain('It was stopped.')
+  await vi.waitFor(
+    () => expect(() => process.kill(Number(readFileSync(pid, 'utf8')), 0)).toThrow('ESRCH'),
+    5000,
+  )
+})
+
 test('a hook that never ends after a checkout can be stopped, and the checkout stands', async () => {
   repo.write('file', 'a\n')
   repo.commit('first')

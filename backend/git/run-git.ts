@@ -118,11 +118,11 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
 
 /** These may wait for a remote for hours, and leave nothing half when they are stopped. */
 const WAITS_FOR_REMOTE = /^(clone|fetch|ls-remote|push)$/
-const waiting = new Set<ChildProcess>()
+const waiting = new Set<() => void>()
 /** Given to git while it speaks with remotes, and to nothing else that a task runs. */
 export const remoteEnvironment = new AsyncLocalStorage<Record<string, string>>()
 export function endRemoteCalls(): void {
-  for (const child of waiting) child.kill()
+  for (const end of waiting) end()
 }
 process.once('exit', endRemoteCalls)
 
@@ -134,17 +134,27 @@ async function requireGit(): Promise<void> {
 }
 
 /** These run the person's hooks, which may test for minutes or never end. */
-const RUNS_HOOKS = /^(cherry-pick|commit|merge|pull|rebase|revert|switch)$/
+const RUNS_HOOKS = /^(cherry-pick|clone|commit|merge|pull|push|rebase|revert|switch)$/
 const LOOK_MS = 200
+/** Until all that git has said is read. */
+const LAST_WORDS_MS = 300
 /** Stopped then, it would leave some of them old and some new. */
 const isChangingFiles = (cwd: string) => existsSync(join(dirname(findHead(cwd).file), 'index.lock'))
 
 type Ended = (error: ExecFileException | null, stdout: Buffer, stderr: Buffer) => void
-/** Does what `execFile` does, but stops only the hooks: git knows best what is to become of its work without them. */
+/**
+ * Does what `execFile` does, but where git changes files only its hooks are stopped: it knows best what is to become of its work
+ * without them.
+ */
 function execWithHooks(
   cwd: string,
   args: readonly string[],
-  { env, signal, timeout }: { env: NodeJS.ProcessEnv; signal?: AbortSignal; timeout: number },
+  {
+    env,
+    isRemote,
+    signal,
+    timeout,
+  }: { env: NodeJS.ProcessEnv; isRemote: boolean; signal?: AbortSignal; timeout: number },
   ended: Ended,
 ): ChildProcess {
   const child = spawn('git', args, { ...ownTree(), env })
@@ -155,12 +165,10 @@ function execWithHooks(
   let isOver = false
   async function end(reason: typeof why): Promise<void> {
     why = reason
+    if (isRemote) return signalTree(child, 'SIGTERM')
     const told = new Set<number>()
     while (!isOver) {
-      // It waits no more, but what a hook has left behind still holds its output.
-      if (child.exitCode !== null) signalTree(child, 'SIGTERM')
-      else if (!isChangingFiles(cwd))
-        for (const pid of await signalStarted(child, 'git', told)) told.add(pid)
+      if (!isChangingFiles(cwd)) for (const pid of await signalStarted(child, 'git', told)) told.add(pid)
       await wait(LOOK_MS)
     }
   }
@@ -169,15 +177,18 @@ function execWithHooks(
   signal?.addEventListener('abort', stop)
   if (signal?.aborted) stop()
   const finish = (error: ExecFileException | null) => {
+    if (isOver) return
     isOver = true
     clearTimeout(timer)
     signal?.removeEventListener('abort', stop)
     ended(error, Buffer.concat(stdout), Buffer.concat(stderr))
   }
   child.once('error', finish)
-  child.once('close', code =>
-    finish(code === 0 ? null : Object.assign(new Error(`Git ended with ${code}.`), { code }, why)),
-  )
+  const finishWith = (code: number | null) =>
+    finish(code === 0 ? null : Object.assign(new Error(`Git ended with ${code}.`), { code }, why))
+  child.once('close', finishWith)
+  // What a hook has left at work in the background may hold the output for hours.
+  child.once('exit', code => setTimeout(() => setImmediate(finishWith, code), LAST_WORDS_MS))
   return child
 }
 
@@ -206,7 +217,7 @@ export async function runGitBytes(
     new Promise<Buffer>((done, reject) => {
       // It goes there itself: to start a program in a folder that doesn't answer, as on a lost network disk, would hold up us.
       const all = ['-C', cwd, ...OWN_SETTINGS, ...args]
-      const options = { env: gitEnvironment(given), timeout: timeoutMs, signal: stop }
+      const options = { env: gitEnvironment(given), isRemote, timeout: timeoutMs, signal: stop }
       const ended: Ended = (error, stdout, stderr) => {
         if (!error || goodCodes.includes(error.code as number)) done(stdout)
         else reject(explain(error, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`, cwd))
@@ -220,8 +231,9 @@ export async function runGitBytes(
             ended,
           )
       if (isRemote) {
-        waiting.add(child)
-        child.once('close', () => waiting.delete(child))
+        const end = () => (runsHooks ? signalTree(child, 'SIGTERM') : child.kill())
+        waiting.add(end)
+        child.once('exit', () => waiting.delete(end))
       }
       // A program that reads none of it may be gone by now.
       child.stdin?.on('error', () => {})
