@@ -172,8 +172,8 @@ function execWithHooks(
       await wait(LOOK_MS)
     }
   }
-  const stop = () => end({ name: 'AbortError' })
-  const timer = setTimeout(() => end({ killed: true }), timeout)
+  const stop = () => void end({ name: 'AbortError' })
+  const timer = setTimeout(() => void end({ killed: true }), timeout)
   signal?.addEventListener('abort', stop)
   if (signal?.aborted) stop()
   const finish = (error: ExecFileException | null) => {
