@@ -1,4 +1,6 @@
 import { type ChildProcess, execFile } from 'node:child_process'
+import { basename } from 'node:path'
+import { promisify } from 'node:util'
 
 /** For whoever starts a program that is to end with all that it has started. */
 export const ownTree = (): { detached: boolean; windowsHide: true } => ({
@@ -24,4 +26,49 @@ export function signalTree(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): 
   } catch {
     // It has ended already.
   }
+}
+
+const ON_WINDOWS =
+  'Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.ParentProcessId) $($_.Name)" }'
+async function listPrograms(): Promise<{ pid: number; parent: number; name: string }[]> {
+  const [file, args] =
+    process.platform === 'win32'
+      ? (['powershell', ['-NoProfile', '-Command', ON_WINDOWS]] as const)
+      : (['ps', ['-Ao', 'pid=,ppid=,comm=']] as const)
+  const { stdout } = await promisify(execFile)(file, args, { maxBuffer: 16 * 1024 * 1024, windowsHide: true })
+  return stdout.split('\n').flatMap(line => {
+    const [, pid, parent, name] = /^\s*(\d+)\s+(\d+)\s+(.+?)\s*$/.exec(line) ?? []
+    return name ? { pid: Number(pid), parent: Number(parent), name: basename(name, '.exe') } : []
+  })
+}
+/**
+ * Tells what a program has started to end with all below it, but not the program, which goes on from there in its own way. What has
+ * the same name is a part of it. Gives the numbers of what was told, and tells none of those that were before.
+ */
+export async function signalStarted(
+  child: ChildProcess,
+  program: string,
+  told: ReadonlySet<number>,
+): Promise<number[]> {
+  const programs = await listPrograms().catch(() => null)
+  if (!programs) {
+    // Who can't be told from the program is ended with it.
+    signalTree(child, 'SIGTERM')
+    return []
+  }
+  const startedBy = (pid: number) => programs.filter(({ parent }) => parent === pid)
+  const parts = programs.filter(({ pid }) => pid === child.pid)
+  // Each program on Windows has one of these for its output.
+  const isPart = ({ name }: { name: string }) => name === program || name === 'conhost'
+  for (const { pid } of parts) parts.push(...startedBy(pid).filter(isPart))
+  const found = parts.flatMap(({ pid }) => startedBy(pid)).filter(one => !isPart(one) && !told.has(one.pid))
+  const all = [...found]
+  for (const { pid } of all) all.push(...startedBy(pid))
+  for (const { pid } of all)
+    try {
+      process.kill(pid, 'SIGTERM')
+    } catch {
+      // It has ended already.
+    }
+  return found.map(({ pid }) => pid)
 }

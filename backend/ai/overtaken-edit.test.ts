@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { PendingPermission } from '@shared/ai/session-records.ts'
-import { noteRename, noteSwitch } from '../git/branch-of-folder.ts'
+import { noteRename, noteSwitch } from '../git/own-switches.ts'
 import { findOvertakenFile, WaitingEdits } from './overtaken-edit.ts'
 
 test('an edit is overtaken when its file was changed after the agent had asked', () => {
@@ -102,6 +102,23 @@ test('an edit that would go to another branch by now is told, unless the person 
   expect(edits.findNews(asked)).toBeNull()
   enter('sale')
   expect(edits.findNews(asked)).toBe('The branch was changed from main to sale since.')
-  await noteRename('main', 'sale', Promise.resolve())
+  // Another project has branches of the same names, and a worktree has these.
+  const [other, worktree] = [editOf('', '').cwd, editOf('', '').cwd]
+  mkdirSync(join(other, '.git'))
+  writeFileSync(join(other, '.git', 'HEAD'), 'ref: refs/heads/sale\n')
+  await noteRename(other, 'main', 'sale', Promise.resolve())
+  expect(edits.findNews(asked)).toBe('The branch was changed from main to sale since.')
+  const own = join(cwd, '.git', 'worktrees', 'one')
+  mkdirSync(own, { recursive: true })
+  writeFileSync(join(own, 'HEAD'), 'ref: refs/heads/search\n')
+  writeFileSync(join(own, 'commondir'), '../..\n')
+  writeFileSync(join(worktree, '.git'), `gitdir: ${own}\n`)
+  await noteRename(worktree, 'main', 'offers', Promise.resolve())
+  await noteRename(worktree, 'offers', 'sale', Promise.resolve())
+  expect(edits.findNews(asked)).toBeNull()
+  // A new branch has the old name.
+  enter('main')
+  await new Promise(done => setTimeout(done, 2))
+  edits.note({ ...call, ended: false, waits: true })
   expect(edits.findNews(asked)).toBeNull()
 })

@@ -4,7 +4,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { FileDiff, PendingPermission } from '@shared/ai/session-records.ts'
 import type { ToolFiles } from '../agents/agent-files.ts'
 import { resolveInside } from '../agents/resolve-inside.ts'
-import { findBranch, isSwitchedSince, nameNow } from '../git/branch-of-folder.ts'
+import { findBranch } from '../git/branch-of-folder.ts'
+import { isSwitchedSince, nameNow } from '../git/own-switches.ts'
 import { readPlainFileSync } from '../read-plain-file.ts'
 import { joinChanges } from './join-changes.ts'
 
@@ -114,7 +115,7 @@ export class WaitingEdits {
     const isElsewhere =
       !!asked.detail?.diffs.length &&
       before !== undefined &&
-      branch !== nameNow(before) &&
+      branch !== nameNow(this.folder(), before, at) &&
       !isSwitchedSince(this.folder(), at)
     const file = this.findOvertaken(asked)
     const news = [

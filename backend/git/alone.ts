@@ -1,3 +1,5 @@
+import { commitPlace } from '@shared/remote-places.ts'
+import { whileStoppable } from './remote-stops.ts'
 import { findRepository } from './repository.ts'
 import { endRemoteCalls } from './run-git.ts'
 
@@ -5,15 +7,17 @@ const last = new Map<string, Promise<unknown>>()
 
 /**
  * Two changes of one checkout would find its index locked, or undo each other. Other checkouts of the repository go on: a hook may take
- * minutes. Nothing that waits for a remote may run in here, or nobody could even stage a file meanwhile.
+ * minutes, and can be stopped by the folder. Nothing that waits for a remote may run in here, or nobody could even stage a file
+ * meanwhile.
  */
 export async function runAlone<T>(folders: string | readonly string[], change: () => Promise<T>): Promise<T> {
+  const asked = [folders].flat()
   const places = await Promise.all(
-    [folders].flat().map(async cwd => (await findRepository(cwd).catch(() => null))?.gitDir ?? cwd),
+    asked.map(async cwd => (await findRepository(cwd).catch(() => null))?.gitDir ?? cwd),
   )
   const keys = [...new Set(places)]
   const before = Promise.allSettled(keys.map(key => last.get(key) ?? Promise.resolve()))
-  const run = before.then(change)
+  const run = before.then(() => whileStoppable(asked.map(commitPlace), change))
   for (const key of keys) last.set(key, run)
   const forget = () => {
     for (const key of keys) if (last.get(key) === run) last.delete(key)

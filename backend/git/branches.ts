@@ -1,8 +1,6 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
-import { commitPlace } from '@shared/remote-places.ts'
 import { runAlone } from './alone.ts'
 import { switchTo } from './check-out.ts'
-import { whileStoppable } from './remote-stops.ts'
 import { NETWORK, publish, requireRemote } from './remotes.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireCommit, requireRepository } from './repository.ts'
@@ -16,9 +14,6 @@ interface InFolder {
 }
 type Answer = Promise<GitRepoSnapshot | null>
 const tell = (cwd: string, limit = USUAL_LIMIT): Answer => readRepoSnapshot({ cwd, limit })
-
-const switchStoppably = (cwd: string, ...args: Parameters<typeof switchTo>) =>
-  whileStoppable(commitPlace(cwd), () => switchTo(...args))
 
 /** Branches are named with or without their place among the refs. */
 const shortName = (name: string) => name.replace(/^refs\/heads\//, '')
@@ -55,17 +50,17 @@ export async function checkoutReference({ cwd, name, kind, limit }: CheckoutRefe
     await requireCommit(root, remoteRef)
     const short = remoteRef.replace('refs/remotes/', '')
     const local = short.slice(short.indexOf('/') + 1)
-    if (await findCommit(root, `refs/heads/${local}`)) await switchStoppably(cwd, root, local)
-    else await switchStoppably(cwd, root, '--track', '--create', local, short)
+    if (await findCommit(root, `refs/heads/${local}`)) await switchTo(root, local)
+    else await switchTo(root, '--track', '--create', local, short)
   } else if (kind === 'tag') {
     const sha = await requireCommit(root, name.startsWith('refs/') ? name : `refs/tags/${name}`)
-    await switchStoppably(cwd, root, '--detach', sha)
-  } else await switchStoppably(cwd, root, await requireBranch(root, name))
+    await switchTo(root, '--detach', sha)
+  } else await switchTo(root, await requireBranch(root, name))
   return await tell(cwd, limit)
 }
 export async function checkoutCommit({ cwd, sha }: InFolder & { sha: string }): Promise<null> {
   const { root } = await requireRepository(cwd)
-  await switchStoppably(cwd, root, '--detach', await requireCommit(root, sha))
+  await switchTo(root, '--detach', await requireCommit(root, sha))
   return null
 }
 
@@ -79,7 +74,7 @@ export async function createBranch({ cwd, name, startPoint, checkout, limit }: C
   const { root } = await requireRepository(cwd)
   const branch = await requireNewName(root, name)
   const start = startPoint ? [await requireCommit(root, startPoint)] : []
-  if (checkout) await runAlone(root, () => switchStoppably(cwd, root, '--create', branch, ...start))
+  if (checkout) await runAlone(cwd, () => switchTo(root, '--create', branch, ...start))
   else await runGit(root, ['branch', '--no-track', '--', branch, ...start])
   return await tell(cwd, limit)
 }

@@ -5,10 +5,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { gitChanges, refChanges, remoteChanges } from './watch/git-changes.ts'
 import { describeDetachedCommits } from './branches.ts'
 import { createGitTasks } from './git-tasks.ts'
+import { readOperation } from './operation.ts'
 import { listStashes } from './refs.ts'
 import { stopAtRemote } from './remote-stops.ts'
 import { TestRepository } from './test-repository.ts'
 
+const tasks = createGitTasks(() => {})
 let repo: TestRepository
 let cwd: string
 beforeEach(() => {
@@ -74,7 +76,7 @@ test('a commit is stopped with all that its hook has started; afterwards everyth
   repo.write('.git/hooks/pre-commit', `#!/bin/sh\nsh -c 'echo $$ > "${pid}"; sleep 60' | cat\n`)
   repo.git('config', 'core.hooksPath', '.git/hooks')
   chmodSync(join(cwd, '.git/hooks/pre-commit'), 0o755)
-  const commit = gitChanges
+  const commit = tasks
     .commitChanges({ cwd, message: 'Slow', noVerify: false, autoStageAll: true })
     .catch(String)
   await expect.poll(() => existsSync(pid) && readFileSync(pid, 'utf8')).toMatch(/\d\n/)
@@ -86,6 +88,30 @@ test('a commit is stopped with all that its hook has started; afterwards everyth
   await vi.waitFor(() => expect(ask).toThrow('ESRCH'), 5000)
 })
 
+test('a push is stopped with its hook, and nobody waits for what a hook leaves in the background', async () => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  repo.git('init', '-q', '--bare', join(repo.folder, 'remote'))
+  repo.git('remote', 'add', 'origin', join(repo.folder, 'remote'))
+  repo.git('config', 'core.hooksPath', '.git/hooks')
+  const pid = join(repo.folder, 'pid')
+  for (const [hook, text] of [
+    ['post-commit', 'sleep 60 &'],
+    ['pre-push', `sleep 60 & echo $! > "${pid}"; wait`],
+  ])
+    writeFileSync(join(cwd, `.git/hooks/${hook}`), `#!/bin/sh\n${text}\n`, { mode: 0o755 })
+  repo.write('file', 'b\n')
+  await tasks.commitChanges({ cwd, message: 'Quick', noVerify: false, autoStageAll: true })
+  const push = tasks.pushRepository({ cwd, limit: 1 }).catch(String)
+  await expect.poll(() => existsSync(pid) && readFileSync(pid, 'utf8'), { timeout: 5000 }).toMatch(/\d\n/)
+  await stopAtRemote({ place: cwd })
+  expect(await push).toContain('It was stopped.')
+  await vi.waitFor(
+    () => expect(() => process.kill(Number(readFileSync(pid, 'utf8')), 0)).toThrow('ESRCH'),
+    5000,
+  )
+})
+
 test('a hook that never ends after a checkout can be stopped, and the checkout stands', async () => {
   repo.write('file', 'a\n')
   repo.commit('first')
@@ -93,10 +119,62 @@ test('a hook that never ends after a checkout can be stopped, and the checkout s
   repo.write('.git/hooks/post-checkout', '#!/bin/sh\ntouch begun; sleep 60\n')
   repo.git('config', 'core.hooksPath', '.git/hooks')
   chmodSync(join(cwd, '.git/hooks/post-checkout'), 0o755)
-  const checkout = gitChanges.checkoutReference({ cwd, name: 'other', kind: 'local', limit: 1 })
+  const checkout = tasks.checkoutReference({ cwd, name: 'other', kind: 'local', limit: 1 })
   await expect.poll(() => existsSync(join(cwd, 'begun'))).toBe(true)
   await stopAtRemote({ place: commitPlace(cwd) })
   expect((await checkout)?.summary.branch).toBe('other')
+})
+
+/** Two branches that fit together; "notes" is in neither. */
+function branchOff(): void {
+  repo.write('file', 'a\n')
+  repo.write('notes', 'a\n')
+  repo.commit('first')
+  repo.git('checkout', '-q', '-b', 'other')
+  repo.write('theirs', 'b\n')
+  repo.commit('theirs')
+  repo.git('checkout', '-q', 'main')
+  repo.write('file', 'b\n')
+  repo.commit('ours')
+}
+test.each([
+  ['merge', 'pre-merge-commit', () => tasks.mergeBranch({ cwd, name: 'other', noFf: false })],
+  ['rebase', 'prepare-commit-msg', () => tasks.rebaseBranch({ cwd, onto: 'other' })],
+  ['picked commit', 'prepare-commit-msg', () => tasks.cherryPickCommit({ cwd, sha: 'other' })],
+  ['reverted commit', 'prepare-commit-msg', () => tasks.revertCommit({ cwd, sha: 'HEAD' })],
+  ['pull', 'commit-msg', () => tasks.pullRepository({ cwd, limit: 1 })],
+])('a %s is undone when its hook is stopped, and not what was written meanwhile', async (_, hook, run) => {
+  branchOff()
+  repo.git('config', 'branch.main.remote', '.')
+  repo.git('config', 'branch.main.merge', 'refs/heads/other')
+  repo.git('config', 'core.hooksPath', '.git/hooks')
+  repo.write(`.git/hooks/${hook}`, '#!/bin/sh\ntouch .git/begun; sleep 60\n')
+  chmodSync(join(cwd, '.git/hooks', hook), 0o755)
+  const before = repo.git('log', '--oneline')
+  const ended = run().then(() => 'done', String)
+  await expect.poll(() => existsSync(join(cwd, '.git/begun')), { timeout: 10_000 }).toBe(true)
+  repo.write('new', 'mine')
+  await stopAtRemote({ place: commitPlace(cwd) })
+  expect(await ended).toContain('It was stopped.')
+  expect([status(), repo.git('log', '--oneline')]).toEqual([['?? new'], before])
+  expect(await readOperation(join(cwd, '.git'), [])).toBeNull()
+})
+
+test('a stopped rebase waits where undoing it would lose what was written meanwhile', async () => {
+  branchOff()
+  repo.git('config', 'core.hooksPath', '.git/hooks')
+  repo.write('.git/hooks/prepare-commit-msg', '#!/bin/sh\ntouch .git/begun; sleep 60\n')
+  chmodSync(join(cwd, '.git/hooks/prepare-commit-msg'), 0o755)
+  const ended = tasks.rebaseBranch({ cwd, onto: 'other' }).then(() => 'done', String)
+  await expect.poll(() => existsSync(join(cwd, '.git/begun')), { timeout: 10_000 }).toBe(true)
+  repo.write('notes', 'mine')
+  await stopAtRemote({ place: commitPlace(cwd) })
+  expect(await ended).toContain('notes was changed since')
+  expect(read('notes')).toBe('mine')
+  repo.write('notes', 'a\n')
+  repo.git('config', 'core.hooksPath', '.git/none')
+  expect(await tasks.continueOperation({ cwd })).toMatchObject({ status: 'done' })
+  expect(repo.git('log', '--format=%s').trim().split('\n')).toEqual(['ours', 'theirs', 'first'])
 })
 
 test('what was written after the person had looked is neither discarded nor committed with the rest', async () => {
@@ -492,7 +570,6 @@ test('branches go to the remote, come from it, and are not lost by accident', as
 })
 
 test('files are staged while a remote does not answer, and a commit waits for its own checkout only', async () => {
-  const tasks = createGitTasks(() => {})
   repo.write('file', 'x')
   repo.commit('first')
   repo.git('remote', 'add', 'origin', 'ssh://nowhere/repo')

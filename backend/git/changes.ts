@@ -1,13 +1,11 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
-import { commitPlace } from '@shared/remote-places.ts'
-import { remoteStop, whileStoppable } from './remote-stops.ts'
-import { requireStill } from './remotes.ts'
 import { exactPath, findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
 import { readGitStatus, readWorktree } from './worktrees/worktree-changes.ts'
+import { requireStill } from './worktrees/worktrees.ts'
 
 interface InFolder {
   cwd: string
@@ -127,21 +125,12 @@ export async function runCommit(
     ...options,
     ...(message === undefined ? [] : ['--file=-']),
   ]
-  const before = await findCommit(root, 'HEAD')
   await runGit(root, args, {
     input: message ?? '',
     env: { GIT_EDITOR: 'true', ...more },
     timeoutMs: COMMIT_TIMEOUT,
-    signal: remoteStop.getStore(),
-    withHooks: true,
-  }).catch(async (error: unknown) => {
-    // Stopped at a hook that comes after it, the commit stands.
-    const isMade = (error as GitError).reason === 'stopped' && (await findCommit(root, 'HEAD')) !== before
-    if (!isMade) explainCommit(error)
-  })
+  }).catch(explainCommit)
 }
-const commitStoppably = (cwd: string, ...commit: Parameters<typeof runCommit>) =>
-  whileStoppable(commitPlace(cwd), () => runCommit(...commit))
 export const skipHooks = (noVerify: boolean) => (noVerify ? ['--no-verify'] : [])
 
 export interface CommitChanges extends SomeChanges {
@@ -167,7 +156,7 @@ export async function commitChanges(request: CommitChanges): Promise<null> {
   const stagesAll = autoStageAll && !hasStaged
   if (stagesAll) await stage(root, { place: null, only })
   try {
-    await commitStoppably(cwd, root, skipHooks(noVerify), message)
+    await runCommit(root, skipHooks(noVerify), message)
   } catch (error) {
     // As it was before: the person staged nothing.
     if (stagesAll) await runGit(root, ['reset', '--quiet', '--', ALL]).catch(() => {})
@@ -187,7 +176,7 @@ async function requireLast(root: string, sha: string | undefined): Promise<void>
 export async function amendCommit({ cwd, noVerify, sha }: LastCommit & { noVerify: boolean }): Promise<null> {
   const { root } = await requireRepository(cwd)
   await requireLast(root, sha)
-  await commitStoppably(cwd, root, ['--amend', '--no-edit', ...skipHooks(noVerify)])
+  await runCommit(root, ['--amend', '--no-edit', ...skipHooks(noVerify)])
   return null
 }
 /** What is staged goes into the commit as well. */
@@ -198,7 +187,7 @@ export async function amendCommitMessage(
   await requireLast(root, request.sha)
   if (!request.message.trim()) throw new GitError('A commit needs a message.')
   const options = ['--amend', '--allow-empty', ...skipHooks(request.noVerify)]
-  await commitStoppably(request.cwd, root, options, request.message)
+  await runCommit(root, options, request.message)
   return null
 }
 /** Takes the last commit back; what it held is staged again. */

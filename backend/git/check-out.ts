@@ -1,11 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { findCommit } from './repository.ts'
-import { setTimeout as wait } from 'node:timers/promises'
-import { remoteStop } from './remote-stops.ts'
 import { type GitError, runGit } from './run-git.ts'
-
-const HOOK_LOOK_MS = 200
 
 /** The person's hook comes last. Whatever it says, git has done its work, and the folder holds what was asked for. */
 const noteHook = (error: unknown) =>
@@ -17,24 +13,11 @@ export async function switchTo(root: string, ...args: readonly string[]): Promis
     return branch + (await findCommit(root, 'HEAD'))
   }
   const before = await readPlace()
-  const end = new AbortController()
-  let isOver = false
-  // Stopped earlier, git would leave some files old and some new. Its branch is another once all are there.
-  async function endHook(): Promise<void> {
-    while (!isOver && (await readPlace()) === before) await wait(HOOK_LOOK_MS)
-    end.abort()
-  }
-  const asked = remoteStop.getStore()
-  asked?.addEventListener('abort', endHook)
-  const options = { env: { GIT_EDITOR: 'true' }, signal: end.signal, withHooks: true }
   try {
-    await runGit(root, ['switch', '--quiet', ...args], options)
+    await runGit(root, ['switch', '--quiet', ...args], { env: { GIT_EDITOR: 'true' } })
   } catch (error) {
     if ((await readPlace()) === before) throw error
     noteHook(error)
-  } finally {
-    isOver = true
-    asked?.removeEventListener('abort', endHook)
   }
 }
 

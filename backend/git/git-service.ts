@@ -4,11 +4,11 @@ import { findProject } from '../workspace/app-data.ts'
 import { diskClient } from '../disk-space/disk-client.ts'
 import { RemovalNotes } from '../disk-space/removal-notes.ts'
 import { readSettings } from '../settings/settings-service.ts'
-import { noteRename, noteSwitch } from './branch-of-folder.ts'
 import { createCommitMessageDrafts } from './commit-message-drafts.ts'
 import { commitMessagePrompt, commitMessageTarget, normalizeCommitMessage } from './commit-messages.ts'
 import { type GitLogin, isRefused } from '../pull-requests/git/network.ts'
 import { gitClient } from './git-client.ts'
+import { noteRename, noteSwitch } from './own-switches.ts'
 import { stopAtRemote } from './remote-stops.ts'
 import type { GitTasks } from './git-tasks.ts'
 import type { remoteChanges } from './watch/git-changes.ts'
@@ -144,7 +144,7 @@ export function createGitService(
         return request.checkout ? noteSwitch(request.cwd, made) : made
       },
       rename_git_branch: request =>
-        noteRename(request.oldName, request.newName, gitClient.run('renameBranch', request)),
+        noteRename(request.cwd, request.oldName, request.newName, gitClient.run('renameBranch', request)),
       publish_git_branch: request => atRemote('publishBranch', request),
       describe_detached_git_commits: request => gitClient.run('describeDetachedCommits', request),
       delete_git_branch: request => gitClient.run('deleteBranch', request),

@@ -1,22 +1,25 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 
-/**
- * Ends what git does at remotes, of which one may never answer, and a commit while its hooks run. All else that it does here
- * goes on: stopped halfway, it leaves some files old and some new.
- */
+/** Ends what git waits for: a remote, of which one may never answer, or a hook. */
 export const remoteStop = new AsyncLocalStorage<AbortSignal>()
 const stops = new Map<string, Set<AbortController>>()
 
-/** Until `run` has ended, whoever names the place can stop it. */
-export async function whileStoppable<T>(place: string, run: () => Promise<T>): Promise<T> {
+/** Until `run` has ended, whoever names one of the places can stop it. */
+export async function whileStoppable<T>(
+  places: string | readonly string[],
+  run: () => Promise<T>,
+): Promise<T> {
   const own = new AbortController()
-  const others = stops.get(place) ?? new Set()
-  stops.set(place, others.add(own))
+  const around = remoteStop.getStore()
+  const named = [places].flat()
+  for (const place of named) stops.set(place, (stops.get(place) ?? new Set()).add(own))
   try {
-    return await remoteStop.run(own.signal, run)
+    return await remoteStop.run(around ? AbortSignal.any([around, own.signal]) : own.signal, run)
   } finally {
-    others.delete(own)
-    if (!others.size && stops.get(place) === others) stops.delete(place)
+    for (const place of named) {
+      stops.get(place)?.delete(own)
+      if (!stops.get(place)?.size) stops.delete(place)
+    }
   }
 }
 export async function stopAtRemote({ place }: { place: string }): Promise<null> {

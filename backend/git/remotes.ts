@@ -4,7 +4,8 @@ import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
-import { currentBranch } from './worktrees/worktrees.ts'
+import { beginOperation } from './undo-operation.ts'
+import { currentBranch, requireStill } from './worktrees/worktrees.ts'
 
 export interface WithSnapshot {
   cwd: string
@@ -40,16 +41,6 @@ async function fetch(root: string, signal?: AbortSignal): Promise<void> {
   if ((await listRemotes(root)).length)
     await runGit(root, ['fetch', '--all', '--prune', '--quiet'], { ...NETWORK, signal })
 }
-/** While a remote or a person takes their time, another branch may be checked out, for which nothing was asked. */
-export async function requireStill(
-  root: string,
-  /** Undefined where any will do. */
-  branch: string | null | undefined,
-  left: string,
-): Promise<void> {
-  if (branch !== undefined && (await currentBranch(root)) !== branch)
-    throw new GitError(`${branch ?? 'This commit'} is not checked out any more, so ${left}.`)
-}
 /** Brings in what was fetched, in the way that the person's settings for a pull ask. */
 async function mergeUpstream(
   root: string,
@@ -62,7 +53,7 @@ async function mergeUpstream(
     const upstream = (await runGit(root, name)).trim()
     // All of it was fetched before: here others wait.
     const here = ['-c', 'fetch.recurseSubmodules=false', 'pull', '--quiet', '--no-edit', how, '.', upstream]
-    await runGit(root, here, NETWORK)
+    await beginOperation(await requireRepository(root), here, NETWORK)
   })
 }
 async function pull(root: string, how: '--no-rebase' | '--rebase'): Promise<void> {

@@ -1,8 +1,12 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { type ChildProcess, type ExecFileException, execFile, spawn } from 'node:child_process'
-import { ownTree, signalTree } from '@system/process-trees.ts'
+import { existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { ownTree, signalStarted, signalTree } from '@system/process-trees.ts'
 import { isOnlyOffered } from '@system/programs.ts'
 import { explainFolder } from '../explain-folder.ts'
+import { findHead } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
 import { remoteStop } from './remote-stops.ts'
 
@@ -36,8 +40,6 @@ export interface GitOptions {
   /** Exit codes beside 0 that are no failure. */
   goodCodes?: readonly number[]
   signal?: AbortSignal
-  /** The person's hooks run, and all that they have started ends with git. */
-  withHooks?: boolean
 }
 
 /** Git's own variables would lead it elsewhere, as when we were started by a hook. */
@@ -63,7 +65,7 @@ const OWN_SETTINGS = process.platform === 'win32' ? ['-c', 'core.longpaths=true'
 const WRONG_USAGE = 129
 
 function explain(error: ExecFileException, output: string, cwd: string): GitError {
-  if (error.name === 'AbortError') return new GitError(GIT_STOPPED, 'stopped')
+  if (error.name === 'AbortError') return new GitError(GIT_STOPPED, 'stopped', output)
   const fault = output.includes('fatal: cannot change to ') ? explainFolder(cwd) : null
   if (fault) return new GitError(fault, 'noProgram')
   // Where one folder of the search path is closed to us, a missing program is told as a refusal.
@@ -116,11 +118,11 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
 
 /** These may wait for a remote for hours, and leave nothing half when they are stopped. */
 const WAITS_FOR_REMOTE = /^(clone|fetch|ls-remote|push)$/
-const waiting = new Set<ChildProcess>()
+const waiting = new Set<() => void>()
 /** Given to git while it speaks with remotes, and to nothing else that a task runs. */
 export const remoteEnvironment = new AsyncLocalStorage<Record<string, string>>()
 export function endRemoteCalls(): void {
-  for (const child of waiting) child.kill()
+  for (const end of waiting) end()
 }
 process.once('exit', endRemoteCalls)
 
@@ -131,11 +133,28 @@ async function requireGit(): Promise<void> {
   isKnownToBeThere = true
 }
 
+/** These run the person's hooks, which may test for minutes or never end. */
+const RUNS_HOOKS = /^(cherry-pick|clone|commit|merge|pull|push|rebase|revert|switch)$/
+const LOOK_MS = 200
+/** Until all that git has said is read. */
+const LAST_WORDS_MS = 300
+/** Stopped then, it would leave some of them old and some new. */
+const isChangingFiles = (cwd: string) => existsSync(join(dirname(findHead(cwd).file), 'index.lock'))
+
 type Ended = (error: ExecFileException | null, stdout: Buffer, stderr: Buffer) => void
-/** Does for a whole tree of programs what `execFile` does for one. */
-function execTree(
+/**
+ * Does what `execFile` does, but where git changes files only its hooks are stopped: it knows best what is to become of its work
+ * without them.
+ */
+function execWithHooks(
+  cwd: string,
   args: readonly string[],
-  { env, signal, timeout }: { env: NodeJS.ProcessEnv; signal?: AbortSignal; timeout: number },
+  {
+    env,
+    isRemote,
+    signal,
+    timeout,
+  }: { env: NodeJS.ProcessEnv; isRemote: boolean; signal?: AbortSignal; timeout: number },
   ended: Ended,
 ): ChildProcess {
   const child = spawn('git', args, { ...ownTree(), env })
@@ -143,23 +162,33 @@ function execTree(
   child.stdout.on('data', (part: Buffer) => stdout.push(part))
   child.stderr.on('data', (part: Buffer) => stderr.push(part))
   let why: Partial<ExecFileException> = {}
-  const end = (reason: typeof why) => {
+  let isOver = false
+  async function end(reason: typeof why): Promise<void> {
     why = reason
-    signalTree(child, 'SIGTERM')
+    if (isRemote) return signalTree(child, 'SIGTERM')
+    const told = new Set<number>()
+    while (!isOver) {
+      if (!isChangingFiles(cwd)) for (const pid of await signalStarted(child, 'git', told)) told.add(pid)
+      await wait(LOOK_MS)
+    }
   }
-  const stop = () => end({ name: 'AbortError' })
-  const timer = setTimeout(() => end({ killed: true }), timeout)
+  const stop = () => void end({ name: 'AbortError' })
+  const timer = setTimeout(() => void end({ killed: true }), timeout)
   signal?.addEventListener('abort', stop)
   if (signal?.aborted) stop()
   const finish = (error: ExecFileException | null) => {
+    if (isOver) return
+    isOver = true
     clearTimeout(timer)
     signal?.removeEventListener('abort', stop)
     ended(error, Buffer.concat(stdout), Buffer.concat(stderr))
   }
   child.once('error', finish)
-  child.once('close', code =>
-    finish(code === 0 ? null : Object.assign(new Error(`Git ended with ${code}.`), { code }, why)),
-  )
+  const finishWith = (code: number | null) =>
+    finish(code === 0 ? null : Object.assign(new Error(`Git ended with ${code}.`), { code }, why))
+  child.once('close', finishWith)
+  // What a hook has left at work in the background may hold the output for hours.
+  child.once('exit', code => setTimeout(() => setImmediate(finishWith, code), LAST_WORDS_MS))
   return child
 }
 
@@ -176,24 +205,25 @@ export async function runGitBytes(
     env,
     goodCodes = [],
     signal,
-    withHooks = false,
   }: GitOptions = {},
 ): Promise<Buffer> {
   if (!isKnownToBeThere) await requireGit()
-  const isRemote = WAITS_FOR_REMOTE.test(args[0] ?? '')
-  const stop = signal ?? (isRemote ? remoteStop.getStore() : undefined)
+  const command = args[args[0] === '-c' ? 2 : 0] ?? ''
+  const isRemote = WAITS_FOR_REMOTE.test(command)
+  const runsHooks = RUNS_HOOKS.test(command)
+  const stop = signal ?? (isRemote || runsHooks ? remoteStop.getStore() : undefined)
   const given = isRemote ? { ...remoteEnvironment.getStore(), ...env } : env
   const run = () =>
     new Promise<Buffer>((done, reject) => {
       // It goes there itself: to start a program in a folder that doesn't answer, as on a lost network disk, would hold up us.
       const all = ['-C', cwd, ...OWN_SETTINGS, ...args]
-      const options = { env: gitEnvironment(given), timeout: timeoutMs, signal: stop }
+      const options = { env: gitEnvironment(given), isRemote, timeout: timeoutMs, signal: stop }
       const ended: Ended = (error, stdout, stderr) => {
         if (!error || goodCodes.includes(error.code as number)) done(stdout)
         else reject(explain(error, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`, cwd))
       }
-      const child = withHooks
-        ? execTree(all, options, ended)
+      const child = runsHooks
+        ? execWithHooks(cwd, all, options, ended)
         : execFile(
             'git',
             all,
@@ -201,8 +231,9 @@ export async function runGitBytes(
             ended,
           )
       if (isRemote) {
-        waiting.add(child)
-        child.once('close', () => waiting.delete(child))
+        const end = () => (runsHooks ? signalTree(child, 'SIGTERM') : child.kill())
+        waiting.add(end)
+        child.once('exit', () => waiting.delete(end))
       }
       // A program that reads none of it may be gone by now.
       child.stdin?.on('error', () => {})

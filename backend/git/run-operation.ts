@@ -1,11 +1,10 @@
 import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
-import { unstage } from './changes.ts'
-import { readOperation } from './operation.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
-import { requireStill } from './remotes.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
+import { beginOperation, COMMANDS, OPTIONS, readState, spareOthers, undoOperation } from './undo-operation.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
+import { requireStill } from './worktrees/worktrees.ts'
 
 interface InFolder {
   cwd: string
@@ -16,19 +15,11 @@ interface InCheckout extends InFolder {
 type Result = Promise<GitOperationResult>
 
 const USUAL_LIMIT = 10
-/** Messages are taken as they are. */
-const OPTIONS = { env: { GIT_EDITOR: 'true', GIT_SEQUENCE_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
-
-async function readState(repository: Repository) {
-  const { entries } = await readGitStatus(repository, 'normal')
-  const conflicted = entries.filter(({ conflictStatus }) => conflictStatus).map(({ path }) => path)
-  return { conflicted, operation: await readOperation(repository.gitDir, conflicted) }
-}
 
 /** Conflicts are an outcome that a person goes on from; everything else that stops git is a failure. */
-async function runOperation(cwd: string, repository: Repository, args: readonly string[]): Result {
+async function tellOutcome(cwd: string, repository: Repository, run: Promise<unknown>): Result {
   let failure: unknown
-  await runGit(repository.root, args, OPTIONS).catch((error: unknown) => (failure = error))
+  await run.catch((error: unknown) => (failure = error))
   const { conflicted, operation } = await readState(repository)
   if (failure && !(operation && conflicted.length)) throw failure
   const repoSnapshot = await readRepoSnapshot({ cwd, limit: USUAL_LIMIT })
@@ -50,12 +41,14 @@ export async function mergeBranch(request: InCheckout & { name: string; noFf: bo
   const repository = await requireRepository(cwd)
   await requireStill(repository.root, request.branch, 'nothing was merged')
   const branch = await resolveBranch(repository.root, name)
-  return await runOperation(cwd, repository, ['merge', '--no-edit', ...(noFf ? ['--no-ff'] : []), branch])
+  const args = ['merge', '--no-edit', ...(noFf ? ['--no-ff'] : []), branch]
+  return await tellOutcome(cwd, repository, beginOperation(repository, args))
 }
 export async function rebaseBranch({ cwd, branch, onto }: InCheckout & { onto: string }): Result {
   const repository = await requireRepository(cwd)
   await requireStill(repository.root, branch, 'nothing was rebased')
-  return await runOperation(cwd, repository, ['rebase', await resolveBranch(repository.root, onto)])
+  const args = ['rebase', await resolveBranch(repository.root, onto)]
+  return await tellOutcome(cwd, repository, beginOperation(repository, args))
 }
 
 /** A merge is taken with what it brought into its first parent. */
@@ -65,69 +58,22 @@ async function mainline(root: string, sha: string): Promise<string[]> {
 interface OneCommit extends InCheckout {
   sha: string
 }
-async function repeatCommit(
-  { branch, cwd, sha }: OneCommit,
-  [command, ...options]: readonly string[],
-): Result {
+async function repeatCommit({ branch, cwd, sha }: OneCommit, command: readonly string[]): Result {
   const repository = await requireRepository(cwd)
   const { root } = repository
   await requireStill(root, branch, 'nothing was changed')
   const commit = await requireCommit(root, sha)
-  try {
-    return await runOperation(cwd, repository, [
-      command!,
-      ...options,
-      ...(await mainline(root, commit)),
-      commit,
-    ])
-  } catch (error) {
-    // Nothing is left of it to commit, which git takes for a step that waits.
-    if ((await readState(repository)).operation) await runGit(root, [command!, '--abort']).catch(() => {})
-    if (/is now empty|nothing to commit/.test((error as GitError).output ?? ''))
+  const args = [...command, ...(await mainline(root, commit)), commit]
+  const begun = beginOperation(repository, args).catch((error: GitError) => {
+    if (/is now empty|nothing to commit/.test(error.output ?? ''))
       throw new GitError('All that this commit changes is there already.')
     throw error
-  }
+  })
+  return await tellOutcome(cwd, repository, begun)
 }
 export const cherryPickCommit = (request: OneCommit) => repeatCommit(request, ['cherry-pick'])
 export const revertCommit = (request: OneCommit) => repeatCommit(request, ['revert', '--no-edit'])
 
-const COMMANDS = {
-  merge: 'merge',
-  rebase: 'rebase',
-  cherryPick: 'cherry-pick',
-  revert: 'revert',
-  bisect: 'bisect',
-}
-
-/** What was changed since and has nothing to do with what waits. Git notes its own changes where it stops at conflicts. */
-async function listOthers(repository: Repository): Promise<string[]> {
-  const args = ['diff', '--name-only', '--no-renames', '-z', 'HEAD', 'AUTO_MERGE', '--']
-  const own = await runGit(repository.root, args).catch(() => null)
-  if (own === null) return []
-  const known = new Set(own.split('\0'))
-  const { entries } = await readGitStatus(repository, 'normal')
-  return entries.flatMap(({ conflictStatus, path, stagedKind, unstagedKind }) =>
-    conflictStatus || known.has(path) || (!stagedKind && unstagedKind === 'untracked') ? [] : path,
-  )
-}
-const wouldLose = (path: string) =>
-  new GitError(
-    `${path} was changed since, and that would be lost. Take that change back or copy it elsewhere, then try again.`,
-  )
-async function spareOthers(repository: Repository, command: string): Promise<void> {
-  const others = await listOthers(repository)
-  // A rebase gives every file back as it was, the others only what is staged.
-  if (others[0] !== undefined && command === 'rebase') throw wouldLose(others[0])
-  if (others.length) await unstage(repository.root, { place: null, only: others })
-}
-async function undoOperation(root: string, command: string): Promise<void> {
-  // It takes a file for changed that was only written anew.
-  await runGit(root, ['update-index', '-q', '--unmerged', '--refresh'], { goodCodes: [1] })
-  await runGit(root, [command, '--abort'], OPTIONS).catch((error: GitError) => {
-    const changed = /Entry '(.+)' not uptodate/.exec(error.output)?.[1]
-    throw changed ? wouldLose(changed) : error
-  })
-}
 interface Control extends InFolder {
   asked?: Pick<GitOperation, 'kind' | 'step'>
 }
@@ -139,11 +85,11 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
   const { kind } = operation
   if (asked && (asked.kind !== kind || (step === 'skip' && asked.step !== operation.step)))
     throw new GitError('This has gone on since you were asked. Look again: nothing was changed.')
-  if (kind === 'bisect')
-    return await runOperation(cwd, repository, step === 'abort' ? ['bisect', 'reset'] : ['bisect', 'skip'])
+  const run = (...args: string[]) => tellOutcome(cwd, repository, runGit(repository.root, args, OPTIONS))
+  if (kind === 'bisect') return await run('bisect', step === 'abort' ? 'reset' : 'skip')
   // A step that is skipped is undone, too.
   if (step !== 'continue') await spareOthers(repository, COMMANDS[kind])
-  if (step !== 'abort') return await runOperation(cwd, repository, [COMMANDS[kind], `--${step}`])
+  if (step !== 'abort') return await run(COMMANDS[kind], `--${step}`)
   await undoOperation(repository.root, COMMANDS[kind])
   return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }) }
 }

@@ -4,7 +4,7 @@ import { conversationKey, diffCommentKey } from '@shared/pull-requests/unsent-co
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import { OWN_WINDOW } from '../clients.ts'
-import { noteSwitch } from '../git/branch-of-folder.ts'
+import { noteSwitch } from '../git/own-switches.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import type { PullListener } from '../tasks/follow-pulls.ts'
 import type { TaskForge } from '../tasks/workflow/open-task-pull.ts'

@@ -53,6 +53,17 @@ export async function currentBranch(cwd: string): Promise<string | null> {
   return branch.trim() || null
 }
 
+/** While a remote or a person takes their time, another branch may be checked out, for which nothing was asked. */
+export async function requireStill(
+  root: string,
+  /** Undefined where any will do. */
+  branch: string | null | undefined,
+  left: string,
+): Promise<void> {
+  if (branch !== undefined && (await currentBranch(root)) !== branch)
+    throw new GitError(`${branch ?? 'This commit'} is not checked out any more, so ${left}.`)
+}
+
 export async function isDirty({ cwd }: { cwd: string }): Promise<boolean> {
   // Some people have git leave out new files.
   return (await runGit(cwd, ['status', '--porcelain', '-z', '--untracked-files=normal'])) !== ''

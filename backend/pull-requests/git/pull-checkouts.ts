@@ -9,10 +9,9 @@ import type {
 } from '@shared/pull-requests/checkouts.ts'
 import { addWorktreeFolder, switchTo } from '../../git/check-out.ts'
 import { readOperation } from '../../git/operation.ts'
-import { requireStill } from '../../git/remotes.ts'
 import { findCommit, requireCommit, requireRepository } from '../../git/repository.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
-import { currentBranch, readWorktrees } from '../../git/worktrees/worktrees.ts'
+import { currentBranch, readWorktrees, requireStill } from '../../git/worktrees/worktrees.ts'
 import { type GitLogin, runAtForge } from './network.ts'
 import { pullRefHere } from './pull-heads.ts'
 

@@ -10,7 +10,6 @@ import {
 } from './git-mutations.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import { gitRecentCommitLimit } from './repository-reads.ts'
-import { whileCommitting } from './slow-work.ts'
 
 export interface GitBranchOperations {
   renameGitBranch: (
@@ -93,12 +92,11 @@ export function createGitBranchOperations(
     { checkout = false, ...options } = {},
   ) => {
     const request = { name, startPoint, checkout, limit: gitRecentCommitLimit(context) }
-    const create = (cwd: string) => invokeBackend('create_git_branch', { cwd, ...request })
-    const send = (cwd: string) =>
-      checkout ? whileCommitting(cwd, () => create(cwd), 'checkout') : create(cwd)
+    const send = (cwd: string) => invokeBackend('create_git_branch', { cwd, ...request })
+    const hooked = checkout ? 'checkout' : undefined
     // Until another branch is checked out no file changes, and nobody waits for them to be read.
     const refresh = (repoSnapshot: GitRepoSnapshot | null) => ({ repoSnapshot, withWorktree: checkout })
-    return isDone(await mutateProject(projectId, send, { ...busy, refresh, ...options }))
+    return isDone(await mutateProject(projectId, send, { ...busy, hooked, refresh, ...options }))
   }
   const closeGitBranchNameDialog = () => void (git.branchNameDialog = defaultBranchNameDialog())
   const openNameDialog = (fields: Partial<typeof git.branchNameDialog>) =>
@@ -145,18 +143,17 @@ export function createGitBranchOperations(
     },
     async mergeGitBranch(projectId, name, { noFf = false, branch, onFailure } = {}) {
       const send = (cwd: string) => invokeBackend('merge_git_branch', { cwd, name, noFf, branch })
-      return valueOf(await mutateProject(projectId, send, { ...withResult, onFailure }))
+      return valueOf(await mutateProject(projectId, send, { ...withResult, hooked: 'merge', onFailure }))
     },
     async rebaseGitBranch(projectId, onto, { branch, ...options } = {}) {
       const send = (cwd: string) => invokeBackend('rebase_git_branch', { cwd, onto, branch })
-      return valueOf(await mutateProject(projectId, send, { ...withResult, ...options }))
+      return valueOf(await mutateProject(projectId, send, { ...withResult, hooked: 'rebase', ...options }))
     },
     createGitBranchAt,
     async checkoutGitBranch(projectId, { name, kind }, options) {
       const request = { name, kind, limit: gitRecentCommitLimit(context) }
-      const send = (cwd: string) =>
-        whileCommitting(cwd, () => invokeBackend('checkout_git_reference', { cwd, ...request }), 'checkout')
-      return isDone(await mutateProject(projectId, send, { ...withSnapshot, ...options }))
+      const send = (cwd: string) => invokeBackend('checkout_git_reference', { cwd, ...request })
+      return isDone(await mutateProject(projectId, send, { ...withSnapshot, hooked: 'checkout', ...options }))
     },
   }
 }

@@ -67,7 +67,7 @@ export function createGitCommits(
 ): GitCommits {
   const { fail, whileLoading } = context
   const { busyWorktreeKeys, committingProjectIds } = context.state.git
-  const progress = { progress: committingProjectIds }
+  const commit = { progress: committingProjectIds, hooked: 'commit' } as const
   const succeeds = (outcome: GitOutcome<unknown>, rethrow = false) => {
     if (rethrow && outcome.status === 'failed') throw new Error(outcome.message)
     return isDone(outcome)
@@ -112,15 +112,14 @@ export function createGitCommits(
     async commitGitChanges(projectId, message, options = {}) {
       const { noVerify = false, autoStageAll = false, only, branch, rethrow } = options
       const request = { message, noVerify, autoStageAll, only, branch }
-      const send = (cwd: string) =>
-        whileCommitting(cwd, () => invokeBackend('commit_git_changes', { cwd, ...request }))
-      return succeeds(await mutateProject(projectId, send, { ...progress, silent: rethrow }), rethrow)
+      const send = (cwd: string) => invokeBackend('commit_git_changes', { cwd, ...request })
+      return succeeds(await mutateProject(projectId, send, { ...commit, silent: rethrow }), rethrow)
     },
     commitGitChangesByCwd: (projectId, cwd, message, options = {}) =>
       inWorktree(projectId, cwd, () => commitIn(projectId, cwd, message, options), options.rethrow),
     async cherryPickGitCommit(projectId, sha, { branch, ...options } = {}) {
       const send = (cwd: string) => invokeBackend('cherry_pick_git_commit', { cwd, sha, branch })
-      return valueOf(await mutateProject(projectId, send, options))
+      return valueOf(await mutateProject(projectId, send, { hooked: 'cherry-pick', ...options }))
     },
     async undoLastGitCommit(projectId, { sha, ...options } = {}) {
       return isDone(
@@ -128,20 +127,22 @@ export function createGitCommits(
       )
     },
     async amendLastGitCommit(projectId, { noVerify = false, onFailure, sha } = {}) {
-      const send = (cwd: string) =>
-        whileCommitting(cwd, () => invokeBackend('amend_last_git_commit', { cwd, noVerify, sha }))
-      return isDone(await mutateProject(projectId, send, { ...progress, onFailure }))
+      const send = (cwd: string) => invokeBackend('amend_last_git_commit', { cwd, noVerify, sha })
+      return isDone(await mutateProject(projectId, send, { ...commit, onFailure }))
     },
     async amendLastGitCommitMessage(projectId, message, { noVerify = false, sha, ...options } = {}) {
       const request = { message, noVerify, sha }
-      const send = (cwd: string) =>
-        whileCommitting(cwd, () => invokeBackend('amend_last_git_commit_message', { cwd, ...request }))
-      return isDone(await mutateProject(projectId, send, { ...progress, ...options }))
+      const send = (cwd: string) => invokeBackend('amend_last_git_commit_message', { cwd, ...request })
+      return isDone(await mutateProject(projectId, send, { ...commit, ...options }))
     },
-    mergeIntoGitWorktree: (projectId, cwd, name, commit) =>
+    mergeIntoGitWorktree: (projectId, cwd, name, first) =>
       inWorktree(projectId, cwd, async () => {
-        if (commit) await commitIn(projectId, cwd, commit.message, commit)
-        await invokeBackend('merge_git_branch', { cwd, name, noFf: false })
+        if (first) await commitIn(projectId, cwd, first.message, first)
+        await whileCommitting(
+          cwd,
+          () => invokeBackend('merge_git_branch', { cwd, name, noFf: false }),
+          'merge',
+        )
       }),
     pullGitWorktree(projectId, cwd, { rethrow } = {}) {
       const limit = gitRecentCommitLimit(context)

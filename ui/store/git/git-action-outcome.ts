@@ -154,6 +154,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
         if (remote && cwd) await untilDone(cwd)
         // Stopped before anything was sent.
         if (wait?.isStopped()) return null as Awaited<ReturnType<typeof run>>
+        wait?.begin()
         return await run({ onFailure: message => (reason ||= message) })
       }
       const done = turnIn ? doInTurn(turnIn, work, { switches, what }) : work()

@@ -1,6 +1,6 @@
 import { toErrorMessage, UNANSWERED } from '@shared/errors.ts'
 import type { GitStoreContext } from './git-store-context.ts'
-import { tellCommitFirst } from './slow-work.ts'
+import { type HookedWork, tellCommitFirst, whileCommitting } from './slow-work.ts'
 import type { RefreshAfterMutation, RepositoryReads } from './repository-reads.ts'
 
 /** What came of a command; "unsent" when its project is gone, or another one runs. */
@@ -37,6 +37,8 @@ export interface GitMutations {
       /** Unless it is false, a command that failed may have done a part of its work. */
       changesFiles?: boolean
       silent?: boolean
+      /** It runs hooks, which the person can stop. */
+      hooked?: HookedWork
     },
   ) => Promise<GitOutcome<T>>
 }
@@ -64,14 +66,14 @@ export function createGitMutations(
   return {
     async mutateProject(projectId, send, options = {}) {
       const { busy, progress, refresh = () => ({ withWorktree: true }), onFailure } = options
-      const { changesFiles = true, silent } = options
+      const { changesFiles = true, hooked, silent } = options
       const path = store.getProjectById(projectId)?.path
       if (!path || busy?.has(projectId)) return { status: 'unsent' }
       if (changesFiles) tellCommitFirst(path)
       return await whileLoading(busy ?? progress ?? new Set(), projectId, async () => {
         try {
           return await sendToGit(context, async () => {
-            const value = await send(path)
+            const value = await (hooked ? whileCommitting(path, () => send(path), hooked) : send(path))
             options.onDone?.()
             const wanted = refresh(value)
             if (wanted) await reads.refreshGitStatusAfterMutation(projectId, { ...wanted, silent })

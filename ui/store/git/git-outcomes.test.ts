@@ -296,8 +296,8 @@ test('what is asked for while a commit is made comes after it, and an undo not a
         .then(() => {}),
     )
     tellRemoteFirst('/row')
-    await expect.poll(told).toContain('The remote takes its time')
-    const [stop] = toasts.value.find(({ title }) => title === 'The remote takes its time')!.actions!
+    await expect.poll(told).toContain('Push waits for its turn')
+    const [stop] = toasts.value.find(({ title }) => title === 'Push waits for its turn')!.actions!
     ;(stop!.onClick as () => void)()
     expect(done.splice(0)).toEqual([])
     end()

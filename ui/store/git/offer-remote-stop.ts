@@ -1,20 +1,38 @@
 import { useVelmora } from '../useVelmora.ts'
+import { hasOrders } from './orders-in-turn.ts'
 import { offerStop, REMOTE_TITLE, type SlowWork } from './slow-work.ts'
 
+const inFolder = (folder: string) => folder
 /** Offers to stop what waits for a remote, unless `end` comes soon. `name` is what the person called for. */
 export function offerRemoteStop(
   projectId: string,
   name: string,
-  placeIn: (folder: string) => string = folder => folder,
+  placeIn: (folder: string) => string = inFolder,
 ): SlowWork {
   const project = useVelmora().getProjectById(projectId)
-  if (!project) return { end() {}, isStopped: () => false }
+  if (!project) return { begin() {}, end() {}, isStopped: () => false }
   const place = placeIn(project.path)
-  const description = `${project.name}: ${name} still waits for an answer.`
-  return offerStop(
+  let waits = placeIn === inFolder && hasOrders(project.path)
+  const tell = () => ({
+    id: `slow-remote:${place}:${name}`,
+    ...(waits
+      ? {
+          title: `${name} waits for its turn`,
+          description: `${project.name}: it begins after what you asked for before.`,
+        }
+      : { title: REMOTE_TITLE, description: `${project.name}: ${name} still waits for an answer.` }),
+  })
+  const work = offerStop(
     place,
-    { id: `slow-remote:${place}:${name}`, title: REMOTE_TITLE, description },
+    tell,
     // What is only read is read again.
     name === 'Fetch' ? undefined : `${name} · ${project.name}`,
   )
+  return {
+    ...work,
+    begin() {
+      waits = false
+      work.begin()
+    },
+  }
 }

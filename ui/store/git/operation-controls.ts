@@ -68,7 +68,8 @@ export function createGitOperationControls(
     async (projectId, cwd, { asked, onFailure } = {}) => {
       return await whileLoading(git.mutatingOperationProjectIds, projectId, async () => {
         const request = { cwd, ...(asked && { asked: { kind: asked.kind, step: asked.step } }) }
-        const result = await invokeBackend(command, request).catch((error: unknown) => {
+        const send = () => invokeBackend(command, request)
+        const result = await whileCommitting(cwd, send, 'operation').catch((error: unknown) => {
           fail(error, { silent: !!onFailure })
           onFailure?.(toErrorMessage(error))
           return null
@@ -84,7 +85,7 @@ export function createGitOperationControls(
     abortGitOperation: control('abort_git_operation'),
     async revertGitCommit(projectId, sha, { branch, ...options } = {}) {
       const send = (cwd: string) => invokeBackend('revert_git_commit', { cwd, sha, branch })
-      return valueOf(await mutateProject(projectId, send, options))
+      return valueOf(await mutateProject(projectId, send, { hooked: 'revert', ...options }))
     },
     async resetGitBranch(projectId, sha, mode, { stashFirst = false, branch, ...options } = {}) {
       const request = { sha, mode, stashFirst, branch }
@@ -98,11 +99,10 @@ export function createGitOperationControls(
     },
     async checkoutGitCommit(projectId, sha, options) {
       return isDone(
-        await mutateProject(
-          projectId,
-          cwd => whileCommitting(cwd, () => invokeBackend('checkout_git_commit', { cwd, sha }), 'checkout'),
-          options,
-        ),
+        await mutateProject(projectId, cwd => invokeBackend('checkout_git_commit', { cwd, sha }), {
+          hooked: 'checkout',
+          ...options,
+        }),
       )
     },
   }

@@ -10,6 +10,8 @@ const WAITING_MS = 1000
 export const REMOTE_TITLE = 'The remote takes its time'
 
 export interface SlowWork {
+  /** Called when what it had to wait for is done: its own time counts from here. */
+  begin: () => void
   end: () => void
   isStopped: () => boolean
 }
@@ -22,14 +24,16 @@ interface Told {
 const underWay = new Set<{ place: string; sent?: string; offerAfter: (ms: number) => void }>()
 export const listUnsent = (): string[] => [...underWay].flatMap(({ sent }) => sent ?? [])
 
-/** Offers to stop what takes long, unless `end` comes soon. */
-export function offerStop(place: string, told: Told, sent?: string): SlowWork {
+/** Offers to stop what takes long, unless `end` comes soon. What is told is asked for by then. */
+export function offerStop(place: string, tell: () => Told, sent?: string): SlowWork {
   let isStopped = false
   let isOffered = false
   let hasEnded = false
   let timer: ReturnType<typeof setTimeout>
+  const { id } = tell()
   function withdraw(): void {
-    if (isOffered) useToastQueue().remove(told.id)
+    if (isOffered) useToastQueue().remove(id)
+    isOffered = false
   }
   function stop(): void {
     isStopped = true
@@ -46,7 +50,7 @@ export function offerStop(place: string, told: Told, sent?: string): SlowWork {
     if (!isReached) return offerAfter(SLOW_MS)
     isOffered = true
     useToastQueue().add({
-      ...told,
+      ...tell(),
       icon: 'i-lucide-hourglass',
       duration: 0,
       ui: { title: 'whitespace-normal!' },
@@ -61,6 +65,10 @@ export function offerStop(place: string, told: Told, sent?: string): SlowWork {
   const own = { place, sent, offerAfter }
   underWay.add(own)
   return {
+    begin() {
+      withdraw()
+      offerAfter(SLOW_MS)
+    },
     end() {
       hasEnded = true
       clearTimeout(timer)
@@ -72,7 +80,7 @@ export function offerStop(place: string, told: Told, sent?: string): SlowWork {
 }
 
 async function whileOffered<T>(place: string, told: Told, run: () => Promise<T>, sent?: string): Promise<T> {
-  const { end } = offerStop(place, told, sent)
+  const { end } = offerStop(place, () => told, sent)
   try {
     return await run()
   } finally {
@@ -80,14 +88,15 @@ async function whileOffered<T>(place: string, told: Told, run: () => Promise<T>,
   }
 }
 const folderName = (cwd: string) => cwd.split(/[\\/]/).pop()
-/** For what runs hooks in a folder: they may test or install for minutes, and nothing else changes the folder meanwhile. */
+/** What runs hooks, as a person calls it. */
+export type HookedWork = 'checkout' | 'cherry-pick' | 'commit' | 'merge' | 'operation' | 'rebase' | 'revert'
+/** Hooks may test or install for minutes, and nothing else changes the folder meanwhile. */
 export const whileCommitting = <T>(
   cwd: string,
   commit: () => Promise<T>,
-  what: 'checkout' | 'commit' | 'merge' = 'commit',
+  what: HookedWork = 'commit',
 ): Promise<T> => {
-  const why = what === 'merge' ? 'other' : 'a hook may still be at work. Other'
-  const description = `${folderName(cwd)}: ${why} changes wait for it.`
+  const description = `${folderName(cwd)}: a hook may still be at work. Other changes wait for it.`
   const told = { id: `slow-commit:${cwd}`, title: `The ${what} takes its time`, description }
   return whileOffered(commitPlace(cwd), told, commit)
 }

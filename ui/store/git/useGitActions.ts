@@ -183,6 +183,7 @@ export function useGitActions(): GitActions {
       end?.(null)
       return false
     }
+    wait.begin()
     const outcome = await command(projectId, { silent: true, branch }).finally(wait.end)
     const findBegun = () => (before?.operation ? null : summaryOf(projectId)?.operation)
     // Where something else changes the repository meanwhile, it is read once more only later.
@@ -191,7 +192,9 @@ export function useGitActions(): GitActions {
     const operation = findBegun()
     // These the pane tells by itself.
     const conflicts = operation?.conflictedPaths.length ? operation : null
-    const isFailed = outcome.status === 'failed' && !wait.isStopped() && !conflicts
+    // A merge that had begun may still be there, as undoing it would have lost something.
+    const isStopped = wait.isStopped() && !operation
+    const isFailed = outcome.status === 'failed' && !isStopped && !conflicts
     const isUnanswered = outcome.status === 'failed' && outcome.message === UNANSWERED
     const isRefused = isFailed && /Pull first/.test(outcome.message)
     end?.(
@@ -205,7 +208,7 @@ export function useGitActions(): GitActions {
       tellRemoteFirst(path)
     }
     if (outcome.status === 'unsent') return false
-    if (outcome.status === 'failed' && wait.isStopped()) {
+    if (outcome.status === 'failed' && isStopped) {
       // What a remote was given can't be called back.
       if (/^(Push|Sync)/.test(name))
         tell('neutral', icon, `${name} stopped`, 'The remote may have taken it all the same. A fetch tells.')

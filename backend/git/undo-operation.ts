@@ -1,0 +1,82 @@
+import { unstage } from './changes.ts'
+import { readOperation } from './operation.ts'
+import type { Repository } from './repository.ts'
+import { GitError, type GitOptions, runGit } from './run-git.ts'
+import { readGitStatus } from './worktrees/worktree-changes.ts'
+
+/** Messages are taken as they are. */
+export const OPTIONS = { env: { GIT_EDITOR: 'true', GIT_SEQUENCE_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
+
+export async function readState(repository: Repository) {
+  const { entries } = await readGitStatus(repository, 'normal')
+  const conflicted = entries.filter(({ conflictStatus }) => conflictStatus).map(({ path }) => path)
+  return { conflicted, operation: await readOperation(repository.gitDir, conflicted) }
+}
+
+export const COMMANDS = {
+  merge: 'merge',
+  rebase: 'rebase',
+  cherryPick: 'cherry-pick',
+  revert: 'revert',
+  bisect: 'bisect',
+}
+
+/** What was changed since and has nothing to do with what waits. Git notes its own changes where it stops at conflicts. */
+async function listOthers(repository: Repository): Promise<string[]> {
+  const args = ['diff', '--name-only', '--no-renames', '-z', 'HEAD', 'AUTO_MERGE', '--']
+  const own = await runGit(repository.root, args).catch(() => null)
+  const known = new Set(own?.split('\0'))
+  const { entries } = await readGitStatus(repository, 'normal')
+  return entries.flatMap(({ conflictStatus, path, stagedKind, unstagedKind }) => {
+    const isOther = stagedKind ? own !== null : unstagedKind !== 'untracked'
+    return isOther && !conflictStatus && !known.has(path) ? path : []
+  })
+}
+const wouldLose = (path: string) =>
+  new GitError(
+    `${path} was changed since, and that would be lost. Take that change back or copy it elsewhere, then try again.`,
+  )
+export async function spareOthers(repository: Repository, command: string): Promise<void> {
+  const others = await listOthers(repository)
+  // A rebase gives every file back as it was, the others only what is staged.
+  if (others[0] !== undefined && command === 'rebase') throw wouldLose(others[0])
+  if (others.length) await unstage(repository.root, { place: null, only: others })
+}
+export async function undoOperation(root: string, command: string): Promise<void> {
+  // It takes a file for changed that was only written anew.
+  await runGit(root, ['update-index', '-q', '--unmerged', '--refresh'], { goodCodes: [1] })
+  await runGit(root, [command, '--abort'], OPTIONS).catch((error: GitError) => {
+    const changed = /Entry '(.+)' not uptodate/.exec(error.output)?.[1]
+    throw changed ? wouldLose(changed) : error
+  })
+}
+
+/**
+ * Begins what may stop at conflicts, from which a person goes on. Git lets them go on as well where a hook was stopped, or where it
+ * couldn't make the one commit that was asked for: then all is as it was before.
+ */
+export async function beginOperation(
+  repository: Repository,
+  args: readonly string[],
+  options: GitOptions = OPTIONS,
+): Promise<void> {
+  const { gitDir, root } = repository
+  const before = await readOperation(gitDir, [])
+  try {
+    await runGit(root, args, options)
+  } catch (error) {
+    const { output, reason } = error as GitError
+    const isOneCommit = /^(cherry-pick|revert)$/.test(args[0]!)
+    const { conflicted, operation } = await readState(repository)
+    if (conflicted.length || (reason !== 'stopped' && !isOneCommit)) throw error
+    if (operation && operation.kind !== before?.kind) {
+      await spareOthers(repository, COMMANDS[operation.kind])
+      await undoOperation(root, COMMANDS[operation.kind])
+    } else if (!operation && /hook failed/.test(output)) {
+      // Git forgets what it has staged for a revert.
+      await spareOthers(repository, 'revert')
+      await runGit(root, ['reset', '--quiet', '--merge'])
+    }
+    throw error
+  }
+}
