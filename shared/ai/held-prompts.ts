@@ -6,7 +6,10 @@ export const ENDED = 'Orvo ended before it was sent.'
 export const UNANSWERED = 'Orvo ended before the agent answered.'
 export const STOPPED = 'You stopped the agent before it was sent.'
 /** Its turn came while it, or one before it, was being changed. It goes on by itself once that is over. */
-export const UNSAVED = 'Waits until a change is saved.'
+export const UNSAVED = 'A change was not saved when its turn came.'
+/** Whoever finds it so comes back to a change that was left: it waits for a hand by now. */
+export const wasLeft = ({ correction, dispatchError }: QueuedPrompt): boolean =>
+  dispatchError === UNSAVED && correction !== undefined
 const REASONS: readonly unknown[] = [FAILED, ENDED, UNANSWERED, STOPPED, UNSAVED]
 
 /**

@@ -1,3 +1,4 @@
+import { wasLeft } from '@shared/ai/held-prompts.ts'
 import { computed, type ComputedRef, nextTick, onBeforeUnmount, type Ref, watch } from 'vue'
 import { useAiPaneInteractions } from '@/components/AiPane/Context/ai-pane-interactions.ts'
 import { useInlineEdit } from '@/components/AiPane/Parts/useInlineEdit.ts'
@@ -30,7 +31,7 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
     if (prompt) void act(`ai:${prompt.threadId}`, prompt.queueId)
   }
   const interactions = useAiPaneInteractions()
-  let begun = { sessionKey: '', text: '' }
+  let begun = { sessionKey: '', text: '', isResumed: false }
   /** What ends the change may send it as well. */
   let sending: typeof steerQueuedPrompt | undefined
   const isWaiting = (id: string) =>
@@ -57,7 +58,7 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
     const kept = state.aiSessions[sessionKey]?.composer ?? { text: '', document: null }
     store.updateAiSessionComposer(sessionKey, joinDrafts(kept, { text, document: null }))
   }
-  const keepAsItWas = (id: string) => correctQueuedPrompt(begun.sessionKey, id, null)
+  const keepAsItWas = (id: string) => correctQueuedPrompt(begun.sessionKey, id, begun.isResumed ? '' : null)
   const edit = useInlineEdit({
     save,
     cancel: keepAsItWas,
@@ -79,9 +80,12 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
     startEditing(text) {
       const prompt = pending()
       if (!prompt || !isEditable()) return
-      begun = { sessionKey: `ai:${prompt.threadId}`, text }
-      edit.startEditing(prompt.queueId, text)
-      correctQueuedPrompt(begun.sessionKey, prompt.queueId, '')
+      const { queueId, threadId } = prompt
+      const sessionKey = `ai:${threadId}`
+      const queued = state.aiSessions[sessionKey]?.queuedPrompts.find(({ id }) => id === queueId)
+      begun = { sessionKey, text, isResumed: !!queued && wasLeft(queued) }
+      edit.startEditing(queueId, text)
+      correctQueuedPrompt(sessionKey, queueId, '')
     },
     commitEdit: edit.commitEdit,
     cancelEdit: edit.cancelEdit,

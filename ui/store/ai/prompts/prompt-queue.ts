@@ -29,7 +29,7 @@ export interface PromptQueueActions {
   moveQueuedPrompt: (key: string, promptId: string, targetId: string, placement: DropPosition) => void
   steerQueuedPrompt: (key: string, promptId: string) => Promise<void>
   resendQueuedPrompt: (key: string, promptId: string) => Promise<void>
-  /** Keeps what a prompt is being changed into, and the prompt back; null gives that up. */
+  /** Keeps what a prompt is being changed into, and the prompt back; null lets it go on as it was. */
   correctQueuedPrompt: (key: string, promptId: string, correction: string | null) => void
   updateQueuedPrompt: (key: string, promptId: string, change: QueuedPromptChange) => Promise<QueueResult>
 }
