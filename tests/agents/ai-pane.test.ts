@@ -496,7 +496,7 @@ test('what steers an agent waits while it is changed, also past the end of the t
   await page.getByRole('button', { name: 'Edit steer' }).press('Enter')
   await page.getByRole('textbox', { name: 'Steer text' }).and(page.locator(':focus')).waitFor()
   await page.keyboard.type(' and ')
-  await page.getByText('Enter sends it').waitFor()
+  await page.getByText('Sent when you are done').waitFor()
   await page.keyboard.type('two')
   await page.keyboard.press('Enter')
   await page.locator('[data-ai-transcript]').getByText('one and two', { exact: true }).waitFor()
