@@ -261,6 +261,10 @@ export function createAiService(backend: Backend): Service & {
       threads.get(threadId).changeQueue(action)
       return answer(threadId)
     },
+    correct_queued_ai_prompt({ threadId, id, correction }) {
+      threads.get(threadId).correctPrompt(id, correction)
+      return null
+    },
     mark_ai_session_seen: ({ threadId }) => change(threadId, view => (view.unreadBadge = null)),
     mark_ai_session_unread: ({ threadId }) => change(threadId, view => (view.unreadBadge = 'completion')),
     async revert_turn_files({ threadId, turnId }) {

@@ -1,4 +1,4 @@
-import { goesBeforeNext } from '@shared/ai/held-prompts.ts'
+import { listHeld, UNSAVED } from '@shared/ai/held-prompts.ts'
 import { newQueuedPromptId } from '@shared/ai/ids.ts'
 import type { AiPromptRequest, AttachmentPayload, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
@@ -25,7 +25,11 @@ export function toQueuedPrompt(request: AiPromptRequest, storeFiles: StoreFiles)
 const isSteer = ({ kind }: QueuedPrompt): boolean => kind === 'steer'
 /** The person said it to the agent at work, and nothing holds it back. */
 const isSaid = (prompt: QueuedPrompt): boolean =>
-  isSteer(prompt) && !prompt.dispatchError && !prompt.author && !prompt.source
+  isSteer(prompt) &&
+  !prompt.dispatchError &&
+  !prompt.author &&
+  !prompt.source &&
+  prompt.correction === undefined
 
 /** What is told at once takes along what else was said, each in its place: "no, B" comes after "take A". */
 function tellFirst(queue: readonly QueuedPrompt[], prompt: QueuedPrompt): QueuedPrompt[] {
@@ -79,16 +83,33 @@ export function joinSteers(queue: readonly QueuedPrompt[]): readonly QueuedPromp
     .map(prompt => (prompt === first ? joinPrompts(said) : prompt))
 }
 
+/** What goes out by itself. Nothing overtakes a prompt that is being changed. */
+export function findNext(queue: readonly QueuedPrompt[]): QueuedPrompt | undefined {
+  const next = queue.find(({ dispatchError }) => !dispatchError)
+  return next?.correction === undefined ? next : undefined
+}
+
+const waitsForChange = ({ dispatchError }: QueuedPrompt): boolean => dispatchError === UNSAVED
 /** What waited behind a turn that failed isn't sent by itself: the person decides. */
 export const holdBack = (queue: readonly QueuedPrompt[], why: string): QueuedPrompt[] =>
-  queue.map(prompt => ({ ...prompt, dispatchError: prompt.dispatchError ?? why }))
+  queue.map(prompt => ({
+    ...prompt,
+    dispatchError: waitsForChange(prompt) ? why : (prompt.dispatchError ?? why),
+  }))
 
-/** Whoever sends something again goes on with what waited. */
-export const letGoOn = (queue: readonly QueuedPrompt[]): QueuedPrompt[] =>
-  queue.map(prompt => {
-    const { dispatchError: _, ...rest } = prompt
-    return goesBeforeNext(prompt) ? rest : prompt
+function release(queue: readonly QueuedPrompt[], held: readonly QueuedPrompt[]): QueuedPrompt[] {
+  return queue.map(prompt => {
+    const { correction: _change, dispatchError: _why, ...rest } = prompt
+    return held.includes(prompt) ? rest : prompt
   })
+}
+/** Whoever sends something again goes on with what waited. */
+export const letGoOn = (queue: readonly QueuedPrompt[]): QueuedPrompt[] => release(queue, listHeld(queue))
+/** Once a change is saved or given up, what waited for that goes on up to the next one. */
+export function goOnAfterChange(queue: readonly QueuedPrompt[]): QueuedPrompt[] {
+  const next = queue.findIndex(({ correction }) => correction !== undefined)
+  return release(queue, queue.slice(0, next < 0 ? undefined : next).filter(waitsForChange))
+}
 
 /**
  * What is left when a prompt begins its turn. A prompt that couldn't be said into the turn before waits as any other from
@@ -99,25 +120,41 @@ export const leaveQueue = (queue: readonly QueuedPrompt[], begun: string): Queue
     .filter(({ id }) => id !== begun)
     .map(prompt => (prompt.dispatchError ? { ...prompt, kind: 'queue' } : prompt))
 
+function find(queue: readonly QueuedPrompt[], id: string): { index: number; prompt: QueuedPrompt } {
+  const index = queue.findIndex(prompt => prompt.id === id)
+  const prompt = queue[index]
+  if (!prompt) throw new Error('This prompt was already sent to the agent')
+  return { index, prompt }
+}
+/** Keeps what a prompt is being changed into; null gives that up. */
+export function correctPrompt(
+  queue: readonly QueuedPrompt[],
+  id: string,
+  correction: string | null,
+): QueuedPrompt[] {
+  const { index, prompt } = find(queue, id)
+  const { correction: _, ...rest } = prompt
+  return queue.with(index, correction === null ? rest : { ...rest, correction })
+}
 /** The queue after what the person did to one of its prompts. */
 export function changeQueue(
   queue: readonly QueuedPrompt[],
   action: Exclude<QueueAction, { kind: 'restore' }>,
   storeFiles: StoreFiles,
 ): QueuedPrompt[] {
-  const index = queue.findIndex(({ id }) => id === action.id)
-  const prompt = queue[index]
-  if (!prompt) throw new Error('This prompt was already sent to the agent')
+  const { index, prompt } = find(queue, action.id)
+  const isSent = action.kind === 'steer' || action.kind === 'resend'
+  if (isSent && prompt.correction) throw new Error('It is being changed. Save that first.')
   switch (action.kind) {
     case 'remove':
       return queue.toSpliced(index, 1)
     case 'steer': {
-      const { dispatchError: _, ...rest } = prompt
+      const { correction: _change, dispatchError: _why, ...rest } = prompt
       const told: QueuedPrompt = { ...rest, kind: 'steer' }
       return tellFirst(queue.with(index, told), told)
     }
     case 'resend': {
-      const { dispatchError: _, ...rest } = prompt
+      const { correction: _change, dispatchError: _why, ...rest } = prompt
       return queue.with(index, rest)
     }
     case 'move': {
@@ -128,12 +165,12 @@ export function changeQueue(
       return others.toSpliced(at < 0 ? others.findLastIndex(isSteer) + 1 : at, 0, prompt)
     }
     case 'edit': {
-      const { displaySegments: _, ...rest } = prompt
+      const { correction: _change, displaySegments: _segments, ...rest } = prompt
       return queue.with(index, { ...rest, text: action.text, modelText: null })
     }
     case 'update': {
       const { text, attachments, contexts, displaySegments, instructionText } = action
-      const { displaySegments: _, ...rest } = prompt
+      const { correction: _change, displaySegments: _segments, ...rest } = prompt
       return queue.with(index, {
         ...rest,
         text,

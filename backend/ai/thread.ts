@@ -1,6 +1,6 @@
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
-import { ENDED, FAILED, STOPPED } from '@shared/ai/held-prompts.ts'
+import { ENDED, FAILED, STOPPED, UNSAVED } from '@shared/ai/held-prompts.ts'
 import { hasPendingInput, isPendingInput } from '@shared/ai/session-status.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiPromptRequest, AttachmentPayload, RefusedRequest } from '@shared/ai/prompt-records.ts'
@@ -29,7 +29,17 @@ import type { Database } from '../storage/database.ts'
 import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
 import { GoalKeeper } from './goal-keeper.ts'
-import { changeQueue, enqueue, holdBack, joinSteers, letGoOn, toQueuedPrompt } from './prompt-queue.ts'
+import {
+  changeQueue,
+  correctPrompt,
+  enqueue,
+  findNext,
+  goOnAfterChange,
+  holdBack,
+  joinSteers,
+  letGoOn,
+  toQueuedPrompt,
+} from './prompt-queue.ts'
 import { answerRecovered, asksTheSame } from './recovered-input.ts'
 import { Subagents } from './subagents.ts'
 import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
@@ -220,6 +230,7 @@ export class Thread {
       view.queuedPrompts = isSent ? letGoOn(queue) : queue
       if (chosen && !isSent) correctHistory(view, queuedPrompts[at]!, chosen)
     })
+    if (!isSent && action.kind !== 'move') this.goOnAfterChange()
     if (!chosen || !isSent) return
     // With no turn to steer it is a prompt as any other that waited, and what an agent asked that is gone is over.
     if (!this.working) {
@@ -228,6 +239,16 @@ export class Thread {
     }
     // Whoever sends it now doesn't wait for the agent's step.
     else if (action.kind === 'steer') this.cutTurn('steer')
+  }
+  /** It stays where it is until the change is saved or given up. */
+  correctPrompt(id: string, correction: string | null): void {
+    this.record.change(view => (view.queuedPrompts = correctPrompt(view.queuedPrompts, id, correction)))
+    if (correction === null) this.goOnAfterChange()
+  }
+  private goOnAfterChange(): void {
+    if (!this.view.queuedPrompts.some(({ dispatchError }) => dispatchError === UNSAVED)) return
+    this.record.change(view => (view.queuedPrompts = goOnAfterChange(view.queuedPrompts)))
+    if (!this.working && !hasPendingInput(this.view)) this.continueQueue()
   }
   private letQueueGoOn(): void {
     if (this.view.queuedPrompts.some(({ dispatchError }) => dispatchError))
@@ -238,10 +259,11 @@ export class Thread {
     if (!prompt) throw new Error('This prompt is gone.')
     this.removed.delete(id)
     // With no turn to wait for it would go out at once.
-    const waiting = this.working ? prompt : { dispatchError: TAKEN_BACK, ...prompt }
-    const queue = [...this.view.queuedPrompts, waiting]
+    const waiting = this.working ? [prompt] : holdBack([prompt], TAKEN_BACK)
+    const queue = [...this.view.queuedPrompts, ...waiting]
     const move = { kind: 'move', id, beforeId: beforeId ?? null } as const
     this.record.change(view => (view.queuedPrompts = changeQueue(queue, move, () => [])))
+    this.goOnAfterChange()
   }
   private addToQueue(prompt: QueuedPrompt, isNext = false): void {
     this.record.change(view => (view.queuedPrompts = enqueue(view.queuedPrompts, prompt, isNext)))
@@ -257,9 +279,11 @@ export class Thread {
       })
     const queue = joinSteers(this.view.queuedPrompts)
     if (queue !== this.view.queuedPrompts) this.record.change(view => (view.queuedPrompts = [...queue]))
-    const prompt = this.view.queuedPrompts.find(({ dispatchError }) => !dispatchError)
-    if (prompt) this.begin(prompt, { queueKind: prompt.kind, recordHistory: false })
-    else this.goal.continue()
+    const prompt = findNext(this.view.queuedPrompts)
+    if (prompt) return this.begin(prompt, { queueKind: prompt.kind, recordHistory: false })
+    if (this.view.queuedPrompts.some(({ dispatchError }) => !dispatchError))
+      this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, UNSAVED)))
+    this.goal.continue()
   }
 
   // Turns
@@ -464,8 +488,7 @@ export class Thread {
       this.notify(event)
     }
     const isStepOver = event.kind === 'tool-complete' && this.agent.session?.isBetweenSteps
-    const next = this.view.queuedPrompts.find(({ dispatchError }) => !dispatchError)
-    if (isStepOver && next?.kind === 'steer') this.cutTurn('steer')
+    if (isStepOver && findNext(this.view.queuedPrompts)?.kind === 'steer') this.cutTurn('steer')
   }
   /** Answers for the person where there are rules for it; true when they did. */
   private judge(request: PermissionRequest): boolean {

@@ -246,6 +246,11 @@ export interface QueuedPrompt {
   mayExceedBudget?: true
   /** Why sending it failed; it waits for the person to send it again. */
   dispatchError?: string
+  /**
+   * The document into which it is being changed, as text; empty until something is. Until that is saved or given up it
+   * doesn't go out by itself.
+   */
+  correction?: string
 }
 
 /** What the page keeps of every AI session, and what the backend answers as its view. */

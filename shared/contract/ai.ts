@@ -92,6 +92,8 @@ interface ThreadCommands {
   >
   update_ai_session_settings: Command<OfThread<{ update: AiSessionSettingsUpdate }>, AiSessionView>
   mutate_ai_session_queue: Command<OfThread<{ action: QueueAction }>, AiSessionView>
+  /** Keeps what a waiting prompt is being changed into, and the prompt back; null gives that up. */
+  correct_queued_ai_prompt: Command<OfThread<{ id: string; correction: string | null }>, null>
   mark_ai_session_seen: Command<OfThread, null>
   mark_ai_session_unread: Command<OfThread, null>
   /** The place of a thread is its own: what is told of it here is for panes whose thread doesn't exist yet. */

@@ -306,7 +306,7 @@ test('what a stop held back goes on in its order, and what is changed there is n
   expect(errors).toEqual([])
 })
 
-test('who changes a queued message when its turn comes writes on, and sends that as another one', async () => {
+test('a queued message whose turn comes while it is changed goes out as it is saved', async () => {
   await prompt().click()
   await page.keyboard.type('long 600')
   await page.keyboard.press('Enter')
@@ -318,7 +318,7 @@ test('who changes a queued message when its turn comes writes on, and sends that
   const changed = page.getByRole('textbox', { name: 'Queued message' })
   await changed.and(page.locator(':focus')).waitFor()
   await page.keyboard.type(' of')
-  await page.getByText('Queued message was sent').waitFor()
+  await page.getByText('Its turn has come').waitFor()
   await page.keyboard.type(' all', { delay: 150 })
   await page.keyboard.press('ControlOrMeta+Enter')
   await changed.waitFor({ state: 'detached' })
@@ -485,28 +485,23 @@ test('what is typed as a request comes neither grants nor declines it', async ()
   expect(errors).toEqual([])
 })
 
-test.each([
-  [' and ', 'two'],
-  ['', ' and two'],
-])(
-  'who changes what steers an agent just as it is sent writes the sentence on in the prompt: "%s"',
-  async (before, after) => {
-    await prompt().click()
-    await page.keyboard.type('long 600')
-    await page.keyboard.press('Enter')
-    await said('Step 2').waitFor()
-    await page.keyboard.type('say one')
-    await page.keyboard.press('Enter')
-    await page.getByText('say one', { exact: true }).hover()
-    await page.getByRole('button', { name: 'Edit steer' }).press('Enter')
-    const field = page.getByRole('textbox', { name: 'Steer text' })
-    await field.and(page.locator(':focus')).waitFor()
-    await page.keyboard.type(before)
-    await field.waitFor({ state: 'detached' })
-    await page.keyboard.type(after)
-    await expect.poll(() => prompt().innerText()).toBe('say one and two')
-  },
-)
+test('what steers an agent waits while it is changed, also past the end of the turn', async () => {
+  await prompt().click()
+  await page.keyboard.type('long 600')
+  await page.keyboard.press('Enter')
+  await said('Step 2').waitFor()
+  await page.keyboard.type('say one')
+  await page.keyboard.press('Enter')
+  await page.getByText('say one', { exact: true }).hover()
+  await page.getByRole('button', { name: 'Edit steer' }).press('Enter')
+  await page.getByRole('textbox', { name: 'Steer text' }).and(page.locator(':focus')).waitFor()
+  await page.keyboard.type(' and ')
+  await page.getByText('Sent when you are done').waitFor()
+  await page.keyboard.type('two')
+  await page.keyboard.press('Enter')
+  await page.locator('[data-ai-transcript]').getByText('one and two', { exact: true }).waitFor()
+  expect(errors).toEqual([])
+})
 
 test('what an agent proposes is accepted from the empty prompt', async () => {
   await prompt().click()

@@ -3,7 +3,9 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { UNSAVED } from '@shared/ai/held-prompts.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { QueueAction } from '@shared/contract/ai.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { BackendClient } from '../support/backend-client.ts'
 import { removeFolder } from '../support/remove-folder.ts'
@@ -104,6 +106,37 @@ test.each(['scripted', 'small'])(
     )
   },
 )
+
+test('a queued prompt that is being changed waits with those behind it, and goes as it was saved', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  const change = (action: QueueAction) => backend.invoke('mutate_ai_session_queue', { threadId, action })
+  await thread.send('long 20')
+  const [first, second] = [
+    (await thread.send('say first', { queuePolicy: 'queue' })).queuedPromptId!,
+    (await thread.send('say second', { queuePolicy: 'queue' })).queuedPromptId!,
+  ]
+  const correct = (id: string, correction: string | null) =>
+    backend.invoke('correct_queued_ai_prompt', { threadId, id, correction })
+  await correct(first, 'half a sen')
+  const isHeld = ({ queuedPrompts }: AiSessionView) => queuedPrompts[0]?.dispatchError === UNSAVED
+  const held = await thread.until(isHeld)
+  expect(held.queuedPrompts).toMatchObject([{ correction: 'half a sen' }, { dispatchError: UNSAVED }])
+  await expect(change({ kind: 'steer', id: first })).rejects.toThrow('being changed')
+  // What is said now doesn't wait for it.
+  await thread.send('say now')
+  await thread.until(view => textOfTurn(view) === 'now' && view.status === 'ready')
+  await change({ kind: 'edit', id: first, text: 'say a sentence' })
+  expect(userTexts(await thread.idle())).toEqual(['long 20', 'say now', 'say a sentence', 'say second'])
+  await expect(correct(second, 'late')).rejects.toThrow('already sent')
+
+  await thread.send('long 20')
+  const { queuedPromptId } = await thread.send('say third', { queuePolicy: 'queue' })
+  await correct(queuedPromptId!, '')
+  await thread.until(isHeld)
+  await correct(queuedPromptId!, null)
+  expect(userTexts(await thread.idle()).at(-1)).toBe('say third')
+})
 
 test('a steering prompt takes over after the current step, an interrupting one at once', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })

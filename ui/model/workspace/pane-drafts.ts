@@ -52,7 +52,6 @@ const TEXTS: readonly unknown[] = [
   'pull-request',
   'pull-request-conversation',
   'pull-request-review-summary',
-  'queued-prompt',
 ]
 
 /** That a text was being edited, and that its worktree is to be kept. */

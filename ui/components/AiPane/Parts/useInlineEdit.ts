@@ -14,19 +14,26 @@ export function useInlineEdit(operations: {
   /** `typed`: with the blanks around it. */
   save: (id: string, text: string, typed: string) => unknown
   remove: (id: string) => unknown
+  /** The text stays as it was. */
+  cancel?: (id: string) => unknown
 }): InlineEdit {
   const editingId = ref<string | null>(null)
   const draftText = ref('')
-  function cancelEdit(): void {
+  function end(): void {
     editingId.value = null
     draftText.value = ''
+  }
+  function cancelEdit(): void {
+    const id = editingId.value
+    end()
+    if (id !== null) operations.cancel?.(id)
   }
   function commitEdit(): void {
     const [id, typed] = [editingId.value, draftText.value]
     const text = typed.trim()
     if (id === null) return
     // First, as what leaves the page with the editor commits again.
-    cancelEdit()
+    end()
     if (text) operations.save(id, text, typed)
     else operations.remove(id)
   }

@@ -1,7 +1,6 @@
+import { wasLeft } from '@shared/ai/held-prompts.ts'
 import { computed, type ComputedRef, nextTick, onBeforeUnmount, type Ref, watch } from 'vue'
 import { useAiPaneInteractions } from '@/components/AiPane/Context/ai-pane-interactions.ts'
-import { isLetter } from '@/commands/held-keys/waiting-words.ts'
-import { isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 import { useInlineEdit } from '@/components/AiPane/Parts/useInlineEdit.ts'
 import { joinDrafts } from '@/model/ai/prompt/prompt-document.ts'
 import type { PendingPrompt } from '@/model/ai/ui-message.ts'
@@ -21,55 +20,35 @@ export interface SteerEdit {
   resend: () => void
 }
 
-/** Who has opened a text begins to write by then. */
-const BEGINNING_MS = 5000
-/** They lead to where the next letter goes. */
-const WITHIN = /^(?:Arrow|Home|End|Shift)/
-
-/** What was opened to be changed is gone: does `begin` before the first letter that was meant for it, unless anything else is done. */
-function beforeNextLetter(begin: () => void): void {
-  const thread = document.activeElement?.closest('[data-ai-thread-surface]')
-  const options = { capture: true }
-  const timer = setTimeout(end, BEGINNING_MS)
-  function end(): void {
-    clearTimeout(timer)
-    removeEventListener('keydown', hear, options)
-    removeEventListener('pointerdown', end, options)
-  }
-  function hear(event: KeyboardEvent): void {
-    if (WITHIN.test(event.key)) return
-    end()
-    const isText = (isLetter(event) || event.key === 'Backspace') && !event.isComposing
-    const { activeElement: holder } = document
-    if (isText && (isPageLevelTarget(holder) || thread?.contains(holder))) begin()
-  }
-  addEventListener('keydown', hear, options)
-  addEventListener('pointerdown', end, options)
-}
-
-/** Changes or takes back a prompt that waits to steer a running turn. */
+/** Changes or takes back a prompt that waits to steer a running turn, and waits on while it is being changed. */
 export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdit {
   const store = useVelmora()
-  const { editQueuedPrompt, removeQueuedPrompt, resendQueuedPrompt, state, steerQueuedPrompt } = store
+  const { correctQueuedPrompt, editQueuedPrompt, removeQueuedPrompt } = store
+  const { resendQueuedPrompt, state, steerQueuedPrompt } = store
   const isEditable = () => !!pending() && pending()!.state !== 'sending'
   const withPrompt = (act: (sessionKey: string, queueId: string) => unknown) => {
     const prompt = pending()
     if (prompt) void act(`ai:${prompt.threadId}`, prompt.queueId)
   }
   const interactions = useAiPaneInteractions()
-  let begun = { sessionKey: '', text: '' }
-  let isByKey = false
+  let begun = { sessionKey: '', text: '', isResumed: false }
+  /** What ends the change may send it as well. */
+  let sending: typeof steerQueuedPrompt | undefined
+  const isWaiting = (id: string) =>
+    state.aiSessions[begun.sessionKey]?.queuedPrompts.some(prompt => prompt.id === id) ?? false
   async function save(id: string, text: string, typed: string): Promise<void> {
     const { sessionKey, text: before } = begun
-    // What wasn't sent waits for a hand: Enter sends it, as it does everywhere in a thread.
-    const send = isByKey && pending()?.state === 'notSent' ? steerQueuedPrompt : () => {}
-    if (text === before) return send(sessionKey, id)
-    const isQueued = state.aiSessions[sessionKey]?.queuedPrompts?.some(prompt => prompt.id === id)
-    if (isQueued && (await editQueuedPrompt(sessionKey, id, text)).ok) return send(sessionKey, id)
+    const send = sending
+    if (text === before) return send ? send(sessionKey, id) : keepAsItWas(id)
+    if (isWaiting(id) && (await editQueuedPrompt(sessionKey, id, text)).ok) {
+      // If its turn has come, it went out with the change.
+      if (send && isWaiting(id)) await send(sessionKey, id)
+      return
+    }
     await nextTick()
     giveToPrompt(sessionKey, text, typed)
   }
-  function giveToPrompt(sessionKey: string, text: string, typed = text): void {
+  function giveToPrompt(sessionKey: string, text: string, typed: string): void {
     useToastQueue().add({
       title: 'Already sent',
       description: 'The agent has your message as it was. What you changed stands in the prompt.',
@@ -79,41 +58,47 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
     const kept = state.aiSessions[sessionKey]?.composer ?? { text: '', document: null }
     store.updateAiSessionComposer(sessionKey, joinDrafts(kept, { text, document: null }))
   }
+  const keepAsItWas = (id: string) => correctQueuedPrompt(begun.sessionKey, id, begun.isResumed ? '' : null)
   const edit = useInlineEdit({
     save,
+    cancel: keepAsItWas,
     remove: () => isEditable() && withPrompt(removeQueuedPrompt),
   })
   const editing = computed(() => edit.editingId.value !== null && edit.editingId.value === pending()?.queueId)
-  function endSent(): void {
-    const { sessionKey, text } = begun
-    const isUntouched = edit.editingId.value !== null && edit.draftText.value === text
-    const isWaiting = state.aiSessions[sessionKey]?.queuedPrompts.some(
-      ({ id }) => id === edit.editingId.value,
-    )
-    if (isUntouched && !isWaiting) beforeNextLetter(() => giveToPrompt(sessionKey, text))
-    edit.commitEdit()
+  function endBy(end: () => void, send: typeof sending): void {
+    sending = send
+    end()
+    sending = undefined
   }
-  watch(isEditable, can => can || endSent())
-  onBeforeUnmount(endSent)
+  const press = (send: typeof steerQueuedPrompt) => () =>
+    editing.value ? endBy(edit.commitEdit, send) : withPrompt(send)
+  watch(isEditable, can => can || edit.commitEdit())
+  onBeforeUnmount(edit.commitEdit)
   return {
     editing,
     draftText: edit.draftText,
     startEditing(text) {
       const prompt = pending()
       if (!prompt || !isEditable()) return
-      begun = { sessionKey: `ai:${prompt.threadId}`, text }
-      edit.startEditing(prompt.queueId, text)
+      const { queueId, threadId } = prompt
+      const sessionKey = `ai:${threadId}`
+      const queued = state.aiSessions[sessionKey]?.queuedPrompts.find(({ id }) => id === queueId)
+      begun = { sessionKey, text, isResumed: !!queued && wasLeft(queued) }
+      edit.startEditing(queueId, text)
+      correctQueuedPrompt(sessionKey, queueId, '')
     },
     commitEdit: edit.commitEdit,
     cancelEdit: edit.cancelEdit,
     onEditorKey(event) {
-      isByKey = true
-      edit.onEditorKey(event)
-      isByKey = false
+      // What wasn't sent waits for a hand: Enter sends it, as it does everywhere in a thread.
+      endBy(() => edit.onEditorKey(event), pending()?.state === 'notSent' ? steerQueuedPrompt : undefined)
     },
-    cancel: () => withPrompt(removeQueuedPrompt),
-    retry: () => withPrompt(steerQueuedPrompt),
-    sendNow: () => withPrompt(steerQueuedPrompt),
-    resend: () => withPrompt(resendQueuedPrompt),
+    cancel() {
+      withPrompt(removeQueuedPrompt)
+      edit.cancelEdit()
+    },
+    retry: press(steerQueuedPrompt),
+    sendNow: press(steerQueuedPrompt),
+    resend: press(resendQueuedPrompt),
   }
 }

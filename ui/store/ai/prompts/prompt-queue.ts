@@ -29,6 +29,8 @@ export interface PromptQueueActions {
   moveQueuedPrompt: (key: string, promptId: string, targetId: string, placement: DropPosition) => void
   steerQueuedPrompt: (key: string, promptId: string) => Promise<void>
   resendQueuedPrompt: (key: string, promptId: string) => Promise<void>
+  /** Keeps what a prompt is being changed into, and the prompt back; null lets it go on as it was. */
+  correctQueuedPrompt: (key: string, promptId: string, correction: string | null) => void
   updateQueuedPrompt: (key: string, promptId: string, change: QueuedPromptChange) => Promise<QueueResult>
 }
 
@@ -117,6 +119,14 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
     async resendQueuedPrompt(key, id) {
       const session = state.aiSessions[key]
       if (isAiSessionView(session)) await mutateOnce(session.threadId, { kind: 'resend', id })
+    },
+    correctQueuedPrompt(key, id, correction) {
+      const session = state.aiSessions[key]
+      if (!isAiSessionView(session) || !session.queuedPrompts.some(prompt => prompt.id === id)) return
+      const { threadId } = session
+      invokeBackend('correct_queued_ai_prompt', { threadId, id, correction }).catch((error: unknown) =>
+        console.warn('[ai-session] correct queued prompt failed:', error),
+      )
     },
     async updateQueuedPrompt(key, id, { attachments, instructionText = null, ...rest }) {
       const session = state.aiSessions[key]
