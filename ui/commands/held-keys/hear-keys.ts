@@ -146,7 +146,8 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   // Keys that do something by themselves end before this event.
   listen('keypress', event => {
     // An Enter that chose from the list of a field would open it again: the button below has the keyboard by now.
-    if (event.key === 'Enter' && findHolder() !== pressedOn && findHolder().matches(BUTTONS)) event.preventDefault()
+    if (event.key === 'Enter' && findHolder() !== pressedOn && findHolder().matches(BUTTONS))
+      event.preventDefault()
     // The key may have led to the field only now, and what was typed before it stands before it.
     if (isLetter(event)) give()
     noteLetter(event)
