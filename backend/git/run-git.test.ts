@@ -1,4 +1,4 @@
-import { chmodSync } from 'node:fs'
+import { chmodSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { delimiter, join } from 'node:path'
@@ -30,6 +30,33 @@ test('a remote that wants a login is told, and nobody is asked for it', async ()
   repo.git('remote', 'add', 'origin', `${address}/one.git`)
   await expect(fetchRepository({ cwd: repo.cwd, limit: 1 })).rejects.toThrow(`${address} asks for a login`)
   server.close()
+})
+
+test('who refuses a push says why, be it a hook here or the remote', async () => {
+  const remote = join(repo.folder, 'remote.git')
+  repo.git('init', '-q', '--bare', remote)
+  repo.git('remote', 'add', 'origin', remote)
+  const refusal = async (folder: string, hook: string, script: string) => {
+    const path = join(folder, 'hooks', hook)
+    writeFileSync(path, `#!/bin/sh\n${script}\nexit 1\n`, { mode: 0o755 })
+    const push = runGit(repo.cwd, ['push', '--quiet', 'origin', 'HEAD:refs/heads/main'])
+    const { message } = await push.then(
+      () => new Error('pushed'),
+      (error: Error) => error,
+    )
+    rmSync(path)
+    return message
+  }
+  const protectedBranch = 'echo "error: Protected branch."; echo "Open a pull request."'
+  expect([
+    await refusal(join(repo.cwd, '.git'), 'pre-push', 'echo "1 problem"; echo "a.js:3 bad" >&2'),
+    await refusal(remote, 'pre-receive', protectedBranch),
+    await refusal(join(repo.cwd, '.git'), 'pre-push', ''),
+  ]).toEqual([
+    'a.js:3 bad\n1 problem',
+    'Protected branch.\nOpen a pull request.\npre-receive hook declined',
+    'The push was refused without a reason.',
+  ])
 })
 
 test.runIf(process.platform !== 'win32')(

@@ -64,6 +64,17 @@ const OWN_SETTINGS = process.platform === 'win32' ? ['-c', 'core.longpaths=true'
 /** Git's exit code when it doesn't know an option. */
 const WRONG_USAGE = 129
 
+const REFUSED_PUSH = /^error: failed to push some refs/m
+/** Who refuses a push, a hook here or the remote, tells why in lines of its own, the most useful ones last. */
+function explainRefusedPush(output: string): string {
+  const said = output
+    .split('\n')
+    .map(line => line.replace(/^remote: ?/, '').trimEnd())
+    .filter(line => line && !REFUSED_PUSH.test(line) && !/^(To \S+$|hint: )/.test(line))
+    .map(line => line.replace(/^ ! \[.*\((.+)\)$/, '$1').replace(/^(fatal|error): /, ''))
+  return said.slice(-25).join('\n') || 'The push was refused without a reason.'
+}
+
 function explain(error: ExecFileException, output: string, cwd: string): GitError {
   if (error.name === 'AbortError') return new GitError(GIT_STOPPED, 'stopped', output)
   const fault = output.includes('fatal: cannot change to ') ? explainFolder(cwd) : null
@@ -96,6 +107,7 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
       undefined,
       output,
     )
+  if (REFUSED_PUSH.test(output)) return new GitError(explainRefusedPush(output), undefined, output)
   const lines = output.split('\n')
   const failed = lines.findIndex(line => /^(fatal|error): /.test(line))
   const told = failed < 0 ? lines.findIndex(line => line.startsWith('CONFLICT ')) : failed

@@ -129,7 +129,9 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
     act: (event: WindowEventMap[Name]) => unknown,
   ) => useEventListener(window, name, act, { capture: true })
 
+  let pressedOn: Element | null = null
   listen('keydown', event => {
+    pressedOn = findHolder()
     if (passedOn.has(event) || event.isComposing || SILENT.test(event.key)) return
     const hasLeft = leavesClosed(event)
     if (DECISIONS.some(isKept => isKept(event))) {
@@ -143,6 +145,9 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   })
   // Keys that do something by themselves end before this event.
   listen('keypress', event => {
+    // An Enter that chose from the list of a field would open it again: the button below has the keyboard by now.
+    if (event.key === 'Enter' && findHolder() !== pressedOn && findHolder().matches(BUTTONS))
+      event.preventDefault()
     // The key may have led to the field only now, and what was typed before it stands before it.
     if (isLetter(event)) give()
     noteLetter(event)

@@ -114,6 +114,15 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { D: 'fix y z!' },
   ],
+  'an Enter that closes a list does not press the button that has the keyboard by then': [
+    () => {
+      add('<div role="listbox"><b id="row" tabindex="0"></b></div>')
+      find('#row').onkeydown = () => focus('#beside')
+      focus('#row')
+      press('Enter')
+    },
+    {},
+  ],
   'the keys of a dialog that has no field after all work soon': [
     async () => {
       add(QUESTION)

@@ -29,7 +29,8 @@ export interface PullRequestCreateModalState {
   defaults: PullRequestFormDefaults | null
   /** Why there are none. */
   defaultsError: string | null
-  reviewerCandidates: ForgeUser[]
+  /** Null until the forge has told them. */
+  reviewerCandidates: ForgeUser[] | null
   previewsByKey: Record<string, BranchMergePreview | null>
   loadingPreviewKeys: Set<string>
   loadingDefaults: boolean
@@ -42,7 +43,7 @@ export function defaultPullRequestCreateState(): PullRequestCreateModalState {
     cwd: null,
     defaults: null,
     defaultsError: null,
-    reviewerCandidates: [],
+    reviewerCandidates: null,
     previewsByKey: {},
     loadingPreviewKeys: new Set(),
     loadingDefaults: false,

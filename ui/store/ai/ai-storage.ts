@@ -3,6 +3,7 @@ import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import type { ComposerDraft } from '@shared/ai/session-records.ts'
 import type { AgentInfo } from '@shared/contract/agents.ts'
 import { dropAbsentFields, isPlainRecord } from '@shared/value-coercers.ts'
+import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
 import { isAgentAvailable } from '@/model/agents/agents.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { normalizeModelId } from '@/model/ai/models/models.ts'
@@ -86,6 +87,15 @@ export function storeSentContexts(contexts: readonly PaneContext[]): void {
 export function loadAiPaneLastSettings(): AiPaneLastSettings | null {
   const stored = read(LAST_SETTINGS)
   return isPlainRecord(stored) ? { ...stored, model: normalizeModelId(stored.model) } : null
+}
+/** Who works in a new pane: the agent chosen last, or whoever is the default by then. */
+export function preferredAgent({
+  defaultAiProvider,
+}: AppState['settings']): Pick<AiBinding, 'provider' | 'followsDefaultProvider'> {
+  const last = loadAiPaneLastSettings()
+  return last?.provider && !last.followsDefaultProvider
+    ? { provider: last.provider }
+    : { provider: defaultAiProvider, followsDefaultProvider: true }
 }
 /** What agents of a new thread may do, unless the person says otherwise for that thread. */
 export function usualPermissionMode(

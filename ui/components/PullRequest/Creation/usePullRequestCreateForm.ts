@@ -6,6 +6,7 @@ import { keepReplacedText } from '@/components/Common/Keyboard/useFieldHistory.t
 import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
 import { branchNameOnRemote } from '@/model/git/branch-rows.ts'
 import { type Toast, useToastQueue } from '@/platform/backend-bridge.ts'
+import { dismissCommandNews } from '@/store/git/command-news.ts'
 import { offerRemoteStop } from '@/store/git/offer-remote-stop.ts'
 import { tellRemoteFirst } from '@/store/git/slow-work.ts'
 import { subscribeGitWorktreeChanges } from '@/store/git/worktree-watch.ts'
@@ -227,6 +228,7 @@ export function usePullRequestCreateForm() {
     const { cwd, projectId } = opened
     if (!canSubmit.value || !cwd || !projectId) return false
     const { head } = fields
+    const isPushed = headDefaults.value?.needsPush === true
     submitError.value = null
     const repoFullName = opened.defaults?.repoFullName ?? ''
     const tell = (
@@ -250,6 +252,8 @@ export function usePullRequestCreateForm() {
       return false
     }
     unsentFor(cwd, head).keep(null)
+    // What was refused before is there by now.
+    if (isPushed) for (const name of ['Push', 'Publish']) dismissCommandNews(cwd, name)
     // Another one may have been begun since, or the person works elsewhere and would lose the keyboard to it.
     const isAwaited = modal.value === opened
     if (isAwaited) {

@@ -10,7 +10,7 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 import type { AiPaneAgent } from '@shared/workspace/pane-binding-factories.ts'
 import { createUndoToastManager } from '../../app/undo-toasts.ts'
 import type { AiContext } from '../ai-context.ts'
-import { loadAiPaneLastSettings, storeUnsavedDraft } from '../ai-storage.ts'
+import { preferredAgent, storeUnsavedDraft } from '../ai-storage.ts'
 
 /** The message that offers the changes again; it says nothing true once they are back. */
 export const undoneChangesToast = (turnId: string): string => `changes-undone:${turnId}`
@@ -159,11 +159,6 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
       if (isAiSessionView(session))
         await invokeBackend('dismiss_ai_next_step', { threadId: session.threadId, nextStepId })
     },
-    getPreferredAiPaneAgent() {
-      const last = loadAiPaneLastSettings()
-      return last?.provider && !last.followsDefaultProvider
-        ? { provider: last.provider }
-        : { provider: state.settings.defaultAiProvider, followsDefaultProvider: true }
-    },
+    getPreferredAiPaneAgent: () => preferredAgent(state.settings),
   }
 }

@@ -2,7 +2,6 @@ import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { createLayoutNodeId } from '@shared/ids.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { MaybePromise } from '@/model/app/then-or-now.ts'
-import { renewExtensionInstances } from '@/model/workspace/layout-copies.ts'
 import { hasAnyTemplateDefault } from '@/model/workspace/stored-data.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -13,6 +12,7 @@ import {
   type DefaultTemplateCandidate,
 } from './default-template-toasts.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
+import { adoptStampedPanes } from './template-calls.ts'
 
 /** `place` puts the pane there alone and answers it, as the whole does. */
 export type PlaceWithDefaultTemplate = (
@@ -42,7 +42,7 @@ export function createDefaultTemplateGate(context: WorkspaceContext): PlaceWithD
     })
     if (tab.root !== root) return null
     if (tab.kind === 'dashboard' && made.workspaceName) tab.name = made.workspaceName
-    context.changeLayout(tab, renewExtensionInstances(made.root, paneId))
+    context.changeLayout(tab, adoptStampedPanes(state, made.root, paneId))
     return made.paneId
   }
   const toasts = createDefaultTemplateToasts(context, applyTemplateToPane)

@@ -5,12 +5,14 @@ import type {
   WorkspaceTemplate,
 } from '@shared/contract/workspace.ts'
 import { trimmedOrAbsent, trimmedOrNull } from '@shared/value-coercers.ts'
+import { bindLeaf, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import { markRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { renewExtensionInstances } from '@/model/workspace/layout-copies.ts'
 import { DEFAULT_DASHBOARD_ICON } from '@/model/workspace/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { preferredAgent } from '../../ai/ai-storage.ts'
 import { recordError } from '../../app/app-log.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 import { applyAppDataChange, changeAppData } from '../base/app-data.ts'
@@ -74,6 +76,15 @@ export async function loadBuiltinWorkspaceTemplates(state: AppState): Promise<vo
   }
 }
 
+/** New panes of this window, except the one that is kept: an agent that the template doesn't name is the one of any new pane. */
+export function adoptStampedPanes({ settings }: AppState, root: LayoutNode, keepPaneId?: string): LayoutNode {
+  return mapLayoutPanes(renewExtensionInstances(root, keepPaneId), leaf => {
+    const { binding, id } = leaf
+    if (binding?.kind !== 'ai' || !binding.followsDefaultProvider || id === keepPaneId) return leaf
+    const { followsDefaultProvider: _, ...pane } = binding
+    return bindLeaf(leaf, { ...pane, ...preferredAgent(settings) })
+  })
+}
 /** The panes of a template as they are in one project. */
 export async function stampWorkspaceTemplate(
   state: AppState,
@@ -84,7 +95,7 @@ export async function stampWorkspaceTemplate(
   const stamped = await withStateError(state, () =>
     invokeBackend('apply_workspace_template', { templateId, projectId, tabKind: kind, tabName: name }),
   )
-  return stamped?.root ? { ...stamped, root: renewExtensionInstances(stamped.root) } : null
+  return stamped?.root ? { ...stamped, root: adoptStampedPanes(state, stamped.root) } : null
 }
 
 /** A template out of what a tab shows; null for a tab that shows nothing. */

@@ -3,7 +3,7 @@ import { type App, ref } from 'vue'
 import type { AppData, Project, WorkspaceTemplate } from '@shared/contract/workspace.ts'
 import { createBoundLeaf, createSplitNode, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
-import { createScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { createAiBinding, createScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 import type { Velmora } from '../../store-slices.ts'
@@ -96,6 +96,17 @@ test('a template that is only offered comes around the pane as it is by then', a
   await press('Apply')
   await vi.waitFor(() => expect(panes()).toHaveLength(2))
   expect(panes()[0]).toMatchObject({ id: paneId, titleOverride: 'Server' })
+})
+
+test('an agent that a template leaves open is the one chosen last, as in every new pane', async () => {
+  vi.stubGlobal('localStorage', { getItem: () => '{"provider":"own-agent"}', setItem: () => {} })
+  const open = createAiBinding({ provider: 'default-agent', followsDefaultProvider: true }, '/p', 'AI', null)
+  const named = createAiBinding('named-agent', '/p', 'AI', null)
+  const root = createSplitNode('horizontal', createBoundLeaf(open), createBoundLeaf(named))
+  backend.answers.apply_workspace_template = () => ({ root })
+  await store.instantiateTemplateAsNewWorkspace('t', 'p')
+  vi.unstubAllGlobals()
+  expect(panes().map(({ binding }) => binding)).toEqual([{ ...named, provider: 'own-agent' }, named])
 })
 
 test('a deleted template comes back as what it was the default of', async () => {
