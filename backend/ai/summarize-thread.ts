@@ -279,6 +279,7 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
     lastTurnId: last?.id ?? null,
     lastTurnCompletedAtMs: details.lastTurnCompletedAtMs,
     ...(last?.stopped && { lastTurnStopped: true }),
+    ...(last?.steered && { lastTurnSteered: true }),
     agentNotification: details.agentNotification ?? null,
     link: view.link,
     links: [],

@@ -364,10 +364,10 @@ export class Thread {
   private async finish(turnId: string, { reason, usage }: TurnEnd, failure: string | null): Promise<void> {
     const event: AiSessionEvent = failure ? { kind: 'error', message: failure } : { kind: 'done', reason }
     const isCut = reason === 'cancelled' && !failure
-    const isStopped = isCut && this.cut !== 'steer'
+    const cutBy = isCut ? (this.cut ?? 'stop') : null
     const { changes: fileChanges, late } = await this.files.summarize(turnId)
     this.subagents.end(isCut)
-    finishTurnItems(this.record, event, { usage, fileChanges, isStopped })
+    finishTurnItems(this.record, event, { usage, fileChanges, cutBy })
     if (failure && this.view.queuedPrompts.length)
       this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, FAILED)))
     // The next prompt may be one too many.

@@ -122,8 +122,8 @@ export function finishTurnItems(
   {
     usage,
     fileChanges,
-    isStopped,
-  }: { usage: TurnUsage | null; fileChanges: TurnFileChanges | null; isStopped: boolean },
+    cutBy,
+  }: { usage: TurnUsage | null; fileChanges: TurnFileChanges | null; cutBy: 'stop' | 'steer' | null },
 ): void {
   const now = Date.now()
   const isCut = event.kind === 'error' || event.reason === 'cancelled'
@@ -153,7 +153,9 @@ export function finishTurnItems(
     view.turns[last] = {
       ...(isCut ? cutTurn(turn) : turn),
       ...(fileChanges && { fileChanges }),
-      ...(isStopped ? { stopped: true } : event.kind === 'error' && { failed: true }),
+      ...(cutBy === 'stop' && { stopped: true }),
+      ...(cutBy === 'steer' && { steered: true }),
+      ...(!cutBy && event.kind === 'error' && { failed: true }),
     }
     view.turnStartedAtMs = null
   })

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createAutomationNode } from '@shared/automations/new-automation.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import type { Automation } from '@shared/automations/records.ts'
+import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { Backend } from '../service.ts'
 import { Triggers } from './triggers.ts'
 
@@ -116,7 +117,7 @@ it('goes on with the automations of a project that was away', () => {
 it('lets an automation answer a thread once, and not its own prompts for ever', () => {
   automations = [startedBy('aiThreadTrigger', 'answers'), startedBy('aiThreadTrigger', 'notifies')]
   open('a')
-  const finishTurn = (lastTurnStopped = false) => {
+  const finishTurn = (end: Partial<AiThreadSummary> = {}) => {
     for (const busy of [true, false]) {
       // One in the project's own folder names no other.
       const place = { cwd: '/p', projectRootPath: null }
@@ -127,7 +128,7 @@ it('lets an automation answer a thread once, and not its own prompts for ever', 
         status: 'ready',
         pending: [],
         busy,
-        lastTurnStopped,
+        ...end,
       }
       listeners.get('ai-thread-summary:changed')!({ summary })
     }
@@ -138,6 +139,8 @@ it('lets an automation answer a thread once, and not its own prompts for ever', 
   finishTurn()
   expect(names()).toEqual(['answers', 'notifies', 'notifies'])
   // What was stopped isn't finished.
-  finishTurn(true)
+  finishTurn({ lastTurnStopped: true })
+  // Neither is what the person has only given another direction.
+  finishTurn({ lastTurnSteered: true })
   expect(names()).toHaveLength(3)
 })

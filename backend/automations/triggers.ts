@@ -147,7 +147,8 @@ export class Triggers {
     const isNew = asked !== '' && asked !== this.waiting.get(threadId)
     this.waiting.set(threadId, asked)
     const isDone = !error && status !== 'error' && !summary.lastTurnStopped
-    const ended = wasBusy && !busy ? (isDone ? 'turnFinished' : 'turnFailed') : null
+    const hasEnded = wasBusy && !busy && !summary.lastTurnSteered
+    const ended = hasEnded ? (isDone ? 'turnFinished' : 'turnFailed') : null
     if (!project || (!ended && !isNew)) return
     // One that its own prompts would start again never ended, and neither would two that take turns.
     if (threadId.startsWith('automation-')) return

@@ -228,6 +228,26 @@ test('commits what is staged, or everything when nothing is; a hook that refuses
   expect(status()).toEqual(['A  a', 'A  b'])
 })
 
+test('a merge that is undone is one again when it is committed, and can be left', async () => {
+  repo.write('file', 'base')
+  repo.commit('base')
+  repo.git('checkout', '-q', '-b', 'other')
+  repo.write('new', 'theirs')
+  repo.commit('theirs')
+  repo.git('checkout', '-q', 'main')
+  const merge = () => repo.git('merge', '-q', '--no-ff', '--no-edit', 'other')
+  merge()
+  const parents = () => repo.git('log', '-1', '--format=%P').trim()
+  const before = parents()
+  expect((await gitChanges.undoCommit({ cwd })).summary.operation).toMatchObject({ kind: 'merge' })
+  await gitChanges.commitChanges({ cwd, message: 'Again', noVerify: false, autoStageAll: false })
+  expect(parents()).toBe(before)
+  await gitChanges.undoCommit({ cwd })
+  repo.git('merge', '--abort')
+  expect(repo.git('status', '--porcelain').trim()).toBe('')
+  expect(repo.git('log', '-1', '--format=%s').trim()).toBe('base')
+})
+
 test("a merge isn't undone when that would lose what was changed since", async () => {
   repo.write('file', 'base')
   repo.write('notes', 'base')

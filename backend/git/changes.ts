@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { exactPath, findCommit, requireRepository } from './repository.ts'
@@ -190,12 +190,20 @@ export async function amendCommitMessage(
   await runCommit(root, options, request.message)
   return null
 }
-/** Takes the last commit back; what it held is staged again. */
+/** Takes the last commit back; what it held is staged again. A merge is under way again: committed anew it is still one. */
 export async function undoCommit({ cwd, sha }: LastCommit): Promise<GitWorktreeSnapshot> {
-  const { root } = await requireRepository(cwd)
+  const { gitDir, root } = await requireRepository(cwd)
   await requireLast(root, sha)
   if (!(await findCommit(root, 'HEAD'))) throw new GitError('There is no commit to undo.')
-  const parent = await findCommit(root, 'HEAD^1')
+  const last = await runGit(root, ['log', '-1', '--no-show-signature', '--format=%P%n%B', 'HEAD'])
+  const [parents = '', ...message] = last.split('\n')
+  const [parent, ...merged] = parents.split(' ').filter(Boolean)
   await runGit(root, parent ? ['reset', '--soft', parent] : ['update-ref', '-d', 'HEAD'])
+  if (merged.length) {
+    await writeFile(join(gitDir, 'MERGE_MSG'), message.join('\n'))
+    // Else git leaves out a parent that the other one contains.
+    await writeFile(join(gitDir, 'MERGE_MODE'), 'no-ff')
+    await writeFile(join(gitDir, 'MERGE_HEAD'), merged.map(commit => `${commit}\n`).join(''))
+  }
   return await readAgain(root)
 }

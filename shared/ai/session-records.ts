@@ -130,6 +130,8 @@ export interface AiTurn {
   source?: TurnSource
   queueKind?: 'queue' | 'steer'
   stopped?: boolean
+  /** It was cut off for the person's next words, which go on with it. */
+  steered?: boolean
   /** It was at work as the program ended. */
   stoppedByClosing?: boolean
   /** The agent ended it with an error. */

@@ -94,6 +94,8 @@ export interface AiThreadSummary {
   lastTurnCompletedAtMs: number | null
   /** Somebody stopped it. */
   lastTurnStopped?: boolean
+  /** It goes on at once with what the person said meanwhile. */
+  lastTurnSteered?: boolean
   /** What its agent told the person last; a link leads to something else than the thread. */
   agentNotification: {
     id: string

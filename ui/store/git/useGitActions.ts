@@ -226,7 +226,9 @@ export function useGitActions(): GitActions {
     const { title, description: told } = done
       ? { ...done, description: ofProject(done.description) }
       : texts.nothing
-    const description = hasMoved(before, after) ? addAgentAtWork(projectId, told) : told
+    // What came in just before a push isn't its doing.
+    const hasNewFiles = name !== 'Push' && hasMoved(before, after)
+    const description = hasNewFiles ? addAgentAtWork(projectId, told) : told
     const next = done ? texts.actions?.() : texts.nothing.actions
     tellLatest(path, done ? 'success' : 'neutral', icon, title, description, next)
     return done !== null

@@ -66,7 +66,7 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
       .map(node =>
         buildAutomationPaletteItem({
           // Who types its name may want it to run, and rather that than a copy of it.
-          ...belonging(projectId, 'automation manual trigger', { label: `${name} ${node.data.label}` }),
+          ...belonging(projectId, 'automation manual trigger', { label: `${node.data.label} ${name}` }),
           key: `trigger:${id}:${node.id}`,
           label: node.data.label || name,
           description: `Run ${name}`,

@@ -10,7 +10,10 @@ import { buildWorkspaceItems } from './workspaces.ts'
 test('a tab is found by its number of panes, though that is no name, and no copy of an automation by "disable"', async () => {
   const backend = new FakeBackend()
   backend.addProject('/shop')
-  backend.stored.data.automations = [newAutomation('id:/shop', 'Nightly')]
+  backend.stored.data.automations = [
+    newAutomation('id:/shop', 'Nightly'),
+    newAutomation('id:/shop', 'Test before I go home'),
+  ]
   const store = await backend.openPage()
   await store.init()
   for (const url of ['docs', 'web'])
@@ -27,5 +30,8 @@ test('a tab is found by its number of panes, though that is no name, and no copy
   expect(find('2 panes')[0]).toBe('2 panes')
   expect(find('docs 2')[0]).toBe('Write docs for 2 shops')
   expect(find('disable')).toEqual([])
-  expect(find('clone')).toEqual(['Duplicate Nightly'])
+  expect(find('clone')[0]).toBe('Duplicate Nightly')
+  // Its own name opens it, and doesn't run it.
+  expect(find('test before')[0]).toBe('Test before I go home')
+  expect(find('run test')[0]).toBe('Manual trigger')
 })

@@ -122,10 +122,10 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
         onSelect: run,
       }),
     )
-    const worktrees = store.getGitLinkedWorktrees(id).map((worktree): GitItem => {
+    const worktrees = store.getGitLinkedWorktrees(id).flatMap((worktree): GitItem[] => {
       const label = worktree.branch ?? worktree.path
       const title = `Worktree · ${name} · ${worktree.branch ?? 'detached'}`
-      return {
+      const row: GitItem = {
         key: `worktree:${id}:${worktree.path}`,
         label,
         description: `Open worktree for ${name}`,
@@ -135,6 +135,16 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
         fields: { path: worktree.path, context: `git worktree linked ${name} ${label}` },
         onSelect: () => store.openGitWorktreePaneInDedicatedTab(id, path, worktree.path, title),
       }
+      const merge: GitItem = {
+        ...row,
+        key: `merge-worktree:${id}:${worktree.path}`,
+        label: `Merge ${label}…`,
+        description: `Review the worktree and merge it`,
+        icon: 'git-merge',
+        onlyFor: 'merge',
+        fields: { label: `Merge (${label})`, context: `git merge into ${label} ${name}` },
+      }
+      return worktree.branch ? [row, merge] : [row]
     })
     const inWorktrees = store.getGitLinkedWorktrees(id).map(({ branch: taken }) => taken)
     const branches = known

@@ -32,6 +32,8 @@ export function useComposerSessionState(options: {
   dock: () => ComposerDock | null
   /** What is written now waits behind what the agent asks. */
   isFollowUp: () => boolean
+  /** Not for long: nothing is said that would be wrong by the time it has been read. */
+  isPassing: () => boolean
   hasNextStep: () => boolean
   /** The thread works where there may be tasks. */
   offersTasks: () => boolean
@@ -59,9 +61,14 @@ export function useComposerSessionState(options: {
     (session()?.pendingQuestions ?? [])
       .flatMap(({ questions }) => questions)
       .filter(one => !one.customAnswerFor).length > 1
+  const nameOf = (current?: PageAiSession) =>
+    isAssistantThreadPurpose(current?.purpose)
+      ? 'Orvo'
+      : agentDisplayName(current?.provider ?? '', [...state.availableAgents, ...state.registryAgents])
   const promptPlaceholder = computed(() => {
     const current = session()
     const shown = dock()
+    if (shown && options.isPassing()) return `Write to ${nameOf(current)}…`
     if (shown && options.isFollowUp()) return 'Queue a follow-up…'
     if (shown && asksForSubagent()) return 'Deny and tell the main agent what to do instead…'
     if (shown?.kind === 'question' && asksSeveral()) return 'Answer all questions in your own words…'
@@ -72,10 +79,7 @@ export function useComposerSessionState(options: {
       return isMobile.value
         ? 'Tap send to steer — hold to queue...'
         : `Queue a follow-up${keyOf('sendAiPrompt')} — or Steer${keyOf('steerAiGeneration')} to redirect...`
-    const agents = [...state.availableAgents, ...state.registryAgents]
-    const name = isAssistantThreadPurpose(current?.purpose)
-      ? 'Orvo'
-      : agentDisplayName(current?.provider ?? '', agents)
+    const name = nameOf(current)
     if (hasNextStep()) return `Or tell ${name} something else…`
     if (isMobile.value) return `Ask ${name}…`
     return `Ask ${name}… @ files · ${options.offersTasks() ? '# tasks · ' : ''}/ commands`

@@ -12,6 +12,8 @@ export type DraftMeaning = 'answer' | 'next' | 'other'
 export interface FollowUpDraft {
   /** Of what stands in the prompt, from its first letter on; while it is empty, of what would be written there now. */
   meaning: ComputedRef<DraftMeaning>
+  /** Only because the request has just come into view: a moment later it is another one. */
+  isPassing: () => boolean
   /** To be asked for what is being sent; the number of an answer says nothing that waits. */
   take: (isNumber?: boolean) => DraftMeaning
   /** The request that is answered by what stands in the prompt. */
@@ -143,6 +145,7 @@ export function useFollowUpDraft(options: {
   watch(isAskedAgain, isAgain => isAgain && begun.value && (begun.value = 'next'))
   return {
     meaning,
+    isPassing: () => !begun.value && !!shown() && !isRead.value && !options.isAnswered() && !isBehindOther(),
     answers: () => answers,
     expectKept(answered) {
       if (!hasContent()) return void (kept = { answers: answered })
