@@ -46,7 +46,13 @@ export function takeRefusal(): boolean {
   if (last) last.isRefused = false
   return isMeant
 }
+/** Who has looked for longer at what comes of their answer knows where they are. */
+const PASSING_MS = 3000
+let answeredAt = -Infinity
+/** Somebody has answered by key, or believes so. */
+export const hasJustAnswered = (): boolean => performance.now() - answeredAt < PASSING_MS
 export function noteAnswer(): void {
+  answeredAt = askedAt()
   // Who gives it again after it came too soon knows that the key leads from one to the next, as long as they go on.
   last = { at: askedAt(), isAware: last?.isRefused || (isRecent() && last?.isAware) }
   useToastQueue().remove(NOTICE)
@@ -77,7 +83,8 @@ export const takeComing = ({ key }: KeyboardEvent): Coming | null => (/^\d$/.tes
 
 /** Who goes back to their work at once would believe it answered, or take it for another one. */
 export function tellTooSoon(): void {
-  last = { at: askedAt(), isRefused: true }
+  answeredAt = askedAt()
+  last = { at: answeredAt, isRefused: true }
   const request = document.activeElement?.closest(REQUEST)
   const agent = request?.closest(THREAD)?.closest('[aria-label]')?.ariaLabel
   const asked = [request?.ariaLabel, request?.getAttribute('aria-description')].filter(Boolean).join(', ')
@@ -95,7 +102,8 @@ export function isTooSoonToAnswer({ altKey, ctrlKey, key, metaKey }: KeyboardEve
   if (isPlain && takeTold() && key === 'Enter') return true
   const isAnswer = isPlain && /^[\d ]$|^Enter$/.test(key)
   const holder = document.activeElement
-  const isAtRequest = !!holder?.closest(REQUEST) && !isEditableElement(holder)
+  const isInField = isEditableElement(holder)
+  const isAtRequest = !!holder?.closest(REQUEST) && !isInField
   const isOnItsWay = readFrom === Infinity
   if (!isAnswer) {
     // Who writes on has turned to something else.
@@ -103,6 +111,7 @@ export function isTooSoonToAnswer({ altKey, ctrlKey, key, metaKey }: KeyboardEve
     if (isPlain) last = null
     return false
   }
+  if (isInField && key === 'Enter' && holder?.closest(REQUEST)) answeredAt = askedAt()
   const isTooSoon = isUnread() && (isOnItsWay || isAtRequest)
   if (isTooSoon) tellTooSoon()
   else if (isAtRequest) noteAnswer()

@@ -1,11 +1,11 @@
-import { nextTick } from 'vue'
+import { nextTick, shallowRef } from 'vue'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { isWriting } from '@/platform/hand.ts'
-import { useToastQueue } from '@/platform/toast-queue.ts'
 import type { Velmora } from '@/store/store-slices.ts'
+import { hold, insert, isInPane } from '../held-keys/waiting-words.ts'
 import { useAiPaneRegistry } from './ai-pane-handles.ts'
+import { hasJustAnswered } from './answer-too-soon.ts'
 import { isEditableElement } from './scope-resolution.ts'
-import { formatShortcutLabel, useShortcutBindings } from './shortcut-labels.ts'
 
 const ATTEMPTS = 60
 const PAUSE_MS = 50
@@ -99,25 +99,27 @@ export function beginRound(): void {
   if (wayBack) wayBack.isRound = true
 }
 export const isOnRound = (): boolean => wayBack?.isRound === true
-export const WAY_BACK = 'way-back'
+/**
+ * Who has answered an agent only in passing may write on as if they were back. Neither place acts on such words unseen: the agent
+ * doesn't get them by the first key, and the key that leads back takes them along, where nothing runs them.
+ */
+export interface StrayWords {
+  /** Takes them out of where they stand; empty when they are no text by themselves. */
+  take: (mayHaveLines: boolean) => string
+}
+const stray = shallowRef<StrayWords | null>(null)
+export const isStray = (words: StrayWords): boolean => stray.value === words
+export const areWordsStray = (): boolean => stray.value !== null
+export const endStray = (): void => void (stray.value = null)
+/** For what is begun in a prompt. */
+export function noteBegun(words: StrayWords, prompt: Element): void {
+  const hasLeftField = !!wayBack?.thread?.contains(prompt) && isEditableElement(wayBack.holder)
+  if (hasLeftField && hasJustAnswered()) stray.value = words
+}
 function endWay(): void {
   wayBack = null
+  endStray()
   document.removeEventListener('focusin', follow)
-  // Whoever is elsewhere doesn't write to the agent.
-  if (isTold) useToastQueue().remove(WAY_BACK)
-}
-/** Once a window: nothing on the screen says it, and who only answered in passing may write on as if they were back. */
-let isTold = false
-function tellWayBack(): void {
-  const keys = formatShortcutLabel(useShortcutBindings().value.focusAiPendingInput)
-  if (isTold || !keys) return
-  isTold = true
-  useToastQueue().add({
-    id: WAY_BACK,
-    title: 'You are writing to the agent',
-    description: `${keys} leads to the next request, or back to where you were.`,
-    icon: 'i-lucide-corner-up-left',
-  })
 }
 /** Who turns to something else has left for good. */
 function follow({ target }: FocusEvent): void {
@@ -128,11 +130,7 @@ function follow({ target }: FocusEvent): void {
     wayBack.visits.set(wayBack.thread?.dataset.threadId, Date.now())
     return
   }
-  if (wayBack?.thread?.contains(element)) {
-    if (isEditableElement(element)) tellWayBack()
-    return
-  }
-  endWay()
+  if (!wayBack?.thread?.contains(element)) endWay()
 }
 /** The thread that has the keyboard. */
 export const findThreadInUse = (): string | undefined =>
@@ -162,6 +160,22 @@ export function staysAtRequest(): boolean {
 /** Whether the key has led to a thread since it asked. */
 export const isPassedRequest = (threadId: string, askedAtMs: number): boolean =>
   (wayBack?.visits.get(threadId) ?? -Infinity) >= askedAtMs
+const TERMINAL = '.xterm-helper-textarea'
+function goOnWriting({ caret, holder }: WayBack, words: StrayWords | null): void {
+  holder.focus({ preventScroll: true })
+  // An editor begins at its start when it lost its place.
+  if (caret && holder.isContentEditable && holder.contains(caret.startContainer)) {
+    const selection = getSelection()
+    selection?.removeAllRanges()
+    selection?.addRange(caret)
+  }
+  if (!words || document.activeElement !== holder) return
+  const isTerminal = holder.matches(TERMINAL)
+  // It takes no words while a key is down, and that which led away was let go elsewhere.
+  if (isTerminal) holder.dispatchEvent(new KeyboardEvent('keyup', { key: 'Shift' }))
+  const text = words.take(!isTerminal && !holder.matches('input'))
+  if (text) insert(text)
+}
 /** The key is pressed twice to go out of sight, also by who had already pressed it once. */
 const TWICE_MS = 700
 /**
@@ -175,22 +189,20 @@ export function takeWayBack(
   if (!way) return false
   const waiting = way.isRound && findThreadAnswered()
   if (waiting && Date.now() - (way.visits.get(waiting) ?? -Infinity) < TWICE_MS) return true
+  const words = stray.value
   endWay()
-  const { caret, holder, isFullscreen, paneId, tabId } = way
+  const { holder, isFullscreen, paneId, tabId } = way
   // What stood over the panes leaves nobody in the one below it.
   if (!holder.isConnected && !way.isInPane) return false
   store.focusPane(tabId, paneId, { keepKeyboard: true })
   if (isFullscreen) store.togglePaneFullscreen(tabId, paneId)
-  if (!holder.isConnected || !holder.checkVisibility()) {
-    store.requestPaneFocus(paneId)
-    return true
-  }
-  holder.focus({ preventScroll: true })
-  // An editor begins at its start when it lost its place.
-  if (caret && holder.isContentEditable && holder.contains(caret.startContainer)) {
-    const selection = getSelection()
-    selection?.removeAllRanges()
-    selection?.addRange(caret)
-  }
+  if (holder.checkVisibility()) goOnWriting(way, words)
+  // A tab that was hidden stands a moment later.
+  else
+    void nextTick(() => {
+      if (holder.checkVisibility()) return goOnWriting(way, words)
+      hold(words?.take(false) ?? '', field => isInPane(field, paneId))
+      store.requestPaneFocus(paneId)
+    })
   return true
 }

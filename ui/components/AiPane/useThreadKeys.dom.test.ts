@@ -3,10 +3,6 @@ import { expect, test, vi } from 'vitest'
 import { noteWayBack, takeWayBack } from '@/commands/shortcuts/way-to-request.ts'
 import { useThreadKeys } from './useThreadKeys.ts'
 
-const told = vi.hoisted(() => vi.fn<(notice: { description: string }) => void>())
-const untold = vi.hoisted(() => vi.fn<() => void>())
-vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add: told, remove: untold }) }))
-
 function openThread(inside: string, focusPrompt = () => {}) {
   document.body.innerHTML = `<div data-pane-id="other"><input></div><div id="thread" data-ai-thread-surface="pane">${inside}</div>`
   const thread = document.querySelector<HTMLElement>('#thread')!
@@ -142,11 +138,7 @@ test('who types on before their answer has arrived writes to the agent, and one 
   press('g')
   expect(focusPrompt).toHaveBeenCalled()
   thread.querySelector('textarea')!.focus()
-  expect(told.mock.calls.map(([{ description }]) => description)).toEqual([
-    'Ctrl+Shift+Y leads to the next request, or back to where you were.',
-  ])
   expect([takeWayBack(store), document.activeElement]).toEqual([true, origin])
-  expect(untold).toHaveBeenCalled()
   // Who turns to something else meanwhile has left for good.
   noteWayBack(store, { tabId: 't', paneId: 'other' })
   request.focus()

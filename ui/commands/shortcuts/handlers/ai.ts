@@ -31,6 +31,7 @@ import {
   takeRefusal,
 } from '../answer-too-soon.ts'
 import {
+  areWordsStray,
   beginRound,
   findThreadAnswered,
   findThreadInUse,
@@ -41,7 +42,6 @@ import {
   noteWayBack,
   staysAtRequest,
   takeWayBack,
-  WAY_BACK,
 } from '../way-to-request.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { isEditableElement } from '../scope-resolution.ts'
@@ -134,8 +134,6 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     offered = go
     const thread = startedThreadTitle(store.state.aiThreadSummaries[threadId])
     const keys = formatShortcutLabel(useShortcutBindings().value.focusAiPendingInput)
-    // It says what the same key does.
-    useToastQueue().remove(WAY_BACK)
     useToastQueue().add({
       id: OFFER,
       title,
@@ -197,6 +195,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     ),
     focusAiPrompt: () => findController()?.focusAiPrompt() || goToPrompt(),
     focusAiPendingInput() {
+      if (areWordsStray() && takeWayBack(store)) return true
       const isStillMeant = takeRefusal() && findThreadAnswered()
       if (staysAtRequest() || isStillMeant) return true
       const isInThread = !!document.activeElement?.closest('[data-ai-thread-surface]')

@@ -37,6 +37,8 @@ export function useComposerKeys(actions: {
   isStreaming: () => boolean
   canStop: () => boolean
   recallHistory: (event: KeyboardEvent) => boolean
+  /** Asked before a key sends: what stands there may not be meant for the agent. */
+  holdsBack?: (event: KeyboardEvent) => boolean
   submit: () => unknown
   /** For after the turn, also while that waits for an answer. */
   queue: () => unknown
@@ -66,6 +68,7 @@ export function useComposerKeys(actions: {
       const isWriting = isEditableElement(event.target) && !breaksLine(event)
       const steering = isWriting ? match(event, 'steerNowAiGeneration', 'steerAiGeneration') : null
       if (steering) {
+        if (actions.holdsBack?.(event)) return true
         // It cuts off what the agent asks, too, whenever that was written.
         const isNow = steering === 'steerNowAiGeneration'
         if (isNow ? actions.canStop() : actions.isStreaming()) actions.steer(isNow)
@@ -142,6 +145,7 @@ export function useComposerKeys(actions: {
       if (event.isComposing || event.defaultPrevented) return false
       if (actions.recallHistory(event)) return true
       if (actions.isSuggesting() || breaksLine(event) || !match(event, 'sendAiPrompt')) return false
+      if (actions.holdsBack?.(event)) return true
       // The pane's own command has the same key: with nothing written it means the proposal.
       const { acceptAiNextStep, steerAiGeneration } = actions.bindings()
       const accepts = !!acceptAiNextStep && keyEventMatchesBinding(event, acceptAiNextStep)

@@ -22,6 +22,7 @@ export interface ComposerSessionState {
   isInputDisabled: ComputedRef<boolean>
   attachmentsUnsupported: ComputedRef<boolean>
   promptPlaceholder: ComputedRef<string>
+  agentName: ComputedRef<string>
   /** Why the mode can't be changed; null when it can. */
   modeLock: ComputedRef<string | null>
 }
@@ -61,14 +62,15 @@ export function useComposerSessionState(options: {
     (session()?.pendingQuestions ?? [])
       .flatMap(({ questions }) => questions)
       .filter(one => !one.customAnswerFor).length > 1
-  const nameOf = (current?: PageAiSession) =>
-    isAssistantThreadPurpose(current?.purpose)
+  const agentName = computed(() =>
+    isAssistantThreadPurpose(session()?.purpose)
       ? 'Orvo'
-      : agentDisplayName(current?.provider ?? '', [...state.availableAgents, ...state.registryAgents])
+      : agentDisplayName(session()?.provider ?? '', [...state.availableAgents, ...state.registryAgents]),
+  )
   const promptPlaceholder = computed(() => {
     const current = session()
     const shown = dock()
-    if (shown && options.isPassing()) return `Write to ${nameOf(current)}…`
+    if (shown && options.isPassing()) return `Write to ${agentName.value}…`
     if (shown && options.isFollowUp()) return 'Queue a follow-up…'
     if (shown && asksForSubagent()) return 'Deny and tell the main agent what to do instead…'
     if (shown?.kind === 'question' && asksSeveral()) return 'Answer all questions in your own words…'
@@ -79,7 +81,7 @@ export function useComposerSessionState(options: {
       return isMobile.value
         ? 'Tap send to steer — hold to queue...'
         : `Queue a follow-up${keyOf('sendAiPrompt')} — or Steer${keyOf('steerAiGeneration')} to redirect...`
-    const name = nameOf(current)
+    const name = agentName.value
     if (hasNextStep()) return `Or tell ${name} something else…`
     if (isMobile.value) return `Ask ${name}…`
     return `Ask ${name}… @ files · ${options.offersTasks() ? '# tasks · ' : ''}/ commands`
@@ -94,6 +96,7 @@ export function useComposerSessionState(options: {
     }),
     attachmentsUnsupported: isOmp,
     promptPlaceholder,
+    agentName,
     modeLock: computed(() => {
       if (isOmp.value) return 'Oh My Pi RPC does not expose ACP session mode switching.'
       const isFixed = isAssistantThreadPurpose(session()?.purpose) && session()?.mode !== 'plan'

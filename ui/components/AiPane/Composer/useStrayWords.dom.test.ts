@@ -1,0 +1,86 @@
+import { Editor } from '@tiptap/core'
+import Document from '@tiptap/extension-document'
+import Paragraph from '@tiptap/extension-paragraph'
+import Text from '@tiptap/extension-text'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { effectScope } from 'vue'
+import { noteAnswer } from '@/commands/shortcuts/answer-too-soon.ts'
+import { areWordsStray, noteWayBack, takeWayBack } from '@/commands/shortcuts/way-to-request.ts'
+import { plainTextDocument } from '@/model/ai/prompt/prompt-document.ts'
+import { composerText } from './composer-document.ts'
+import { useStrayWords } from './useStrayWords.ts'
+
+vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ remove: () => {} }) }))
+
+/** Somebody was called away from a field and has answered the agent, above whose prompt a draft stands. */
+function answerInPassing({ draft = '', from = 'textarea', passedMs = 500 } = {}) {
+  document.body.innerHTML = `<div data-pane-id="p"><${from} tabindex="0"></${from}></div>
+    <div data-ai-thread-surface="pane"><b data-shortcut-scope="aiPendingInput" tabindex="0"></b><p></p></div>`
+  const [origin, request] = [document.querySelector<HTMLElement>(from)!, document.querySelector('b')!]
+  const store = { state: {}, focusPane: () => {} } as never
+  const editor = new Editor({
+    element: document.querySelector('p')!,
+    extensions: [Document, Paragraph, Text],
+    content: plainTextDocument(draft),
+  })
+  const scope = effectScope()
+  const words = scope.run(() => useStrayWords({ editor: () => editor, syncComposerDraft: () => {} }))!
+  onTestFinished(() => {
+    scope.stop()
+    editor.destroy()
+    vi.restoreAllMocks()
+  })
+  const inserted = vi.fn<(command: string, shown: boolean, text: string) => boolean>()
+  document.execCommand = inserted as never
+  origin.focus()
+  noteWayBack(store, { tabId: 't', paneId: 'p' })
+  request.focus()
+  let now = performance.now()
+  vi.spyOn(performance, 'now').mockImplementation(() => now)
+  noteAnswer()
+  now += passedMs
+  editor.view.dom.focus()
+  return {
+    words,
+    write: (text: string) => editor.commands.insertContentAt(editor.state.doc.content.size - 1, text),
+    /** Whether the key sends. */
+    press(afterMs: number, init: KeyboardEventInit = {}) {
+      const event = new KeyboardEvent('keydown', { key: 'Enter', ...init })
+      Object.defineProperty(event, 'timeStamp', { value: (now += afterMs) })
+      return !words.holdsBack(event)
+    },
+    read: () => composerText(editor),
+    goBack: () => (takeWayBack(store), inserted.mock.calls.map(([, , text]) => text)),
+  }
+}
+
+test('what is written on after an answer in passing is sent only by who has seen that the first key did not', () => {
+  const { press, read, words, write } = answerInPassing()
+  write('git add .')
+  expect([words.isStray.value, press(50), words.isHeldBack.value]).toEqual([true, false, true])
+  // Who writes on hasn't looked, nor has who writes an empty line.
+  write('git commit')
+  expect([press(900), press(100), press(900, { repeat: true }), press(900)]).toEqual([
+    false,
+    false,
+    false,
+    true,
+  ])
+  expect([read(), words.isStray.value]).toEqual(['git add .\ngit commit', false])
+})
+
+test.each([
+  ['who has looked for a while', { passedMs: 3500 }],
+  ['who came from no field', { from: 'button' }],
+])('one key sends the words of %s', (_, how) => {
+  const { press, write } = answerInPassing(how)
+  write('thanks')
+  expect(press(50)).toBe(true)
+})
+
+test('the way back takes along what was written since, and leaves the draft before it', () => {
+  const { goBack, press, read, write } = answerInPassing({ draft: 'half a ' })
+  write('git status')
+  press(50)
+  expect([goBack(), read(), areWordsStray()]).toEqual([['git status'], 'half a ', false])
+})

@@ -1,0 +1,73 @@
+import type { Editor, EditorEvents, JSONContent } from '@tiptap/core'
+import { computed, type ComputedRef, onScopeDispose, shallowRef, watch } from 'vue'
+import { endStray, isStray, noteBegun, type StrayWords } from '@/commands/shortcuts/way-to-request.ts'
+import { SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
+import { applyComposerContent, composerText } from './composer-document.ts'
+
+/** Words that may have been meant for where the person was before they answered the agent: one key alone doesn't send them. */
+export function useStrayWords(options: { editor: () => Editor | undefined; syncComposerDraft: () => void }): {
+  isStray: ComputedRef<boolean>
+  /** A key was pressed to send them. */
+  isHeldBack: ComputedRef<boolean>
+  holdsBack: (event: KeyboardEvent) => boolean
+} {
+  /** As it stood when a key was to send it, if nothing was written since. */
+  const unsent = shallowRef<JSONContent | null>(null)
+  let heldBackAt = -Infinity
+  /** What stood there before. */
+  let before: Editor['state']['doc'] | undefined
+  const words: StrayWords = {
+    take(mayHaveLines) {
+      const editor = options.editor()
+      if (!editor || !before) return ''
+      const { schema } = editor.state
+      const [all, first] = [editor.state.doc, before].map(doc =>
+        composerText({ state: { doc, schema } as Editor['state'] }),
+      )
+      const text = all!.startsWith(first!) ? all!.slice(first!.length).trimEnd() : ''
+      if (!text || (text.includes('\n') && !mayHaveLines)) return ''
+      applyComposerContent(editor, before.toJSON())
+      options.syncComposerDraft()
+      return text
+    },
+  }
+  const isOwn = computed(() => isStray(words))
+  function edit({ editor, transaction }: EditorEvents['update']): void {
+    unsent.value = null
+    if (!isOwn.value) {
+      before = transaction.before
+      noteBegun(words, editor.view.dom)
+    } else if (editor.state.doc.eq(before!)) endStray()
+  }
+  watch(
+    options.editor,
+    (editor, _, onCleanup) => {
+      editor?.on('update', edit)
+      onCleanup(() => editor?.off('update', edit))
+    },
+    { immediate: true },
+  )
+  onScopeDispose(() => isOwn.value && endStray())
+  return {
+    isStray: isOwn,
+    isHeldBack: computed(() => isOwn.value && unsent.value !== null),
+    holdsBack(event) {
+      const editor = options.editor()
+      if (!editor || !isOwn.value) return false
+      const { altKey, ctrlKey, key, metaKey, repeat, shiftKey, timeStamp } = event
+      const all = unsent.value ?? editor.getJSON()
+      // Nobody has read sooner that it wasn't sent: an empty line is written as fast.
+      if (unsent.value && !repeat && timeStamp - heldBackAt > SETTLE_MS) {
+        applyComposerContent(editor, all)
+        endStray()
+        return false
+      }
+      // Where it is meant a new line may follow.
+      const isLine = key === 'Enter' && !altKey && !ctrlKey && !metaKey && !shiftKey
+      if (isLine && !repeat) editor.commands.splitBlock()
+      unsent.value = all
+      heldBackAt = timeStamp
+      return true
+    },
+  }
+}
