@@ -102,6 +102,27 @@ test('the arrow down leads from a changed message back to what was being written
   expect(press('ArrowDown')).toBe('')
 })
 
+test('what still waits is opened where it waits, also behind others, and what was being written stands there again', () => {
+  const editor = openEditor('half a')
+  const corrected: string[] = []
+  const recall = usePromptHistoryRecall({
+    editor: () => editor,
+    countEntries: () => 3,
+    entryAt: index => ({ ...plain(['old', 'waits', 'new'][index]!), ...(index === 1 && { queueId: 'q' }) }),
+    isDisabled: () => false,
+    // Who has left it as it was gets it to say it again.
+    correctQueued: id => corrected.length === 0 && corrected.push(id) > 0,
+  })
+  const up = () => {
+    recall.handleKeyDown(new KeyboardEvent('keydown', { key: 'ArrowUp' }))
+    return composerText(editor)
+  }
+  editor.commands.setTextSelection(1)
+  expect([up(), up(), corrected]).toEqual(['new', 'half a', ['q']])
+  editor.commands.setTextSelection(1)
+  expect([up(), up(), up()]).toEqual(['new', 'waits', 'old'])
+})
+
 test('one arrow calls back the last message also where all is marked and nothing stands', () => {
   const editor = openEditor('')
   const recall = usePromptHistoryRecall({

@@ -22,8 +22,8 @@ export function usePromptHistoryRecall(options: {
   countEntries: () => number
   entryAt: (index: number) => Prompt
   isDisabled: () => boolean
-  /** What was sent last may still wait for its turn: true when it was opened there instead. */
-  correctQueued?: () => boolean
+  /** What still waits for its turn is opened there instead: a copy would be done as well. */
+  correctQueued?: (queueId: string) => boolean
   /** Those that wait for a prompt. */
   files?: {
     waiting: () => AiAttachment[]
@@ -74,6 +74,17 @@ export function usePromptHistoryRecall(options: {
     // Files go with the words that were written to them; those without any wait for some.
     put(editor, entry, hasWords(draft!) ? [] : draft!.attachments)
   }
+  function goUp(editor: Editor): void {
+    const index = recalled ?? countEntries() + (left ? 1 : 0)
+    if (!index) return
+    const queueId = index > countEntries() ? undefined : options.entryAt(index - 1).queueId
+    if (queueId && options.correctQueued?.(queueId)) {
+      if (draft) put(editor, draft)
+      return end()
+    }
+    draft ??= read(editor)
+    show(editor, index - 1)
+  }
   // Who leaves the thread finds there what they were writing, with its own files alone.
   tryOnScopeDispose(() => draft && files?.change([...draft.attachments]))
   return {
@@ -91,13 +102,8 @@ export function usePromptHistoryRecall(options: {
       // The cursor stands behind what was just called back: each press is a further step, as with the other arrow.
       const isBehindLine = doc.childCount === 1 && selection.to >= doc.content.size - 1
       const isAtStart = selection.from <= 1 || (recalled !== null && isBehindLine)
-      if (event.key === 'ArrowUp' && isCaret && isAtStart && count) {
-        if (recalled === null) {
-          if (!left && options.correctQueued?.()) return (event.preventDefault(), true)
-          draft = read(editor)
-          show(editor, count - 1)
-        } else if (recalled > 0) show(editor, recalled - 1)
-      } else if (
+      if (event.key === 'ArrowUp' && isCaret && isAtStart && count) goUp(editor)
+      else if (
         event.key === 'ArrowDown' &&
         (recalled !== null || isBelow) &&
         selection.empty &&

@@ -15,6 +15,8 @@ import type { PromptSendOptions } from './prompt-sender.ts'
 export interface SentPrompt {
   document: PromptNode
   attachments: readonly AiAttachment[]
+  /** As which it still waits for its turn. */
+  queueId?: string
 }
 /** Files may be large. */
 const MAX_KEPT = 20
@@ -72,6 +74,7 @@ export function readSentTurn(
 const readWaiting = (prompt: QueuedPrompt): SentPrompt & { text: string } => ({
   document: queuedPromptDocument(prompt),
   attachments: queuedAttachments(prompt),
+  queueId: prompt.id,
   text: prompt.modelText ?? prompt.text,
 })
 
@@ -102,7 +105,8 @@ export function listSentPrompts(
     inRows.set(words, rows)
     if (words !== before || !rows.length) rows.push([])
     const row = rows.at(-1)!
-    if (!row.length || contentOf(row.at(-1)!) !== contentOf(prompt)) row.push(prompt)
+    const isSame = row.length > 0 && contentOf(row.at(-1)!) === contentOf(prompt)
+    row.splice(isSame ? -1 : row.length, 1, prompt)
     before = words
   }
   const newestFirst = history.toReversed().flatMap(text => {
