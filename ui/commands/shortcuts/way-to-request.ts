@@ -70,6 +70,8 @@ interface WayBack extends PaneAddress {
   visits: Map<string | undefined, number>
   /** They have followed the key out of sight: it goes on to the others that wait there before it leads back. */
   isRound: boolean
+  /** They have written to that thread on purpose, and stay there. */
+  hasStayed: boolean
 }
 let wayBack: WayBack | null = null
 
@@ -77,7 +79,7 @@ let wayBack: WayBack | null = null
 export function noteWayBack({ state }: Pick<Velmora, 'state'>, { paneId, tabId }: PaneAddress): void {
   const { activeElement: holder } = document
   // From one question to the next the way leads back to before the first.
-  if (wayBack) return void (wayBack.thread = null)
+  if (wayBack) return void Object.assign(wayBack, { thread: null, hasStayed: false })
   if (!(holder instanceof HTMLElement) || holder === document.body) return
   const selection = getSelection()
   const caret = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null
@@ -91,6 +93,7 @@ export function noteWayBack({ state }: Pick<Velmora, 'state'>, { paneId, tabId }
     thread: null,
     visits: new Map(),
     isRound: false,
+    hasStayed: false,
   }
   wayBack = way
   document.addEventListener('focusin', follow)
@@ -111,10 +114,16 @@ const stray = shallowRef<StrayWords | null>(null)
 export const isStray = (words: StrayWords): boolean => stray.value === words
 export const areWordsStray = (): boolean => stray.value !== null
 export const endStray = (): void => void (stray.value = null)
+/** The agent gets them. */
+export function endStraying(): void {
+  endStray()
+  if (wayBack) wayBack.hasStayed = true
+}
 /** For what is begun in a prompt. */
 export function noteBegun(words: StrayWords, prompt: Element): void {
-  const hasLeftField = !!wayBack?.thread?.contains(prompt) && isEditableElement(wayBack.holder)
-  if (hasLeftField && hasJustAnswered()) stray.value = words
+  if (!wayBack?.thread?.contains(prompt)) return
+  if (!hasJustAnswered()) wayBack.hasStayed = true
+  else if (!wayBack.hasStayed && isEditableElement(wayBack.holder)) stray.value = words
 }
 function endWay(): void {
   wayBack = null

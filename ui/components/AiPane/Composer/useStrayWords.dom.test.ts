@@ -42,6 +42,7 @@ function answerInPassing({ draft = '', from = 'textarea', passedMs = 500 } = {})
   editor.view.dom.focus()
   return {
     words,
+    answerAgain: noteAnswer,
     write: (text: string) => editor.commands.insertContentAt(editor.state.doc.content.size - 1, text),
     /** Whether the key sends. */
     press(afterMs: number, init: KeyboardEventInit = {}) {
@@ -55,7 +56,7 @@ function answerInPassing({ draft = '', from = 'textarea', passedMs = 500 } = {})
 }
 
 test('what is written on after an answer in passing is sent only by who has seen that the first key did not', () => {
-  const { press, read, words, write } = answerInPassing()
+  const { answerAgain, press, read, words, write } = answerInPassing()
   write('git add .')
   expect([words.isStray.value, press(50), words.isHeldBack.value]).toEqual([true, false, true])
   // Who writes on hasn't looked, nor has who writes an empty line.
@@ -67,6 +68,10 @@ test('what is written on after an answer in passing is sent only by who has seen
     true,
   ])
   expect([read(), words.isStray.value]).toEqual(['git add .\ngit commit', false])
+  // From then on they talk with that agent, whatever it asks.
+  answerAgain()
+  write('and push')
+  expect(press(50)).toBe(true)
 })
 
 test.each([

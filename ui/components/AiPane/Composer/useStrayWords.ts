@@ -1,6 +1,12 @@
 import type { Editor, EditorEvents, JSONContent } from '@tiptap/core'
 import { computed, type ComputedRef, onScopeDispose, shallowRef, watch } from 'vue'
-import { endStray, isStray, noteBegun, type StrayWords } from '@/commands/shortcuts/way-to-request.ts'
+import {
+  endStray,
+  endStraying,
+  isStray,
+  noteBegun,
+  type StrayWords,
+} from '@/commands/shortcuts/way-to-request.ts'
 import { SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { applyComposerContent, composerText } from './composer-document.ts'
 
@@ -37,7 +43,7 @@ export function useStrayWords(options: { editor: () => Editor | undefined; syncC
     if (!isOwn.value) {
       before = transaction.before
       noteBegun(words, editor.view.dom)
-    } else if (editor.state.doc.eq(before!)) endStray()
+    } else if (editor.isEmpty || editor.state.doc.eq(before!)) endStray()
   }
   watch(
     options.editor,
@@ -59,7 +65,7 @@ export function useStrayWords(options: { editor: () => Editor | undefined; syncC
       // Nobody has read sooner that it wasn't sent: an empty line is written as fast.
       if (unsent.value && !repeat && timeStamp - heldBackAt > SETTLE_MS) {
         applyComposerContent(editor, all)
-        endStray()
+        endStraying()
         return false
       }
       // Where it is meant a new line may follow.
