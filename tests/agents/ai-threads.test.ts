@@ -136,6 +136,12 @@ test('a queued prompt that is being changed waits with those behind it, and goes
   await thread.until(isHeld)
   await correct(queuedPromptId!, null)
   expect(userTexts(await thread.idle()).at(-1)).toBe('say third')
+
+  await thread.send('long 20')
+  const emptied = (await thread.send('say fourth', { queuePolicy: 'queue' })).queuedPromptId!
+  await correct(emptied, '')
+  for (const kind of ['remove', 'restore'] as const) await change({ kind, id: emptied })
+  expect(userTexts(await thread.idle()).at(-1)).toBe('say fourth')
 })
 
 test('a steering prompt takes over after the current step, an interrupting one at once', async () => {

@@ -45,7 +45,7 @@ function answerInPassing({ draft = '', from = 'textarea', passedMs = 500 } = {})
     answerAgain: noteAnswer,
     write: (text: string) => editor.commands.insertContentAt(editor.state.doc.content.size - 1, text),
     /** Whether the key sends. */
-    press(afterMs: number, init: KeyboardEventInit = {}) {
+    press: (afterMs: number, init: KeyboardEventInit = {}) => {
       const event = new KeyboardEvent('keydown', { key: 'Enter', ...init })
       Object.defineProperty(event, 'timeStamp', { value: (now += afterMs) })
       return !words.holdsBack(event)
