@@ -66,7 +66,7 @@ export function createGitCommits(
   { mutateProject }: GitMutations,
 ): GitCommits {
   const { fail, whileLoading } = context
-  const { busyWorktreeKeys, committingProjectIds } = context.state.git
+  const { busyWorktreeKeys, committingProjectIds, pushingWorktreeKeys } = context.state.git
   const commit = { progress: committingProjectIds, hooked: 'commit' } as const
   /** A commit in a worktree is none of the project's own folder. */
   const commitAt = (worktreePath?: string | null) => (worktreePath ? { hooked: commit.hooked } : commit)
@@ -79,6 +79,7 @@ export function createGitCommits(
     cwd: string,
     send: () => Promise<unknown>,
     rethrow = false,
+    busy = busyWorktreeKeys,
   ): Promise<boolean> {
     const refresh = async () => {
       markGitWorktreeChanged(cwd)
@@ -87,7 +88,7 @@ export function createGitCommits(
       await reads.refreshGitStatusAfterMutation(projectId)
     }
     try {
-      await whileLoading(busyWorktreeKeys, linkedWorktreeKey(projectId, cwd), () => sendToGit(context, send))
+      await whileLoading(busy, linkedWorktreeKey(projectId, cwd), () => sendToGit(context, send))
     } catch (error) {
       fail(error, { silent: rethrow })
       await refresh()
@@ -154,7 +155,7 @@ export function createGitCommits(
     },
     pushGitWorktree(projectId, cwd, { rethrow } = {}) {
       const send = () => whileAtRemote(cwd, 'Push', () => invokeBackend('push_git_worktree', { cwd }))
-      return inWorktree(projectId, cwd, send, rethrow)
+      return inWorktree(projectId, cwd, send, rethrow, pushingWorktreeKeys)
     },
   }
 }

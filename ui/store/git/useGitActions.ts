@@ -85,9 +85,9 @@ export function useGitActions(): GitActions {
   ): Promise<boolean> {
     const { ahead = 0, upstream } = summary ?? {}
     const isThere = upstream && !ahead
-    const { busyWorktreeKeys, loadingRemoteProjectIds } = store.state.git
+    const { loadingRemoteProjectIds, pushingWorktreeKeys } = store.state.git
     const isAtRemote = worktreePath
-      ? busyWorktreeKeys.has(linkedWorktreeKey(id, worktreePath))
+      ? pushingWorktreeKeys.has(linkedWorktreeKey(id, worktreePath))
       : loadingRemoteProjectIds.has(id)
     // A push that runs takes along what was committed when it began; a fetch takes nothing.
     const isSending = isAtRemote && listUnsent().length > 0
