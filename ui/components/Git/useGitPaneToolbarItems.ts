@@ -8,7 +8,11 @@ import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** What the menu of every pane of a repository offers. */
-export function useGitPaneToolbarItems(projectId: () => string | null): ComputedRef<DropdownMenuItem[]> {
+export function useGitPaneToolbarItems(
+  projectId: () => string | null,
+  /** Null in the project's own folder. */
+  worktreePath: () => string | null = () => null,
+): ComputedRef<DropdownMenuItem[]> {
   const store = useVelmora()
   const git = useGitActions()
   const commits = useGitCommitActions()
@@ -18,18 +22,20 @@ export function useGitPaneToolbarItems(projectId: () => string | null): Computed
   return computed(() => {
     const id = projectId()
     if (!id) return []
-    const summary = store.getGitRepoSnapshot(id)?.summary
+    const path = worktreePath()
+    const snapshot = path ? store.getGitLinkedWorktreeSnapshot(id, path) : store.getGitRepoSnapshot(id)
+    const summary = snapshot?.summary
     const item = (
       label: string,
       icon: string,
-      run: (id: string) => unknown,
+      run: (id: string, worktreePath: string | null) => unknown,
       { command, disabled = false }: { command?: string; disabled?: boolean } = {},
     ): DropdownMenuItem => ({
       label,
       icon: `i-lucide-${icon}`,
       disabled,
       ...(command && { kbds: kbdsOf(command) }),
-      onSelect: () => void run(id),
+      onSelect: () => void run(id, path),
     })
     const hasNoCommit = !summary?.headSha
     const { operation, rootPath } = summary ?? {}
@@ -68,9 +74,13 @@ export function useGitPaneToolbarItems(projectId: () => string | null): Computed
         command: 'amendLastGitCommitMessage',
         disabled: hasNoCommit,
       }),
-      item('Pull with rebase', 'git-pull-request-arrow', git.pullWithRebase, {
-        command: 'pullGitProjectRebase',
-      }),
+      ...(path
+        ? []
+        : [
+            item('Pull with rebase', 'git-pull-request-arrow', git.pullWithRebase, {
+              command: 'pullGitProjectRebase',
+            }),
+          ]),
     ]
   })
 }

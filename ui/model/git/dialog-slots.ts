@@ -1,6 +1,12 @@
+import type { GitLogCommit } from '@shared/contract/git.ts'
+
 interface Slot {
   open: boolean
   projectId: string | null
+}
+interface InCheckout {
+  /** Null in the project's own folder. */
+  worktreePath: string | null
 }
 interface Form extends Slot {
   submitting: boolean
@@ -11,9 +17,10 @@ export interface GitDialogSlots {
   /** Without a remote, where `remote` is null, a tag can't be pushed. */
   tagDialog: Form & { sha: string | null; shortSha: string | null; remote: string | null }
   tagPalette: Slot & { remote: string }
-  stashDialog: Form
-  stashPalette: Slot
-  amendMessageDialog: Form & { sha: string | null }
+  stashDialog: Form & InCheckout
+  stashPalette: Slot & InCheckout
+  /** The last commit of a worktree is only known here. */
+  amendMessageDialog: Form & InCheckout & { sha: string | null; commit: GitLogCommit | null }
   /** A hard reset, which destroys what isn't committed. */
   resetConfirm: Form & {
     sha: string | null
@@ -37,9 +44,9 @@ export function defaultDialogSlots(): GitDialogSlots {
   return {
     tagDialog: { ...form, ...commit, remote: 'origin' },
     tagPalette: { ...slot, remote: 'origin' },
-    stashDialog: { ...form },
-    stashPalette: { ...slot },
-    amendMessageDialog: { ...form, sha: null },
+    stashDialog: { ...form, worktreePath: null },
+    stashPalette: { ...slot, worktreePath: null },
+    amendMessageDialog: { ...form, worktreePath: null, sha: null, commit: null },
     resetConfirm: { ...form, ...commit, subject: null, dirty: false, changes: null, isNewer: false },
   }
 }

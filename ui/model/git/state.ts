@@ -114,8 +114,10 @@ export interface GitAreaState {
     mutatingBranchProjectIds: Set<string>
     /** A commit is being made or rewritten, for which hooks may take minutes. */
     committingProjectIds: Set<string>
-    /** Linked worktrees of which the work is committed, pushed or merged. */
+    /** Linked worktrees of which the work is committed, pulled or merged. */
     busyWorktreeKeys: Set<string>
+    /** A push changes nothing there, and may wait for its remote for minutes. */
+    pushingWorktreeKeys: Set<string>
     loadingCommitDiffKeys: Set<string>
     loadingCommitStatKeys: Set<string>
     loadingRefDiffKeys: Set<string>
@@ -198,6 +200,7 @@ export function defaultGitAreaState(): GitAreaState {
       mutatingBranchProjectIds: new Set(),
       committingProjectIds: new Set(),
       busyWorktreeKeys: new Set(),
+      pushingWorktreeKeys: new Set(),
       loadingCommitDiffKeys: new Set(),
       loadingCommitStatKeys: new Set(),
       loadingRefDiffKeys: new Set(),
@@ -243,14 +246,20 @@ export const gitFileHistoryKey = (projectId: string, cwd: string, path: string):
 export const gitBlameKey = (projectId: string, cwd: string, path: string, rev?: string | null): string =>
   `${projectId}:${cwd}:${path}:${rev ?? 'worktree'}`
 
+/** Something is at work in a worktree, be it only a push. */
+export const isWorktreeAtWork = ({ git }: Pick<GitAreaState, 'git'>, key: string): boolean =>
+  git.busyWorktreeKeys.has(key) || git.pushingWorktreeKeys.has(key)
+
 /** What a git pane stands for is at work, also while it can't be seen. */
-export function isGitPaneBusy({ git }: Pick<GitAreaState, 'git'>, runtimeKey: string): boolean {
+export function isGitPaneBusy(state: Pick<GitAreaState, 'git'>, runtimeKey: string): boolean {
+  const { git } = state
   const [kind, projectId = ''] = runtimeKey.split(':', 2)
-  if (kind === 'gitWorktree') return git.busyWorktreeKeys.has(runtimeKey.slice(kind.length + 1))
+  if (kind === 'gitWorktree') return isWorktreeAtWork(state, runtimeKey.slice(kind.length + 1))
   if (kind !== 'gitCommit') return false
   const isBusy = [git.committingProjectIds, git.loadingRemoteProjectIds].some(busy => busy.has(projectId))
   // The commit pane shows any of the project's checkouts.
-  return isBusy || [...git.busyWorktreeKeys].some(key => key.startsWith(linkedWorktreeKey(projectId, '')))
+  const worktrees = [...git.busyWorktreeKeys, ...git.pushingWorktreeKeys]
+  return isBusy || worktrees.some(key => key.startsWith(linkedWorktreeKey(projectId, '')))
 }
 /** One that is being deleted, or was meanwhile, is missed by nobody: that it can't be read is no failure. */
 export function isWorktreeLeaving(

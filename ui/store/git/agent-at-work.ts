@@ -46,10 +46,18 @@ export function describeAgentAtWork(
   return who && `${who} and would go on ${goesOn}.`
 }
 /** The same where nobody is asked, as for a pull: joined to what is told once the files have changed. */
-export function addAgentAtWork(projectId: string, told: string = ''): string {
-  const branch = useVelmora().getGitRepoSnapshot(projectId)?.summary.branch
+export function addAgentAtWork(
+  projectId: string,
+  told: string = '',
+  worktreePath: string | null = null,
+): string {
+  const { getGitLinkedWorktreeSnapshot, getGitRepoSnapshot } = useVelmora()
+  const snapshot = worktreePath
+    ? getGitLinkedWorktreeSnapshot(projectId, worktreePath)
+    : getGitRepoSnapshot(projectId)
+  const branch = snapshot?.summary.branch
   // A worktree may have been spoken of just before.
-  const who = nameAgentsAtWork(projectId, null, branch ? `on ${branch}` : undefined)
+  const who = nameAgentsAtWork(projectId, worktreePath, branch ? `on ${branch}` : undefined)
   const sentence = told && !told.endsWith('.') ? `${told}.` : told
   return who ? `${sentence} ${who}, from now on with the new files.`.trim() : told
 }

@@ -66,8 +66,10 @@ export function createGitCommits(
   { mutateProject }: GitMutations,
 ): GitCommits {
   const { fail, whileLoading } = context
-  const { busyWorktreeKeys, committingProjectIds } = context.state.git
+  const { busyWorktreeKeys, committingProjectIds, pushingWorktreeKeys } = context.state.git
   const commit = { progress: committingProjectIds, hooked: 'commit' } as const
+  /** A commit in a worktree is none of the project's own folder. */
+  const commitAt = (worktreePath?: string | null) => (worktreePath ? { hooked: commit.hooked } : commit)
   const succeeds = (outcome: GitOutcome<unknown>, rethrow = false) => {
     if (rethrow && outcome.status === 'failed') throw new Error(outcome.message)
     return isDone(outcome)
@@ -77,6 +79,7 @@ export function createGitCommits(
     cwd: string,
     send: () => Promise<unknown>,
     rethrow = false,
+    busy = busyWorktreeKeys,
   ): Promise<boolean> {
     const refresh = async () => {
       markGitWorktreeChanged(cwd)
@@ -85,7 +88,7 @@ export function createGitCommits(
       await reads.refreshGitStatusAfterMutation(projectId)
     }
     try {
-      await whileLoading(busyWorktreeKeys, linkedWorktreeKey(projectId, cwd), () => sendToGit(context, send))
+      await whileLoading(busy, linkedWorktreeKey(projectId, cwd), () => sendToGit(context, send))
     } catch (error) {
       fail(error, { silent: rethrow })
       await refresh()
@@ -126,14 +129,14 @@ export function createGitCommits(
         await mutateProject(projectId, cwd => invokeBackend('undo_last_git_commit', { cwd, sha }), options),
       )
     },
-    async amendLastGitCommit(projectId, { noVerify = false, onFailure, sha } = {}) {
+    async amendLastGitCommit(projectId, { noVerify = false, sha, ...options } = {}) {
       const send = (cwd: string) => invokeBackend('amend_last_git_commit', { cwd, noVerify, sha })
-      return isDone(await mutateProject(projectId, send, { ...commit, onFailure }))
+      return isDone(await mutateProject(projectId, send, { ...commitAt(options.worktreePath), ...options }))
     },
     async amendLastGitCommitMessage(projectId, message, { noVerify = false, sha, ...options } = {}) {
       const request = { message, noVerify, sha }
       const send = (cwd: string) => invokeBackend('amend_last_git_commit_message', { cwd, ...request })
-      return isDone(await mutateProject(projectId, send, { ...commit, ...options }))
+      return isDone(await mutateProject(projectId, send, { ...commitAt(options.worktreePath), ...options }))
     },
     mergeIntoGitWorktree: (projectId, cwd, name, first) =>
       inWorktree(projectId, cwd, async () => {
@@ -152,7 +155,7 @@ export function createGitCommits(
     },
     pushGitWorktree(projectId, cwd, { rethrow } = {}) {
       const send = () => whileAtRemote(cwd, 'Push', () => invokeBackend('push_git_worktree', { cwd }))
-      return inWorktree(projectId, cwd, send, rethrow)
+      return inWorktree(projectId, cwd, send, rethrow, pushingWorktreeKeys)
     },
   }
 }

@@ -1,3 +1,4 @@
+import type { GitLogCommit } from '@shared/contract/git.ts'
 import { defaultDialogSlots, type GitDialogSlots } from '@/model/git/dialog-slots.ts'
 import type { GitStartPoint } from '@/model/git/state.ts'
 import type { GitActionOptions } from './git-mutations.ts'
@@ -18,11 +19,14 @@ export interface GitDialogOperations {
   ) => Promise<{ isPushed: boolean } | null>
   openGitTagPalette: (projectId: string) => Promise<void>
   closeGitTagPalette: () => void
-  openGitStashPalette: (projectId: string) => Promise<void>
+  openGitStashPalette: (projectId: string, worktreePath?: string | null) => Promise<void>
   closeGitStashPalette: () => void
-  openGitStashDialog: (projectId: string) => void
+  openGitStashDialog: (projectId: string, worktreePath?: string | null) => void
   closeGitStashDialog: () => void
-  openGitAmendMessageDialog: (projectId: string) => void
+  openGitAmendMessageDialog: (
+    projectId: string,
+    last?: { worktreePath: string; commit: GitLogCommit },
+  ) => void
   closeGitAmendMessageDialog: () => void
   /** Reads first what there is to lose: files may have been edited since they were last listed. */
   openGitResetConfirm: (projectId: string, commit: GitStartPoint & { subject: string }) => void
@@ -93,17 +97,18 @@ export function createGitDialogSlots(
       await store.refreshGitTags(projectId)
     },
     closeGitTagPalette: () => fill('tagPalette'),
-    async openGitStashPalette(projectId) {
+    async openGitStashPalette(projectId, worktreePath = null) {
       if (!captureScope(projectId)) return
-      fill('stashPalette', { open: true, projectId })
+      fill('stashPalette', { open: true, projectId, worktreePath })
       await store.refreshGitStashes(projectId)
     },
     closeGitStashPalette: () => fill('stashPalette'),
-    openGitStashDialog: projectId => fill('stashDialog', { open: true, projectId }),
+    openGitStashDialog: (projectId, worktreePath = null) =>
+      fill('stashDialog', { open: true, projectId, worktreePath }),
     closeGitStashDialog: () => fill('stashDialog'),
-    openGitAmendMessageDialog(projectId) {
-      const sha = git.repoSnapshots[projectId]?.recentCommits[0]?.sha ?? null
-      fill('amendMessageDialog', { open: true, projectId, sha })
+    openGitAmendMessageDialog(projectId, last) {
+      const sha = (last?.commit ?? git.repoSnapshots[projectId]?.recentCommits[0])?.sha ?? null
+      fill('amendMessageDialog', { open: true, projectId, sha, ...last })
     },
     closeGitAmendMessageDialog: () => fill('amendMessageDialog'),
     openGitResetConfirm(projectId, { sha, shortSha, subject }) {

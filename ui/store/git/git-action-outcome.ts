@@ -1,5 +1,6 @@
 import { toErrorMessage, UNANSWERED } from '@shared/errors.ts'
 import type { GitOperation } from '@shared/contract/git.ts'
+import { worktreeEnvId } from '@shared/project-envs.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { watch } from 'vue'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
@@ -37,7 +38,7 @@ interface GitOutcomeToasts {
    */
   inTurn: <T>(
     projectId: string,
-    failure: { title: string; icon: string },
+    failure: { title: string; icon: string; worktreePath?: string | null },
     work: () => Promise<T>,
   ) => Promise<T | null>
   /** Runs a command in its turn, and tells why it failed if it did: then it gives null or false. */
@@ -49,6 +50,8 @@ interface GitOutcomeToasts {
       icon?: string
       /** The project in whose git pane it is told, too, as the person may have gone on; and the way to try again. */
       projectId?: string
+      /** Where it is done, if not in the project's own folder. */
+      worktreePath?: string | null
       again?: () => unknown
       /** The branch, commit or stash that it is done with: the same with another one is no repetition. */
       ref?: string
@@ -89,14 +92,15 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
     return cwd && color === 'error' ? tellFailure(cwd, toast) : toasts.add(toast)
   }
   const tell: GitOutcomeToasts['tell'] = (...told) => void add(undefined, ...told)
-  const openChanges = (project: Project) => ({
+  const openChanges = (project: Project, worktreePath?: string | null) => ({
     label: 'Open commit pane',
-    onClick: () => void openProjectCommitPane(store, project),
+    onClick: () =>
+      void openProjectCommitPane(store, project, worktreePath ? worktreeEnvId(worktreePath) : undefined),
   })
   return {
     tell,
-    async inTurn(projectId, { title, icon }, work) {
-      const cwd = store.getProjectById(projectId)?.path
+    async inTurn(projectId, { title, icon, worktreePath }, work) {
+      const cwd = worktreePath ?? store.getProjectById(projectId)?.path
       if (!cwd) return null
       if (isRepeated(cwd, title)) tellUnderWay()
       else
@@ -139,9 +143,10 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
     },
     async attempt(run, failure) {
       const { title, fallback, icon = 'git-branch', projectId, again, ref = '', remote, switches } = failure
+      const { worktreePath } = failure
       let reason = ''
       const project = store.getProjectById(projectId ?? null)
-      const cwd = project?.path
+      const cwd = worktreePath ?? project?.path
       const { turnIn = remote ? null : cwd } = failure
       const what = `${title} ${ref}`
       if (turnIn && isRepeated(turnIn, what)) {
@@ -167,7 +172,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       )
       if (isFailed && isUnanswered) tell('warning', icon, withoutAnswer(title), reason)
       else if (isFailed) {
-        const actions = project && isHeldUpByFiles(reason) ? [openChanges(project)] : undefined
+        const actions = project && isHeldUpByFiles(reason) ? [openChanges(project, worktreePath)] : undefined
         add(cwd, 'error', icon, title, reason || fallback, actions)
       }
       return result

@@ -1,4 +1,6 @@
 import { toErrorMessage, UNANSWERED } from '@shared/errors.ts'
+import { linkedWorktreeKey } from '@/model/git/state.ts'
+import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import { type HookedWork, tellCommitFirst, whileCommitting } from './slow-work.ts'
 import type { RefreshAfterMutation, RepositoryReads } from './repository-reads.ts'
@@ -15,6 +17,8 @@ export interface GitActionOptions {
   onFailure?: (message: string) => void
   /** Git has done it. What that changed is still to be read, for which nobody has to wait in a dialog. */
   onDone?: () => void
+  /** Where it is done, if not in the project's own folder. */
+  worktreePath?: string | null
 }
 
 /** For what is done to the branch that is checked out. */
@@ -60,34 +64,49 @@ export async function sendToGit<T>(
 
 export function createGitMutations(
   context: GitStoreContext,
-  reads: Pick<RepositoryReads, 'refreshGitStatusAfterMutation'>,
+  reads: Pick<RepositoryReads, 'refreshGitLinkedWorktree' | 'refreshGitStatusAfterMutation'>,
 ): GitMutations {
-  const { fail, store, whileLoading } = context
+  const { fail, state, store, whileLoading } = context
+  async function refreshAfter(
+    projectId: string,
+    worktreePath: string | null | undefined,
+    wanted: RefreshAfterMutation,
+  ): Promise<void> {
+    if (worktreePath) {
+      markGitWorktreeChanged(worktreePath)
+      // Where it was done somebody waits for it.
+      await reads.refreshGitLinkedWorktree(projectId, worktreePath)
+    }
+    await reads.refreshGitStatusAfterMutation(projectId, worktreePath ? { silent: wanted.silent } : wanted)
+  }
   return {
     async mutateProject(projectId, send, options = {}) {
       const { busy, progress, refresh = () => ({ withWorktree: true }), onFailure } = options
-      const { changesFiles = true, hooked, silent } = options
-      const path = store.getProjectById(projectId)?.path
+      const { changesFiles = true, hooked, silent, worktreePath } = options
+      const own = store.getProjectById(projectId)?.path
+      const path = own && (worktreePath ?? own)
       if (!path || busy?.has(projectId)) return { status: 'unsent' }
       if (changesFiles) tellCommitFirst(path)
-      return await whileLoading(busy ?? progress ?? new Set(), projectId, async () => {
+      const work = async (): Promise<GitOutcome<Awaited<ReturnType<typeof send>>>> => {
         try {
           return await sendToGit(context, async () => {
             const value = await (hooked ? whileCommitting(path, () => send(path), hooked) : send(path))
             options.onDone?.()
             const wanted = refresh(value)
-            if (wanted) await reads.refreshGitStatusAfterMutation(projectId, { ...wanted, silent })
+            if (wanted) await refreshAfter(projectId, worktreePath, { ...wanted, silent })
             return { status: 'done', value }
           })
         } catch (error) {
           const message = toErrorMessage(error)
           fail(error, { silent: silent || !!onFailure })
           onFailure?.(message)
-          if (changesFiles)
-            await reads.refreshGitStatusAfterMutation(projectId, { withWorktree: true, silent })
+          if (changesFiles) await refreshAfter(projectId, worktreePath, { withWorktree: true, silent })
           return { status: 'failed', message }
         }
-      })
+      }
+      const run = () => whileLoading(busy ?? progress ?? new Set(), projectId, work)
+      if (!worktreePath) return await run()
+      return await whileLoading(state.git.busyWorktreeKeys, linkedWorktreeKey(projectId, worktreePath), run)
     },
   }
 }

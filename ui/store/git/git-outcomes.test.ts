@@ -256,6 +256,42 @@ test('who writes the next message while a commit is undone keeps that alone, and
   expect(git.pendingCommitMessageRestores['id:/till']).toBe(commit.message)
 })
 
+test('what is done with the last commit or stash of a worktree is done there, and another checkout is asked about', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/desk')
+  const store = await backend.openPage()
+  await store.init()
+  const { git } = store.state
+  const [id, path] = ['id:/desk', '/trees/lamp']
+  git.linkedWorktrees[id] = [{ path, branch: 'lamp' }] as never
+  git.repoSnapshots[id] = { summary: { branch: 'main' }, recentCommits: [] } as never
+  const sent: unknown[] = []
+  const stash = { id: 's1', shortSha: 's1', message: 'Half a lamp', branchName: 'lamp' }
+  Object.assign(backend.answers, {
+    get_git_repo_snapshot: ({ cwd }: { cwd: string }) => ({
+      summary: { branch: cwd === path ? 'lamp' : 'main' },
+      recentCommits: [{ sha: cwd, subject: `Last of ${cwd}` }],
+    }),
+    list_git_worktrees: () => [{ path, branch: 'lamp' }],
+    undo_last_git_commit: ({ cwd, sha }: Record<string, string>) => void sent.push([cwd, sha]),
+    list_git_stashes: () => [stash],
+    pop_git_stash: ({ cwd }: { cwd: string }) => (sent.push(cwd), []),
+  })
+  const { useGitActions } = await import('./useGitActions.ts')
+  const { useGitStashActions } = await import('./useGitStashActions.ts')
+  const { linkedWorktreeKey } = await import('@/model/git/state.ts')
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  await useGitActions().undoLastCommit(id, path)
+  expect(git.pendingCommitMessageRestores).toEqual({ [linkedWorktreeKey(id, path)]: `Last of ${path}` })
+  await useGitStashActions().popLatestStash(id, path)
+  expect(sent).toEqual([[path, path], path])
+  const ask = vi.fn(() => Promise.resolve(false))
+  setConfirmationPresenter(ask)
+  await useGitStashActions().popLatestStash(id)
+  expect(ask).toHaveBeenCalledWith(expect.objectContaining({ title: 'Pop a stash of lamp?' }))
+  expect(sent).toHaveLength(2)
+})
+
 test('what is asked for while a commit is made comes after it, and an undo not at all if that was refused', async () => {
   const backend = new FakeBackend()
   backend.addProject('/row')

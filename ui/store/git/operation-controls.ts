@@ -1,5 +1,6 @@
 import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import { toErrorMessage } from '@shared/errors.ts'
+import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import {
@@ -49,10 +50,12 @@ export function createGitOperationControls(
   const { state, store, fail, whileLoading } = context
   const { git } = state
 
-  /** The folder may be that of a worktree, or the top one of a project that lies further down. */
+  /** Else it is the top one of the project, which may lie further down. */
+  const isWorktree = (projectId: string, cwd: string) =>
+    store.getProjectById(projectId)?.path !== cwd &&
+    git.linkedWorktrees[projectId]?.some(({ path }) => path === cwd) === true
   async function refreshFolder(projectId: string, cwd: string): Promise<void> {
-    const isLinked = git.linkedWorktrees[projectId]?.some(({ path }) => path === cwd)
-    if (!isLinked || store.getProjectById(projectId)?.path === cwd) {
+    if (!isWorktree(projectId, cwd)) {
       await reads.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
       return
     }
@@ -66,7 +69,11 @@ export function createGitOperationControls(
   const control =
     (command: 'continue_git_operation' | 'skip_git_operation' | 'abort_git_operation'): Control =>
     async (projectId, cwd, { asked, onFailure } = {}) => {
-      return await whileLoading(git.mutatingOperationProjectIds, projectId, async () => {
+      // What runs hooks in one checkout is no reason to wait in another.
+      const place = isWorktree(projectId, cwd)
+        ? ([git.busyWorktreeKeys, linkedWorktreeKey(projectId, cwd)] as const)
+        : ([git.mutatingOperationProjectIds, projectId] as const)
+      return await whileLoading(...place, async () => {
         const request = { cwd, ...(asked && { asked: { kind: asked.kind, step: asked.step } }) }
         const send = () => invokeBackend(command, request)
         const result = await whileCommitting(cwd, send, 'operation').catch((error: unknown) => {

@@ -26,6 +26,8 @@ test.each([
   })
   const { settleRefusal } = await import('./settle-refusal.ts')
   const place = { projectId: 'id:/shop', envId: worktreeEnvId(path) }
-  await settleRefusal(`${WOULD_CONFLICT} a.`, { ...place, target: 'main', message: 'Log in' }).open(store)
+  const { open } = settleRefusal(`${WOULD_CONFLICT} a.`, { ...place, target: 'main', message: 'Log in' })
+  // Who sees no conflict yet presses again.
+  await Promise.all([open(store), open(store)])
   expect(done).toEqual(expected)
 })

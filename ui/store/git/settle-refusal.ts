@@ -1,5 +1,7 @@
+import type { GitOperation } from '@shared/contract/git.ts'
 import { PROJECT_FOLDER_HAS, WOULD_CONFLICT } from '@shared/errors.ts'
 import { findEnv, LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
+import { shallowReactive } from 'vue'
 import type { Velmora } from '../useVelmora.ts'
 import { showEnvTerminal } from '../workspace/panes/open-env-terminal.ts'
 import { mayMoveCheckout } from './agent-at-work.ts'
@@ -14,17 +16,34 @@ interface RefusedMerge {
   only?: readonly string[]
 }
 
+const underWay = shallowReactive(new Map<string, GitOperation>())
+/** What is being merged into a worktree to settle its conflicts there, until git tells of them. */
+export const findMergeUnderWay = (worktreePath: string): GitOperation | null =>
+  underWay.get(worktreePath) ?? null
+
 /**
  * Merges the other way round, in the worktree, whose pane leads to the conflicts. It opens at once: what takes its time after
  * that must not come over whoever has gone on to something else.
  */
-async function settleConflicts(store: Velmora, { envId, message, only, projectId, target }: RefusedMerge) {
+async function settleConflicts(store: Velmora, merge: RefusedMerge): Promise<void> {
+  const { envId, projectId, target } = merge
   const project = store.getProjectById(projectId)
   const worktree = findEnv(store.getProjectEnvs(projectId), envId)?.worktree
   if (!project || !worktree || !target) return
   const { path } = worktree
   const name = worktree.branch ?? 'the worktree'
+  const isRepeated = underWay.has(path)
+  if (!isRepeated) underWay.set(path, { kind: 'merge', onto: target, conflictedPaths: [] })
   void store.openGitWorktreePaneInDedicatedTab(projectId, project.path, path, name)
+  if (!isRepeated) await mergeTarget(store, merge, target, path, name).finally(() => underWay.delete(path))
+}
+async function mergeTarget(
+  store: Velmora,
+  { message, only, projectId }: RefusedMerge,
+  target: string,
+  path: string,
+  name: string,
+): Promise<void> {
   await store.refreshGitLinkedWorktree(projectId, path)
   const { staged = [], summary, unstaged = [] } = store.getGitLinkedWorktreeSnapshot(projectId, path) ?? {}
   if (summary?.operation) return

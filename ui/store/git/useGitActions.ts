@@ -3,6 +3,8 @@ import type { GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
 import { toErrorMessage, UNANSWERED } from '@shared/errors.ts'
 import { until } from '@vueuse/core'
 import { watch } from 'vue'
+import { linkedWorktreeKey } from '@/model/git/state.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
 import {
   askBranchPullRequest,
@@ -29,12 +31,13 @@ interface Told {
 /** The git commands that a person starts by hand. One toast tells how each ended. */
 export interface GitActions {
   initRepository: (projectId: string) => Promise<void>
-  undoLastCommit: (projectId: string) => Promise<void>
-  amendLastCommit: (projectId: string) => Promise<void>
+  /** These change the last commit of the project's own folder, or of a worktree. */
+  undoLastCommit: (projectId: string, worktreePath?: string | null) => Promise<void>
+  amendLastCommit: (projectId: string, worktreePath?: string | null) => Promise<void>
   /** True when it was applied without conflicts. */
   cherryPickCommit: (projectId: string, sha: string, branch?: string | null) => Promise<boolean>
   /** Tells when there is no commit whose message could change. */
-  openAmendMessageDialog: (projectId: string) => Promise<void>
+  openAmendMessageDialog: (projectId: string, worktreePath?: string | null) => Promise<void>
   submitAmendMessage: (projectId: string, text: string) => Promise<boolean>
   /** These are true when anything was moved. */
   pull: (projectId: string) => Promise<boolean>
@@ -54,16 +57,19 @@ export function useGitActions(): GitActions {
   const nameOf = (id: string) => store.getProjectById(id)?.name ?? 'project'
   const pathOf = (id: string) => store.getProjectById(id)?.path
   /** Read anew: somebody may have committed in a terminal since. */
-  const readLastCommit = async (id: string) => {
+  async function readLast(id: string, worktreePath: string | null) {
     const left = { includeBranches: false, includeWorktrees: false }
-    return (await store.refreshGitProject(id, left))?.recentCommits[0]
+    const snapshot = await (worktreePath
+      ? invokeBackend('get_git_repo_snapshot', { cwd: worktreePath, limit: 1 }).catch(() => null)
+      : store.refreshGitProject(id, left))
+    return { commit: snapshot?.recentCommits[0], summary: snapshot?.summary }
   }
 
   /** Whether somebody begins to write the next message from now on; it may be committed before the rest is done. */
-  function followNextMessage(id: string): { isBegun: boolean; stop: () => void } {
+  function followNextMessage(draftKey: string): { isBegun: boolean; stop: () => void } {
     const message = { isBegun: false, stop: () => {} }
     message.stop = watch(
-      () => store.state.git.commitMessageDrafts[id]?.length ?? 0,
+      () => store.state.git.commitMessageDrafts[draftKey]?.length ?? 0,
       (now, before) => (message.isBegun ||= now > before),
       { flush: 'sync' },
     )
@@ -71,11 +77,20 @@ export function useGitActions(): GitActions {
   }
 
   /** Others may have the last commit by now. */
-  async function mayRewrite(id: string, subject: string, confirmLabel: string): Promise<boolean> {
-    const { ahead = 0, upstream } = summaryOf(id) ?? {}
+  async function mayRewrite(
+    [id, worktreePath]: readonly [projectId: string, worktreePath: string | null],
+    summary: GitRepoSummary | undefined,
+    subject: string,
+    confirmLabel: string,
+  ): Promise<boolean> {
+    const { ahead = 0, upstream } = summary ?? {}
     const isThere = upstream && !ahead
+    const { loadingRemoteProjectIds, pushingWorktreeKeys } = store.state.git
+    const isAtRemote = worktreePath
+      ? pushingWorktreeKeys.has(linkedWorktreeKey(id, worktreePath))
+      : loadingRemoteProjectIds.has(id)
     // A push that runs takes along what was committed when it began; a fetch takes nothing.
-    const isSending = store.state.git.loadingRemoteProjectIds.has(id) && listUnsent().length > 0
+    const isSending = isAtRemote && listUnsent().length > 0
     if (!isThere && !isSending) return true
     const where = isThere ? `is on ${upstream} already` : 'may be on its way to the remote right now'
     const description = `"${subject}" ${where}. Without it, or with another in its place, a push would be refused.`
@@ -83,27 +98,32 @@ export function useGitActions(): GitActions {
     return (await askConfirmation({ ...question, confirmColor: 'error' })) === true
   }
 
+  const draftKeyOf = (id: string, worktreePath: string | null) =>
+    worktreePath ? linkedWorktreeKey(id, worktreePath) : id
   async function undoInTurn(
     projectId: string,
+    worktreePath: string | null,
     nextMessage: Readonly<{ isBegun: boolean }>,
   ): Promise<boolean> {
-    const commit = await readLastCommit(projectId)
+    const { commit, summary } = await readLast(projectId, worktreePath)
     if (!commit) {
       tell('warning', 'undo-2', 'Nothing to undo', `${nameOf(projectId)} has no commits yet.`)
       return false
     }
-    if (!(await mayRewrite(projectId, commit.subject, 'Undo commit'))) return false
-    const { sha } = commit
-    const isDone = await attempt(options => store.undoLastGitCommit(projectId, { ...options, sha }), {
+    if (!(await mayRewrite([projectId, worktreePath], summary, commit.subject, 'Undo commit'))) return false
+    const of = { sha: commit.sha, worktreePath }
+    const isDone = await attempt(options => store.undoLastGitCommit(projectId, { ...options, ...of }), {
       title: 'Undo failed',
       projectId,
+      worktreePath,
       turnIn: null,
       fallback: 'The undo could not be completed.',
       icon: 'undo-2',
     })
     if (!isDone) return false
     const restore = () => {
-      store.state.git.pendingCommitMessageRestores[projectId] = commit.message ?? commit.subject
+      const { pendingCommitMessageRestores: restores } = store.state.git
+      restores[draftKeyOf(projectId, worktreePath)] = commit.message ?? commit.subject
     }
     if (!nextMessage.isBegun) restore()
     tell(
@@ -115,9 +135,9 @@ export function useGitActions(): GitActions {
     )
     return true
   }
-  async function amendInTurn(projectId: string): Promise<boolean> {
-    const commit = await readLastCommit(projectId)
-    const staged = summaryOf(projectId)?.stagedCount ?? 0
+  async function amendInTurn(projectId: string, worktreePath: string | null): Promise<boolean> {
+    const { commit, summary } = await readLast(projectId, worktreePath)
+    const staged = summary?.stagedCount ?? 0
     if (!commit) {
       tell('warning', 'edit-3', 'Nothing to amend', `${nameOf(projectId)} has no commits yet.`)
       return false
@@ -127,11 +147,12 @@ export function useGitActions(): GitActions {
       tell('warning', 'edit-3', 'No staged changes', hint)
       return false
     }
-    if (!(await mayRewrite(projectId, commit.subject, 'Amend commit'))) return false
-    const { sha } = commit
-    const isDone = await attempt(options => store.amendLastGitCommit(projectId, { ...options, sha }), {
+    if (!(await mayRewrite([projectId, worktreePath], summary, commit.subject, 'Amend commit'))) return false
+    const of = { sha: commit.sha, worktreePath }
+    const isDone = await attempt(options => store.amendLastGitCommit(projectId, { ...options, ...of }), {
       title: 'Amend failed',
       projectId,
+      worktreePath,
       turnIn: null,
       fallback: 'The amend could not be completed.',
       icon: 'edit-3',
@@ -312,13 +333,15 @@ export function useGitActions(): GitActions {
         tell('error', 'circle-alert', 'Action failed', error instanceof Error ? error.message : String(error))
       }
     },
-    async undoLastCommit(projectId: string): Promise<void> {
-      const nextMessage = followNextMessage(projectId)
-      const undo = () => undoInTurn(projectId, nextMessage)
-      await inTurn(projectId, { title: 'Undo failed', icon: 'undo-2' }, undo).finally(nextMessage.stop)
+    async undoLastCommit(projectId, worktreePath = null): Promise<void> {
+      const nextMessage = followNextMessage(draftKeyOf(projectId, worktreePath))
+      const undo = () => undoInTurn(projectId, worktreePath, nextMessage)
+      const failure = { title: 'Undo failed', icon: 'undo-2', worktreePath }
+      await inTurn(projectId, failure, undo).finally(nextMessage.stop)
     },
-    async amendLastCommit(projectId: string): Promise<void> {
-      await inTurn(projectId, { title: 'Amend failed', icon: 'edit-3' }, () => amendInTurn(projectId))
+    async amendLastCommit(projectId, worktreePath = null): Promise<void> {
+      const failure = { title: 'Amend failed', icon: 'edit-3', worktreePath }
+      await inTurn(projectId, failure, () => amendInTurn(projectId, worktreePath))
     },
     async cherryPickCommit(
       projectId: string,
@@ -349,29 +372,43 @@ export function useGitActions(): GitActions {
       tell('success', 'git-merge', 'Cherry-picked commit', text)
       return true
     },
-    async openAmendMessageDialog(projectId) {
+    async openAmendMessageDialog(projectId, worktreePath = null) {
+      const tellNone = () => {
+        const text = `${nameOf(projectId)} has no commits yet.`
+        tell('warning', 'message-square-text', 'Nothing to amend', text)
+      }
+      if (worktreePath) {
+        await untilDone(worktreePath)
+        const { commit } = await readLast(projectId, worktreePath)
+        return commit ? store.openGitAmendMessageDialog(projectId, { commit, worktreePath }) : tellNone()
+      }
       // Who asks for it writes on at once; should there be a newer commit, the dialog turns to that.
       const isKnown = !!store.getGitRepoSnapshot(projectId)?.recentCommits.length
       if (isKnown) store.openGitAmendMessageDialog(projectId)
       await untilDone(pathOf(projectId) ?? '')
-      const commit = await readLastCommit(projectId)
+      const { commit } = await readLast(projectId, null)
       if (isKnown) return
-      if (commit) return store.openGitAmendMessageDialog(projectId)
-      const text = `${nameOf(projectId)} has no commits yet.`
-      tell('warning', 'message-square-text', 'Nothing to amend', text)
+      if (commit) store.openGitAmendMessageDialog(projectId)
+      else tellNone()
     },
     async submitAmendMessage(projectId, given) {
       const text = given.trim()
       if (!text) return false
-      const subjectOf = () => store.getGitRepoSnapshot(projectId)?.recentCommits[0]?.subject
-      const before = subjectOf()
       const dialog = store.state.git.amendMessageDialog
-      if (!(await mayRewrite(projectId, before ?? 'The last commit', 'Amend message'))) return false
-      const sha = dialog.sha ?? undefined
+      const { worktreePath } = dialog
+      const subjectOf = () =>
+        (dialog.commit ?? store.getGitRepoSnapshot(projectId)?.recentCommits[0])?.subject
+      const before = subjectOf()
+      const summary = worktreePath
+        ? store.getGitLinkedWorktreeSnapshot(projectId, worktreePath)?.summary
+        : summaryOf(projectId)
+      const place = [projectId, worktreePath] as const
+      if (!(await mayRewrite(place, summary, before ?? 'The last commit', 'Amend message'))) return false
+      const of = { sha: dialog.sha ?? undefined, worktreePath }
       const amend = store.amendLastGitCommitMessage
       const onDone = () => store.state.git.amendMessageDialog === dialog && store.closeGitAmendMessageDialog()
-      const isDone = await attempt(options => amend(projectId, text, { ...options, onDone, sha }), {
-        turnIn: pathOf(projectId),
+      const isDone = await attempt(options => amend(projectId, text, { ...options, onDone, ...of }), {
+        turnIn: worktreePath ?? pathOf(projectId),
         title: 'Amend message failed',
         fallback: 'The amend could not be completed.',
         icon: 'message-square-text',

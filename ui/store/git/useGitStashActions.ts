@@ -8,20 +8,25 @@ import { useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 
 type Stashes = Promise<GitStash[] | null>
-type OneStash = (projectId: string, stash: GitStash) => Stashes
+/** Brings it back into the project's own folder, or into a worktree: all of them share the stashes. */
+type OneStash = (projectId: string, stash: GitStash, worktreePath?: string | null) => Stashes
+type LatestStash = (projectId: string, worktreePath?: string | null) => Stashes
 
 /** Changes that are put aside, and brought back. */
 export interface GitStashActions {
   createStash: (
     projectId: string,
-    options: Pick<GitActionOptions, 'onDone'> & { message?: string; includeUntracked?: boolean },
+    options: Pick<GitActionOptions, 'onDone' | 'worktreePath'> & {
+      message?: string
+      includeUntracked?: boolean
+    },
   ) => Stashes
   applyStash: OneStash
   popStash: OneStash
   /** Asks first: what was in it is gone for good. */
   dropStash: OneStash
-  popLatestStash: (projectId: string) => Stashes
-  applyLatestStash: (projectId: string) => Stashes
+  popLatestStash: LatestStash
+  applyLatestStash: LatestStash
 }
 
 export function useGitStashActions(): GitStashActions {
@@ -33,7 +38,13 @@ export function useGitStashActions(): GitStashActions {
     projectId: string,
     run: (options: GitActionOptions) => Stashes,
     icon: string,
-    failure: { title: string; fallback: string; ref?: string; turnIn?: null },
+    failure: {
+      title: string
+      fallback: string
+      ref?: string
+      turnIn?: string | null
+      worktreePath?: string | null
+    },
     title: string,
     describe: (list: GitStash[]) => string,
     color: Toast['color'] = 'success',
@@ -42,38 +53,81 @@ export function useGitStashActions(): GitStashActions {
     if (list) toasts.tell(color, icon, title, describe(list))
     return list
   }
-  const apply = (projectId: string, stash: GitStash, turn: { turnIn?: null } = {}) =>
-    tell(
-      projectId,
-      options => store.applyGitStash(projectId, stash.id, options),
-      'download',
-      { title: 'Apply stash failed', fallback: 'The stash could not be applied.', ref: stash.id, ...turn },
-      'Applied stash',
-      () => addAgentAtWork(projectId, `"${labelOf(stash)}" applied. The stash entry is still saved.`),
-    )
-  const pop = (projectId: string, stash: GitStash, turn: { turnIn?: null } = {}) =>
-    tell(
-      projectId,
-      options => store.popGitStash(projectId, stash.id, options),
-      'archive-restore',
-      { title: 'Pop stash failed', fallback: 'The stash could not be popped.', ref: stash.id, ...turn },
-      'Popped stash',
-      () => addAgentAtWork(projectId, `"${labelOf(stash)}" applied and removed from the stash list.`),
-    )
-  const onLatest = (verb: 'pop' | 'apply', run: typeof pop) => (projectId: string) =>
-    toasts.inTurn(projectId, { title: `Could not ${verb} the latest stash`, icon: 'archive' }, async () => {
-      const [latest] = await store.refreshGitStashes(projectId)
-      if (latest) return await run(projectId, latest, { turnIn: null })
-      const name = store.getProjectById(projectId)?.name ?? 'project'
-      toasts.tell('info', 'archive', 'No stashes', `There is nothing to ${verb} on ${name}.`)
-      return null
+  const restore =
+    (
+      change: typeof store.popGitStash,
+      icon: string,
+      failure: { title: string; fallback: string },
+      title: string,
+      done: string,
+    ) =>
+    (projectId: string, stash: GitStash, worktreePath?: string | null, turn: { turnIn?: null } = {}) =>
+      tell(
+        projectId,
+        options => change(projectId, stash.id, { ...options, worktreePath }),
+        icon,
+        { ...failure, ref: stash.id, worktreePath, ...turn },
+        title,
+        () => addAgentAtWork(projectId, `"${labelOf(stash)}" ${done}`, worktreePath),
+      )
+  const apply = restore(
+    store.applyGitStash,
+    'download',
+    { title: 'Apply stash failed', fallback: 'The stash could not be applied.' },
+    'Applied stash',
+    'applied. The stash entry is still saved.',
+  )
+  const pop = restore(
+    store.popGitStash,
+    'archive-restore',
+    { title: 'Pop stash failed', fallback: 'The stash could not be popped.' },
+    'Popped stash',
+    'applied and removed from the stash list.',
+  )
+  /** The latest one may have been made in another checkout, by somebody who goes on there. */
+  async function isMeant(
+    verb: string,
+    projectId: string,
+    stash: GitStash,
+    worktreePath?: string | null,
+  ): Promise<boolean> {
+    const own = { branch: store.getGitRepoSnapshot(projectId)?.summary.branch, path: null }
+    const checkouts = [own, ...store.getGitLinkedWorktrees(projectId)]
+    const from = checkouts.find(({ branch }) => branch && branch === stash.branchName)
+    if (!from || from.path === (worktreePath ?? null)) return true
+    const here = checkouts.find(({ path }) => path === (worktreePath ?? null))?.branch ?? 'this folder'
+    const answer = await askConfirmation({
+      title: `${verb} a stash of ${from.branch}?`,
+      description: `The latest stash, "${labelOf(stash)}", was made on ${from.branch}, which has a folder of its own. It would be applied to ${here}.`,
+      confirmLabel: verb,
     })
+    return answer === true
+  }
+  const onLatest =
+    (verb: 'Pop' | 'Apply', run: typeof pop): LatestStash =>
+    (projectId, worktreePath) => {
+      const failure = {
+        title: `Could not ${verb.toLowerCase()} the latest stash`,
+        icon: 'archive',
+        worktreePath,
+      }
+      return toasts.inTurn(projectId, failure, async () => {
+        const [latest] = await store.refreshGitStashes(projectId)
+        if (latest) {
+          const isSure = await isMeant(verb, projectId, latest, worktreePath)
+          return isSure ? await run(projectId, latest, worktreePath, { turnIn: null }) : null
+        }
+        const name = store.getProjectById(projectId)?.name ?? 'project'
+        toasts.tell('info', 'archive', 'No stashes', `There is nothing to ${verb.toLowerCase()} on ${name}.`)
+        return null
+      })
+    }
 
   return {
-    applyStash: (projectId, stash) => apply(projectId, stash),
-    popStash: (projectId, stash) => pop(projectId, stash),
-    popLatestStash: onLatest('pop', pop),
-    applyLatestStash: onLatest('apply', apply),
+    applyStash: (projectId, stash, worktreePath) => apply(projectId, stash, worktreePath),
+    popStash: (projectId, stash, worktreePath) => pop(projectId, stash, worktreePath),
+    popLatestStash: onLatest('Pop', pop),
+    applyLatestStash: onLatest('Apply', apply),
     createStash(projectId, given) {
       const before = store.getGitStashes(projectId).length
       const name = given.message?.trim() || 'WIP'
@@ -81,7 +135,11 @@ export function useGitStashActions(): GitStashActions {
         projectId,
         options => store.createGitStash(projectId, { ...given, ...options }),
         'archive',
-        { title: 'Stash failed', fallback: 'The stash could not be created.' },
+        {
+          title: 'Stash failed',
+          fallback: 'The stash could not be created.',
+          worktreePath: given.worktreePath,
+        },
         'Stashed changes',
         ({ length }) =>
           length > before

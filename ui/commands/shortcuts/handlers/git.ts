@@ -28,6 +28,13 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
     void act(projectId)
     return true
   }
+  /** As the menu of the pane offers them. */
+  const inCheckout = (act: (projectId: string, worktreePath: string | null) => unknown) => () => {
+    const { projectId, worktreePath = null } = resolveGitPaneRepository(store, target) ?? {}
+    if (!projectId || target.getActiveBinding()?.kind === 'gitWorktree') return false
+    void act(projectId, worktreePath)
+    return true
+  }
   const withRemote = (act: (projectId: string) => unknown) => () =>
     !!target.getActivePaneProjectId() && inProject(act)()
   const pull = withRemote(actions.pull)
@@ -86,11 +93,11 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
       void actions.pushWorktree(projectId, worktreePath)
       return true
     },
-    undoLastGitCommit: inProject(actions.undoLastCommit),
-    amendLastGitCommit: inProject(actions.amendLastCommit),
-    amendLastGitCommitMessage: inProject(actions.openAmendMessageDialog),
-    openGitStashDialog: inProject(store.openGitStashDialog),
-    popLatestGitStash: inProject(stashes.popLatestStash),
+    undoLastGitCommit: inCheckout(actions.undoLastCommit),
+    amendLastGitCommit: inCheckout(actions.amendLastCommit),
+    amendLastGitCommitMessage: inCheckout(actions.openAmendMessageDialog),
+    openGitStashDialog: inCheckout(store.openGitStashDialog),
+    popLatestGitStash: inCheckout(stashes.popLatestStash),
     continueGitOperation: onOperation('continueOperation'),
     abortGitOperation: onOperation('abortOperation'),
   }

@@ -33,6 +33,8 @@ export function useCommitOrders(of: {
 }): {
   draftKey: ComputedRef<string>
   message: WritableComputedRef<string>
+  /** A merge can be committed also where it changes nothing. */
+  hasAny: ComputedRef<boolean>
   /** For the button; gives false when there was nothing to commit. */
   commit: (options?: { noVerify?: boolean }) => Promise<boolean>
   /** May be called again before the one before has ended. */
@@ -61,6 +63,11 @@ export function useCommitOrders(of: {
       : store.getGitRepoSnapshot(projectId)
     return snapshot?.summary ?? null
   })
+  const hasAny = computed(
+    () =>
+      changes.value.staged.length + changes.value.unstaged.length > 0 ||
+      summary.value?.operation?.kind === 'merge',
+  )
   const folder = () => of.checkout()?.cwd ?? ''
   const seenState = <T>(state: () => T) =>
     useSeenState({
@@ -94,7 +101,8 @@ export function useCommitOrders(of: {
       branch: seenBranch(pressedAt),
       // Those that are just being unstaged, too.
       only: [...new Set([...seenChanges(pressedAt), ...staged.map(({ path }) => path)])],
-      hasAny: staged.length + unstaged.length > 0,
+      hasAny: hasAny.value,
+      hasFiles: staged.length + unstaged.length > 0,
       hasConflicts: listConflicts(staged, unstaged).length > 0,
     }
   }
@@ -127,7 +135,9 @@ export function useCommitOrders(of: {
             seen = look()
           }
           const { staged, unstaged } = read(checkout)
-          if (!staged.length && !unstaged.length) throw new Error('There is nothing left to commit.')
+          const isMerge = seen.hasAny && !seen.hasFiles
+          if (!staged.length && !unstaged.length && !isMerge)
+            throw new Error('There is nothing left to commit.')
           const commitsAll = isBehindOthers ? !staged.length : seen.commitsAll
           const { only } = seen
           const branch = isAfterSwitch ? undefined : seen.branch
@@ -165,6 +175,7 @@ export function useCommitOrders(of: {
   return {
     draftKey,
     message,
+    hasAny,
     commit: order,
     commitByKey(options) {
       const made = order(options)

@@ -1,7 +1,7 @@
 import type { GitOperation } from '@shared/contract/git.ts'
 import { nextTick, ref, shallowRef } from 'vue'
 import { expect, test } from 'vitest'
-import { useMergeMessage } from './useMergeMessage.ts'
+import { noteGivenBack, useMergeMessage } from './useMergeMessage.ts'
 
 test('a message that was begun before a merge is kept for its own commit', async () => {
   const message = ref('Notes for the we')
@@ -23,4 +23,27 @@ test('a message that was begun before a merge is kept for its own commit', async
     () => operation.value,
   )
   expect(again.value).toBe(true)
+})
+
+test.each([
+  ["Merge branch 'tax'", ''],
+  ["Merge branch 'tax'\n\nNotes", 'Notes'],
+  ["Merge branch 'tax' at last", "Merge branch 'tax' at last"],
+])('what an undone merge gave back goes with it, and nothing else: %s', async (written, left) => {
+  const message = ref('')
+  const merge = { kind: 'merge', onto: 'tax', conflictedPaths: [] } as GitOperation
+  const operation = shallowRef<GitOperation | null | undefined>(merge)
+  useMergeMessage(
+    message,
+    () => '/till',
+    () => operation.value,
+  )
+  noteGivenBack('/till', "Merge branch 'tax'")
+  message.value = written
+  operation.value = undefined
+  await nextTick()
+  expect(message.value).toBe(written)
+  operation.value = null
+  await nextTick()
+  expect(message.value).toBe(left)
 })

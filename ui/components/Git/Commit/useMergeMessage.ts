@@ -1,9 +1,14 @@
 import type { GitOperation } from '@shared/contract/git.ts'
 import { computed, type ComputedRef, type Ref, watch } from 'vue'
+import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 import { describeGitOperation, isEndedByCommit } from '@/model/git/operation-texts.ts'
 
 /** What stood in the field as a merge began, also while its pane is away. */
 const begunBefore = new Map<string, string>()
+
+/** The message of a merge that was undone and is under way again. */
+const givenBack = new Map<string, string>()
+export const noteGivenBack = (cwd: string, text: string): void => void givenBack.set(cwd, text)
 
 /** Whether the message is that of the merge: one that was begun before is for another commit, and stays. */
 export function useMergeMessage(
@@ -20,6 +25,19 @@ export function useMergeMessage(
     (now, before) => {
       if (before) begunBefore.delete(before)
       if (now && !begunBefore.has(now)) begunBefore.set(now, message.value.trim())
+    },
+    { immediate: true },
+  )
+  watch(
+    // Before the repository is read nobody knows.
+    [cwd, () => operation() === null] as const,
+    ([folder, isOver]) => {
+      const text = givenBack.get(folder)
+      if (!isOver || text === undefined) return
+      givenBack.delete(folder)
+      // It would name the next commit, which is no merge.
+      if (message.value === text || message.value.startsWith(`${text}\n`))
+        message.value = withoutSent(message.value, text)
     },
     { immediate: true },
   )
