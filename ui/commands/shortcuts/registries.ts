@@ -50,7 +50,11 @@ export interface TerminalPaneHandle {
   isBeforeText: () => boolean
 }
 export const useTerminalPaneHandles = createKeyedRegistry<TerminalPaneHandle>()
-export const useTaskPaneHandles = createKeyedRegistry<{ canAdvance: () => boolean; advance: () => boolean }>()
+export const useTaskPaneHandles = createKeyedRegistry<{
+  /** Why the person can't take the next step; null when they can. */
+  findObstacle: () => string | null
+  advance: () => boolean
+}>()
 export const usePaneRenameHandles = createKeyedRegistry<{ rename: () => boolean }>()
 
 /** Scopes that a pane lends to keys pressed with the keyboard nowhere, while it is the active one. */

@@ -15,7 +15,7 @@ import { noteUndoEnd } from '../app/undo-toasts.ts'
 import { resolveTaskAccess } from './task-access.ts'
 import type { TaskCommands, TaskMoveOptions } from './task-commands.ts'
 import { describeReleasedTasks, findReleasedTasks } from './released-tasks.ts'
-import { listUnsavedWords, WORD_LIST } from './unsaved-words.ts'
+import { findWordsSaver, listUnsavedWords, WORD_LIST } from './unsaved-words.ts'
 import { moveWithWayBack } from './way-back.ts'
 
 /** Dropped on Done, and still where they were: what completing them does in git takes a moment to find out. */
@@ -74,7 +74,12 @@ export function createTaskMoveFlow(
   state: AppState,
   commands: Pick<
     TaskCommands,
-    'moveTask' | 'completeTask' | 'previewTaskCompletion' | 'getEffectiveProjectTaskSettings'
+    | 'moveTask'
+    | 'completeTask'
+    | 'previewTaskCompletion'
+    | 'getEffectiveProjectTaskSettings'
+    | 'updateTask'
+    | 'updateTaskPlan'
   >,
 ): TaskMoveFlow {
   const { tasks } = state
@@ -103,14 +108,25 @@ export function createTaskMoveFlow(
     const task = findTaskById(tasks, taskId)
     const words = task && listUnsavedWords(state, task)
     if (!words || (verb === 'Complete' && leftAtApproval.get(taskId) === writtenOn(task))) return true
+    const act = verb === 'Start on' ? 'Start' : verb
+    const anyway = `${act} anyway`
+    const canSave = findWordsSaver(state, commands, task) !== null
     const answer = await askConfirmation({
       title: `${verb} #${task.number} without your ${words}?`,
       description: `${reason}You haven't saved or sent ${/ and |s$/.test(words) ? 'them' : 'it'} yet.`,
-      confirmLabel: `${verb === 'Start on' ? 'Start' : verb} anyway`,
+      ...(canSave
+        ? { secondaryLabel: anyway, confirmLabel: `Save and ${act.toLowerCase()}` }
+        : { confirmLabel: anyway }),
       needsAnswer: true,
     })
-    if (answer === true && verb === 'Approve') leftAtApproval.set(taskId, writtenOn(task))
-    return answer === true
+    if (!answer) return false
+    if (canSave && answer === true) {
+      // They may have written on since, also a comment.
+      const save = findWordsSaver(state, commands, findTaskById(tasks, taskId) ?? task)
+      if (!save) return mayLeaveWords(taskId, verb, reason)
+      await save()
+    } else if (verb === 'Approve') leftAtApproval.set(taskId, writtenOn(task))
+    return true
   }
   /** They would start from what is merged by then. */
   async function mayGoWithout(

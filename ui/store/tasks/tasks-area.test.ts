@@ -219,7 +219,12 @@ test('no agent starts unasked while somebody has unsaved words on its task', asy
     asked.push(title)
     return Promise.resolve(false)
   })
-  const ofAgents = { title: 'A', overrides: { stepModes: { planning: 'ai' } }, facts: { blocked: false } }
+  const ofAgents = {
+    title: 'A',
+    body: 'Old',
+    overrides: { stepModes: { planning: 'ai' } },
+    facts: { blocked: false },
+  }
   backend.answers.list_tasks = () => [task('a', ofAgents as unknown as Task)]
   backend.answers.list_task_statuses = () =>
     ['backlog', 'todo', 'done'].map(id => ({ id, label: id, role: id }))
@@ -245,8 +250,15 @@ test('no agent starts unasked while somebody has unsaved words on its task', asy
   store.state.paneDrafts = [write(['new-comment', 'body'], 'Mind the cents, please')]
   await store.mayLeaveWords('a', 'Complete')
   expect(asked).toHaveLength(2)
-  store.state.paneDrafts = [write(['title'], 'A')]
+  // What only has to be saved is saved on the way.
+  const saved: unknown[] = []
+  backend.answers.update_task = ({ patch, over }: Record<string, unknown>) => {
+    saved.push(patch, over)
+    return task('a', { ...ofAgents, body: 'New' } as never)
+  }
+  store.state.paneDrafts = [write(['body', 'text'], 'New')]
   expect(await store.moveTaskWithConfirmation('a', 'todo')).toMatchObject({ status: 'todo' })
+  expect(saved).toEqual([{ body: 'New' }, { body: 'Old' }])
 })
 
 test('who completes a task hears that the next one starts without what is not merged', async () => {

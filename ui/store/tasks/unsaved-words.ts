@@ -1,5 +1,8 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import type { StoredPaneDraft } from '@/model/workspace/pane-drafts.ts'
+import { useSharedDrafts } from '../workspace/drafts/shared-drafts.ts'
+import type { TaskCommands } from './task-commands.ts'
 
 /** The fields of a task's page that take words. */
 const FIELDS: readonly (readonly [field: RegExp, words: string])[] = [
@@ -11,17 +14,51 @@ const FIELDS: readonly (readonly [field: RegExp, words: string])[] = [
 ]
 export const WORD_LIST = new Intl.ListFormat('en', { type: 'conjunction' })
 
-/** What somebody has written on the task, in any pane, and neither saved nor sent; empty for nothing. */
-export function listUnsavedWords({ paneDrafts }: AppState, task: Task): string {
-  const saved: Record<string, string> = {
-    title: task.title,
-    'body.text': task.body,
-    'plan.text': task.plan?.markdown ?? '',
-  }
-  const words = paneDrafts.flatMap(({ path: [kind, id, , ...rest], value }) => {
+const textsOf = ({ body, plan, title }: Task): Record<string, string> => ({
+  title,
+  'body.text': body,
+  'plan.text': plan?.markdown ?? '',
+})
+function findUnsaved({ paneDrafts }: AppState, task: Task) {
+  const saved = textsOf(task)
+  return paneDrafts.flatMap(draft => {
+    const [kind, id, , ...rest] = draft.path
     const field = rest.join('.')
-    if (kind !== 'task' || id !== task.id || value === saved[field]) return []
-    return FIELDS.find(([pattern]) => pattern.test(field))?.[1] ?? []
+    if (kind !== 'task' || id !== task.id || draft.value === saved[field]) return []
+    const words = FIELDS.find(([pattern]) => pattern.test(field))?.[1]
+    return words ? { draft, field, words } : []
   })
-  return WORD_LIST.format(new Set(words))
+}
+/** What somebody has written on the task, in any pane, and neither saved nor sent it; empty for nothing. */
+export const listUnsavedWords = (state: AppState, task: Task): string =>
+  WORD_LIST.format(new Set(findUnsaved(state, task).map(({ words }) => words)))
+
+/** Saves what was written as its own buttons would; null where some of it has to be sent, or two panes disagree. */
+export function findWordsSaver(
+  state: AppState,
+  commands: Pick<TaskCommands, 'updateTask' | 'updateTaskPlan'>,
+  task: Task,
+): (() => Promise<void>) | null {
+  const unsaved = findUnsaved(state, task)
+  const saved = textsOf(task)
+  const fields = new Set(unsaved.map(({ field }) => field))
+  if (fields.size < unsaved.length || [...fields].some(field => !(field in saved))) return null
+  const drafts = useSharedDrafts()
+  async function save({ paneId, path, value }: StoredPaneDraft, field: string): Promise<void> {
+    const part = path.slice(0, 4)
+    const read = (name: string) => drafts.get(paneId, [...part, name])?.value
+    const text = value as string
+    const over = (read('known') as string | undefined) ?? saved[field]!
+    const attachments = read('attachments') as string[] | undefined
+    if (field === 'title') await commands.updateTask(task.id, { title: text.trim() }, { title: over })
+    else if (field === 'plan.text') await commands.updateTaskPlan(task.id, text, over)
+    else await commands.updateTask(task.id, { body: text, attachments }, { body: over })
+    // What was written on meanwhile stays, and so does its editor.
+    const now = drafts.get(paneId, path)
+    if (now?.value === value) drafts.clear(part)
+    else if (now) drafts.set({ paneId, path: [...part, 'known'], value: text, lifetime: {} })
+  }
+  return async () => {
+    for (const { draft, field } of unsaved) await save(draft, field)
+  }
 }

@@ -1,8 +1,11 @@
 import type { Project } from '@shared/contract/workspace.ts'
-import { computed, type ComputedRef, watch } from 'vue'
+import { computed, type ComputedRef, shallowRef, watch } from 'vue'
 import { countTasksNeedingYou } from '@/model/mobile/task-groups.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { canReadTasks } from './task-access.ts'
+
+/** The project whose board somebody opens for what waits there. */
+export const boardToDecideOn = shallowRef<string | null>(null)
 
 /** The boards on which something waits for the person, known before anybody opens one. */
 export function useWaitingTasks(): ComputedRef<{ project: Project; count: number }[]> {

@@ -40,6 +40,8 @@ interface OwnCommand extends Look {
 /** A command that has keys: its name and what it does are those of the keys. */
 interface KeyCommand extends Look {
   command: string
+  /** Such as why it can't be done now. */
+  description?: string
   disabled?: boolean
 }
 type SystemCommand = OwnCommand | KeyCommand
@@ -497,6 +499,8 @@ function keyCommands(store: Velmora): KeyCommand[] {
       onlyFor: 'abort cancel',
     },
   ]
+  const task = useTaskPaneHandles().get(pane?.paneId)
+  const taskObstacle = task ? task.findObstacle() : 'Open a task first'
   const canScript = (action: 'run' | 'restart' | 'stop') => target.withPaneScriptAction(action, () => true)
   return [
     {
@@ -603,7 +607,8 @@ function keyCommands(store: Velmora): KeyCommand[] {
       command: 'advanceTask',
       icon: 'square-kanban',
       keywords: 'plan implement review approve',
-      disabled: !target.withActivePane(paneId => useTaskPaneHandles().get(paneId)?.canAdvance() ?? false),
+      description: taskObstacle ?? undefined,
+      disabled: taskObstacle !== null,
     },
     {
       command: 'openAutomationAddNodePalette',

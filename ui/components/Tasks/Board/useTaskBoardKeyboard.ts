@@ -55,9 +55,13 @@ export function useTaskBoardKeyboard({
   async function focusCard(taskId: string | undefined, options?: FocusOptions): Promise<boolean> {
     if (!taskId) return false
     keptCardId.value = taskId
+    const find = () => root()?.querySelector<HTMLElement>(`[data-task-card="${CSS.escape(taskId)}"]`)
     await nextTick()
-    const card = root()?.querySelector<HTMLElement>(`[data-task-card="${CSS.escape(taskId)}"]`)
-    card?.focus(options)
+    const holder = document.activeElement
+    // A board that comes into sight has its columns folded until it was measured.
+    for (let frame = 0; frame < 3 && !find(); frame++) await new Promise(requestAnimationFrame)
+    const card = find()
+    if (document.activeElement === holder) card?.focus(options)
     return !!card
   }
   /** Alt+Shift and an arrow moves the card up or down, as with projects in the explorer. */

@@ -9,6 +9,7 @@ import {
   type TaskAdvanceAction,
   taskActionForAdvance,
 } from '@/model/tasks/task-advance.ts'
+import { spokenTaskState } from '@/model/tasks/task-work-state.ts'
 import type { TaskActionAccess } from '../Common/task-action-access.ts'
 import { useEffectiveTaskSettings } from '../Common/useEffectiveTaskSettings.ts'
 import { useTaskCommentActions } from './useTaskCommentActions.ts'
@@ -39,13 +40,17 @@ export function useTaskAdvance(of: {
     const found = resolveTaskAdvance(of.task(), of.statuses(), settings.value)
     return found && isAllowed(found) ? found : null
   })
-  const canAdvance = () => !!action.value && !action.value.disabledReason && !pending.value
+  function findObstacle(): string | null {
+    if (pending.value) return 'It is being changed'
+    if (action.value) return action.value.disabledReason ?? null
+    return spokenTaskState(of.task().workflow) ?? 'Choose its status on its page'
+  }
   function advanceTask(): boolean {
-    const canRun = canAdvance()
+    const canRun = findObstacle() === null
     if (canRun) void run(action.value)
     return canRun
   }
-  useTaskPaneHandles().register(of.paneId, { canAdvance, advance: advanceTask })
+  useTaskPaneHandles().register(of.paneId, { findObstacle, advance: advanceTask })
   const run = async (chosen: TaskAdvanceAction | null) =>
     !chosen || chosen.disabledReason || pending.value ? false : advance(chosen)
   return {

@@ -35,9 +35,12 @@ interface ReuseOptions {
   projectRootPath?: string | null
 }
 
+type ThreadPlace = Pick<AiBinding, 'cwd' | 'projectRootPath' | 'target'>
+
 /** An AI pane shows one thread and keeps others as tabs of its own. */
 export interface AiThreadTabs {
-  addAiThreadTab: (tabId: string, paneId: string) => void
+  /** Without a place it works where the one on show does. */
+  addAiThreadTab: (tabId: string, paneId: string, place?: ThreadPlace) => void
   activateAiThreadTab: (tabId: string, paneId: string, threadId: string) => void
   closeAiThreadTabs: (tabId: string, paneId: string, threadIds: readonly string[]) => void
   /** What a pane would be bound to that shows one of the threads alone. */
@@ -260,9 +263,10 @@ export function createAiThreadTabs(
     },
     activateAiThreadTab,
     reuseAiPaneForThread,
-    addAiThreadTab(tabId, paneId) {
+    addAiThreadTab(tabId, paneId, place) {
       edit(tabId, paneId, binding => {
-        const next = beginThread(binding, paneThreadTabs(binding), findSession, freshFields(binding))
+        const fields = { ...freshFields(binding), ...place }
+        const next = beginThread(binding, paneThreadTabs(binding), findSession, fields)
         preCreateFreshAiSession(paneId, next)
         if (binding.threadId) begunFrom.set(next.threadId!, binding.threadId)
         return next

@@ -334,9 +334,9 @@ test('threads of a project share a pane, unless the person wants each in a tab o
   expect(first.via).toBe('created')
   expect(await open('/w', 'two')).toEqual({ ...first, created: false, via: 'aiReuse' })
   expect(panes()[0]!.binding).toMatchObject({ threadId: 'two', threadTabs: ['one', 'two'], cwd: '/w' })
-  // A new one would work in the worktree there.
-  expect((await open('/p'))!.via).toBe('created')
-  expect((await open('/p'))!.via).toBe('aiReuse')
+  // A new one joins them as well, and works where it was asked for.
+  expect(await open('/p')).toEqual({ ...first, created: false, via: 'aiReuse' })
+  expect(panes()[0]!.binding).toMatchObject({ cwd: '/p', threadContexts: { two: { cwd: '/w' } } })
   expect((await open('/elsewhere', 'three'))!.via).toBe('aiReuse')
   // Somebody has made room beside it.
   store.splitTabPane(store.state.activeTabId, store.activePaneId.value!, 'vertical')

@@ -46,17 +46,12 @@ export function createOpenPaneResolver(
 ): OpenPane {
   const { state } = context
 
-  /** An open pane of the project that can take the thread. A new one works where the pane does. */
-  function findAiPaneForReuse(binding: AiBinding, projectCwd: string, isNew: boolean): PaneAddress | null {
+  /** An open pane of the project, wherever its threads work. */
+  function findAiPaneForReuse(binding: AiBinding, projectCwd: string): PaneAddress | null {
     const project = context.getProjectForBinding({ ...binding, cwd: projectCwd })
-    const isSameFolder = ({ cwd }: AiBinding) => cwd === binding.cwd
     const isSameProject = (shown: AiBinding) =>
       project ? context.getProjectForBinding(shown)?.id === project.id : shown.cwd === projectCwd
-    return findReusableAiPane(
-      state,
-      shown => isSameProject(shown) && (!isNew || isSameFolder(shown)),
-      isSameFolder,
-    )
+    return findReusableAiPane(state, isSameProject, ({ cwd }) => cwd === binding.cwd)
   }
   /** A new thread goes there before it joins others: whoever has just made room has made it for that. */
   function findEmptyPane({ binding, callerThreadId, reuse }: OpenPaneRequest): PaneAddress | null {
@@ -71,17 +66,19 @@ export function createOpenPaneResolver(
     const isWanted = reuse?.ai && state.settings.aiReuseProjectPane !== 'never'
     if (!isWanted || binding.kind !== 'ai' || binding.target === 'newWorktree') return null
     const { callerThreadId: threadId } = request
-    const { cwd, label, projectRootPath, provider } = binding
-    const found = findAiPaneForReuse(binding, aiProjectCwd ?? projectRootPath ?? cwd, threadId === undefined)
+    const { cwd, label, projectRootPath, provider, target } = binding
+    const found = findAiPaneForReuse(binding, aiProjectCwd ?? projectRootPath ?? cwd)
     if (!found) return null
     const { paneId, tabId } = found
-    const shown = getBindingRuntimeKey(context.getPaneBinding(paneId), paneId) ?? ''
+    const shown = context.getPaneBinding(paneId) as AiBinding
+    const isThere = shown.cwd === cwd
+    const session = state.aiSessions[getBindingRuntimeKey(shown, paneId) ?? '']
     if (threadId !== undefined)
       threads.reuseAiPaneForThread(tabId, paneId, provider, cwd, label, { threadId, projectRootPath })
-    else if (isSessionUnused(state.aiSessions[shown])) {
+    else if (isThere && isSessionUnused(session)) {
       context.focusPane(tabId, paneId)
       context.requestPaneFocus(paneId)
-    } else threads.addAiThreadTab(tabId, paneId)
+    } else threads.addAiThreadTab(tabId, paneId, isThere ? undefined : { cwd, projectRootPath, target })
     return { ...found, created: false, via: 'aiReuse' }
   }
 
