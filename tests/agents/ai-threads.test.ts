@@ -136,6 +136,14 @@ test('a queued prompt that is being changed waits with those behind it, and goes
   await thread.until(isHeld)
   await correct(queuedPromptId!, null)
   expect(userTexts(await thread.idle()).at(-1)).toBe('say third')
+
+  // Taken back while it was open, it has no editor that would let it go once it is there again.
+  await thread.send('long 20')
+  const id = (await thread.send('say fourth', { queuePolicy: 'queue' })).queuedPromptId!
+  await correct(id, '')
+  await change({ kind: 'remove', id })
+  await change({ kind: 'restore', id })
+  expect(userTexts(await thread.idle()).at(-1)).toBe('say fourth')
 })
 
 test('a steering prompt takes over after the current step, an interrupting one at once', async () => {
