@@ -180,10 +180,9 @@ function execWithHooks(
   async function end(reason: typeof why): Promise<void> {
     why = reason
     if (isRemote) return signalTree(child, 'SIGTERM')
-    const told = new Set<number>()
+    const told = new Map<number, number>()
     while (!isOver) {
-      if (!isChangingFiles(cwd, args))
-        for (const pid of await signalStarted(child, 'git', told)) told.add(pid)
+      if (!isChangingFiles(cwd, args)) await signalStarted(child, 'git', told)
       await wait(LOOK_MS)
     }
   }
