@@ -168,7 +168,7 @@ export function createAiService(backend: Backend): Service & {
     clientCalls.drop(summary.threadId)
   }
   const sessions = new PageSessions(threads.host)
-  /** The waiting prompt that each page has opened last to change it. */
+  /** The waiting prompt that each page has open to change it. */
   const opened = new Map<Client, { threadId: string; id: string }>()
   backend.onClientGone(client => {
     sessions.heard.drop(client)
@@ -269,7 +269,8 @@ export function createAiService(backend: Backend): Service & {
       return answer(threadId)
     },
     correct_queued_ai_prompt({ threadId, id, correction }, from = OWN_WINDOW) {
-      opened.set(from, { threadId, id })
+      if (correction === null) opened.delete(from)
+      else opened.set(from, { threadId, id })
       threads.get(threadId).correctPrompt(id, correction)
       return null
     },
