@@ -12,7 +12,8 @@ test.skipIf(process.platform === 'win32')(
     child.stdout.on('data', (part: Buffer) => (said += part.toString()))
     await vi.waitFor(() => expect(said).toBe('ready\n'))
     const told = new Map<number, number>()
-    for (const _ of [1, 2]) await signalStarted(child, 'sh', told)
+    await signalStarted(child, 'sh', told)
+    await signalStarted(child, 'sh', told)
     expect([told.size, child.exitCode]).toEqual([1, null])
     // It has had its time.
     for (const pid of told.keys()) told.set(pid, -Infinity)
