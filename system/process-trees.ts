@@ -41,34 +41,37 @@ async function listPrograms(): Promise<{ pid: number; parent: number; name: stri
     return name ? { pid: Number(pid), parent: Number(parent), name: basename(name, '.exe') } : []
   })
 }
+/** What doesn't listen by then is ended. Until then a hook may give back the changes that it has put aside. */
+const TIDY_MS = 20_000
 /**
  * Tells what a program has started to end with all below it, but not the program, which goes on from there in its own way. What has
- * the same name is a part of it. Gives the numbers of what was told, and tells none of those that were before.
+ * the same name is a part of it. To be called until the program has ended: `told` keeps who was told when.
  */
 export async function signalStarted(
   child: ChildProcess,
   program: string,
-  told: ReadonlySet<number>,
-): Promise<number[]> {
+  told: Map<number, number>,
+): Promise<void> {
   const programs = await listPrograms().catch(() => null)
-  if (!programs) {
-    // Who can't be told from the program is ended with it.
-    signalTree(child, 'SIGTERM')
-    return []
-  }
+  // Who can't be told from the program is ended with it.
+  if (!programs) return signalTree(child, 'SIGTERM')
   const startedBy = (pid: number) => programs.filter(({ parent }) => parent === pid)
   const parts = programs.filter(({ pid }) => pid === child.pid)
   // Each program on Windows has one of these for its output.
   const isPart = ({ name }: { name: string }) => name === program || name === 'conhost'
   for (const { pid } of parts) parts.push(...startedBy(pid).filter(isPart))
-  const found = parts.flatMap(({ pid }) => startedBy(pid)).filter(one => !isPart(one) && !told.has(one.pid))
-  const all = [...found]
-  for (const { pid } of all) all.push(...startedBy(pid))
-  for (const { pid } of all)
-    try {
-      process.kill(pid, 'SIGTERM')
-    } catch {
-      // It has ended already.
-    }
-  return found.map(({ pid }) => pid)
+  const now = performance.now()
+  for (const { pid } of parts.flatMap(part => startedBy(part.pid)).filter(one => !isPart(one))) {
+    const toldAt = told.get(pid)
+    if (toldAt !== undefined && now - toldAt < TIDY_MS) continue
+    if (toldAt === undefined) told.set(pid, now)
+    const tree = [pid]
+    for (const one of tree) tree.push(...startedBy(one).map(below => below.pid))
+    for (const one of tree)
+      try {
+        process.kill(one, toldAt === undefined ? 'SIGTERM' : 'SIGKILL')
+      } catch {
+        // It has ended already.
+      }
+  }
 }

@@ -16,7 +16,7 @@ import { isAnswering } from '../answering-folders.ts'
 import { describeThread } from '../app/activity.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { ArtifactAsker } from '../library/artifact-tools.ts'
-import { OWN_WINDOW } from '../clients.ts'
+import { type Client, OWN_WINDOW } from '../clients.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import { listStoredSecrets } from '../settings/setting-secrets.ts'
@@ -168,7 +168,14 @@ export function createAiService(backend: Backend): Service & {
     clientCalls.drop(summary.threadId)
   }
   const sessions = new PageSessions(threads.host)
-  backend.onClientGone(client => sessions.heard.drop(client))
+  /** The waiting prompt that each page has open to change it. */
+  const opened = new Map<Client, { threadId: string; id: string }>()
+  backend.onClientGone(client => {
+    sessions.heard.drop(client)
+    const { threadId, id } = opened.get(client) ?? {}
+    opened.delete(client)
+    if (threadId && id) threads.find(threadId)?.closePrompt(id)
+  })
   const work = new WorkThreads(threads, definitions, sessions, tools, () => backend.database, settings)
   threads.judgeWork = (view, request) =>
     work.judge(view, request) ?? judgeClientTool(view, request) ?? judgeBrowserTool(view, request)
@@ -261,7 +268,9 @@ export function createAiService(backend: Backend): Service & {
       threads.get(threadId).changeQueue(action)
       return answer(threadId)
     },
-    correct_queued_ai_prompt({ threadId, id, correction }) {
+    correct_queued_ai_prompt({ threadId, id, correction }, from = OWN_WINDOW) {
+      if (correction === null) opened.delete(from)
+      else opened.set(from, { threadId, id })
       threads.get(threadId).correctPrompt(id, correction)
       return null
     },

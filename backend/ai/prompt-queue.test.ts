@@ -45,9 +45,12 @@ test('what could not be said into a turn waits as any other prompt once the next
     ...toQueuedPrompt({ prompt, queuePolicy: 'steer' }, () => []),
     id: prompt,
   })
-  const queue = [...holdBack([say('late')], 'It failed.'), say('next'), say('then')]
+  const held = holdBack([say('late'), { ...say('changed'), correction: '' }], 'It failed.')
+  const queue = [...held, say('next'), say('then')]
   expect(leaveQueue(queue, 'next').map(({ id, kind }) => [id, kind])).toEqual([
     ['late', 'queue'],
+    // Its editor would close in the middle of a word, and that be sent.
+    ['changed', 'steer'],
     ['then', 'steer'],
   ])
 })
@@ -66,4 +69,6 @@ test('what was said during one step is told together, and cuts nothing off', () 
   ])
   const planned = [say('one'), say('two', { mode: 'plan' })]
   expect(joinSteers(planned)).toBe(planned)
+  const changed = [say('A'), { ...say('no, B'), correction: '' }, say('and C')]
+  expect(joinSteers(changed)).toBe(changed)
 })

@@ -70,12 +70,17 @@ function joinPrompts(prompts: readonly QueuedPrompt[]): QueuedPrompt {
     ...(prompts.some(({ mayExceedBudget }) => mayExceedBudget) && { mayExceedBudget: true as const }),
   }
 }
+/** Nothing overtakes a prompt that is being changed. */
+function beforeChange(queue: readonly QueuedPrompt[]): readonly QueuedPrompt[] {
+  const changed = queue.findIndex(({ correction }) => correction !== undefined)
+  return changed < 0 ? queue : queue.slice(0, changed)
+}
 /**
  * What the person said while the agent was at one step is told it together: else the second prompt would cut off the first
  * one as soon as that has begun.
  */
 export function joinSteers(queue: readonly QueuedPrompt[]): readonly QueuedPrompt[] {
-  const said = queue.filter(isSaid)
+  const said = beforeChange(queue).filter(isSaid)
   const [first, ...others] = said
   if (!others.length || others.some(({ mode }) => mode !== first!.mode)) return queue
   return queue
@@ -83,7 +88,7 @@ export function joinSteers(queue: readonly QueuedPrompt[]): readonly QueuedPromp
     .map(prompt => (prompt === first ? joinPrompts(said) : prompt))
 }
 
-/** What goes out by itself. Nothing overtakes a prompt that is being changed. */
+/** What goes out by itself. */
 export function findNext(queue: readonly QueuedPrompt[]): QueuedPrompt | undefined {
   const next = queue.find(({ dispatchError }) => !dispatchError)
   return next?.correction === undefined ? next : undefined
@@ -106,19 +111,24 @@ function release(queue: readonly QueuedPrompt[], held: readonly QueuedPrompt[]):
 /** Whoever sends something again goes on with what waited. */
 export const letGoOn = (queue: readonly QueuedPrompt[]): QueuedPrompt[] => release(queue, listHeld(queue))
 /** Once a change is saved or given up, what waited for that goes on up to the next one. */
-export function goOnAfterChange(queue: readonly QueuedPrompt[]): QueuedPrompt[] {
-  const next = queue.findIndex(({ correction }) => correction !== undefined)
-  return release(queue, queue.slice(0, next < 0 ? undefined : next).filter(waitsForChange))
+export const goOnAfterChange = (queue: readonly QueuedPrompt[]): QueuedPrompt[] =>
+  release(queue, beforeChange(queue).filter(waitsForChange))
+/** For one that was opened by somebody who is gone since. What they had written stays with it. */
+export function closePrompt(prompt: QueuedPrompt): QueuedPrompt {
+  const { correction, ...rest } = prompt
+  return correction ? prompt : rest
 }
 
 /**
  * What is left when a prompt begins its turn. A prompt that couldn't be said into the turn before waits as any other from
- * then on: it would stand below each new answer.
+ * then on: it would stand below each new answer. One that is being changed stays under the hand.
  */
 export const leaveQueue = (queue: readonly QueuedPrompt[], begun: string): QueuedPrompt[] =>
   queue
     .filter(({ id }) => id !== begun)
-    .map(prompt => (prompt.dispatchError ? { ...prompt, kind: 'queue' } : prompt))
+    .map(prompt =>
+      prompt.dispatchError && prompt.correction === undefined ? { ...prompt, kind: 'queue' } : prompt,
+    )
 
 function find(queue: readonly QueuedPrompt[], id: string): { index: number; prompt: QueuedPrompt } {
   const index = queue.findIndex(prompt => prompt.id === id)

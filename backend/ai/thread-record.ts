@@ -7,7 +7,7 @@ import type { AiNextStep } from '@shared/ai/thread-work.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { type AiViewPatch, diffSessionViews, snapshotView } from '@shared/ai/view-patches.ts'
 import { explainFailure, isWriteRefusal } from '../storage/explain-failure.ts'
-import { holdBack } from './prompt-queue.ts'
+import { closePrompt, holdBack } from './prompt-queue.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import type { StoredThread, ThreadDetails, ThreadStore } from './thread-store.ts'
 
@@ -216,6 +216,7 @@ export function settleInterrupted(view: AiSessionView): void {
   view.turnStartedAtMs = null
   view.recovering = false
   view.dispatchingPrompts = []
+  view.queuedPrompts = view.queuedPrompts.map(closePrompt)
   // What waits behind a question waits on for its answer.
   if (!hasPendingInput(view)) view.queuedPrompts = holdBack(view.queuedPrompts, ENDED)
   view.pendingPermissions = view.pendingPermissions.map(permission => ({ ...permission, recovered: true }))

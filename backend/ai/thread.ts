@@ -31,6 +31,7 @@ import { buildPrompt } from './build-prompt.ts'
 import { GoalKeeper } from './goal-keeper.ts'
 import {
   changeQueue,
+  closePrompt,
   correctPrompt,
   enqueue,
   findNext,
@@ -217,7 +218,7 @@ export class Thread {
     const at = queuedPrompts.findIndex(({ id }) => id === action.id)
     if (action.kind === 'remove' && at >= 0)
       this.removed.set(action.id, {
-        prompt: queuedPrompts[at]!,
+        prompt: closePrompt(queuedPrompts[at]!),
         beforeId: queuedPrompts[at + 1]?.id ?? null,
       })
     const isSent = action.kind === 'steer' || action.kind === 'resend'
@@ -244,6 +245,11 @@ export class Thread {
   correctPrompt(id: string, correction: string | null): void {
     this.record.change(view => (view.queuedPrompts = correctPrompt(view.queuedPrompts, id, correction)))
     if (correction === null) this.goOnAfterChange()
+  }
+  /** Nobody is left who would save or give up the change. What waits for a hand by now still does. */
+  closePrompt(id: string): void {
+    const prompt = this.view.queuedPrompts.find(one => one.id === id)
+    if (prompt?.correction === '' && !prompt.dispatchError) this.correctPrompt(id, null)
   }
   private goOnAfterChange(): void {
     if (!this.view.queuedPrompts.some(({ dispatchError }) => dispatchError === UNSAVED)) return

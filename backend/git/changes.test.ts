@@ -67,7 +67,18 @@ test('discarding everything spares what is ignored, staged or another repository
   expect((await gitChanges.stageAll({ cwd })).staged.map(({ path }) => path)).toEqual(['file', 'new'])
 })
 
-test('a commit is stopped with all that its hook has started; afterwards everything is as it was', async () => {
+test.each([
+  [
+    'a commit of all',
+    () => tasks.commitChanges({ cwd, message: 'Slow', noVerify: false, autoStageAll: true }),
+    [' M file', '?? new'],
+  ],
+  [
+    'a commit of certain files',
+    () => tasks.commitFiles({ cwd, message: 'Slow', paths: [join(cwd, 'file')] }),
+    ['M  file', '?? new'],
+  ],
+])('%s is stopped with all that its hook has started, and nothing is lost', async (_, run, left) => {
   repo.write('file', 'a\n')
   repo.commit('first')
   repo.write('file', 'b\n')
@@ -76,13 +87,11 @@ test('a commit is stopped with all that its hook has started; afterwards everyth
   repo.write('.git/hooks/pre-commit', `#!/bin/sh\nsh -c 'echo $$ > "${pid}"; sleep 60' | cat\n`)
   repo.git('config', 'core.hooksPath', '.git/hooks')
   chmodSync(join(cwd, '.git/hooks/pre-commit'), 0o755)
-  const commit = tasks
-    .commitChanges({ cwd, message: 'Slow', noVerify: false, autoStageAll: true })
-    .catch(String)
+  const commit = run().then(() => 'done', String)
   await expect.poll(() => existsSync(pid) && readFileSync(pid, 'utf8')).toMatch(/\d\n/)
   await stopAtRemote({ place: commitPlace(cwd) })
   expect(await commit).toContain('It was stopped.')
-  expect(status()).toEqual([' M file', '?? new'])
+  expect(status()).toEqual(left)
   // Whoever inherits it may take a moment to see that it has ended.
   const ask = () => process.kill(Number(readFileSync(pid, 'utf8')), 0)
   await vi.waitFor(() => expect(ask).toThrow('ESRCH'), 5000)

@@ -150,8 +150,9 @@ const RUNS_HOOKS = /^(cherry-pick|clone|commit|merge|pull|push|rebase|revert|swi
 const LOOK_MS = 200
 /** Until all that git has said is read. */
 const LAST_WORDS_MS = 300
-/** Stopped then, it would leave some of them old and some new. */
-const isChangingFiles = (cwd: string) => existsSync(join(dirname(findHead(cwd).file), 'index.lock'))
+/** Stopped then, it would leave some of them old and some new. A commit of certain files keeps the lock while its hooks run. */
+const isChangingFiles = (cwd: string, args: readonly string[]) =>
+  !args.includes('--only') && existsSync(join(dirname(findHead(cwd).file), 'index.lock'))
 
 type Ended = (error: ExecFileException | null, stdout: Buffer, stderr: Buffer) => void
 /**
@@ -171,16 +172,17 @@ function execWithHooks(
 ): ChildProcess {
   const child = spawn('git', args, { ...ownTree(), env })
   const [stdout, stderr]: [Buffer[], Buffer[]] = [[], []]
-  child.stdout.on('data', (part: Buffer) => stdout.push(part))
-  child.stderr.on('data', (part: Buffer) => stderr.push(part))
   let why: Partial<ExecFileException> = {}
   let isOver = false
+  // What a hook has left in the background may write on for days.
+  child.stdout.on('data', (part: Buffer) => isOver || stdout.push(part))
+  child.stderr.on('data', (part: Buffer) => isOver || stderr.push(part))
   async function end(reason: typeof why): Promise<void> {
     why = reason
     if (isRemote) return signalTree(child, 'SIGTERM')
-    const told = new Set<number>()
+    const told = new Map<number, number>()
     while (!isOver) {
-      if (!isChangingFiles(cwd)) for (const pid of await signalStarted(child, 'git', told)) told.add(pid)
+      if (!isChangingFiles(cwd, args)) await signalStarted(child, 'git', told)
       await wait(LOOK_MS)
     }
   }

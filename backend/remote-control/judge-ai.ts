@@ -68,6 +68,7 @@ export function createAiJudges(invoke: Invoke, requireKnownPlace: (payload: unkn
       ...(callsAgent(request) ? GRANT : []),
     ],
     mutate_ai_session_queue: prompting,
+    correct_queued_ai_prompt: prompting,
     start_ai_thread_goal: prompting,
     resume_ai_thread_goal: prompting,
     update_ai_session_settings: ({ update }) => choosing(update),

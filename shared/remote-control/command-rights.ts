@@ -61,7 +61,7 @@ export const COMMAND_RIGHTS = {
   update_ai_session_composer: 'allowAiSessions',
   update_ai_session_settings: 'payload',
   mutate_ai_session_queue: 'payload',
-  correct_queued_ai_prompt: 'allowAiSessions',
+  correct_queued_ai_prompt: 'payload',
   mark_ai_session_seen: 'allowAiSessions',
   mark_ai_session_unread: 'allowAiSessions',
   broadcast_ai_prompt_state: 'payload',

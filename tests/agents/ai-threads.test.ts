@@ -137,6 +137,7 @@ test('a queued prompt that is being changed waits with those behind it, and goes
   await correct(queuedPromptId!, null)
   expect(userTexts(await thread.idle()).at(-1)).toBe('say third')
 
+  // Taken back while it was open, it has no editor that would let it go once it is there again.
   await thread.send('long 20')
   const emptied = (await thread.send('say fourth', { queuePolicy: 'queue' })).queuedPromptId!
   await correct(emptied, '')

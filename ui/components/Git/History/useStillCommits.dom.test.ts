@@ -39,9 +39,9 @@ test('a commit that comes by itself waits for the hand among the others, and wha
   vi.advanceTimersByTime(700)
   list.handlers.pointermoveCapture()
   expect(read('dcba')).toBe('cba')
-  // An older one at the end moves none of them.
-  read('cba')
-  expect(read('cba0')).toBe('cba0')
+  // An older one at the end moves none of them, and whoever asks for more sees it.
+  expect(read('dcba0')).toBe('cba0')
+  expect(read('edcba01')).toBe('cba01')
 
   let end!: () => void
   const commit = doInTurn('/shop', () => new Promise<void>(done => (end = done)))

@@ -36,7 +36,12 @@ export function useStillCommits<T extends { key: string }>(of: {
         return
       }
       const isMoved = shown.value.some(({ key }, index) => key !== rows[index]?.key)
-      if (isMoved && isHeld && !isAwaited()) return
+      if (isMoved && isHeld && !isAwaited()) {
+        // Older ones come below: they move none, and somebody may have asked for them.
+        const last = rows.findIndex(({ key }) => key === shown.value.at(-1)?.key)
+        if (last >= 0 && last < rows.length - 1) shown.value = [...shown.value, ...rows.slice(last + 1)]
+        return
+      }
       if (isMoved) {
         before = shown.value
         movedAt = isAwaited() ? -Infinity : performance.now()

@@ -1,0 +1,24 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { expect, test, vi } from 'vitest'
+import { ownTree, signalStarted } from './process-trees.ts'
+
+test.skipIf(process.platform === 'win32')(
+  'what a program has started is asked to end, and ended when it does not listen; the program goes on',
+  async () => {
+    const deaf = `trap "" TERM; echo ready; while :; do sleep 0.1; done`
+    const child = spawn('sh', ['-c', `bash -c '${deaf}'; echo "ended with $?"`], ownTree())
+    let said = ''
+    child.stdout.on('data', (part: Buffer) => (said += part.toString()))
+    await vi.waitFor(() => expect(said).toBe('ready\n'))
+    const told = new Map<number, number>()
+    await signalStarted(child, 'sh', told)
+    await signalStarted(child, 'sh', told)
+    expect([told.size, child.exitCode]).toEqual([1, null])
+    // It has had its time.
+    for (const pid of told.keys()) told.set(pid, -Infinity)
+    await signalStarted(child, 'sh', told)
+    await once(child, 'close')
+    expect(said).toBe('ready\nended with 137\n')
+  },
+)
