@@ -324,6 +324,24 @@ test('the second half of a double click is for what the first one met', async ()
   expect(press(yes)).toEqual(['Yes'])
 })
 
+test('a second press on an answer with its number does nothing to what has come in its place', async () => {
+  const allow = add('Allow', 1)
+  allow.removeAttribute('aria-label')
+  allow.innerHTML = '<span aria-hidden="true">1</span> Allow'
+  const commit = add('Commit', 2)
+  point(allow)
+  await wait(1000)
+  expect(press(allow)).toHaveLength(1)
+  allow.remove()
+  put(commit, 1)
+  await wait(400)
+  // The hand has moved a little: it isn't what slid under a resting one.
+  point(commit, 118)
+  expect(press(commit)).toEqual([])
+  await wait(800)
+  expect(press(commit)).toEqual(['Commit'])
+})
+
 test('the same button of the next thing is not pressed by who thinks that the first press did nothing', async () => {
   const pane = document.body.appendChild(document.createElement('div'))
   pane.dataset.subject = 'one'
