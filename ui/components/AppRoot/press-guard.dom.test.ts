@@ -6,6 +6,7 @@ let scope = effectScope()
 let pressed: string[] = []
 let under: Element | null = null
 let hand = 0
+let finger = false
 
 beforeEach(() => {
   vi.useFakeTimers({ now: performance.now() })
@@ -13,6 +14,7 @@ beforeEach(() => {
   scope = effectScope()
   scope.run(usePressGuard)
   pressed = []
+  finger = false
 })
 afterEach(() => {
   document.body.replaceChildren()
@@ -38,6 +40,7 @@ function tell(element: Element, type: string, detail = 0, late = 0): void {
   const place = { clientX: hand, clientY: 10, detail }
   const event = new MouseEvent(type, { ...place, bubbles: true, cancelable: true })
   Object.defineProperty(event, 'timeStamp', { value: performance.now() - late })
+  if (finger) Object.defineProperty(event, 'pointerType', { value: 'touch' })
   element.dispatchEvent(event)
 }
 function point(element: Element, at = element.getBoundingClientRect().x + 10): void {
@@ -128,32 +131,45 @@ test('what somebody has asked for counts at once', async () => {
   expect(pressed).toEqual(['Send'])
 })
 
+/** Something grave, in place of what was asked before. */
+function ask(): HTMLButtonElement {
+  document.querySelector('section')?.remove()
+  const question = document.body.appendChild(document.createElement('section'))
+  question.dataset.grave = ''
+  return add('Allow', 1, question)
+}
 test('a question that nobody has read is answered by no press, also when it follows another', async () => {
-  const place = document.body.appendChild(document.createElement('div'))
-  function ask(): HTMLButtonElement {
-    const question = document.createElement('section')
-    question.dataset.grave = ''
-    place.replaceChildren(question)
-    return add('Allow', 1, question)
-  }
   point(add('Other', 4))
   await wait(2000)
   const first = ask()
   await wait(600)
   point(first)
   expect(press(first)).toEqual([])
-  await wait(300)
+  await wait(500)
   expect(press(first)).toEqual(['Allow'])
   const next = ask()
-  await wait(600)
-  expect(press(next)).toEqual([])
-  // The next press would count, but another question has come since.
+  for (const pause of [300, 300, 300]) {
+    await wait(pause)
+    expect(press(next)).toEqual([])
+  }
   await wait(300)
-  const last = ask()
+  expect(press(next)).toEqual(['Allow'])
+})
+
+test('a finger answers a question that it has gone to at once, but not the next one in its place', async () => {
+  finger = true
+  await wait(2000)
+  const first = ask()
+  hand = 110
   await wait(100)
-  expect(press(last)).toEqual([])
+  expect(press(first)).toEqual(['Allow'])
+  const next = ask()
+  for (const pause of [300, 300, 300]) {
+    await wait(pause)
+    expect(press(next)).toEqual([])
+  }
   await wait(300)
-  expect(press(last)).toEqual(['Allow'])
+  expect(press(next)).toEqual(['Allow'])
 })
 
 test('a press is left out on what has slid into the way of a hand, and on what follows it there', async () => {
@@ -322,6 +338,24 @@ test('the second half of a double click is for what the first one met', async ()
   expect([press(yes, 2), press(yes, 3)]).toEqual([[], []])
   await wait(800)
   expect(press(yes)).toEqual(['Yes'])
+})
+
+test('a second press on an answer with its number does nothing to what has come in its place', async () => {
+  const allow = add('Allow', 1)
+  allow.removeAttribute('aria-label')
+  allow.innerHTML = '<span aria-hidden="true">1</span> Allow'
+  const commit = add('Commit', 2)
+  point(allow)
+  await wait(1000)
+  expect(press(allow)).toHaveLength(1)
+  allow.remove()
+  put(commit, 1)
+  await wait(400)
+  // The hand has moved a little: it isn't what slid under a resting one.
+  point(commit, 118)
+  expect(press(commit)).toEqual([])
+  await wait(800)
+  expect(press(commit)).toEqual(['Commit'])
 })
 
 test('the same button of the next thing is not pressed by who thinks that the first press did nothing', async () => {

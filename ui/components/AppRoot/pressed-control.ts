@@ -28,11 +28,25 @@ export function findControl(target: EventTarget | null): Element | null {
 const plain = (text: string | null) => (text ?? '').replace(/(?:just )?now|\d+\s?\w*(?: ago)?/g, '').trim()
 const plainName = (name: string | null) => plain(name?.split(',')[0] ?? null)
 
+/** The words on a control, without what only goes with them: “1 Allow” would be a count, and have no name. */
+function wordsOf(control: Element): Node[] {
+  const texts = document.createTreeWalker(control, NodeFilter.SHOW_TEXT)
+  const words: Node[] = []
+  while (texts.nextNode())
+    if (!texts.currentNode.parentElement?.closest('[aria-hidden="true"]')) words.push(texts.currentNode)
+  return words
+}
+
 /** What the person read on a button. */
 export function nameOf(control: Element | null): string | null {
   if (!(control instanceof HTMLButtonElement)) return null
   const name = control.getAttribute('aria-label')
-  return name === null ? plain(control.textContent) : plainName(name)
+  if (name !== null) return plainName(name)
+  return plain(
+    wordsOf(control)
+      .map(node => node.textContent)
+      .join(''),
+  )
 }
 /** And of what: all rows have the same buttons. */
 export const meaningOf = (control: Element): string =>
@@ -45,11 +59,8 @@ export const subjectOf = (control: Element | null): string | undefined =>
 export const isToggle = (control: Element): boolean => control.matches(TOGGLES)
 
 /** What a button is called comes first: after it a row tells how things stand. */
-const firstWordsOf = (control: Element): Node | undefined => {
-  const texts = document.createTreeWalker(control, NodeFilter.SHOW_TEXT)
-  while (texts.nextNode()) if (texts.currentNode.textContent?.trim()) return texts.currentNode
-  return undefined
-}
+const firstWordsOf = (control: Element): Node | undefined =>
+  wordsOf(control).find(node => node.textContent?.trim())
 
 /** Whether a button says something else by now. */
 export function hasNewWords(control: Element, records: readonly MutationRecord[]): boolean {

@@ -19,7 +19,7 @@ import { watchRecentChanges } from './recent-changes.ts'
 /** So long a hand still goes for what its eyes saw before. */
 const UNSEEN_MS = 450
 /** What asks something grave has to be read, too. */
-const UNREAD_MS = 750
+const UNREAD_MS = 1000
 /** What somebody's own press, command or turn of the wheel does at once is no surprise. */
 const OWN_MS = 200
 const SCROLL_MS = 500
@@ -115,7 +115,6 @@ export function usePressGuard(): void {
   let former = last
   /** The first one of a double click. */
   let first = last
-  /** On a phone a question fills the screen for who has gone there. */
   let isByFinger = false
   let isLeftOut = false
   let wasLeftOut = false
@@ -143,10 +142,14 @@ export function usePressGuard(): void {
     const asks = detail > 2 && now?.closest(`${LAYERS}, ${DIALOGS}, ${GRAVE}`)
     return !!asks && !asks.contains(first.control)
   }
-  const isOtherQuestion = ({ control }: Press, ms: number) =>
-    !!control?.closest(GRAVE) &&
-    !isEditableElement(control) &&
-    comeInPlaceOf(control, changes.since(Math.min(ms, UNREAD_MS))) !== null
+  const isAgain = (press: Press) => isSamePlace(press, former) && press.at - former.at < SERIES_MS
+  /** Nobody asks for such a question: it may follow the one that was just answered. */
+  const isUnread = (press: Press) =>
+    !!press.control?.closest(GRAVE) &&
+    !isEditableElement(press.control) &&
+    // On a phone it fills the screen for who has gone there, and they press somewhere else.
+    (!isByFinger || isAgain(press)) &&
+    comeInPlaceOf(press.control, changes.since(UNREAD_MS)) !== null
   /** A row shows its buttons only under the pointer: without them its place is still its own. */
   const hasLeftRow = (button: Element) => button.matches(ROW_BUTTON) && !button.closest(ROWS)
   /** Where nothing stood before, nobody meant anything else. */
@@ -163,9 +166,7 @@ export function usePressGuard(): void {
   function isUnseen(press: Press): boolean {
     const { at, control, place } = press
     if (!control || !place) return false
-    const isGrave = !isByFinger && control.closest(GRAVE) !== null && !isEditableElement(control)
-    // Nobody asks for such a question: it may follow the one that was just answered.
-    if (isGrave && comeInPlaceOf(control, changes.since(UNREAD_MS)) !== null) return true
+    if (isUnread(press)) return true
     // Who presses once more works down a list.
     if (isOnceMore(press) || control.closest(LEADS)) return false
     if (control === under && at - slidAt < UNSEEN_MS) return true
@@ -261,12 +262,8 @@ export function usePressGuard(): void {
         }
         former = last
         last = press
-        // By then the person has seen that the first press did nothing; not what has come in place of that question since.
-        wasLeftOut =
-          isLeftOut &&
-          isSamePlace(press, former) &&
-          press.at - former.at < SERIES_MS &&
-          !isOtherQuestion(press, press.madeAt - former.at)
+        // By then the person has seen that the first press did nothing, but not read a question.
+        wasLeftOut = isLeftOut && isAgain(press) && !isUnread(press)
         isLeftOut = !wasLeftOut && (isForFormer(press) || isUnseen(press))
         noteAct()
       } else if (isByKey) noteAct()
