@@ -595,6 +595,15 @@ test('branches go to the remote, come from it, and are not lost by accident', as
   expect((await remoteChanges.syncRepository(request))!.summary).toMatchObject({ ahead: 0, behind: 0 })
   expect(repo.git('log', '--format=%s')).toContain('elsewhere')
   repo.git('commit', '-q', '--amend', '-m', 'rewritten')
+  // Its own old commit would come back by a pull.
+  await expect(remoteChanges.pushRepository(request)).rejects.toThrow('before you changed them')
+  repo.git('reset', '-q', '--hard', 'origin/main')
+  repo.git(...inClone, 'pull', '-q')
+  repo.git(...inClone, 'commit', '-q', '--allow-empty', '-m', 'elsewhere again')
+  repo.git(...inClone, 'push', '-q')
+  repo.commit('here again')
+  await expect(remoteChanges.pushRepository(request)).rejects.toThrow('Pull first')
+  repo.git('fetch', '-q')
   await expect(remoteChanges.pushRepository(request)).rejects.toThrow('Pull first')
 })
 

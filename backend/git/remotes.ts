@@ -73,9 +73,23 @@ export async function push(root: string): Promise<void> {
     await publish(root, branch)
   })
 }
+/** The remote's last commit was this branch's own, before it was amended or rebased: a pull would bring the old ones back. */
+async function isRewritten(root: string): Promise<boolean> {
+  const there = await findCommit(root, '@{upstream}')
+  const branch = await currentBranch(root)
+  if (!there || !branch) return false
+  const before = await runGit(root, ['log', '--walk-reflogs', '--format=%H', `refs/heads/${branch}`, '--'])
+  return before.split('\n').includes(there)
+}
 async function runPush(root: string, args: readonly string[]): Promise<void> {
-  await runGit(root, ['push', '--quiet', ...args], NETWORK).catch((error: unknown) => {
-    if (/non-fast-forward|fetch first/.test((error as GitError).output ?? ''))
+  await runGit(root, ['push', '--quiet', ...args], NETWORK).catch(async (error: unknown) => {
+    const output = (error as GitError).output ?? ''
+    // Git says it so only of commits that it knows.
+    if (/non-fast-forward/.test(output) && (await isRewritten(root).catch(() => false)))
+      throw new GitError(
+        'The remote still has the commits as they were before you changed them, and a pull would bring those back. To replace them there, run “git push --force-with-lease” in a terminal.',
+      )
+    if (/non-fast-forward|fetch first/.test(output))
       throw new GitError(
         'The remote has commits that this branch does not have. Pull first, then push again.',
       )

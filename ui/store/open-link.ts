@@ -1,4 +1,7 @@
 import { isAppLink, parseAppLink } from '@shared/app-links.ts'
+import { createBrowserBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { toErrorMessage } from '@shared/errors.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import { openAppLink } from './app/open-app-link.ts'
 import { openExternalUrl } from './app/open-local.ts'
 import { useVelmora } from './useVelmora.ts'
@@ -9,8 +12,23 @@ export async function handleAppLinkUrl(url: string): Promise<boolean> {
   if (link) await openAppLink(useVelmora(), link)
   return link !== null
 }
-/** Any link: ours inside the window, every other in the person's browser. */
+/** Any link: ours inside the window, every other in the person's browser. Without one a page can be read in a pane. */
 export async function openLink(url: string): Promise<void> {
-  if (isAppLink(url)) await handleAppLinkUrl(url)
-  else await openExternalUrl(url)
+  if (isAppLink(url)) return void (await handleAppLinkUrl(url))
+  try {
+    await openExternalUrl(url)
+  } catch (error) {
+    if (!/^https?:/i.test(url)) throw error
+    const store = useVelmora()
+    const onClick = () =>
+      void store.openPane({ binding: createBrowserBinding(url), placement: { mode: 'activeTab' } })
+    useToastQueue().add({
+      id: 'no-browser',
+      title: 'The page could not be opened',
+      description: toErrorMessage(error),
+      icon: 'i-lucide-globe',
+      color: 'error',
+      actions: [{ label: 'Open in a pane', color: 'neutral', variant: 'outline', onClick }],
+    })
+  }
 }

@@ -179,6 +179,8 @@ export class LinkedWorktrees {
       parent: resolve(parent),
       name: name || former || (threadId ? `thread-${randomBytes(3).toString('hex')}` : 'worktree'),
       start: targetBranch ?? (former ? await this.takeGoneTarget(cwd, join(parent, former)) : null),
+      // Who names a branch that there is wants to work in that.
+      ...(!threadId && !targetBranch && nameHint && { existing: nameHint.trim() }),
     })
     await this.copyLocalFiles(cwd, worktree.folder)
     // Of two with one name the later got a number.
@@ -186,7 +188,7 @@ export class LinkedWorktrees {
     const displayName = nameHint?.trim()
     const details: Details = {
       ...NO_DETAILS,
-      displayName: displayName ? displayName + number : null,
+      displayName: displayName && displayName !== worktree.branch ? displayName + number : null,
       awaitingName: !name,
       threadId,
       // What is made here goes back there, unless the person says otherwise.

@@ -35,6 +35,25 @@ test('reads awkward paths, detached and pruned worktrees', () => {
   ])
 })
 
+test('a worktree named after a branch holds that branch, unless it is checked out elsewhere', async () => {
+  writeFileSync(join(cwd, 'file'), 'x')
+  git('add', '.')
+  git('commit', '-qm', 'first')
+  git('branch', 'sale')
+  git('branch', 'sale-prices/old')
+  const add = async (existing: string) => {
+    const made = await addWorktree({ cwd, parent: join(folder, 'trees'), name: 'new', start: null, existing })
+    return [made.branch, made.base]
+  }
+  expect(await add('sale')).toEqual(['sale', 'main'])
+  expect(await add('sale-prices/old')).toEqual(['sale-prices/old', 'main'])
+  for (const taken of ['sale', 'main', 'sale-prices', '--detach', 'HEAD'])
+    expect((await add(taken))[0]).toMatch(/^velmora\/new/)
+  const { path } = (await listWorktrees({ cwd }))[0]!
+  await removeWorktree({ cwd, path, onlyIfSaved: false })
+  expect(git('branch', '--list', 'sale')).toContain('sale')
+})
+
 test('a worktree of a project in a subfolder begins at a branch and goes with its own', async () => {
   const parent = join(folder, 'trees')
   const project = join(cwd, 'packages', 'app')

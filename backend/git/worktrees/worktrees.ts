@@ -115,6 +115,15 @@ export interface AddWorktree {
   name: string
   /** Where its branch begins; the current commit when null. */
   start: string | null
+  /** Checked out there as it is, if it exists and is free, in place of a branch of its own. */
+  existing?: string
+}
+
+/** A branch can be checked out in one place at a time. */
+async function isFree(cwd: string, branch: string): Promise<boolean> {
+  const refs = await runGit(cwd, ['for-each-ref', '--format=%(refname)', `refs/heads/${branch}`])
+  if (!refs.split('\n').includes(`refs/heads/${branch}`)) return false
+  return (await readWorktrees(cwd)).every(worktree => worktree.branch !== branch)
 }
 
 /** Makes a worktree with a branch of its own; `base` is the branch from which it comes. */
@@ -123,9 +132,11 @@ export async function addWorktree({
   parent,
   name,
   start,
+  existing = '',
 }: AddWorktree): Promise<Worktree & { base: string | null }> {
   if (start?.startsWith('-')) throw new GitError(`${start} is no branch.`)
-  const from = start ?? 'HEAD'
+  const known = existing && (await isFree(cwd, existing)) ? existing : null
+  const from = known ? `refs/heads/${known}` : (start ?? 'HEAD')
   const commit = await runGit(cwd, ['rev-parse', '--verify', '--quiet', `${from}^{commit}`]).catch(() => {
     throw new GitError(
       start
@@ -141,9 +152,13 @@ export async function addWorktree({
   let free = name
   for (let n = 2; taken.has(OWN_BRANCHES + free) || existsSync(join(parent, free)); n++) free = `${name}-${n}`
   const path = join(parent, free)
-  const branch = OWN_BRANCHES + free
+  const branch = known ?? OWN_BRANCHES + free
   await mkdir(dirname(path), { recursive: true })
-  await addWorktreeFolder(cwd, path, ['--no-track', '-b', branch, '--', path, from])
+  await addWorktreeFolder(
+    cwd,
+    path,
+    known ? ['--', path, known] : ['--no-track', '-b', branch, '--', path, from],
+  )
   return {
     path,
     branch,
