@@ -265,9 +265,7 @@ export class Thread {
     if (!prompt) throw new Error('This prompt is gone.')
     this.removed.delete(id)
     // With no turn to wait for it would go out at once.
-    // Nobody changes it any more.
-    const { correction: _, ...whole } = prompt
-    const waiting = this.working ? [whole] : holdBack([whole], TAKEN_BACK)
+    const waiting = this.working ? [prompt] : holdBack([prompt], TAKEN_BACK)
     const queue = [...this.view.queuedPrompts, ...waiting]
     const move = { kind: 'move', id, beforeId: beforeId ?? null } as const
     this.record.change(view => (view.queuedPrompts = changeQueue(queue, move, () => [])))

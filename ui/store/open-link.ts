@@ -14,7 +14,10 @@ export async function handleAppLinkUrl(url: string): Promise<boolean> {
 }
 /** Any link: ours inside the window, every other in the person's browser. Without one a page can be read in a pane. */
 export async function openLink(url: string): Promise<void> {
-  if (isAppLink(url)) return void (await handleAppLinkUrl(url))
+  if (isAppLink(url)) {
+    await handleAppLinkUrl(url)
+    return
+  }
   try {
     await openExternalUrl(url)
   } catch (error) {
