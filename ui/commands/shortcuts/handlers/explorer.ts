@@ -104,11 +104,20 @@ export const createExplorerTreeShortcutHandlers: ShortcutHandlerGroup = store =>
     ]),
   )
 
+  /** Where there is nothing yet, the panel offers to begin by a button. */
+  function pressFirstStep(): boolean {
+    const panel = document.activeElement?.closest('[data-explorer-panel]')
+    const button = panel?.querySelector<HTMLElement>('[data-first-step] button')
+    button?.click()
+    return !!button
+  }
+
   return {
     refreshExplorerTree() {
       const refresh = findFocusedExplorerTree()?.refresh
       return !!refresh && handledAction(store, refresh)()
     },
     ...rowHandlers,
+    newExplorerProjectItem: () => onRow('newItem')() || pressFirstStep(),
   }
 }
