@@ -109,6 +109,7 @@ test('the keyboard is never nowhere when what had it goes away, closes or is off
 test('keys lead out of a list or a sentence to what shows, and from anywhere to what an agent asks', async () => {
   const { page, keyboard, focused, thread, request } = await openRequest()
   const terminal = focused.and(page.getByLabel('Terminal input'))
+  const prompt = focused.and(page.getByRole('textbox', { name: 'Prompt' }))
 
   await thread.click()
   await request.waitFor()
@@ -116,7 +117,8 @@ test('keys lead out of a list or a sentence to what shows, and from anywhere to 
   await keyboard.press('t')
   await terminal.waitFor({ state: 'attached' })
   for (const [key, place] of [
-    ['Control+Tab', request.and(focused)],
+    // A number that begins a sentence must not answer what was asked meanwhile.
+    ['Control+Tab', prompt],
     ['Control+2', terminal],
   ] as const) {
     await thread.focus()
@@ -184,7 +186,8 @@ test('a step back takes words before panes, hides no agent at work, and is made 
   await page.getByLabel('Drop a script or terminal here').and(focused).waitFor()
 
   await keyboard.press('Control+z')
-  await request.and(focused).waitFor()
+  await request.waitFor()
+  await prompt.waitFor()
   await keyboard.press('Control+z')
   await page.getByText('stays open').first().waitFor()
   expect(await request.isVisible()).toBe(true)
