@@ -5,7 +5,7 @@ import { mapRecord } from './value-coercers.ts'
 export const LOCAL_ENV_ID = 'local'
 const WORKTREE_PREFIX = 'wt:'
 /** Branches that the application made for itself. */
-const OWN_BRANCH_PREFIX = 'velmora/'
+const OWN_BRANCHES = 'velmora/'
 /** Stands for a worktree that waits for a name. */
 export const NO_NAME_YET_LABEL = 'No name yet'
 
@@ -56,9 +56,13 @@ export function rebasePath(path: string, from: string, to: string): string {
     : path
 }
 
+export const isOwnBranch = (branch: string): boolean => branch.startsWith(OWN_BRANCHES)
+/** How a branch is called where people work on it; lists of branches tell its whole name. */
+export const branchLabel = (branch: string): string =>
+  isOwnBranch(branch) ? branch.slice(OWN_BRANCHES.length) : branch
 export function worktreeEnvLabel({ displayName, branch, path }: EnvWorktree): string {
   if (displayName?.trim()) return displayName.trim()
-  if (branch) return branch.startsWith(OWN_BRANCH_PREFIX) ? branch.slice(OWN_BRANCH_PREFIX.length) : branch
+  if (branch) return branchLabel(branch)
   return path.split(/[/\\]/).findLast(Boolean) ?? path
 }
 /** How people know it: unless somebody named it, by the thread that it was made for. */

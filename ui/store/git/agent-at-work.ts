@@ -1,3 +1,4 @@
+import { branchLabel } from '@shared/project-envs.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
 import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
@@ -57,7 +58,7 @@ export function addAgentAtWork(
     : getGitRepoSnapshot(projectId)
   const branch = snapshot?.summary.branch
   // A worktree may have been spoken of just before.
-  const who = nameAgentsAtWork(projectId, worktreePath, branch ? `on ${branch}` : undefined)
+  const who = nameAgentsAtWork(projectId, worktreePath, branch ? `on ${branchLabel(branch)}` : undefined)
   const sentence = told && !told.endsWith('.') ? `${told}.` : told
   return who ? `${sentence} ${who}, from now on with the new files.`.trim() : told
 }

@@ -1,3 +1,4 @@
+import { branchLabel } from '@shared/project-envs.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
 import { toErrorMessage, UNANSWERED } from '@shared/errors.ts'
@@ -280,7 +281,7 @@ export function useGitActions(): GitActions {
   const hasMoved = (before?: GitRepoSummary, after?: GitRepoSummary) => before?.headSha !== after?.headSha
   const remoteOf = (summary?: Pick<GitRepoSummary, 'upstream'>) =>
     summary?.upstream?.split('/')[0] ?? 'origin'
-  const branchOf = (summary?: GitRepoSummary) => summary?.branch ?? 'HEAD'
+  const branchOf = (summary?: GitRepoSummary) => (summary?.branch ? branchLabel(summary.branch) : 'HEAD')
   /** With the commits that came in just before the push, and without those that came since. */
   function countPushed(projectId: string, before: GitRepoSummary): number {
     const { recentCommits = [], summary } = store.getGitRepoSnapshot(projectId) ?? {}
