@@ -10,6 +10,8 @@ import type {
   GitCommitBinding,
   GitCommitDiffBinding,
   GitCommitGraphBinding,
+  GitRefDiffBinding,
+  PaneBinding,
   GitWorktreeBinding,
 } from '@shared/workspace/pane-binding-types.ts'
 
@@ -42,4 +44,25 @@ export function worktreeBinding(
   called = worktree.branch ?? 'detached',
 ): GitWorktreeBinding {
   return createGitWorktreeBinding(id, path, worktree.path, `Worktree · ${name} · ${called}`)
+}
+
+/** What shows a branch goes on showing it under its new name. */
+export function renameBranchIn<B extends PaneBinding>(binding: B, before: string, after: string): B {
+  const renamed = (ref: string) =>
+    ref === before ? after : ref === `refs/heads/${before}` ? `refs/heads/${after}` : ref
+  const label = () =>
+    (binding as GitRefDiffBinding).label
+      .split(/( · |…)/)
+      .map(renamed)
+      .join('')
+  if (binding.kind === 'gitCommitGraph' && binding.branchRefs.some(ref => renamed(ref) !== ref))
+    return { ...binding, branchRefs: binding.branchRefs.map(renamed), label: label() }
+  if (binding.kind === 'gitRefDiff' && [binding.baseRef, binding.headRef].some(ref => renamed(ref) !== ref))
+    return {
+      ...binding,
+      baseRef: renamed(binding.baseRef),
+      headRef: renamed(binding.headRef),
+      label: label(),
+    }
+  return binding
 }

@@ -12,9 +12,10 @@ import type {
   PaneBindingKind,
   TaskBinding,
 } from '@shared/workspace/pane-binding-types.ts'
-import { bindLeaf } from '@shared/workspace/layout-tree.ts'
+import { bindLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { normalizeAiSubagentPane } from '@/model/workspace/panes/ai-subagent-pane.ts'
-import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
+import { renameBranchIn } from '@/model/git/git-pane-bindings.ts'
+import { allTabs, findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import { replaceLeaf } from '../base/layout-changes.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
@@ -50,6 +51,8 @@ export interface PaneViewState {
   updateTaskPane: (paneId: string, binding: TaskBinding) => void
   updateBrowserPage: (paneId: string, page: { url: string; title?: string | null }) => void
   updateArtifactLabel: (paneId: string, label: string) => void
+  /** For all that shows the branch; no step that can be undone, as the name isn't by that. */
+  followBranchRename: (projectId: string, before: string, after: string) => void
   /** These two show something else, and can be undone. */
   updateGitCommitGraphPane: (
     paneId: string,
@@ -139,6 +142,13 @@ export function createPaneViewState({
       rebind(paneId, 'artifact', binding =>
         !label || binding.label === label ? binding : createArtifactBinding(binding.artifactId, label),
       ),
+    followBranchRename(projectId, before, after) {
+      for (const { binding, id } of allTabs(state).flatMap(({ root }) => listLayoutPanes(root))) {
+        if (!binding || !('projectId' in binding) || binding.projectId !== projectId) continue
+        const renamed = renameBranchIn(binding, before, after)
+        if (renamed !== binding) updateLeaf(id, leaf => bindLeaf(leaf, renamed))
+      }
+    },
     updateGitCommitGraphPane: (paneId, change) =>
       void commitHistoryMutation(() =>
         rebind(paneId, 'gitCommitGraph', binding => {
