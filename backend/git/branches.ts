@@ -43,19 +43,23 @@ export interface CheckoutReference extends InFolder {
   kind: string
   limit: number
 }
-export async function checkoutReference({ cwd, name, kind, limit }: CheckoutReference): Answer {
-  const { root } = await requireRepository(cwd)
+/** What git is told to switch to. */
+export async function findSwitch(root: string, name: string, kind: string): Promise<string[]> {
   if (kind === 'remote') {
     const remoteRef = name.startsWith('refs/') ? name : `refs/remotes/${name}`
     await requireCommit(root, remoteRef)
     const short = remoteRef.replace('refs/remotes/', '')
     const local = short.slice(short.indexOf('/') + 1)
-    if (await findCommit(root, `refs/heads/${local}`)) await switchTo(root, local)
-    else await switchTo(root, '--track', '--create', local, short)
-  } else if (kind === 'tag') {
-    const sha = await requireCommit(root, name.startsWith('refs/') ? name : `refs/tags/${name}`)
-    await switchTo(root, '--detach', sha)
-  } else await switchTo(root, await requireBranch(root, name))
+    if (await findCommit(root, `refs/heads/${local}`)) return [local]
+    return ['--track', '--create', local, short]
+  }
+  if (kind === 'tag')
+    return ['--detach', await requireCommit(root, name.startsWith('refs/') ? name : `refs/tags/${name}`)]
+  return kind === 'commit' ? ['--detach', await requireCommit(root, name)] : [await requireBranch(root, name)]
+}
+export async function checkoutReference({ cwd, name, kind, limit }: CheckoutReference): Answer {
+  const { root } = await requireRepository(cwd)
+  await switchTo(root, ...(await findSwitch(root, name, kind)))
   return await tell(cwd, limit)
 }
 export async function checkoutCommit({ cwd, sha }: InFolder & { sha: string }): Promise<null> {

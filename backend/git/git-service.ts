@@ -147,6 +147,7 @@ export function createGitService(
         noteRename(request.cwd, request.oldName, request.newName, gitClient.run('renameBranch', request)),
       publish_git_branch: request => atRemote('publishBranch', request),
       describe_detached_git_commits: request => gitClient.run('describeDetachedCommits', request),
+      would_change_git_checkout: request => gitClient.run('wouldChange', request),
       delete_git_branch: request => gitClient.run('deleteBranch', request),
       delete_git_remote_branch: request => atRemote('deleteRemoteBranch', request),
       merge_git_branch: request => gitClient.run('mergeBranch', request),
@@ -168,6 +169,8 @@ export function createGitService(
       get_git_conflict_file: request => gitClient.run('readConflictFile', request),
       resolve_git_conflict_file: request => gitClient.run('resolveConflictFile', request),
       get_git_worktree_merge_preview: request => gitClient.run('previewWorktreeMerge', request),
+      would_merge_git_worktree: request =>
+        gitClient.run('wouldMergeWorktree', { ...request, isWritten: true }),
       async merge_git_worktree({ keepWorktree, ...merge }) {
         const { projectCwd, worktreePath } = merge
         const threadId = worktrees.findThread(worktreePath)

@@ -19,6 +19,7 @@ import { readFileHistory } from './reads/file-history.ts'
 import { readCommitFile, readRefFile, readWorktreeFile } from './reads/file-texts.ts'
 import { gitChanges, refChanges, remoteChanges } from './watch/git-changes.ts'
 import { describeDetachedCommits } from './branches.ts'
+import { wouldChange } from './foresee.ts'
 import { hasCommit, readHead } from './repository.ts'
 import { listBranches, listStashes, listTags } from './refs.ts'
 import { type ReadRepoSnapshot, readRepoSnapshot } from './watch/repo-snapshot.ts'
@@ -38,7 +39,12 @@ import { listTrackedFiles } from './reads/tracked-files.ts'
 import { searchFiles } from './reads/search-files.ts'
 import { readStatus, readWorktree } from './worktrees/worktree-changes.ts'
 import { type Lease, type WorktreeChange, WorktreeLeases } from './worktrees/worktree-leases.ts'
-import { mergeWorktree, previewWorktreeMerge, type WorktreeMerge } from './worktrees/worktree-merge.ts'
+import {
+  mergeWorktree,
+  previewWorktreeMerge,
+  type WorktreeMerge,
+  wouldMergeWorktree,
+} from './worktrees/worktree-merge.ts'
 import { restoreWorktree } from './worktrees/restore-worktree.ts'
 import {
   addWorktree,
@@ -141,6 +147,8 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     stopAtRemote,
     unwatchWorktree: (lease: Lease) => leases.remove(lease),
     watchWorktree: (lease: Lease) => leases.add(lease),
+    wouldChange,
+    wouldMergeWorktree,
   }
 }
 

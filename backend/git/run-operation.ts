@@ -29,7 +29,7 @@ async function tellOutcome(cwd: string, repository: Repository, run: Promise<unk
 }
 
 /** The name of a branch, so that what is done with it is told by it; a commit else. */
-async function resolveBranch(root: string, name: string): Promise<string> {
+export async function resolveBranch(root: string, name: string): Promise<string> {
   const short = name.replace(/^refs\/(heads|remotes)\//, '')
   for (const place of ['heads', 'remotes'])
     if (!short.startsWith('-') && (await findCommit(root, `refs/${place}/${short}`))) return short

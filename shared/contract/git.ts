@@ -70,6 +70,13 @@ export interface WorktreeDeleteConfirmation {
 interface InFolder {
   cwd: string
 }
+/** What somebody is about to do with a checkout. */
+export interface ForeseenChange extends InFolder {
+  by: 'switch' | 'merge' | 'rebase'
+  name: string
+  /** Of what is switched to: "local", "remote", "tag" or "commit". */
+  kind?: string
+}
 /** Of a branch only as long as it is checked out (null: none): another may be there since the person was asked. */
 interface InCheckout extends InFolder {
   branch?: string | null
@@ -194,6 +201,8 @@ export interface GitCommands {
   publish_git_branch: Command<InFolder & { name: string }, GitRepoSnapshot | null>
   /** The commits that only a checkout without a branch holds, in words. */
   describe_detached_git_commits: Command<{ cwd: string }, string | null>
+  /** False where git would refuse it, or has nothing to do. */
+  would_change_git_checkout: Command<ForeseenChange, boolean>
   /** With `sha` it is forced only as long as the branch ends there: what came since was never asked about. */
   delete_git_branch: Command<
     InFolder & { name: string; force: boolean; sha?: string },
@@ -264,6 +273,17 @@ export interface GitCommands {
   get_git_worktree_merge_preview: Command<
     { projectCwd: string; worktreePath: string; targetBranch: string },
     GitWorktreeMergePreview
+  >
+  /** Whether files would change where the branch is checked out. */
+  would_merge_git_worktree: Command<
+    {
+      projectCwd: string
+      worktreePath: string
+      targetBranch: string
+      message: string
+      only?: readonly string[]
+    },
+    boolean
   >
   /** The worktree goes when all that it held is merged, unless it is to be kept. */
   merge_git_worktree: Command<

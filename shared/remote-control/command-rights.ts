@@ -283,6 +283,7 @@ export const COMMAND_RIGHTS = {
   rename_git_branch: 'allowGitMutations',
   publish_git_branch: 'allowGitMutations',
   describe_detached_git_commits: 'read',
+  would_change_git_checkout: 'read',
   delete_git_branch: 'allowGitMutations',
   delete_git_remote_branch: 'allowGitMutations',
   merge_git_branch: 'allowGitMutations',
@@ -313,6 +314,7 @@ export const COMMAND_RIGHTS = {
   get_git_worktree_delete_confirmation: 'read',
   delete_git_worktree: 'allowGitMutations',
   get_git_worktree_merge_preview: 'read',
+  would_merge_git_worktree: 'read',
   merge_git_worktree: 'allowGitMutations',
 
   // library

@@ -50,13 +50,16 @@ test('shows and merges commits as well as what is not committed, and needs a mes
   expect(await preview()).toMatchObject({ files: [], commits: [] })
 })
 
-test('what is committed first can be told from its merge', async () => {
+test.each([
+  ['Merge task#2: Notes', 'Merge task#2: Notes', 'task#2: Notes'],
+  ['Add notes\n\nThey were missing.', 'Merge "Add notes"', 'Add notes'],
+])('what is committed first can be told from its merge: %s', async (message, merged, committed) => {
   repo.write('notes', 'n\n')
   repo.commit('notes')
   writeFileSync(join(tree, 'new'), 'x\n')
-  await merge('Merge task#2: Notes')
+  await merge(message)
   const subjects = repo.git('log', '-3', '--topo-order', '--format=%s').split('\n')
-  expect(subjects.slice(0, 2)).toEqual(['Merge task#2: Notes', 'task#2: Notes'])
+  expect(subjects.slice(0, 2)).toEqual([merged, committed])
 })
 
 test('a conflict leaves both sides as they were', async () => {
@@ -112,7 +115,7 @@ test('merges into a branch that nobody has checked out', async () => {
   writeFileSync(join(tree, 'new'), 'x\n')
   await merge('add new', 'release')
   expect(repo.git('ls-tree', '--name-only', 'release')).toBe('file\nnew\nnotes\n')
-  expect(repo.git('log', '-1', '--format=%s', 'release')).toBe('add new\n')
+  expect(repo.git('log', '-1', '--format=%s', 'release')).toBe('Merge "add new"\n')
   expect(existsSync(join(cwd, 'new'))).toBe(false)
 })
 

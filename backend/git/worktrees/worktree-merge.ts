@@ -91,13 +91,15 @@ export async function mergeTrees(
 }
 
 /** Git begins no merge over changes of the folder's own. It is asked on a copy of what is staged there, so that nothing moves. */
-async function requireRoom(
+export async function requireRoom(
   { path, branch }: Pick<Worktree, 'path' | 'branch'>,
   { before, tree, isAhead }: { before: string; tree: string; isAhead: boolean },
 ): Promise<void> {
   const { root, gitDir } = await requireRepository(path)
   if (await readOperation(gitDir, []))
-    throw new GitError(`${branch} has something in progress. Finish it first.`)
+    throw new GitError(
+      `${branch} has something in progress. Finish it first where it is checked out, in ${path}.`,
+    )
   const { entries } = await readGitStatus({ root }, 'all')
   // A commit of the merge would take along what is staged.
   const staged = isAhead ? [] : entries.filter(({ stagedKind }) => stagedKind)
@@ -119,26 +121,20 @@ async function requireRoom(
   )
 }
 
-/**
- * Brings the work of a worktree into a branch. When that can't be done, both sides stay as they are. The message is for
- * what isn't committed yet, or else for the merge.
- */
-export async function mergeWorktree(
-  request: WorktreeMerge & {
-    message: string
-    autoStageAll: boolean
-    /** The files that the person saw when they asked for it. With others beside them nothing is merged. */
-    only?: readonly string[]
-    /** The person wrote it: it is kept in a commit also where the branch could just move on. */
-    isWritten?: boolean
-  },
-): Promise<null> {
-  const { projectCwd, worktreePath, message, autoStageAll, only, isWritten = false } = request
+export interface WrittenMerge extends WorktreeMerge {
+  message: string
+  /** The files that the person saw when they asked for it. With others beside them nothing is merged. */
+  only?: readonly string[]
+  /** The person wrote it: it is kept in a commit also where the branch could just move on. */
+  isWritten?: boolean
+}
+/** Finds out all that can be known before anything changes, and refuses what can't be done. */
+async function prepareMerge(request: WrittenMerge) {
+  const { projectCwd, worktreePath, message, only, isWritten = false } = request
   const worktree = await findWorktree(projectCwd, worktreePath)
   const target = await requireTarget(projectCwd, request.targetBranch)
   if (worktree.branch === target) throw new GitError(`The worktree is on ${target} itself.`)
-  const targetRef = `refs/heads/${target}`
-  const before = await requireCommit(projectCwd, targetRef)
+  const before = await requireCommit(projectCwd, `refs/heads/${target}`)
   const { entries } = await readGitStatus({ root: worktreePath }, 'all')
   const state = await captureState(worktreePath)
   const tree = await mergeTrees(projectCwd, target, before, state, worktreePath)
@@ -150,8 +146,8 @@ export async function mergeWorktree(
   const places = await readWorktrees(projectCwd)
   const place = places.find(({ branch, prunable }) => branch === target && !prunable)
   // Where all of it has arrived already nothing will move.
-  if (place && base !== state)
-    await requireRoom(place, { before, tree, isAhead: base === before && !needsCommit })
+  const moves = base !== state
+  if (place && moves) await requireRoom(place, { before, tree, isAhead: base === before && !needsCommit })
 
   if (entries.length) {
     if (!message.trim()) throw new GitError('The worktree has uncommitted changes. Write a message for them.')
@@ -160,6 +156,27 @@ export async function mergeWorktree(
     if (entries.some(({ stagedKind }) => stagedKind) && entries.some(({ unstagedKind }) => unstagedKind))
       throw new GitError(left)
     if (only && entries.some(({ path }) => !only.includes(path))) throw new GitError(left)
+  }
+  return { before, entries, findBase, mergeMessage, moves, needsCommit, place, target, worktree }
+}
+
+/** Whether files would change where the branch is checked out: not if the merge is refused, or all of it has arrived already. */
+export const wouldMergeWorktree = (request: WrittenMerge): Promise<boolean> =>
+  prepareMerge(request).then(
+    ({ moves }) => moves,
+    () => false,
+  )
+
+/**
+ * Brings the work of a worktree into a branch. When that can't be done, both sides stay as they are. The message is for
+ * what isn't committed yet, or else for the merge.
+ */
+export async function mergeWorktree(request: WrittenMerge & { autoStageAll: boolean }): Promise<null> {
+  const { projectCwd, worktreePath, message, autoStageAll, only, isWritten = false } = request
+  const plan = await prepareMerge(request)
+  const { before, entries, findBase, mergeMessage, needsCommit, place, target, worktree } = plan
+  const targetRef = `refs/heads/${target}`
+  if (entries.length) {
     // The proposal is named for the merge, from which the work can be told in the history.
     // What a hook, or a server that keeps a log, has written by then stays in the worktree, and that with it.
     const work = message.replace(/^Merge (?=task#\d+: )/, '')
@@ -169,8 +186,11 @@ export async function mergeWorktree(
   // A tag may have the same name.
   const source = worktree.branch ? `refs/heads/${worktree.branch}` : head
   const name = worktree.branch ? `branch '${worktree.branch}'` : `commit '${head}'`
-  // Where both a commit and a merge are needed, the person's words are for what they asked for, too.
-  const text = (isWritten && message.trim()) || mergeMessage || `Merge ${name} into ${target}`
+  const written = isWritten && message.trim()
+  // Where both a commit and a merge are needed, the person's words are on both, and the history tells which is which.
+  const isForWork = written && entries.length > 0 && !/^merge\b/i.test(written)
+  const own = isForWork ? `Merge "${written.split('\n')[0]}"` : written
+  const text = own || mergeMessage || `Merge ${name} into ${target}`
   if (place) {
     const { root } = await requireRepository(place.path)
     const how = needsCommit ? ['--no-ff'] : []

@@ -54,6 +54,15 @@ test('nothing takes the files from under an agent at work before the person was 
   expect(asked).toEqual(Object.keys(actions).map(command => [command, true, 0]))
 })
 
+test('what git would refuse is tried without a question, and tells why it was not done', async () => {
+  const { actions, backend, questions } = await openShop({ cwd: '/shop' })
+  backend.answers.would_change_git_checkout = () => false
+  for (const command of ['checkout_git_reference', 'merge_git_branch', 'rebase_git_branch'] as const) {
+    await actions[command]()
+    expect([questions, backend.countCalls(command)]).toEqual([[], 1])
+  }
+})
+
 test.each([true, false])(
   'what nobody is asked about tells who goes on with the new files: %s',
   async busy => {

@@ -1,10 +1,12 @@
 import { branchLabel } from '@shared/project-envs.ts'
+import type { ForeseenChange } from '@shared/contract/git.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
 import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
+import { hasOrders } from './orders-in-turn.ts'
 
 /** What is said of a thread matters more than all of its name. */
 const MAX_NAME = 32
@@ -63,6 +65,13 @@ export function addAgentAtWork(
   return who ? `${sentence} ${who}, from now on with the new files.`.trim() : told
 }
 
+/** For a question about the project's own folder. */
+export const foreseeChange =
+  (projectId: string, change: Omit<ForeseenChange, 'cwd'>) => async (): Promise<boolean> => {
+    const cwd = useVelmora().getProjectById(projectId)?.path
+    return !cwd || (await invokeBackend('would_change_git_checkout', { cwd, ...change }))
+  }
+
 /** The commits that were made without a branch, and that nobody would find again; null when there are none. */
 export async function describeCommitsLeft(projectId: string): Promise<string | null> {
   const { getGitRepoSnapshot, getProjectById } = useVelmora()
@@ -72,9 +81,20 @@ export async function describeCommitsLeft(projectId: string): Promise<string | n
   return commits && `${commits}\n\nMake a branch first to keep ${commits.startsWith('One') ? 'it' : 'them'}.`
 }
 
+/** Longer nobody waits for a question. */
+const FORESEE_MS = 3000
+/** Whether it would be done at all; where that can't be told, it may. */
+async function isToCome(cwd: string | undefined, foresee?: () => Promise<boolean>): Promise<boolean> {
+  // What was asked for before may clear the way.
+  if (!foresee || !cwd || hasOrders(cwd)) return true
+  const late = new Promise<boolean>(done => void setTimeout(done, FORESEE_MS, true))
+  return (await Promise.race([foresee().catch(() => true), late])) !== false
+}
+
 /**
  * To be asked before a project's folder goes to another branch or commit: an agent at work there would go on with other
- * files. A reason of its own is asked about in any case, with the same question.
+ * files. A reason of its own is asked about in any case, with the same question. Nobody is asked about what git then refuses:
+ * it is tried, and tells why not.
  */
 export async function mayMoveCheckout(
   projectId: string,
@@ -85,11 +105,14 @@ export async function mayMoveCheckout(
     reason?: string | null
     /** Of one of its worktrees instead, and how that is called where the person is. */
     at?: [worktreePath: string | null, place: string]
+    /** Whether git would do it, and has something to do. */
+    foresee?: () => Promise<boolean>
   },
 ): Promise<boolean> {
-  const { title, confirmLabel, goesOn, reason, at = [] } = question
+  const { title, confirmLabel, foresee, goesOn, reason, at = [] } = question
   const description = [reason, describeAgentAtWork(projectId, goesOn, ...at)].filter(Boolean).join(' ')
-  if (!description) return true
+  const cwd = at[0] ?? useVelmora().getProjectById(projectId)?.path
+  if (!description || !(await isToCome(cwd, foresee))) return true
   // What could cost commits isn't confirmed by the Enter that asked for it.
   const confirmColor = reason ? 'error' : 'warning'
   const answer = await askConfirmation({ title, description, confirmLabel, confirmColor, needsAnswer: true })
@@ -97,7 +120,12 @@ export async function mayMoveCheckout(
 }
 
 /** The same before something is merged into a branch, wherever that is checked out. */
-export async function mayMergeInto(projectId: string, name: string, into: string): Promise<boolean> {
+export async function mayMergeInto(
+  projectId: string,
+  name: string,
+  into: string,
+  foresee: () => Promise<boolean>,
+): Promise<boolean> {
   const { getGitLinkedWorktrees, getGitRepoSnapshot } = useVelmora()
   const isInProject = getGitRepoSnapshot(projectId)?.summary.branch === into
   const worktree = getGitLinkedWorktrees(projectId).find(({ branch }) => branch === into)
@@ -108,5 +136,6 @@ export async function mayMergeInto(projectId: string, name: string, into: string
     goesOn: 'with the merged files',
     confirmLabel: 'Merge',
     at: [isInProject ? null : worktree!.path, `on ${into}`],
+    foresee,
   })
 }

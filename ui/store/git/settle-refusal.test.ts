@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { WOULD_CONFLICT } from '@shared/errors.ts'
-import { worktreeEnvId } from '@shared/project-envs.ts'
+import { LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 
 const merge = { kind: 'merge', conflictedPaths: ['a', 'b'] }
@@ -30,4 +30,27 @@ test.each([
   // Who sees no conflict yet presses again.
   await Promise.all([open(store), open(store)])
   expect(done).toEqual(expected)
+})
+
+test.each([
+  [
+    'Uncommitted changes are in the way: a. Commit or stash them first where main is checked out, in /shop.',
+    LOCAL_ENV_ID,
+  ],
+  [
+    'Some changes of the worktree are still not committed. Commit or discard them first.',
+    worktreeEnvId('/trees/login'),
+  ],
+])('leads to where the changes in the way can be committed: %s', async (refusal, envId) => {
+  const backend = new FakeBackend()
+  backend.addProject('/shop')
+  const store = await backend.openPage()
+  await store.init()
+  store.state.git.linkedWorktrees['id:/shop'] = [
+    { path: '/trees/login', folder: '/trees/login', branch: 'login' },
+  ] as never
+  const { settleRefusal } = await import('./settle-refusal.ts')
+  const place = { projectId: 'id:/shop', envId: worktreeEnvId('/trees/login') }
+  await settleRefusal(refusal, { ...place, target: 'main', message: '' }).open(store)
+  expect(store.getPaneEnvLocation(store.state.activeTabId, store.activePaneId.value!)?.envId).toBe(envId)
 })

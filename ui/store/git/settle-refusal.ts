@@ -5,6 +5,7 @@ import { shallowReactive } from 'vue'
 import type { Velmora } from '../useVelmora.ts'
 import { showEnvTerminal } from '../workspace/panes/open-env-terminal.ts'
 import { mayMoveCheckout } from './agent-at-work.ts'
+import { openProjectCommitPane } from './open-project-commit-pane.ts'
 import { doInTurn } from './orders-in-turn.ts'
 
 interface RefusedMerge {
@@ -54,7 +55,7 @@ async function mergeTarget(
   await doInTurn(path, () => store.mergeIntoGitWorktree(projectId, path, target, commit))
 }
 
-/** Leads to where one can settle what a merge was refused for: to its conflicts, or to a terminal in the folder that the refusal names. */
+/** Leads to where one can settle what a merge was refused for: to its conflicts, or to the folder that the refusal names. */
 export function settleRefusal(
   refusal: string,
   merge: RefusedMerge,
@@ -68,13 +69,24 @@ export function settleRefusal(
     }
   const [, path] = /is checked out, in (.+)\.$/.exec(refusal) ?? []
   const isElsewhere = path !== undefined || refusal.startsWith(PROJECT_FOLDER_HAS)
+  function findPlace(store: Velmora): string {
+    const isWorktree = path && findEnv(store.getProjectEnvs(projectId), worktreeEnvId(path))
+    if (!isElsewhere) return envId
+    return isWorktree ? worktreeEnvId(path) : LOCAL_ENV_ID
+  }
+  // What waits there is committed, stashed or finished in its pane.
+  if (/Commit or |in progress/.test(refusal))
+    return {
+      label: 'Open commit pane',
+      icon: 'i-lucide-git-commit-vertical',
+      open(store) {
+        const project = store.getProjectById(projectId)
+        return project && openProjectCommitPane(store, project, findPlace(store))
+      },
+    }
   return {
     label: isElsewhere ? 'Open terminal there' : 'Open terminal in the worktree',
     icon: 'i-lucide-square-terminal',
-    open(store) {
-      const isWorktree = path && findEnv(store.getProjectEnvs(projectId), worktreeEnvId(path))
-      const elsewhere = isWorktree ? worktreeEnvId(path) : LOCAL_ENV_ID
-      showEnvTerminal(store, projectId, isElsewhere ? elsewhere : envId)
-    },
+    open: store => showEnvTerminal(store, projectId, findPlace(store)),
   }
 }

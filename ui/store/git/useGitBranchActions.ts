@@ -1,7 +1,7 @@
 import type { GitBranch, GitOperationResult } from '@shared/contract/git.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
-import { describeCommitsLeft, mayMergeInto, mayMoveCheckout } from './agent-at-work.ts'
+import { describeCommitsLeft, foreseeChange, mayMergeInto, mayMoveCheckout } from './agent-at-work.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 import { onceAtRef, whileAtRef } from './slow-refs.ts'
@@ -57,15 +57,20 @@ export function useGitBranchActions(): GitBranchActions {
     if (!diff?.mergeBaseSha || [diff.baseSha, diff.headSha].includes(diff.mergeBaseSha)) return null
     return `Commits that are already on ${upstream!.split('/')[0]} would be written anew. A push would then be refused.`
   }
-  const maySwitch = (projectId: string, name: string, confirmLabel: string, reason: string | null = null) =>
-    mayMoveCheckout(projectId, { title: `Switch to ${name}?`, confirmLabel, goesOn: `in ${name}`, reason })
+  const maySwitch = (
+    projectId: string,
+    name: string,
+    question: Pick<Parameters<typeof mayMoveCheckout>[1], 'confirmLabel' | 'foresee' | 'reason'>,
+  ) => mayMoveCheckout(projectId, { title: `Switch to ${name}?`, goesOn: `in ${name}`, ...question })
 
   const actions: GitBranchActions = {
     async checkoutBranch(projectId, branch) {
       let before = branchOf(projectId)
-      const left = await describeCommitsLeft(projectId)
-      if (before !== branch.shortName && !(await maySwitch(projectId, branch.shortName, 'Switch', left)))
-        return false
+      const { kind, name, shortName } = branch
+      const reason = await describeCommitsLeft(projectId)
+      const foresee = foreseeChange(projectId, { by: 'switch', name, kind })
+      const question = { confirmLabel: 'Switch', foresee, reason }
+      if (before !== shortName && !(await maySwitch(projectId, shortName, question))) return false
       function checkout(options: GitActionOptions) {
         // By then others may have been checked out that were asked for before.
         before = branchOf(projectId)
@@ -84,7 +89,7 @@ export function useGitBranchActions(): GitBranchActions {
       return true
     },
     async createBranchFromPicker(projectId, name, startPoint) {
-      if (!(await maySwitch(projectId, name, 'Create and switch'))) return false
+      if (!(await maySwitch(projectId, name, { confirmLabel: 'Create and switch' }))) return false
       const create = (options: GitActionOptions) =>
         store.createGitBranchAt(projectId, name, startPoint, { checkout: true, ...options })
       const isDone = await attempt(create, {
@@ -174,7 +179,8 @@ export function useGitBranchActions(): GitBranchActions {
       return isThere
     },
     async mergeBranch(projectId, name, { noFf, into = branchOf(projectId) } = {}) {
-      if (into && !(await mayMergeInto(projectId, name, into))) return false
+      const foresee = foreseeChange(projectId, { by: 'merge', name })
+      if (into && !(await mayMergeInto(projectId, name, into, foresee))) return false
       const merge = (options: GitActionOptions) =>
         store.mergeGitBranch(projectId, name, { noFf, branch: into, ...options })
       const result = await attempt(merge, {
@@ -192,6 +198,7 @@ export function useGitBranchActions(): GitBranchActions {
         reason: await findRewritten(projectId, onto),
         goesOn: 'with the rebased files',
         confirmLabel: 'Rebase',
+        foresee: foreseeChange(projectId, { by: 'rebase', name: onto }),
       })
       if (!isSure) return false
       const result = await attempt(

@@ -2,7 +2,7 @@ import type { GitLogCommit, GitOperation, GitOperationResult } from '@shared/con
 import { describeGitOperation } from '@/model/git/operation-texts.ts'
 import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
-import { describeAgentAtWork, describeCommitsLeft, mayMoveCheckout } from './agent-at-work.ts'
+import { describeAgentAtWork, describeCommitsLeft, foreseeChange, mayMoveCheckout } from './agent-at-work.ts'
 import { CONFLICTS_HINT, useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 import { readMainRemote } from './main-remote.ts'
@@ -164,6 +164,7 @@ export function useGitCommitActions(): GitCommitActions {
         reason: [left, detached].filter(Boolean).join('\n\n'),
         goesOn: `at ${label}`,
         confirmLabel: 'Checkout',
+        foresee: foreseeChange(projectId, { by: 'switch', name: sha, kind: 'commit' }),
       })
       if (!isSure) return false
       const isDone = await attempt(options => store.checkoutGitCommit(projectId, sha, options), {

@@ -1,0 +1,63 @@
+import type { ForeseenChange } from '@shared/contract/git.ts'
+import { findSwitch } from './branches.ts'
+import { readOperation } from './operation.ts'
+import { withOwnIndex } from './own-index.ts'
+import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
+import { resolveBranch } from './run-operation.ts'
+import { runGit } from './run-git.ts'
+import { readGitStatus } from './worktrees/worktree-changes.ts'
+import { requireRoom } from './worktrees/worktree-merge.ts'
+import { currentBranch, readWorktrees } from './worktrees/worktrees.ts'
+
+const isPossible = (trial: Promise<unknown>): Promise<boolean> =>
+  trial.then(
+    () => true,
+    () => false,
+  )
+
+async function wouldSwitch({ gitDir, root }: Repository, name: string, kind: string): Promise<boolean> {
+  if (await readOperation(gitDir, [])) return false
+  const place = (await findSwitch(root, name, kind)).at(-1)!
+  const branch = await findCommit(root, `refs/heads/${place}`)
+  const isTaken = ({ branch: taken, path, prunable }: Awaited<ReturnType<typeof readWorktrees>>[number]) =>
+    taken === place && path !== root && !prunable
+  if (branch && (await readWorktrees(root)).some(isTaken)) return false
+  const commits = [await requireCommit(root, 'HEAD'), branch ?? (await requireCommit(root, place))]
+  return await withOwnIndex(gitDir, async env => {
+    await runGit(root, ['update-index', '-q', '--refresh'], { env, goodCodes: [1] })
+    return await isPossible(runGit(root, ['read-tree', '-n', '-u', '-m', ...commits], { env }))
+  })
+}
+
+const isSet = async (root: string, setting: string) =>
+  (await runGit(root, ['config', '--type=bool', setting], { goodCodes: [1] })).trim() === 'true'
+
+async function wouldMerge({ root }: Repository, name: string): Promise<boolean> {
+  const before = await requireCommit(root, 'HEAD')
+  const other = await requireCommit(root, await resolveBranch(root, name))
+  const base = (await runGit(root, ['merge-base', before, other], { goodCodes: [1] })).trim()
+  if (base === other) return false
+  if (await isSet(root, 'merge.autoStash')) return true
+  // With conflicts git begins it as well.
+  const args = ['merge-tree', '--write-tree', '--name-only', '--no-messages', before, other]
+  const [tree = ''] = (await runGit(root, args, { goodCodes: [1] })).split('\n')
+  const place = { path: root, branch: await currentBranch(root) }
+  return await isPossible(requireRoom(place, { before, tree, isAhead: base === before }))
+}
+
+async function wouldRebase({ gitDir, root }: Repository): Promise<boolean> {
+  if (await readOperation(gitDir, [])) return false
+  const { entries } = await readGitStatus({ root }, 'normal')
+  const isClean = entries.every(({ unstagedKind }) => unstagedKind === 'untracked')
+  return isClean || (await isSet(root, 'rebase.autoStash'))
+}
+
+/** Whether a checkout would change by it: not where git refuses it, or has nothing to do. Nothing is changed by the answer. */
+export async function wouldChange({ cwd, by, kind = 'local', name }: ForeseenChange): Promise<boolean> {
+  const repository = await requireRepository(cwd)
+  return await {
+    switch: () => wouldSwitch(repository, name, kind),
+    merge: () => wouldMerge(repository, name),
+    rebase: () => wouldRebase(repository),
+  }[by]()
+}
