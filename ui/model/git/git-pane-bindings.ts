@@ -1,3 +1,4 @@
+import { branchLabel } from '@shared/project-envs.ts'
 import type { GitBranch, GitLinkedWorktree, GitLogCommit } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import {
@@ -41,7 +42,7 @@ export function worktreeBinding(
   { id, name, path }: Place,
   worktree: Pick<GitLinkedWorktree, 'path' | 'branch'>,
   /** What it is called where it is dragged from. */
-  called = worktree.branch ?? 'detached',
+  called = worktree.branch ? branchLabel(worktree.branch) : 'detached',
 ): GitWorktreeBinding {
   return createGitWorktreeBinding(id, path, worktree.path, `Worktree · ${name} · ${called}`)
 }

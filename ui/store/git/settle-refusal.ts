@@ -1,6 +1,6 @@
 import type { GitOperation } from '@shared/contract/git.ts'
 import { PROJECT_FOLDER_HAS, WOULD_CONFLICT } from '@shared/errors.ts'
-import { findEnv, LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
+import { branchLabel, findEnv, LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
 import { shallowReactive } from 'vue'
 import type { Velmora } from '../useVelmora.ts'
 import { showEnvTerminal } from '../workspace/panes/open-env-terminal.ts'
@@ -32,7 +32,7 @@ async function settleConflicts(store: Velmora, merge: RefusedMerge): Promise<voi
   const worktree = findEnv(store.getProjectEnvs(projectId), envId)?.worktree
   if (!project || !worktree || !target) return
   const { path } = worktree
-  const name = worktree.branch ?? 'the worktree'
+  const name = worktree.branch ? branchLabel(worktree.branch) : 'the worktree'
   const isRepeated = underWay.has(path)
   if (!isRepeated) underWay.set(path, { kind: 'merge', onto: target, conflictedPaths: [] })
   void store.openGitWorktreePaneInDedicatedTab(projectId, project.path, path, name)

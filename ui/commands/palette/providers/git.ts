@@ -1,6 +1,6 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { LOCAL_ENV_ID, worktreePathOfEnvId } from '@shared/project-envs.ts'
+import { branchLabel, LOCAL_ENV_ID, worktreePathOfEnvId } from '@shared/project-envs.ts'
 import { isBranchWithoutUpstream } from '@/model/git/branch-rows.ts'
 import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
 import { canInitGitRepository } from '@/store/git/repository-init.ts'
@@ -124,7 +124,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
     )
     const worktrees = store.getGitLinkedWorktrees(id).flatMap((worktree): GitItem[] => {
       const label = worktree.branch ?? worktree.path
-      const title = `Worktree · ${name} · ${worktree.branch ?? 'detached'}`
+      const title = `Worktree · ${name} · ${worktree.branch ? branchLabel(worktree.branch) : 'detached'}`
       const row: GitItem = {
         key: `worktree:${id}:${worktree.path}`,
         label,

@@ -1,3 +1,4 @@
+import { branchLabel } from '@shared/project-envs.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import {
@@ -205,7 +206,7 @@ export function buildPaneGitItems(source: PaneTargetPaletteContext): CommandPale
             project.id,
             project.path,
             path,
-            `Worktree · ${project.name} · ${branch || 'detached'}`,
+            `Worktree · ${project.name} · ${branch ? branchLabel(branch) : 'detached'}`,
           ),
         ),
     })),
