@@ -1,7 +1,17 @@
+import { STOPPED } from '@shared/ai/held-prompts.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import { expect, test } from 'vitest'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
-import { changeQueue, enqueue, holdBack, joinSteers, leaveQueue, toQueuedPrompt } from './prompt-queue.ts'
+import {
+  changeQueue,
+  enqueue,
+  holdBack,
+  joinSteers,
+  leaveQueue,
+  letGoOn,
+  takeUp,
+  toQueuedPrompt,
+} from './prompt-queue.ts'
 import { correctHistory } from './turns.ts'
 
 test('what is said into a turn reaches the agent in the order in which it was said', () => {
@@ -71,4 +81,26 @@ test('what was said during one step is told together, and cuts nothing off', () 
   expect(joinSteers(planned)).toBe(planned)
   const changed = [say('A'), { ...say('no, B'), correction: '' }, say('and C')]
   expect(joinSteers(changed)).toBe(changed)
+})
+
+test('after Stop, what was said goes out in its order, whichever of it is sent, and the rest waits behind it', () => {
+  const say = (prompt: string, mode?: 'plan') => ({
+    ...toQueuedPrompt({ prompt, queuePolicy: 'steer', mode }, () => []),
+    id: prompt,
+  })
+  const send = (queue: ReturnType<typeof holdBack>, id: string) => {
+    const next = takeUp(
+      changeQueue(letGoOn(queue), { kind: 'steer', id }, () => []),
+      id,
+    )
+    const rest = next.queue.filter(({ id }) => id !== next.prompt.id)
+    return [next.prompt.text, ...rest.map(({ kind, text }) => `${kind} ${text}`)]
+  }
+  expect(send(holdBack([say('first'), say('corrected')], STOPPED), 'corrected')).toEqual([
+    'first\n\ncorrected',
+  ])
+  expect(send(holdBack([say('first'), say('planned', 'plan')], STOPPED), 'planned')).toEqual([
+    'planned',
+    'queue first',
+  ])
 })

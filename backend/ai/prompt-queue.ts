@@ -88,6 +88,21 @@ export function joinSteers(queue: readonly QueuedPrompt[]): readonly QueuedPromp
     .map(prompt => (prompt === first ? joinPrompts(said) : prompt))
 }
 
+/**
+ * The prompt to begin with where no turn runs that one could be said into: those that were to steer it go out together, in the
+ * order in which they were written. The others wait as any prompt does, and cut nothing off.
+ */
+export function takeUp(
+  queue: readonly QueuedPrompt[],
+  id: string,
+): { prompt: QueuedPrompt; queue: QueuedPrompt[] } {
+  const joined = joinSteers(queue)
+  const first = queue.find(isSaid)?.id
+  const prompt = joined.find(one => one.id === id) ?? joined.find(one => one.id === first)!
+  const isUntouched = (one: QueuedPrompt) => one === prompt || one.correction !== undefined
+  return { prompt, queue: joined.map(one => (isUntouched(one) ? one : { ...one, kind: 'queue' })) }
+}
+
 /** What goes out by itself. */
 export function findNext(queue: readonly QueuedPrompt[]): QueuedPrompt | undefined {
   const next = queue.find(({ dispatchError }) => !dispatchError)

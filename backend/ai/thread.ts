@@ -39,6 +39,7 @@ import {
   holdBack,
   joinSteers,
   letGoOn,
+  takeUp,
   toQueuedPrompt,
 } from './prompt-queue.ts'
 import { answerRecovered, asksTheSame } from './recovered-input.ts'
@@ -224,11 +225,12 @@ export class Thread {
     const isSent = action.kind === 'steer' || action.kind === 'resend'
     const spent = isSent ? this.spentBudget : null
     if (spent?.action === 'block') throw new Error(BUDGET_SPENT)
-    const queue = changeQueue(this.view.queuedPrompts, action, files => this.host.storeFiles(files))
+    const waiting = isSent ? letGoOn(queuedPrompts) : queuedPrompts
+    const queue = changeQueue(waiting, action, files => this.host.storeFiles(files))
     const chosen = queue.find(({ id }) => id === action.id)
     if (chosen && spent) chosen.mayExceedBudget = true
     this.record.change(view => {
-      view.queuedPrompts = isSent ? letGoOn(queue) : queue
+      view.queuedPrompts = queue
       if (chosen && !isSent) correctHistory(view, queuedPrompts[at]!, chosen)
     })
     if (!isSent && action.kind !== 'move') this.goOnAfterChange()
@@ -236,7 +238,9 @@ export class Thread {
     // With no turn to steer it is a prompt as any other that waited, and what an agent asked that is gone is over.
     if (!this.working) {
       this.dropPendingInput()
-      this.begin(chosen, { queueKind: 'queue', recordHistory: false })
+      const next = takeUp(queue, chosen.id)
+      this.record.change(view => (view.queuedPrompts = next.queue))
+      this.begin(next.prompt, { queueKind: 'queue', recordHistory: false })
     }
     // Whoever sends it now doesn't wait for the agent's step.
     else if (action.kind === 'steer') this.cutTurn('steer')
