@@ -185,19 +185,9 @@ function goOnWriting({ caret, holder }: WayBack, words: StrayWords | null): void
   const text = words.take(!isTerminal && !holder.matches('input'))
   if (text) insert(text)
 }
-/** The key is pressed twice to go out of sight, also by who had already pressed it once. */
-const TWICE_MS = 700
-/**
- * Goes back to where the person was; false when they haven't come by the key, or that place is gone. Never by itself: what they write next may be
- * for the agent, and a shell would run it.
- */
-export function takeWayBack(
-  store: Pick<Velmora, 'focusPane' | 'requestPaneFocus' | 'togglePaneFullscreen'>,
-): boolean {
-  const way = wayBack
-  if (!way) return false
-  const waiting = way.isRound && findThreadAnswered()
-  if (waiting && Date.now() - (way.visits.get(waiting) ?? -Infinity) < TWICE_MS) return true
+type Places = Pick<Velmora, 'focusPane' | 'requestPaneFocus' | 'togglePaneFullscreen'>
+/** False when that place is gone. */
+function goBack(store: Places, way: WayBack): boolean {
   const words = stray.value
   endWay()
   const { holder, isFullscreen, paneId, tabId } = way
@@ -214,4 +204,22 @@ export function takeWayBack(
       store.requestPaneFocus(paneId)
     })
   return true
+}
+/** The key is pressed twice to go out of sight, also by who had already pressed it once. */
+const TWICE_MS = 700
+/** Goes back to where the person was; false when they haven't come by the key, or that place is gone. */
+export function takeWayBack(store: Places): boolean {
+  const way = wayBack
+  if (!way) return false
+  const waiting = way.isRound && findThreadAnswered()
+  if (waiting && Date.now() - (way.visits.get(waiting) ?? -Infinity) < TWICE_MS) return true
+  return goBack(store, way)
+}
+/**
+ * For an answer after which the agent needs nothing more: who was called away from a field writes on there at once. After a
+ * refusal they stay, as what they write next may be its reason, which a shell would run.
+ */
+export function returnToField(store: Places): boolean {
+  const way = wayBack
+  return !!way?.thread && !way.hasStayed && isEditableElement(way.holder) && goBack(store, way)
 }
