@@ -105,7 +105,8 @@ export function listAttentionItems(pending: {
 }
 
 export function isRefusal(item: AttentionItem, optionId: string): boolean {
-  if (item.kind === 'plan') return item.model.options.some(({ id, kind }) => id === optionId && kind === 'deny')
+  if (item.kind === 'plan')
+    return item.model.options.some(({ id, kind }) => id === optionId && kind === 'deny')
   return (
     item.kind === 'permission' &&
     item.permission.options.some(option => option.id === optionId && isReject(option))
