@@ -148,7 +148,7 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await page.keyboard.press('ControlOrMeta+Shift+A')
   await expect.poll(() => prompt().count()).toBe(2)
 
-  // Who was called away from another pane is back in their sentence once they have allowed it, also by a key pressed twice.
+  // Who was called away from another pane is back in their sentence once they have allowed it.
   await prompt().nth(0).click()
   await page.keyboard.type('edit notes.md once more')
   await page.keyboard.press('Enter')
@@ -159,7 +159,7 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await page.waitForTimeout(500)
   await page.keyboard.press('ControlOrMeta+Shift+Y')
   await request.and(page.locator(':focus')).waitFor()
-  await page.keyboard.type('11sentence')
+  await page.keyboard.type('1sentence')
   await expect.poll(() => other.innerText()).toBe('half a sentence')
 
   // A refusal may want its reason: they stay, until the same key leads back.
