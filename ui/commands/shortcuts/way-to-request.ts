@@ -169,7 +169,7 @@ function goOnWriting({ caret, holder }: WayBack, words: StrayWords | null): void
   }
   if (words && document.activeElement === holder) bringStray(words, holder)
 }
-type Places = Pick<Velmora, 'focusPane' | 'requestPaneFocus' | 'togglePaneFullscreen'>
+type Places = Pick<Velmora, 'focusPane' | 'requestPaneFocus' | 'state' | 'togglePaneFullscreen'>
 /** False when that place is gone. */
 function goBack(store: Places, way: WayBack): boolean {
   const words = endStray()
@@ -178,7 +178,8 @@ function goBack(store: Places, way: WayBack): boolean {
   // What stood over the panes leaves nobody in the one below it.
   if (!holder.isConnected && !way.isInPane) return false
   store.focusPane(tabId, paneId, { keepKeyboard: true })
-  if (isFullscreen) store.togglePaneFullscreen(tabId, paneId)
+  // Within its tab the whole window has gone from pane to pane with them.
+  if (isFullscreen && !store.state.fullscreenPane) store.togglePaneFullscreen(tabId, paneId)
   if (holder.checkVisibility()) goOnWriting(way, words)
   // A tab that was hidden stands a moment later.
   else
