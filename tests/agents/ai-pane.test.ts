@@ -148,7 +148,7 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await page.keyboard.press('ControlOrMeta+Shift+A')
   await expect.poll(() => prompt().count()).toBe(2)
 
-  // Who answers from another pane stays with the agent, until the same key leads back.
+  // Who was called away from another pane is back in their sentence once they have allowed it.
   await prompt().nth(0).click()
   await page.keyboard.type('edit notes.md once more')
   await page.keyboard.press('Enter')
@@ -159,12 +159,22 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await page.waitForTimeout(500)
   await page.keyboard.press('ControlOrMeta+Shift+Y')
   await request.and(page.locator(':focus')).waitFor()
-  await page.keyboard.press('1')
+  await page.keyboard.type('1sentence')
+  await expect.poll(() => other.innerText()).toBe('half a sentence')
+
+  // A refusal may want its reason: they stay, until the same key leads back.
+  await prompt().nth(0).click()
+  await page.keyboard.type('edit notes.md yet again')
+  await page.keyboard.press('Enter')
+  await other.click()
+  await request.waitFor()
+  await page.waitForTimeout(500)
+  await page.keyboard.press('ControlOrMeta+Shift+Y')
+  await request.and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('3')
   await prompt().nth(0).and(page.locator(':focus')).waitFor()
   await page.keyboard.press('ControlOrMeta+Shift+Y')
   await other.and(page.locator(':focus')).waitFor()
-  await page.keyboard.type('sentence')
-  await expect.poll(() => other.innerText()).toBe('half a sentence')
 
   // So does the key that leads from pane to pane, unless a sentence waits there.
   await prompt().nth(0).click()

@@ -40,6 +40,7 @@ const SILENT = /^(?:Shift|Control|Alt|Meta|AltGraph|CapsLock|Unidentified|Proces
 const BUTTONS = `button, [role="button"], ${TASK_CARD}`
 /** Its list writes the sentence, and needs the blanks. */
 const INBOX_ROW = '[data-inbox-key]'
+const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 /** Where the last key went, if it was one that sends or presses something. */
 let last = { press: '', at: 0, place: null as Element | null, dialog: null as Element | null }
 /**
@@ -49,9 +50,10 @@ let last = { press: '', at: 0, place: null as Element | null, dialog: null as El
 function isSecondHalf({ ctrlKey, key, metaKey, repeat, timeStamp: at }: KeyboardEvent): boolean {
   const holder = findHolder()
   const isInField = isEditableElement(holder)
-  const press = key === 'Enter' || key === ' ' ? `${ctrlKey || metaKey} ${key}` : ''
+  const isAnswer = /^\d$/.test(key) && [holder, last.place].some(place => place?.matches(REQUEST))
+  const press = key === 'Enter' || key === ' ' || isAnswer ? `${ctrlKey || metaKey} ${key}` : ''
   const place = (isInField && holder.closest(SHELLS)?.closest('[data-pane-id]')) || holder
-  const isTwice = press !== '' && press === last.press && at - last.at < TWICE_MS
+  const isTwice = press !== '' && press === last.press && (repeat || at - last.at < TWICE_MS)
   // What closed with the first half leaves the keyboard with what lay behind it.
   const hasClosed = last.dialog !== null && !last.dialog.contains(holder)
   const isSecond = isTwice && (isInField ? place !== last.place : awaitedSince >= last.at || hasClosed)

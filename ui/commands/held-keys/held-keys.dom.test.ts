@@ -34,8 +34,8 @@ function insert(text: string): boolean {
   return field.dispatchEvent(new Event('input', { bubbles: true }))
 }
 /** As a keyboard does it: what nobody keeps is written in the field, or presses the button. */
-function press(key: string, isHeldWithCtrl = false): void {
-  const init = { key, ctrlKey: isHeldWithCtrl, bubbles: true, cancelable: true }
+function press(key: string, isHeldWithCtrl = false, repeat = false): void {
+  const init = { key, ctrlKey: isHeldWithCtrl, repeat, bubbles: true, cancelable: true }
   if (!document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', init))) return
   const holder = document.activeElement as Field
   if (key !== 'Enter' && (key.length > 1 || isHeldWithCtrl)) return
@@ -369,6 +369,22 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { heard: 'beside Enter, A Enter, A Enter, B Enter, A Enter, A Enter' },
   ],
+  'the second half of an answer that led back to a field does nothing there, nor does its key while it is held':
+    [
+      async () => {
+        add(REQUEST)
+        for (const key of ['1', 'Enter']) {
+          press('Tab')
+          focus('#asks')
+          press(key)
+          focus('#A')
+          if (key === '1') type('11')
+          await wait(700)
+          press(key, false, key === 'Enter')
+        }
+      },
+      { A: '1', heard: 'asks Enter' },
+    ],
   'another field of the same pane is another place, only those of a terminal take turns': [
     async () => {
       find('#a').insertAdjacentHTML('beforeend', '<input id="A2" />')

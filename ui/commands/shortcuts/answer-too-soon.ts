@@ -27,6 +27,8 @@ export function ignoreAnswersUntilRead(): void {
 /** For a key that leads to a request elsewhere: what answers it isn't meant for any field that has the keyboard on the way. */
 export async function ignoreAnswersOnTheWay(go: () => Promise<void>): Promise<void> {
   readFrom = Infinity
+  // Pressed again it has found one.
+  told = null
   try {
     await go()
   } finally {

@@ -1,11 +1,14 @@
-import { nextTick, shallowRef } from 'vue'
+import { nextTick } from 'vue'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { isWriting } from '@/platform/hand.ts'
 import type { Velmora } from '@/store/store-slices.ts'
-import { hold, insert, isInPane } from '../held-keys/waiting-words.ts'
+import { hold, isInPane } from '../held-keys/waiting-words.ts'
 import { useAiPaneRegistry } from './ai-pane-handles.ts'
 import { hasJustAnswered } from './answer-too-soon.ts'
 import { isEditableElement } from './scope-resolution.ts'
+import { bringStray, endStray, type StrayWords } from './stray-words.ts'
+
+// The way of the keyboard to what an agent asks, and back to where the person was.
 
 const ATTEMPTS = 60
 const PAUSE_MS = 50
@@ -102,28 +105,15 @@ export function beginRound(): void {
   if (wayBack) wayBack.isRound = true
 }
 export const isOnRound = (): boolean => wayBack?.isRound === true
-/**
- * Who has answered an agent only in passing may write on as if they were back. Neither place acts on such words unseen: the agent
- * doesn't get them by the first key, and the key that leads back takes them along, where nothing runs them.
- */
-export interface StrayWords {
-  /** Takes them out of where they stand; empty when they are no text by themselves. */
-  take: (mayHaveLines: boolean) => string
+/** Whether what is begun in a thread's prompt may be meant for where the person was: they have answered only just now. */
+export function isInPassing(prompt: Element): boolean {
+  if (!wayBack?.thread?.contains(prompt)) return false
+  if (!hasJustAnswered()) stayThere()
+  return !wayBack.hasStayed && isEditableElement(wayBack.holder)
 }
-const stray = shallowRef<StrayWords | null>(null)
-export const isStray = (words: StrayWords): boolean => stray.value === words
-export const areWordsStray = (): boolean => stray.value !== null
-export const endStray = (): void => void (stray.value = null)
-/** The agent gets them. */
-export function endStraying(): void {
-  endStray()
+/** They talk with that agent from now on. */
+export function stayThere(): void {
   if (wayBack) wayBack.hasStayed = true
-}
-/** For what is begun in a prompt. */
-export function noteBegun(words: StrayWords, prompt: Element): void {
-  if (!wayBack?.thread?.contains(prompt)) return
-  if (!hasJustAnswered()) wayBack.hasStayed = true
-  else if (!wayBack.hasStayed && isEditableElement(wayBack.holder)) stray.value = words
 }
 function endWay(): void {
   wayBack = null
@@ -169,7 +159,6 @@ export function staysAtRequest(): boolean {
 /** Whether the key has led to a thread since it asked. */
 export const isPassedRequest = (threadId: string, askedAtMs: number): boolean =>
   (wayBack?.visits.get(threadId) ?? -Infinity) >= askedAtMs
-const TERMINAL = '.xterm-helper-textarea'
 function goOnWriting({ caret, holder }: WayBack, words: StrayWords | null): void {
   holder.focus({ preventScroll: true })
   // An editor begins at its start when it lost its place.
@@ -178,33 +167,19 @@ function goOnWriting({ caret, holder }: WayBack, words: StrayWords | null): void
     selection?.removeAllRanges()
     selection?.addRange(caret)
   }
-  if (!words || document.activeElement !== holder) return
-  const isTerminal = holder.matches(TERMINAL)
-  // It takes no words while a key is down, and that which led away was let go elsewhere.
-  if (isTerminal) holder.dispatchEvent(new KeyboardEvent('keyup', { key: 'Shift' }))
-  const text = words.take(!isTerminal && !holder.matches('input'))
-  if (text) insert(text)
+  if (words && document.activeElement === holder) bringStray(words, holder)
 }
-/** The key is pressed twice to go out of sight, also by who had already pressed it once. */
-const TWICE_MS = 700
-/**
- * Goes back to where the person was; false when they haven't come by the key, or that place is gone. Never by itself: what they write next may be
- * for the agent, and a shell would run it.
- */
-export function takeWayBack(
-  store: Pick<Velmora, 'focusPane' | 'requestPaneFocus' | 'togglePaneFullscreen'>,
-): boolean {
-  const way = wayBack
-  if (!way) return false
-  const waiting = way.isRound && findThreadAnswered()
-  if (waiting && Date.now() - (way.visits.get(waiting) ?? -Infinity) < TWICE_MS) return true
-  const words = stray.value
+type Places = Pick<Velmora, 'focusPane' | 'requestPaneFocus' | 'state' | 'togglePaneFullscreen'>
+/** False when that place is gone. */
+function goBack(store: Places, way: WayBack): boolean {
+  const words = endStray()
   endWay()
   const { holder, isFullscreen, paneId, tabId } = way
   // What stood over the panes leaves nobody in the one below it.
   if (!holder.isConnected && !way.isInPane) return false
   store.focusPane(tabId, paneId, { keepKeyboard: true })
-  if (isFullscreen) store.togglePaneFullscreen(tabId, paneId)
+  // Within its tab the whole window has gone from pane to pane with them.
+  if (isFullscreen && !store.state.fullscreenPane) store.togglePaneFullscreen(tabId, paneId)
   if (holder.checkVisibility()) goOnWriting(way, words)
   // A tab that was hidden stands a moment later.
   else
@@ -214,4 +189,22 @@ export function takeWayBack(
       store.requestPaneFocus(paneId)
     })
   return true
+}
+/** The key is pressed twice to go out of sight, also by who had already pressed it once. */
+const TWICE_MS = 700
+/** Goes back to where the person was; false when they haven't come by the key, or that place is gone. */
+export function takeWayBack(store: Places): boolean {
+  const way = wayBack
+  if (!way) return false
+  const waiting = way.isRound && findThreadAnswered()
+  if (waiting && Date.now() - (way.visits.get(waiting) ?? -Infinity) < TWICE_MS) return true
+  return goBack(store, way)
+}
+/**
+ * For an answer after which the agent needs nothing more: who was called away from a field writes on there at once. After a
+ * refusal they stay, as what they write next may be its reason, which a shell would run.
+ */
+export function returnToField(store: Places): boolean {
+  const way = wayBack
+  return !!way?.thread && !way.hasStayed && isEditableElement(way.holder) && goBack(store, way)
 }

@@ -20,6 +20,10 @@ test('a view stands in the explorer column or in the column of its own, never in
   expect(shown()).toEqual(['explorer', null])
   views.setSidebarView('ai')
   expect(shown()).toEqual(['explorer', 'ai'])
+  // Behind a pane that fills the window nobody saw it.
+  state.fullscreenPane = { tabId: 't', paneId: 'p' }
+  views.toggleRailView('ai')
+  expect([...shown(), state.fullscreenPane]).toEqual(['explorer', 'ai', null])
   pinnedRailPlace.fits = false
   expect(shown()).toEqual(['explorer', null])
   views.toggleRailView('ai')

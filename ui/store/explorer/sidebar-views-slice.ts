@@ -70,9 +70,13 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
   })
   const isShown = (view: RailView) => sidebarView.value === view || pinnedRailShown.value === view
 
+  /** By the inbox, or by a pane that fills the window. */
+  const isCovered = () => !!state.inbox?.open || state.fullscreenPane !== null
   function setSidebarView(view: SidebarView): void {
     if (view !== 'explorer' && !isAvailable(view)) return
     closeInbox(state)
+    // The explorer is also made ready behind the inbox, which leads back to that pane.
+    if (view !== 'explorer') state.fullscreenPane = null
     if (view === 'explorer') state.explorer.sidebarView = view
     else if (isDocked(view)) activatePinnedRailView(state.explorer, view)
     else {
@@ -82,7 +86,7 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
   }
   /** Goes back to the explorer from what is in front of the person already. */
   function toggle(view: RailView, isSame: boolean, choose: () => unknown): void {
-    if (isSame && sidebarView.value === view && !state.inbox?.open) return setSidebarView('explorer')
+    if (isSame && sidebarView.value === view && !isCovered()) return setSidebarView('explorer')
     choose()
     setSidebarView(view)
   }
@@ -96,8 +100,8 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
     isRailViewShown: isShown,
     setSidebarView,
     toggleRailView(view) {
-      // What the inbox covers isn't seen.
-      if (state.inbox?.open) setSidebarView(view)
+      // What is covered isn't seen.
+      if (isCovered()) setSidebarView(view)
       else if (pinnedRailShown.value === view) state.explorer.pinnedRailHidden = true
       else setSidebarView(sidebarView.value === view ? 'explorer' : view)
     },

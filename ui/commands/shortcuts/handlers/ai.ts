@@ -30,8 +30,8 @@ import {
   mayDoubtAnswer,
   takeRefusal,
 } from '../answer-too-soon.ts'
+import { areWordsStray } from '../stray-words.ts'
 import {
-  areWordsStray,
   beginRound,
   findThreadAnswered,
   findThreadInUse,

@@ -33,6 +33,8 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
     // After a start the pane may still be drawn, and would take the keyboard back.
     store.state.paneFocusRequest = null
     store.setSidebarView('explorer')
+    // Behind a pane that fills the window keys would act on rows that nobody sees.
+    store.exitPaneFullscreen()
     store.setExplorerActivePanel(panel)
     explorer.revealFloatingExplorer()
     await nextTick()

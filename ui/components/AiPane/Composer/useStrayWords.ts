@@ -1,12 +1,7 @@
 import type { Editor, EditorEvents, JSONContent } from '@tiptap/core'
 import { computed, type ComputedRef, onScopeDispose, shallowRef, watch } from 'vue'
-import {
-  endStray,
-  endStraying,
-  isStray,
-  noteBegun,
-  type StrayWords,
-} from '@/commands/shortcuts/way-to-request.ts'
+import { endStray, isStray, noteStray, type StrayWords } from '@/commands/shortcuts/stray-words.ts'
+import { isInPassing, stayThere } from '@/commands/shortcuts/way-to-request.ts'
 import { SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { applyComposerContent, composerText } from './composer-document.ts'
 
@@ -42,7 +37,7 @@ export function useStrayWords(options: { editor: () => Editor | undefined; syncC
     unsent.value = null
     if (!isOwn.value) {
       before = transaction.before
-      noteBegun(words, editor.view.dom)
+      if (isInPassing(editor.view.dom)) noteStray(words)
     } else if (editor.isEmpty || editor.state.doc.eq(before!)) endStray()
   }
   watch(
@@ -65,7 +60,8 @@ export function useStrayWords(options: { editor: () => Editor | undefined; syncC
       // Nobody has read sooner that it wasn't sent: an empty line is written as fast.
       if (unsent.value && !repeat && timeStamp - heldBackAt > SETTLE_MS) {
         applyComposerContent(editor, all)
-        endStraying()
+        endStray()
+        stayThere()
         return false
       }
       // Where it is meant a new line may follow.
