@@ -508,6 +508,7 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       type(' and om')
       press('Backspace')
       type('n\nthen that\n')
+      expect(find('[role="dialog"]').dataset.keptWords).toBe(' and on then that')
       press('Escape')
       await wait(9000)
       tell('Unmount')

@@ -40,6 +40,8 @@ export interface ComposerEditor {
 /** The text of a prompt, wherever one is written: with mentions, tasks, emoji, commands, and text from panes. */
 export function useComposerEditor(options: {
   label: string
+  /** The id of what says more about it. */
+  describedBy?: string
   place: () => ComposerPlace
   content?: JSONContent
   autofocus?: boolean
@@ -116,6 +118,7 @@ export function useComposerEditor(options: {
     editorProps: {
       attributes: {
         'aria-label': options.label,
+        ...(options.describedBy && { 'aria-describedby': options.describedBy }),
         class: 'outline-none',
         role: 'textbox',
         'aria-multiline': 'true',

@@ -38,6 +38,9 @@ export function walkDockOptions(event: KeyboardEvent): boolean {
   return next !== undefined
 }
 
-/** A number has one line, so that Enter can only mean that it is done. */
-export const isEnterInNumber = ({ key, repeat, target }: KeyboardEvent): boolean =>
-  key === 'Enter' && !repeat && target instanceof HTMLInputElement && target.type === 'number'
+/** In an answer that is written, a number or a text, it goes on, as it sends the prompt. */
+export const isEnterInAnswer = (event: KeyboardEvent): boolean =>
+  event.key === 'Enter' &&
+  !event.repeat &&
+  !hasModifier(event) &&
+  (event.target as Element).matches('textarea, [type="number"]')

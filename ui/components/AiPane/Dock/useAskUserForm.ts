@@ -28,7 +28,8 @@ import {
 } from '@/model/ai/requests/ask-user-answers.ts'
 import { usePatternCheck } from './usePatternCheck.ts'
 import { toggleListItem } from '@/model/app/lists.ts'
-import { isEnterInNumber, type NumberedAnswer, takesAnswers } from './dock-keys.ts'
+import { useLineBreakKey } from '../Composer/composer-keys.ts'
+import { isEnterInAnswer, type NumberedAnswer, takesAnswers } from './dock-keys.ts'
 
 const FILTER_FROM = 8
 /** So long an unhurried hand takes from another choice to the "Next" beside it, which isn't meant for the question that came. */
@@ -101,6 +102,7 @@ export function useAskUserForm(
 ): AskUserForm {
   const bindings = useShortcutBindings()
   const fitsPattern = usePatternCheck()
+  const breaksLine = useLineBreakKey()
   const wanted = ref(0)
   const filter = ref('')
   const touched = reactive(new Set<string>())
@@ -228,7 +230,7 @@ export function useAskUserForm(
     })
     const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey
     if (command) commands[command]!()
-    else if (isPlain && isEnterInNumber(event)) goOnByKey()
+    else if (isEnterInAnswer(event) && !breaksLine(event)) goOnByKey()
     else {
       const answer = numbered.value[Number(getEventShortcutKey(event)) - 1]
       const dock = event.currentTarget as HTMLElement
