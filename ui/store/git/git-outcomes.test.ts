@@ -1,4 +1,5 @@
 import { BackendUnavailableError } from '@shared/backend-health.ts'
+import { GIT_STOPPED } from '@shared/errors.ts'
 import { expect, test, vi } from 'vitest'
 import { nextTick, shallowRef } from 'vue'
 import type { Toast } from '@/platform/toast-queue.ts'
@@ -34,6 +35,10 @@ test('a push that works at last leaves no word of the one that failed, and a che
   await pushWorktree('id:/shop', '/shop/login')
   expect(told()).toEqual(['Pushed to origin'])
   expect(commandNews).toEqual([])
+  // What a person has stopped didn't fail.
+  backend.answers.push_git_worktree = () => Promise.reject(new Error(GIT_STOPPED))
+  await pushWorktree('id:/shop', '/shop/login')
+  expect([told(), commandNews]).toEqual([['Push stopped'], []])
   // Who goes on in the folder knows what else has failed there, unless that was only just then.
   followCommand('/shop', 'Push')('Pull first')
   followCommand('/shop', 'Checkout')('Not there')
