@@ -24,7 +24,7 @@ import {
 import type { GitActionOptions, GitOutcome } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { hasOrders, untilDone } from './orders-in-turn.ts'
-import { listUnsent, tellRemoteFirst } from './slow-work.ts'
+import { isSending, tellRemoteFirst } from './slow-work.ts'
 
 const READ_AGAIN_MS = 3000
 
@@ -94,9 +94,8 @@ export function useGitActions(): GitActions {
     const isAtRemote = worktreePath
       ? pushingWorktreeKeys.has(linkedWorktreeKey(id, worktreePath))
       : loadingRemoteProjectIds.has(id)
-    // A push that runs takes along what was committed when it began; a fetch takes nothing.
-    const isSending = isAtRemote && listUnsent().length > 0
-    if (!isThere && !isSending) return true
+    // A push that runs takes along what was committed when it began.
+    if (!isThere && !(isAtRemote && isSending(worktreePath ?? pathOf(id) ?? ''))) return true
     const where = isThere ? `is on ${upstream} already` : 'may be on its way to the remote right now'
     const description = `"${subject}" ${where}. Without it, or with another in its place, a push would be refused.`
     const question = { title: 'Change a published commit?', description, confirmLabel }
@@ -276,9 +275,9 @@ export function useGitActions(): GitActions {
       const isUnanswered = message === UNANSWERED
       const isStopped = message === GIT_STOPPED
       end(isUnanswered || isStopped ? null : message, remedyFor(message))
-      if (isStopped)
-        tellLatest(path, 'neutral', icon, `${name} stopped`, name === 'Push' ? STOPPED_AT_REMOTE : undefined)
-      else if (isUnanswered) tellLatest(path, 'warning', icon, withoutAnswer(`${name} failed`), message)
+      if (isStopped) {
+        if (name === 'Push') tellLatest(path, 'neutral', icon, `${name} stopped`, STOPPED_AT_REMOTE)
+      } else if (isUnanswered) tellLatest(path, 'warning', icon, withoutAnswer(`${name} failed`), message)
       else tellLatest(path, 'error', icon, `${name} failed`, message)
       return false
     }
