@@ -31,6 +31,9 @@ export const plainFailure = (error: string): string => sayPlainly(wholeFailure(e
 /** Git goes on when the backend ends: what was begun may be done, though nobody could say so. */
 export const UNANSWERED = "Orvo's backend ended before it answered. Git may have done it all the same."
 
+/** What git answers for what a person, or somebody in their name, has stopped. */
+export const GIT_STOPPED = 'It was stopped.'
+
 /** The end of an error that the setting puts right. */
 export const CHOOSE_EDITOR = 'Choose one in the terminal settings, under "File links open with".'
 

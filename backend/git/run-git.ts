@@ -3,15 +3,13 @@ import { type ChildProcess, type ExecFileException, execFile, spawn } from 'node
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { GIT_STOPPED } from '@shared/errors.ts'
 import { ownTree, signalStarted, signalTree } from '@system/process-trees.ts'
 import { isOnlyOffered } from '@system/programs.ts'
 import { explainFolder } from '../explain-folder.ts'
 import { findHead } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
 import { remoteStop } from './remote-stops.ts'
-
-/** What is answered for what a person, or somebody in their name, has stopped. */
-export const GIT_STOPPED = 'It was stopped.'
 
 const MAX_OUTPUT = 256 * 1024 * 1024
 

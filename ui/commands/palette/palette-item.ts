@@ -1,4 +1,3 @@
-import type { ConfirmationOptions } from '@/store/app/confirmation.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 
 export type PaletteItemKind =
@@ -69,8 +68,6 @@ export interface CommandPaletteItem {
   search?: PaletteSearchInfo
   /** Begins to read what it will show, while the person still looks at its name. */
   prepare?: () => void
-  /** What a person is asked first, who may mean another place. An automation has said which one. */
-  question?: ConfirmationOptions
   onSelect?: () => unknown
 }
 export interface CommandPaletteGroup {

@@ -38,6 +38,8 @@ export interface GitDialogState extends GitDialogSlots {
     startPoint: GitStartPoint | null
     /** What is looked for in it from the beginning. */
     term: string
+    /** The worktree in which somebody asked for it. */
+    worktreePath: string | null
     loading: boolean
   }
   branchNameDialog: {
@@ -142,7 +144,7 @@ export interface GitAreaState {
 }
 
 export function defaultBranchPicker(): GitDialogState['branchPicker'] {
-  const nothing = { branches: [], tags: [], startPoint: null, term: '', loading: false }
+  const nothing = { branches: [], tags: [], startPoint: null, term: '', worktreePath: null, loading: false }
   return { open: false, projectId: null, mode: 'checkout', ...nothing }
 }
 export function defaultBranchNameDialog(): GitDialogState['branchNameDialog'] {

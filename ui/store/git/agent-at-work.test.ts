@@ -63,6 +63,16 @@ test('what git would refuse is tried without a question, and tells why it was no
   }
 })
 
+test('who asks for another branch in a worktree, which keeps its own, hears whose folder that is', async () => {
+  const { backend, questions } = await openShop({ cwd: '/elsewhere' })
+  const { useGitBranchActions } = await import('./useGitBranchActions.ts')
+  const { checkoutBranch, createBranchFromPicker } = useGitBranchActions()
+  await checkoutBranch('id:/shop/web', main, '/shop/.worktrees/login')
+  await createBranchFromPicker('id:/shop/web', 'plums', null, '/shop/.worktrees/login')
+  expect(questions).toEqual(Array(2).fill(expect.stringContaining("switches the project's own folder")))
+  expect(backend.countCalls('checkout_git_reference') + backend.countCalls('create_git_branch')).toBe(0)
+})
+
 test.each([true, false])(
   'what nobody is asked about tells who goes on with the new files: %s',
   async busy => {

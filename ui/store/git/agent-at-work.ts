@@ -103,16 +103,19 @@ export async function mayMoveCheckout(
     confirmLabel: string
     goesOn: string
     reason?: string | null
+    /** What else the person may not know of, by which nothing is lost. */
+    note?: string | null
     /** Of one of its worktrees instead, and how that is called where the person is. */
     at?: [worktreePath: string | null, place: string]
     /** Whether git would do it, and has something to do. */
     foresee?: () => Promise<boolean>
   },
 ): Promise<boolean> {
-  const { title, confirmLabel, foresee, goesOn, reason, at = [] } = question
-  const description = [reason, describeAgentAtWork(projectId, goesOn, ...at)].filter(Boolean).join(' ')
+  const { title, confirmLabel, foresee, goesOn, note, reason, at = [] } = question
+  const description = [reason, note, describeAgentAtWork(projectId, goesOn, ...at)].filter(Boolean).join(' ')
   const cwd = at[0] ?? useVelmora().getProjectById(projectId)?.path
-  if (!description || !(await isToCome(cwd, foresee))) return true
+  // Who may mean another place is told of this one first.
+  if (!description || (!note && !(await isToCome(cwd, foresee)))) return true
   // What could cost commits isn't confirmed by the Enter that asked for it.
   const confirmColor = reason ? 'error' : 'warning'
   const answer = await askConfirmation({ title, description, confirmLabel, confirmColor, needsAnswer: true })

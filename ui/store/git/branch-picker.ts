@@ -10,7 +10,13 @@ type Picker = GitDialogState['branchPicker']
 export interface GitBranchPicker {
   openGitBranchPicker: (
     projectId: string,
-    options?: { mode?: Picker['mode']; startPoint?: GitStartPoint | null; term?: string },
+    options?: {
+      mode?: Picker['mode']
+      startPoint?: GitStartPoint | null
+      term?: string
+      /** Where it was asked for, if not in the project's own folder, which it is always about. */
+      worktreePath?: string | null
+    },
   ) => Promise<void>
   closeGitBranchPicker: () => void
   /** What is open shows at once what changed. */
@@ -52,7 +58,8 @@ export function createGitBranchPicker({ state, captureScope, fail }: GitStoreCon
   const closeGitBranchPicker = () => void Object.assign(git.branchPicker, defaultBranchPicker())
   return {
     refreshGitBranchPicker,
-    async openGitBranchPicker(projectId, { mode = 'checkout', startPoint = null, term = '' } = {}) {
+    async openGitBranchPicker(projectId, options = {}) {
+      const { mode = 'checkout', startPoint = null, term = '', worktreePath = null } = options
       if (!captureScope(projectId)) return
       Object.assign(git.branchPicker, defaultBranchPicker(), {
         open: true,
@@ -60,6 +67,7 @@ export function createGitBranchPicker({ state, captureScope, fail }: GitStoreCon
         mode,
         startPoint,
         term,
+        worktreePath,
       })
       await readLists(projectId)
     },

@@ -1,4 +1,4 @@
-import { toErrorMessage, UNANSWERED } from '@shared/errors.ts'
+import { GIT_STOPPED, toErrorMessage, UNANSWERED } from '@shared/errors.ts'
 import type { GitOperation } from '@shared/contract/git.ts'
 import { worktreeEnvId } from '@shared/project-envs.ts'
 import type { Project } from '@shared/contract/workspace.ts'
@@ -64,6 +64,9 @@ interface GitOutcomeToasts {
     },
   ) => Promise<T>
 }
+
+/** What a remote was given can't be called back. */
+export const STOPPED_AT_REMOTE = 'The remote may have taken it all the same. A fetch tells.'
 
 /** In place of a title that says that something failed. */
 export const withoutAnswer = (failed: string): string => failed.replace(/ failed$/, ' got no answer')
@@ -166,11 +169,20 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       const result = await done.finally(wait?.end)
       const isFailed = (result === null || result === false) && !wait?.isStopped()
       const isUnanswered = reason === UNANSWERED
+      // As a hook that took too long.
+      const isStopped = reason === GIT_STOPPED
       end?.(
-        isFailed && !isUnanswered ? reason || fallback : null,
+        isFailed && !isUnanswered && !isStopped ? reason || fallback : null,
         again && { label: 'Try again', run: again },
       )
-      if (isFailed && isUnanswered) tell('warning', icon, withoutAnswer(title), reason)
+      if (isFailed && isStopped)
+        tell(
+          'neutral',
+          icon,
+          title.replace(/ failed$/, ' stopped'),
+          title.endsWith(' failed') ? undefined : reason,
+        )
+      else if (isFailed && isUnanswered) tell('warning', icon, withoutAnswer(title), reason)
       else if (isFailed) {
         const actions = project && isHeldUpByFiles(reason) ? [openChanges(project, worktreePath)] : undefined
         add(cwd, 'error', icon, title, reason || fallback, actions)

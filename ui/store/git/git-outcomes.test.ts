@@ -1,4 +1,5 @@
 import { BackendUnavailableError } from '@shared/backend-health.ts'
+import { GIT_STOPPED } from '@shared/errors.ts'
 import { expect, test, vi } from 'vitest'
 import { nextTick, shallowRef } from 'vue'
 import type { Toast } from '@/platform/toast-queue.ts'
@@ -34,6 +35,10 @@ test('a push that works at last leaves no word of the one that failed, and a che
   await pushWorktree('id:/shop', '/shop/login')
   expect(told()).toEqual(['Pushed to origin'])
   expect(commandNews).toEqual([])
+  // What a person has stopped didn't fail.
+  backend.answers.push_git_worktree = () => Promise.reject(new Error(GIT_STOPPED))
+  await pushWorktree('id:/shop', '/shop/login')
+  expect([told(), commandNews]).toEqual([['Push stopped'], []])
   // Who goes on in the folder knows what else has failed there, unless that was only just then.
   followCommand('/shop', 'Push')('Pull first')
   followCommand('/shop', 'Checkout')('Not there')
@@ -231,6 +236,38 @@ test('the row of a branch shows that it is being checked out, and a second press
   expect(send).toHaveBeenCalledOnce()
   expect(isRefSlow('id:/twice', 'a')).toBe(false)
 })
+
+test.each([
+  ['pull', 0],
+  ['push', 1],
+] as const)(
+  'only what may be on its way to a remote is asked about before it is undone: %s',
+  async (command, asked) => {
+    const backend = new FakeBackend()
+    backend.addProject('/way')
+    const store = await backend.openPage()
+    await store.init()
+    const summary = { branch: 'main', upstream: 'origin/main', ahead: 1, headSha: 'a' }
+    const recentCommits = [{ sha: 'a', subject: 'Sell plums' }]
+    backend.answers.get_git_repo_snapshot = () => ({ summary, recentCommits })
+    const { promise, resolve } = Promise.withResolvers()
+    backend.answers[`${command}_git_repository`] = () => promise
+    await store.refreshGitProject('id:/way')
+    const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+    const present = vi.fn(async () => false)
+    setConfirmationPresenter(present)
+    const { useGitActions } = await import('./useGitActions.ts')
+    const exchange = useGitActions()[command]('id:/way')
+    await vi.waitFor(() => expect(backend.countCalls(`${command}_git_repository`)).toBe(1))
+    await useGitActions().undoLastCommit('id:/way')
+    expect([present.mock.calls.length, backend.countCalls('undo_last_git_commit')]).toEqual([
+      asked,
+      1 - asked,
+    ])
+    resolve(null)
+    await exchange
+  },
+)
 
 test('who writes the next message while a commit is undone keeps that alone, and can still take the old one', async () => {
   const backend = new FakeBackend()

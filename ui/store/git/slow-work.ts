@@ -23,6 +23,9 @@ interface Told {
 /** What is under way, and says so after this time; `sent` names what would be cut off with the window. */
 const underWay = new Set<{ place: string; sent?: string; offerAfter: (ms: number) => void }>()
 export const listUnsent = (): string[] => [...underWay].flatMap(({ sent }) => sent ?? [])
+/** Whether a folder's commits may be on their way to a remote: a pull only brings some. */
+export const isSending = (cwd: string): boolean =>
+  [...underWay].some(({ place, sent = '' }) => place === cwd && /^(?:Push|Publish|Sync)\b/.test(sent))
 
 /** Offers to stop what takes long, unless `end` comes soon. What is told is asked for by then. */
 export function offerStop(place: string, tell: () => Told, sent?: string): SlowWork {

@@ -1,7 +1,7 @@
 import { branchLabel } from '@shared/project-envs.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
-import { toErrorMessage, UNANSWERED } from '@shared/errors.ts'
+import { GIT_STOPPED, toErrorMessage, UNANSWERED } from '@shared/errors.ts'
 import { until } from '@vueuse/core'
 import { watch } from 'vue'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
@@ -16,11 +16,16 @@ import { useVelmora } from '../useVelmora.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
 import { type CommandRemedy, followCommand } from './command-news.ts'
-import { CONFLICTS_HINT, useGitOutcomeToasts, withoutAnswer } from './git-action-outcome.ts'
+import {
+  CONFLICTS_HINT,
+  STOPPED_AT_REMOTE,
+  useGitOutcomeToasts,
+  withoutAnswer,
+} from './git-action-outcome.ts'
 import type { GitActionOptions, GitOutcome } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { hasOrders, untilDone } from './orders-in-turn.ts'
-import { listUnsent, tellRemoteFirst } from './slow-work.ts'
+import { isSending, tellRemoteFirst } from './slow-work.ts'
 
 const READ_AGAIN_MS = 3000
 
@@ -90,9 +95,8 @@ export function useGitActions(): GitActions {
     const isAtRemote = worktreePath
       ? pushingWorktreeKeys.has(linkedWorktreeKey(id, worktreePath))
       : loadingRemoteProjectIds.has(id)
-    // A push that runs takes along what was committed when it began; a fetch takes nothing.
-    const isSending = isAtRemote && listUnsent().length > 0
-    if (!isThere && !isSending) return true
+    // A push that runs takes along what was committed when it began.
+    if (!isThere && !(isAtRemote && isSending(worktreePath ?? pathOf(id) ?? ''))) return true
     const where = isThere ? `is on ${upstream} already` : 'may be on its way to the remote right now'
     const description = `"${subject}" ${where}. Without it, or with another in its place, a push would be refused.`
     const question = { title: 'Change a published commit?', description, confirmLabel }
@@ -231,9 +235,7 @@ export function useGitActions(): GitActions {
     }
     if (outcome.status === 'unsent') return false
     if (outcome.status === 'failed' && isStopped) {
-      // What a remote was given can't be called back.
-      if (/^(Push|Sync)/.test(name))
-        tell('neutral', icon, `${name} stopped`, 'The remote may have taken it all the same. A fetch tells.')
+      if (/^(Push|Sync)/.test(name)) tell('neutral', icon, `${name} stopped`, STOPPED_AT_REMOTE)
       return false
     }
     if (outcome.status === 'failed') {
@@ -272,8 +274,11 @@ export function useGitActions(): GitActions {
     } catch (error) {
       const message = toErrorMessage(error)
       const isUnanswered = message === UNANSWERED
-      end(isUnanswered ? null : message, remedyFor(message))
-      if (isUnanswered) tellLatest(path, 'warning', icon, withoutAnswer(`${name} failed`), message)
+      const isStopped = message === GIT_STOPPED
+      end(isUnanswered || isStopped ? null : message, remedyFor(message))
+      if (isStopped) {
+        if (name === 'Push') tellLatest(path, 'neutral', icon, `${name} stopped`, STOPPED_AT_REMOTE)
+      } else if (isUnanswered) tellLatest(path, 'warning', icon, withoutAnswer(`${name} failed`), message)
       else tellLatest(path, 'error', icon, `${name} failed`, message)
       return false
     }

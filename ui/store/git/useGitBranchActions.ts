@@ -8,11 +8,19 @@ import { onceAtRef, whileAtRef } from './slow-refs.ts'
 
 type Branch = Pick<GitBranch, 'name' | 'shortName' | 'kind' | 'remote'> & Partial<Pick<GitBranch, 'shortSha'>>
 
+/** The worktree that somebody may mean who asks for another branch: it keeps its own. */
+type AskedIn = string | null
+
 /** What can be done with a branch; each tells how it ended, and asks before anything is lost. */
 export interface GitBranchActions {
-  checkoutBranch: (projectId: string, branch: Branch) => Promise<boolean>
+  checkoutBranch: (projectId: string, branch: Branch, askedIn?: AskedIn) => Promise<boolean>
   /** For the list of branches: makes one where the list was opened for, and checks it out. */
-  createBranchFromPicker: (projectId: string, name: string, startPoint: string | null) => Promise<boolean>
+  createBranchFromPicker: (
+    projectId: string,
+    name: string,
+    startPoint: string | null,
+    askedIn?: AskedIn,
+  ) => Promise<boolean>
   /** Makes or renames the branch that the dialog asks about. */
   submitNameDialog: (input: { name: string }) => Promise<boolean>
   deleteBranch: (projectId: string, branch: Branch) => Promise<boolean>
@@ -61,16 +69,28 @@ export function useGitBranchActions(): GitBranchActions {
     projectId: string,
     name: string,
     question: Pick<Parameters<typeof mayMoveCheckout>[1], 'confirmLabel' | 'foresee' | 'reason'>,
-  ) => mayMoveCheckout(projectId, { title: `Switch to ${name}?`, goesOn: `in ${name}`, ...question })
+    askedIn: AskedIn = null,
+  ) => {
+    const project = store.getProjectById(projectId)?.name ?? 'the project'
+    const worktree = store.getGitLinkedWorktrees(projectId).find(({ path }) => path === askedIn)
+    return mayMoveCheckout(projectId, {
+      title: worktree ? `Switch ${project} to ${name}?` : `Switch to ${name}?`,
+      note:
+        worktree &&
+        `You are in the worktree ${worktree.branch ?? worktree.path}, which keeps its branch. This switches the project's own folder.`,
+      goesOn: `in ${name}`,
+      ...question,
+    })
+  }
 
   const actions: GitBranchActions = {
-    async checkoutBranch(projectId, branch) {
+    async checkoutBranch(projectId, branch, askedIn) {
       let before = branchOf(projectId)
       const { kind, name, shortName } = branch
       const reason = await describeCommitsLeft(projectId)
       const foresee = foreseeChange(projectId, { by: 'switch', name, kind })
       const question = { confirmLabel: 'Switch', foresee, reason }
-      if (before !== shortName && !(await maySwitch(projectId, shortName, question))) return false
+      if (before !== shortName && !(await maySwitch(projectId, shortName, question, askedIn))) return false
       function checkout(options: GitActionOptions) {
         // By then others may have been checked out that were asked for before.
         before = branchOf(projectId)
@@ -88,8 +108,8 @@ export function useGitBranchActions(): GitBranchActions {
       tellSwitch(before, branchOf(projectId) ?? branch.shortName)
       return true
     },
-    async createBranchFromPicker(projectId, name, startPoint) {
-      if (!(await maySwitch(projectId, name, { confirmLabel: 'Create and switch' }))) return false
+    async createBranchFromPicker(projectId, name, startPoint, askedIn) {
+      if (!(await maySwitch(projectId, name, { confirmLabel: 'Create and switch' }, askedIn))) return false
       const create = (options: GitActionOptions) =>
         store.createGitBranchAt(projectId, name, startPoint, { checkout: true, ...options })
       const isDone = await attempt(create, {

@@ -1,4 +1,4 @@
-import type { GitRepoSnapshot } from '@shared/contract/git.ts'
+import type { GitLinkedWorktree, GitRepoSnapshot } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { listConflicts } from '@/model/git/change-sections.ts'
 import { describeGitOperation, isGitSequenceOperation } from '@/model/git/operation-texts.ts'
@@ -8,7 +8,6 @@ import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
 import { openPullRequestCreate } from '@/store/pull-requests/open-create.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import type { CommandPaletteItem } from '../palette-item.ts'
 
 /** A command for one repository. The first words are its own part of the id. */
 export interface GitCommandRow {
@@ -32,7 +31,6 @@ export interface GitCommandRow {
   path?: string
   /** The branch that it is for, where that isn't the one of the project's own folder. */
   at?: string
-  question?: CommandPaletteItem['question']
 }
 type Row = [
   key: string,
@@ -56,9 +54,16 @@ const inPane = ([key, label, description, icon, words, run, command, onlyFor]: R
 })
 
 /** What can be done with a repository, in the order in which it is listed. */
-export function useGitCommandRows(
-  store: Velmora,
-): (project: Project, snapshot: GitRepoSnapshot) => GitCommandRow[] {
+export function useGitCommandRows(store: Velmora): {
+  listCommands: (
+    project: Project,
+    snapshot: GitRepoSnapshot,
+    /** Where the person works on it. */
+    worktreePath: string | null,
+  ) => GitCommandRow[]
+  /** Those that are for one of its worktrees. */
+  listWorktreeCommands: (projectId: string, worktree: GitLinkedWorktree) => GitCommandRow[]
+} {
   const actions = useGitActions()
   const branches = useGitBranchActions()
   const commits = useGitCommitActions()
@@ -189,7 +194,85 @@ export function useGitCommandRows(
     ]
   }
 
-  return (project, snapshot) => {
+  /** What can be done in each checkout of a repository. */
+  function checkoutRows(id: string, name: string, path: string | null, hasCommits: boolean): GitCommandRow[] {
+    const ofLastCommit: Row[] = [
+      [
+        'undo-last-commit',
+        'Undo last commit (keep staged)',
+        `Reset HEAD~1 in ${name}, keep changes staged`,
+        'undo-2',
+        'undo reset soft HEAD revert last commit',
+        () => actions.undoLastCommit(id, path),
+        'undoLastGitCommit',
+        'commit',
+      ],
+      [
+        'amend-last-commit',
+        'Amend last commit',
+        `Fold staged changes into the last commit in ${name}`,
+        'edit-3',
+        'amend last commit no edit fold staged',
+        () => actions.amendLastCommit(id, path),
+        'amendLastGitCommit',
+      ],
+      [
+        'amend-commit-message',
+        'Amend commit message…',
+        `Edit the message of the last commit in ${name}`,
+        'message-square-text',
+        'amend message reword commit subject',
+        () => actions.openAmendMessageDialog(id, path),
+        'amendLastGitCommitMessage',
+      ],
+    ]
+    const ofStashes: Row[] = [
+      [
+        'stash',
+        'Stash changes…',
+        `Save uncommitted changes from ${name}`,
+        'archive',
+        'stash save shelf wip push',
+        () => store.openGitStashDialog(id, path),
+        'openGitStashDialog',
+      ],
+      [
+        'stash-pop',
+        'Pop latest stash',
+        `Apply and remove the most recent stash on ${name}`,
+        'archive-restore',
+        'stash pop restore latest top',
+        () => stashes.popLatestStash(id, path),
+        'popLatestGitStash',
+        'stash pop restore',
+      ],
+      [
+        'stash-apply',
+        'Apply latest stash',
+        `Apply the most recent stash on ${name} without dropping it`,
+        'download',
+        'stash apply restore keep latest top',
+        () => stashes.applyLatestStash(id, path),
+        undefined,
+        'stash',
+      ],
+      [
+        'stash-list',
+        'Manage stashes…',
+        `Browse, apply, pop, or drop saved stashes on ${name}`,
+        'layers',
+        'stash list manage view drop apply pop',
+        () => store.openGitStashPalette(id, path),
+      ],
+    ]
+    return [...(hasCommits ? ofLastCommit : []), ...ofStashes].map(inPane)
+  }
+
+  const listCommands = (
+    project: Project,
+    snapshot: GitRepoSnapshot,
+    worktreePath: string | null,
+  ): GitCommandRow[] => {
     const { id, name, path } = project
     const { headSha } = snapshot.summary
     const shortSha = headSha?.slice(0, 7)
@@ -293,75 +376,6 @@ export function useGitCommandRows(
         'fetchGitRepository',
       ],
     ]
-    const ofLastCommit: Row[] = [
-      [
-        'undo-last-commit',
-        'Undo last commit (keep staged)',
-        `Reset HEAD~1 in ${name}, keep changes staged`,
-        'undo-2',
-        'undo reset soft HEAD revert last commit',
-        () => actions.undoLastCommit(id),
-        'undoLastGitCommit',
-        'commit',
-      ],
-      [
-        'amend-last-commit',
-        'Amend last commit',
-        `Fold staged changes into the last commit in ${name}`,
-        'edit-3',
-        'amend last commit no edit fold staged',
-        () => actions.amendLastCommit(id),
-        'amendLastGitCommit',
-      ],
-      [
-        'amend-commit-message',
-        'Amend commit message…',
-        `Edit the message of the last commit in ${name}`,
-        'message-square-text',
-        'amend message reword commit subject',
-        () => actions.openAmendMessageDialog(id),
-        'amendLastGitCommitMessage',
-      ],
-    ]
-    const ofStashes: Row[] = [
-      [
-        'stash',
-        'Stash changes…',
-        `Save uncommitted changes from ${name}`,
-        'archive',
-        'stash save shelf wip push',
-        () => store.openGitStashDialog(id),
-        'openGitStashDialog',
-      ],
-      [
-        'stash-pop',
-        'Pop latest stash',
-        `Apply and remove the most recent stash on ${name}`,
-        'archive-restore',
-        'stash pop restore latest top',
-        () => stashes.popLatestStash(id),
-        'popLatestGitStash',
-        'stash pop restore',
-      ],
-      [
-        'stash-apply',
-        'Apply latest stash',
-        `Apply the most recent stash on ${name} without dropping it`,
-        'download',
-        'stash apply restore keep latest top',
-        () => stashes.applyLatestStash(id),
-        undefined,
-        'stash',
-      ],
-      [
-        'stash-list',
-        'Manage stashes…',
-        `Browse, apply, pop, or drop saved stashes on ${name}`,
-        'layers',
-        'stash list manage view drop apply pop',
-        () => store.openGitStashPalette(id),
-      ],
-    ]
     return [
       ...operationRows(project, snapshot),
       ...(headSha ? ofHead : []).map(inPane),
@@ -385,10 +399,21 @@ export function useGitCommandRows(
         icon: 'split',
         words: 'git branch',
         purpose: 'new create branch checkout switch',
-        run: () => store.openGitBranchPicker(id),
+        run: () => store.openGitBranchPicker(id, { worktreePath }),
         keys: { command: 'openGitBranchPicker', scope: 'workspace' },
       },
-      ...[...withRemote, ...(headSha ? ofLastCommit : []), ...ofStashes].map(inPane),
+      ...withRemote.map(inPane),
+      ...checkoutRows(id, name, null, !!headSha),
     ]
+  }
+  return {
+    listCommands,
+    /** Keys are taught beside what they do in the project's own folder. */
+    listWorktreeCommands: (id, { branch, path }) =>
+      checkoutRows(id, branch ?? path, path, true).map(({ keys: _, ...row }) => ({
+        ...row,
+        key: `${row.key}-worktree`,
+        at: branch ?? 'detached',
+      })),
   }
 }

@@ -8,7 +8,7 @@ it.each([
   { upstream: 'origin/fix', first: 'fix' },
   { upstream: null, first: 'main' },
 ])(
-  'on an agent\'s branch that follows $upstream "push" means $first; undoing a commit asks where, and one is found by its hash',
+  'on an agent\'s branch that follows $upstream "push" means $first; undoing means that branch, and a commit is found by its hash',
   async given => {
     const { first, upstream } = given
     const backend = new FakeBackend()
@@ -43,8 +43,8 @@ it.each([
     const [item] = searchPaletteItems(items, 'push', { projectId: 'id:/shop' })
     const [commit] = searchPaletteItems(items, 'fullsha0123abcd', { projectId: 'id:/shop' })
     expect(commit?.item).toMatchObject({ label: 'Add shipping' })
-    const undo = items.find(({ label }) => label.startsWith('Undo last commit'))
-    expect(undo?.question?.description).toContain('the worktree fix')
+    const undo = searchPaletteItems(items, 'undo last commit', { projectId: 'id:/shop' })
+    expect(undo.slice(0, 2).map(({ item: { suffix } }) => suffix)).toEqual(['/shop · fix', '/shop · main'])
     expect(item?.item).toMatchObject({ label: 'Push repository', suffix: `/shop · ${first}` })
   },
 )

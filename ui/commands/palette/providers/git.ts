@@ -1,7 +1,9 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { branchLabel, LOCAL_ENV_ID, worktreePathOfEnvId } from '@shared/project-envs.ts'
+import { worktreeEnvId } from '@shared/project-envs.ts'
 import { isBranchWithoutUpstream } from '@/model/git/branch-rows.ts'
+import { findMeantWorktree } from '@/store/git/meant-worktree.ts'
 import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
 import { canInitGitRepository } from '@/store/git/repository-init.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
@@ -20,7 +22,7 @@ import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
 interface GitItem extends Pick<
   CommandPaletteItem,
-  'label' | 'description' | 'suffix' | 'kbds' | 'paneOpen' | 'staysHere' | 'prepare' | 'question' | 'onSelect'
+  'label' | 'description' | 'suffix' | 'kbds' | 'paneOpen' | 'staysHere' | 'prepare' | 'onSelect'
 > {
   /** The item's own part of the id. */
   key: string
@@ -30,9 +32,7 @@ interface GitItem extends Pick<
 }
 const PANE_ROWS = ['commit-pane', 'commit-graph']
 const ORDERS =
-  /^(?:sync|fetch|pull|pull-rebase|push|p(?:ush|ull)-worktree|publish-branch|(?:undo|amend)-last-commit|stash-(?:pop|apply))$/
-/** They change the project's own folder, and who is in a worktree easily means that one. */
-const EASILY_MISTAKEN = ['undo-last-commit', 'amend-last-commit', 'stash', 'stash-pop', 'stash-apply']
+  /^(?:sync|fetch|pull|pull-rebase|push|publish-branch|(?:undo|amend)-last-commit|stash-(?:pop|apply))(?:-worktree)?$/
 
 function buildGitPaletteItem(
   { key, icon, fields, onlyFor, ...shown }: GitItem,
@@ -82,19 +82,15 @@ export async function readPaletteGit(store: Velmora): Promise<void> {
 function createProjectItems({ store, kbds }: PaletteSource): (project: Project) => CommandPaletteItem[] {
   const { initRepository, pullWorktree, pushWorktree } = useGitActions()
   const { checkoutBranch } = useGitBranchActions()
-  const listCommands = useGitCommandRows(store)
+  const { listCommands, listWorktreeCommands } = useGitCommandRows(store)
   const target = createShortcutTarget(store)
   // Keys are taught only beside what they would do now.
   const workspace = computed(() => findWorkspaceRepository(store, target)?.id)
   const gitPane = computed(() => resolveGitPaneProjectId(store, target))
-  const place = computed(() => {
+  const worktreeOf = computedEach(({ id }: Project) => {
     const paneId = store.activePaneId.value
-    return paneId ? store.getPaneEnvLocation(store.state.activeTabId, paneId) : null
+    return findMeantWorktree(store, id, paneId ? { tabId: store.state.activeTabId, paneId } : null)
   })
-  /** Where somebody works on a project, which may be a worktree of it. */
-  const envOf = computedEach(({ id }: Project) =>
-    place.value?.projectId === id ? place.value.envId : LOCAL_ENV_ID,
-  )
   const isMeant = (scope: 'workspace' | 'gitPane', id: string) =>
     (scope === 'workspace' ? workspace : gitPane).value === id
 
@@ -102,6 +98,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
     project: Project,
     { summary, recentCommits, branches: known = [] }: GitRepoSnapshot,
     rows: GitCommandRow[],
+    worktreePath?: string,
   ) {
     const { id, name, path } = project
     const branch = summary.branch ?? ''
@@ -178,7 +175,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
             onlyFor: 'switch checkout check',
             fields: { label: `Switch branch (${shortName})`, context: `git checkout ${shortName} ${name}` },
             staysHere: true,
-            onSelect: () => checkoutBranch(id, other),
+            onSelect: () => checkoutBranch(id, other, worktreePath),
           },
           {
             key: `merge-branch:${id}:${shortName}`,
@@ -231,9 +228,8 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       return [buildGitPaletteItem(init, project)]
     }
     // As its key does, it leads to where the person works on the project.
-    const envId = envOf(project)
-    const cwd = worktreePathOfEnvId(envId) ?? path
-    const worktree = store.getGitLinkedWorktrees(id).find(one => one.path === cwd)
+    const worktree = worktreeOf(project)
+    const cwd = worktree?.path ?? path
     const at = worktree?.branch ?? undefined
     const branch = snapshot.branches?.find(one => one.kind === 'local' && one.shortName === at)
     // An agent's branch that no remote has yet is published by who asks for just that one.
@@ -273,20 +269,13 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       at,
       prepare: () => store.prepareGitChanges(id, cwd),
       keys: { command: 'openGitCommitPane', scope: 'workspace' },
-      run: () => openProjectCommitPane(store, project, envId),
+      run: () => openProjectCommitPane(store, project, worktree ? worktreeEnvId(cwd) : undefined),
     }
-    const question = worktree && {
-      title: `Change ${snapshot.summary.branch ?? 'the checkout'} in ${name}?`,
-      description: `You are in the worktree ${at ?? worktree.path}. This command works in the project's own folder.`,
-    }
-    const own = listCommands(project, snapshot).map(row =>
-      EASILY_MISTAKEN.includes(row.key) && question
-        ? { ...row, question: { ...question, confirmLabel: row.label } }
-        : row,
-    )
+    const own = listCommands(project, snapshot, worktree?.path ?? null)
+    const remote = isPrivate ? [...own, ...ofWorktree] : [...ofWorktree, ...own]
     // Who works in a worktree means that one rather than the project's own folder.
-    const rows = [pane, ...(isPrivate ? [...own, ...ofWorktree] : [...ofWorktree, ...own])]
-    return itemsOf(project, snapshot, rows).map(item => buildGitPaletteItem(item, project))
+    const rows = [pane, ...(worktree ? listWorktreeCommands(id, worktree) : []), ...remote]
+    return itemsOf(project, snapshot, rows, worktree?.path).map(item => buildGitPaletteItem(item, project))
   })
 }
 

@@ -22,7 +22,7 @@ it('shows the changes of the place where the person works, also in the pane of a
   const { createGitPaneShortcutHandlers } = await import('./git.ts')
   const { installToastQueue } = await import('@/platform/toast-queue.ts')
   installToastQueue(createApp({}))
-  const { openGitCommitPane } = createGitPaneShortcutHandlers(store, target)
+  const { openGitBranchPicker, openGitCommitPane } = createGitPaneShortcutHandlers(store, target)
   const shell = createProjectShellBinding(project)
   const openShell = () => store.openPane({ binding: shell, placement: { mode: 'newTab' } })
   const [own, fix] = [await openShell(), await openShell()]
@@ -34,6 +34,8 @@ it('shows the changes of the place where the person works, also in the pane of a
     [own, '/p'],
   ] as const) {
     store.activateTab(place!.tabId)
+    openGitBranchPicker!()
+    expect(store.state.git.branchPicker.worktreePath).toBe(cwd === '/w' ? cwd : null)
     openGitCommitPane!()
     const shown = () => {
       const pane = target.getVisiblePane()!

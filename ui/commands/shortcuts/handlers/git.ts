@@ -1,6 +1,7 @@
 import type { Project } from '@shared/contract/workspace.ts'
-import { findEnv } from '@shared/project-envs.ts'
+import { worktreeEnvId } from '@shared/project-envs.ts'
 import { toggleGitCommitSplit } from '@/store/git/commit-split.ts'
+import { findMeantWorktree } from '@/store/git/meant-worktree.ts'
 import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
@@ -53,18 +54,17 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
     return true
   }
 
-  /** Where the person works on the project, which may be a worktree. */
-  function findActiveEnvId(projectId: string): string | undefined {
-    const pane = target.getVisiblePane()
-    const place = pane && store.getPaneEnvLocation(pane.tab.id, pane.paneId)
-    return place?.projectId === projectId && findEnv(store.getProjectEnvs(projectId), place.envId)
-      ? place.envId
-      : undefined
+  /** The explorer's rows are of projects. */
+  function findWorktreePath(projectId: string): string | null {
+    const pane = findFocusedExplorerTree() ? null : target.getVisiblePane()
+    const address = pane && { tabId: pane.tab.id, paneId: pane.paneId }
+    return findMeantWorktree(store, projectId, address)?.path ?? null
   }
 
   return {
     openGitCommitPane: onRepository(project => {
-      const envId = findFocusedExplorerTree() ? undefined : findActiveEnvId(project.id)
+      const worktreePath = findWorktreePath(project.id)
+      const envId = worktreePath ? worktreeEnvId(worktreePath) : undefined
       // The pane leaves the keyboard to lists beside it, but who opens it by key writes there.
       const holder = document.activeElement
       if (holder instanceof HTMLElement && holder.closest('[data-explorer-panel]')) holder.blur()
@@ -73,7 +73,9 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
       // Within the pane, too, the key leads to the message.
       if (before && store.activePaneId.value === before) store.requestPaneFocus(before)
     }),
-    openGitBranchPicker: onRepository(({ id }) => store.openGitBranchPicker(id)),
+    openGitBranchPicker: onRepository(({ id }) =>
+      store.openGitBranchPicker(id, { worktreePath: findWorktreePath(id) }),
+    ),
     splitGitCommits: () =>
       target.getActiveBinding()?.kind === 'gitCommit' &&
       resolveGitPaneProjectId(store, target) !== null &&

@@ -1,0 +1,19 @@
+import type { GitLinkedWorktree } from '@shared/contract/git.ts'
+import { worktreeEnvId } from '@shared/project-envs.ts'
+import type { PaneAddress } from '@/model/workspace/state.ts'
+import type { Velmora } from '../useVelmora.ts'
+
+/**
+ * The folder that a git command means which is given in a pane: the worktree in which its agent or terminal works, or whose
+ * changes it shows. Null where that is the project's own folder.
+ */
+export function findMeantWorktree(
+  store: Pick<Velmora, 'getGitLinkedWorktrees' | 'getPaneEnvLocation'>,
+  projectId: string,
+  pane: PaneAddress | null,
+): GitLinkedWorktree | null {
+  const place = pane && store.getPaneEnvLocation(pane.tabId, pane.paneId)
+  if (place?.projectId !== projectId) return null
+  const isThere = ({ path }: GitLinkedWorktree) => worktreeEnvId(path) === place.envId
+  return store.getGitLinkedWorktrees(projectId).find(isThere) ?? null
+}
