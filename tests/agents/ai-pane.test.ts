@@ -300,8 +300,7 @@ test('what a stop held back goes on in its order, and what is changed there is n
   await page.getByText('Discard changes?').waitFor()
   await page.keyboard.press('Escape')
   await page.keyboard.type(' all')
-  // Nor when the window closes over it, which takes a hand longer than keeping the last letters.
-  await page.waitForTimeout(500)
+  // Nor when the window closes over it.
   await page.reload()
   await page.getByText('Change not saved').waitFor()
   await page.getByRole('button', { name: 'Edit queued message' }).last().click()

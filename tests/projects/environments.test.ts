@@ -85,6 +85,11 @@ test('a script runs in two checkouts at once, and a worktree with work in it goe
   await page.keyboard.type(' and lids', { delay: 60 })
   const place = page.getByRole('button', { name: /^Environment: / })
   await expect.poll(() => place.getAttribute('aria-label')).toBe('Environment: lids')
+  expect(await place.innerText()).toContain('Worktree lids')
+  await page
+    .getByRole('button', { name: /^New thread/ })
+    .getByLabel('Works in a worktree')
+    .waitFor()
   expect(await prompt.textContent()).toBe('look for boxes and lids')
   // Or into one that is only made when it is sent.
   const listWorktrees = () => String(git('worktree', 'list')).trim().split('\n')

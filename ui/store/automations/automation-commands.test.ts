@@ -1,9 +1,14 @@
 import { newAutomation } from '@shared/automations/new-automation.ts'
 import type { Automation } from '@shared/automations/records.ts'
 import { beforeEach, expect, it, vi } from 'vitest'
+import { shallowRef } from 'vue'
 import { FakeBackend } from '../app/fake-adapter.ts'
 import type { Velmora } from '../store-slices.ts'
 
+const toasts = shallowRef<unknown[]>([])
+vi.mock('@/platform/toast-queue.ts', () => ({
+  useToastQueue: () => ({ toasts, add: (toast: unknown) => (toasts.value = [toast]) }),
+}))
 let backend: FakeBackend
 let store: Velmora
 let stored: Automation
@@ -94,4 +99,14 @@ it('counts a run that ended or began while the list of runs was on its way', asy
   setConfirmationPresenter(({ title }) => Promise.resolve(questions.push(title) === 0))
   await store.deleteAutomation(stored.id)
   expect([questions, backend.countCalls('delete_automation')]).toEqual([['Delete “Nightly”?'], 0])
+})
+
+it('a deleted one can come back to its tab, which goes once it can’t', async () => {
+  backend.answers.delete_automation = () => backend.stored.data
+  const tab = (await store.openAutomationPaneInDedicatedTab(stored.id))!.tabId
+  const isOpen = () => store.state.tabs.some(({ id }) => id === tab)
+  await store.deleteAutomation(stored.id, { strict: true })
+  expect(isOpen()).toBe(true)
+  toasts.value = []
+  await vi.waitFor(() => expect(isOpen()).toBe(false))
 })

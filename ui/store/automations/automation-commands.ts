@@ -3,6 +3,7 @@ import type { Automation, AutomationGraph } from '@shared/automations/records.ts
 import type { AppDataChange, Project } from '@shared/contract/workspace.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { listLayoutPanes, mapLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { createAutomationBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { findWorkingFolder } from '@shared/workspace/tab-answers.ts'
 import { layoutValue, workspaceTabTitle } from '@/model/workspace/tabs/tabs.ts'
@@ -52,7 +53,7 @@ export interface AutomationCommands {
 type Needed = Pick<WorkspaceSelectors, 'activeTab'> &
   Pick<PaneOpeners, 'addBindingToPaneTarget' | 'openAutomationPaneInDedicatedTab' | 'openPane'> &
   Pick<PaneOperations, 'closeTabPane'> &
-  Pick<TabOperations, 'closeTab'> &
+  Pick<TabOperations, 'closeDeletedTabs' | 'closeTab'> &
   Pick<ProjectResolvers, 'getProjectById' | 'getProjectForCwd'> &
   Pick<NewPaneCommands, 'resolveWorkspaceOpenContext'> &
   Pick<AutomationRuns, 'isAutomationRunning'>
@@ -99,10 +100,12 @@ export function createAutomationCommands(
     if (own) await store.closeTab(own.tabId)
     return null
   }
+  const isOf = (automationId: string, binding: PaneBinding | null) =>
+    binding?.kind === 'automation' && binding.automationId === automationId
   function panesOf(automationId: string): { tabId: string; paneId: string }[] {
     return state.tabs.flatMap(({ id: tabId, root }) =>
       listLayoutPanes(root)
-        .filter(({ binding }) => binding?.kind === 'automation' && binding.automationId === automationId)
+        .filter(({ binding }) => isOf(automationId, binding))
         .map(({ id: paneId }) => ({ tabId, paneId })),
     )
   }
@@ -210,7 +213,10 @@ export function createAutomationCommands(
         description: `"${automation.name}" was deleted.`,
         icon: 'lucide:trash-2',
         undo: () => keep(automation),
-        finalize: () => closePanes(automationId),
+        finalize() {
+          store.closeDeletedTabs(binding => isOf(automationId, binding))
+          closePanes(automationId)
+        },
       })
     },
     fireAutomationTrigger(automationId, triggerNodeId, options) {

@@ -10,6 +10,7 @@ import { completionPreviewHasEffect } from '@/model/tasks/completion-texts.ts'
 import { agentStartIn } from '@/model/tasks/task-advance.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { childTasksOf, placedTaskOf } from '@/model/tasks/task-relations.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { noteUndoEnd } from '../app/undo-toasts.ts'
 import { resolveTaskAccess } from './task-access.ts'
@@ -244,6 +245,17 @@ export function createTaskMoveFlow(
     return completed
   }
 
+  /** The question went away by itself, and with it what was asked for: what the agent has done may change the person's mind. */
+  function tellUnmoved(taskId: string): void {
+    const task = findTaskById(tasks, taskId)
+    const column = tasks.statuses.find(({ id }) => id === task?.status)?.label
+    if (!task || !column) return
+    useToastQueue().add({
+      title: `#${task.number} wasn’t moved`,
+      description: `Its agent ended before you answered. It is in ${column} now.`,
+      icon: 'i-lucide-info',
+    })
+  }
   async function move(
     taskId: string,
     status: string,
@@ -281,11 +293,16 @@ export function createTaskMoveFlow(
       confirmLabel: 'Stop and move',
       confirmColor: 'error' as const,
     })
+    let isOver = false
     const isConfirmed = await askConfirmation(question(findTaskById(tasks, taskId)?.workflow.step), () => {
       const { step, state: now } = findTaskById(tasks, taskId)?.workflow ?? {}
-      return now && ['queued', 'running', 'awaitingInput'].includes(now) ? question(step) : null
+      isOver = !now || !['queued', 'running', 'awaitingInput'].includes(now)
+      return isOver ? null : question(step)
     })
-    if (isConfirmed !== true) return null
+    if (isConfirmed !== true) {
+      if (isOver) tellUnmoved(taskId)
+      return null
+    }
     return run({ ...options, cancelRunningStep: true })
   }
 

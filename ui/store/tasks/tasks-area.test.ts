@@ -130,6 +130,11 @@ test('a working agent is only stopped after a question', async () => {
   expect(cached('a')?.status).toBe('backlog')
   expect(await store.moveTaskWithConfirmation('a', 'done')).toMatchObject({ status: 'done' })
   expect(asked).toEqual(Array(2).fill('Stop the running planning agent?'))
+  // It may end before the person answers: the question goes, and they hear what came of it.
+  toasts.value = []
+  setConfirmationPresenter((_, current) => Promise.resolve(current?.() !== null))
+  expect(await store.moveTaskWithConfirmation('a', 'backlog')).toBeNull()
+  expect(toasts.value).toMatchObject([{ title: expect.stringContaining('wasn’t moved') as string }])
 })
 
 test('Ctrl+Z takes back a move, also one that is still on its way, and then the layout again', async () => {

@@ -25,6 +25,8 @@ export function useTaskContextSink(of: {
     await until(() => visiblePaneIds.value.has(paneId)).toBe(true, { timeout: SHOWN_MS })
     await nextTick()
     of.focus()
+    // It came in at the end, which lies below what is shown of a longer text.
+    document.activeElement?.lastElementChild?.scrollIntoView({ block: 'nearest' })
   }
   watchEffect(onCleanup => {
     if (of.enabled?.() === false) return

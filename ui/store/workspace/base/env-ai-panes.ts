@@ -65,7 +65,8 @@ export function createEnvAiPanes(
       // It was there before it went elsewhere for nothing.
       if (inUse.binding.threadId && isUnused(inUse.binding.threadId) && hasOne(inUse)) return inUse
       const isThere = ({ binding }: AiLeaf) => getBindingEnvId(binding, envs) === envId
-      return leaves.find(isThere) ?? [inUse, ...leaves].find(hasOne) ?? inUse
+      const all = [inUse, ...leaves]
+      return all.find(isThere) ?? all.find(hasOne) ?? inUse
     },
     enterEnv(leaf, project, env, envs) {
       const { binding } = leaf

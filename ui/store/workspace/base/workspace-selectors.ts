@@ -76,12 +76,16 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
   const { getScriptById } = resolvers
   const visiblePaneIds = computed<ReadonlySet<string>>(before => {
     const { fullscreenPane: full, glances, paneOverlays, inboxPreview } = state
-    const over = allTabs({ tabs: [], glances, paneOverlays, inboxPreview })
+    const over = allTabs({ tabs: [], glances, paneOverlays: [], inboxPreview })
     const below = full && full.tabId === activeTab.value?.id ? [full.paneId] : null
     const panes = [...(below ? [] : [activeTab.value]), ...over].flatMap(tab =>
       listVisibleLayoutPanes(tab?.root ?? null),
     )
-    return keepEqual(before, new Set([...(below ?? []), ...panes.map(({ id }) => id)]), ids => [...ids])
+    const shown = new Set([...(below ?? []), ...panes.map(({ id }) => id)])
+    // What lies over a pane goes out of sight with it.
+    for (const { hostPaneId, tab } of paneOverlays)
+      if (shown.has(hostPaneId)) for (const { id } of listVisibleLayoutPanes(tab.root)) shown.add(id)
+    return keepEqual(before, shown, ids => [...ids])
   })
   const visibleAiThreadIds = computed<ReadonlySet<string>>(before => {
     const root = activeTab.value?.root ?? null

@@ -236,6 +236,15 @@ test('a worktree that is made for a thread leaves the terminal beside it alone, 
   expect(store.activePaneId.value).toBe(thread.paneId)
 })
 
+test('of two agents in one place the one that somebody is at stays in front', async () => {
+  await store.newAiPaneInActiveTab()
+  const { paneId } = (await store.newAiPaneInActiveTab())!
+  const binding = panes().find(({ id }) => id === paneId)!.binding as AiBinding
+  store.updateAiSessionComposer(`ai:${binding.threadId}`, { text: 'half a thought' })
+  store.setActiveEnv(store.state.activeTabId, 'p', 'local')
+  expect(store.activePaneId.value).toBe(paneId)
+})
+
 test('only what really shows the same takes over a tab, or what the person lets do so', async () => {
   const via = async (opened: Promise<{ via: string } | null>) => (await opened)?.via
   const { settings } = store.state

@@ -102,7 +102,9 @@ test('a task lies over the board that is in front, follows it and goes with it',
   for (const goThere of [() => store.activateTab(tabId), () => store.focusPane(tabId, paneId)]) {
     goThere()
     expect([store.state.activeTabId, store.state.focusedTransientTabId]).toEqual([board.tabId, tabId])
+    expect(store.visiblePaneIds.value).toContain(paneId)
     store.activateTab(empty)
+    expect(store.visiblePaneIds.value).not.toContain(paneId)
   }
   const second = await store.openTaskPane('p', 't2')
   expect(second).toMatchObject({ via: 'created' })

@@ -2,6 +2,7 @@ import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { createLayoutNodeId } from '@shared/ids.ts'
 import { isSameFolder } from '@shared/paths.ts'
 import { findLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { nextWorkspaceName } from '@shared/workspace/tab-answers.ts'
 import { cloneLayoutWithNewIds } from '@/model/workspace/layout-copies.ts'
 import {
@@ -43,7 +44,8 @@ export interface TabOperations {
   closeTab: (tabId: string) => Promise<void>
   closeCurrentTab: () => Promise<void>
   closeTabsBatch: (tabIds: readonly string[]) => Promise<void>
-  /** Tabs that are there for nothing but a worktree that is gone; nobody can open them again. */
+  /** Tabs that are there for nothing but something that was deleted; nobody can open them again. */
+  closeDeletedTabs: (isDeleted: (binding: PaneBinding) => boolean) => void
   /** `staysInFront`: the tab in front is left to whoever works in it. */
   closeDeletedGitWorktreeTabs: (worktreePath: string, options?: { staysInFront?: boolean }) => void
   /** Notes the tabs that are there for nothing but one project; the answer closes them once it is gone. */
@@ -148,11 +150,10 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     for (const id of ids) delete state.focusedPaneByTab[id]
     context.syncActiveTabAfterRemoval(ids.includes(state.activeTabId) ? state.activeTabId : '', before)
   }
-  function closeDeletedGitWorktreeTabs(worktreePath: string, { staysInFront = false } = {}): void {
+  function closeDeletedTabs(isDeleted: (binding: PaneBinding) => boolean, keptId?: string): void {
     closeForGood(({ id, kind, root }) => {
-      if (staysInFront && id === state.activeTabId) return false
       const binding = kind === 'workspace' && root?.kind === 'terminal' ? root.binding : null
-      return binding?.kind === 'gitWorktree' && isSameFolder(binding.worktreePath, worktreePath)
+      return id !== keptId && !!binding && isDeleted(binding)
     })
   }
   /** Without a place among those that can come back. */
@@ -205,7 +206,12 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     newWorkspace,
     closeTab,
     closeTabsBatch,
-    closeDeletedGitWorktreeTabs,
+    closeDeletedTabs: isDeleted => closeDeletedTabs(isDeleted),
+    closeDeletedGitWorktreeTabs: (path, { staysInFront = false } = {}) =>
+      closeDeletedTabs(
+        binding => binding.kind === 'gitWorktree' && isSameFolder(binding.worktreePath, path),
+        staysInFront ? state.activeTabId : undefined,
+      ),
     noteProjectTabs(projectId) {
       const ids = state.tabs.filter(tab => context.isTabOfOneProject(tab, projectId)).map(({ id }) => id)
       return () => closeForGood(({ dirty, id }) => ids.includes(id) && !dirty)
