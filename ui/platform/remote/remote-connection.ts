@@ -16,8 +16,8 @@ const LONGEST_PAUSE_MS = 10_000
 /** A network that went away tells nobody: so often the computer is asked for a sign of life, and has so long for it. */
 const BEAT_MS = 10_000
 const SILENCE_MS = 8000
-/** A phone that was locked has probably lost its way. */
-const DOUBT_MS = 3000
+/** A phone that was locked has probably lost its way, and shows what was true then: another is sooner found than waited for. */
+const DOUBT_MS = 1000
 /**
  * What a person waits for, and would do again if it only seemed to have failed: its answer is worth waiting for also when the
  * way is lost.
@@ -237,9 +237,10 @@ export class RemoteConnection {
     for (const [, { reject }] of lost) reject(new LostRequest(LOST))
   }
   private lose(): void {
+    const pause = this.isDoubted ? 0 : this.pause
     this.drop(true)
     if (!this.mayAsk) this.onAdmission('unreachable')
-    this.timer = setTimeout(() => this.connect(), this.pause)
+    this.timer = setTimeout(() => this.connect(), pause)
     this.pause = Math.min(2 * this.pause, LONGEST_PAUSE_MS)
   }
   private async leave(): Promise<void> {

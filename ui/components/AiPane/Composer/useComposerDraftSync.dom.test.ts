@@ -144,3 +144,32 @@ test('who writes without a pause loses no more than the last second when everyth
   const [, saved] = backend.calls.findLast(([command]) => command === 'update_ai_session_composer')!
   expect((saved as ComposerDraft).text.length).toBeGreaterThanOrEqual(20)
 })
+
+test('what is sent right after its last letter is kept whole before the prompt is emptied', async () => {
+  comes('')
+  const prompt = await openPrompt()
+  await prompt.whenRestored
+  const { usePromptSubmission } = await import('./usePromptSubmission.ts')
+  const { handleSteer } = usePromptSubmission({
+    ...prompt,
+    sessionKey: () => KEY,
+    session: () => store.state.aiSessions[KEY],
+    editor: () => prompt.editor,
+    isDisabled: () => false,
+    dock: () => null,
+    takeMeaning: () => 'other',
+    isForTurn: () => false,
+    findAnswer: () => undefined,
+    resetHistory: () => {},
+    takeUnread: async () => [],
+    openGoalEditor: () => {},
+    cwd: () => '/code/shop',
+  })
+  prompt.type('yes')
+  void handleSteer()
+  const kept = backend.calls.filter(([name]) => name === 'update_ai_session_composer')
+  expect(kept).toMatchObject([
+    [expect.anything(), { text: 'yes' }],
+    [expect.anything(), { text: '' }],
+  ])
+})

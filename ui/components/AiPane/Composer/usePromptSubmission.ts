@@ -120,6 +120,8 @@ export function usePromptSubmission(options: {
     const { editorJson, parts, text } = readComposerPayload(editor)
     const attachments = options.session()?.pendingAttachments ?? []
     options.resetHistory()
+    // A phone may lose its connection now and then its page: with it would go what was typed last.
+    options.syncComposerDraft()
     editor.commands.clearContent()
     forgetEdits(editor)
     if (attachments.length) store.updateAiSessionComposer(sessionKey, { text: '', attachments: [] })

@@ -1,20 +1,20 @@
 import { newMessageId } from '@shared/ai/ids.ts'
 import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
-import { until } from '@vueuse/core'
+import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { CommandPayload } from '@shared/contract/index.ts'
 import { backendStatusOf } from '@/model/ai/transcript/optimistic-turn.ts'
 import type { OptimisticSubmittedTurn, PageAiSession } from '@/model/ai/page-session.ts'
 import { countSaid } from '@/model/ai/prompt/count-said.ts'
 import { chosenSettings } from '@/model/ai/models/pending-settings.ts'
-import { isRequestLost, isRequestUnsent } from '@/platform/remote/lost-request.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { isRequestLost, isRequestUnsent, LostRequest } from '@/platform/remote/lost-request.ts'
+import { onceInReach } from '../../app/once-in-reach.ts'
 import type { AiContext } from '../ai-context.ts'
 import { sessionKeyOf } from '../sessions/held-sessions.ts'
 import { attachmentPayload } from '../sessions/session-marks.ts'
 import { sendSessionPromptWithBudgetCheck } from './budget-check.ts'
 import type { PromptSender, Submission } from './prompt-sender.ts'
 import { keepSentContexts } from './sent-prompts.ts'
-
-/** So long is a connection waited for that was lost while something was sent. */
-const BACK_MS = 60_000
 
 /** Shows a prompt until the backend's turns hold it. */
 export function showOptimisticTurn(
@@ -64,18 +64,24 @@ function requestOf(session: PageAiSession, sent: Submission): AiPromptRequest {
 
 /** Sends to threads, which the backend keeps. */
 export function createThreadSender({ state, ai, syncPaneStatusesAround: synced }: AiContext): PromptSender {
-  /** A phone that loses its connection doesn't hear that its prompt has come, and must not send it twice. */
-  async function hasArrived(
-    error: unknown,
-    { threadId }: PageAiSession,
-    isIn: (session: PageAiSession) => boolean,
-  ): Promise<boolean> {
-    if (!isRequestLost(error) || isRequestUnsent(error)) return false
-    await until(() => state.backendHealth.status).toBe('ready', { timeout: BACK_MS })
-    if (state.backendHealth.status !== 'ready') return false
-    await ai.refreshAiSessionThread(threadId)
-    const now = Object.values(state.aiSessions).find(session => session.threadId === threadId)
-    return !!now && isIn(now)
+  /**
+   * Gives what the thread became by a prompt. A phone that loses its connection doesn't hear that the prompt has come: it
+   * looks once it is back, however long that takes, as nobody may send it twice.
+   */
+  async function deliver(
+    payload: CommandPayload<'send_ai_session_prompt'>,
+    mayAsk: boolean | undefined,
+    isIn: (view: AiSessionView) => boolean,
+  ): Promise<AiSessionView> {
+    try {
+      return await synced(() => sendSessionPromptWithBudgetCheck(state, payload, mayAsk))
+    } catch (error) {
+      if (!isRequestLost(error) || isRequestUnsent(error)) throw error
+      const { threadId } = payload
+      const view = await onceInReach(state, () => invokeBackend('get_ai_session_view', { threadId }))
+      if (view && isIn(view)) return view
+      throw new LostRequest('The computer was out of reach.', true)
+    }
   }
 
   return {
@@ -90,15 +96,10 @@ export function createThreadSender({ state, ai, syncPaneStatusesAround: synced }
         submittedAtMs: sent.submittedAtMs,
         turnIds: { userTurnId, assistantTurnId },
       }
-      try {
-        const reply = await synced(() =>
-          sendSessionPromptWithBudgetCheck(state, { threadId, request }, sent.interactive),
-        )
-        ai.applyPromptReply(key, reply, shown)
-      } catch (error) {
-        const isIn = ({ turns }: PageAiSession) => turns.some(({ id }) => id === userTurnId)
-        if (!(await hasArrived(error, session, isIn))) throw error
-      }
+      const reply = await deliver({ threadId, request }, sent.interactive, ({ turns }) =>
+        turns.some(({ id }) => id === userTurnId),
+      )
+      ai.applyPromptReply(key, reply, shown)
     },
     async join(session, sent, queuePolicy) {
       const key = sessionKeyOf(state, session)
@@ -110,14 +111,14 @@ export function createThreadSender({ state, ai, syncPaneStatusesAround: synced }
       }
       const before = countSaid(session, sent.displayText)
       try {
-        const reply = await synced(() =>
-          sendSessionPromptWithBudgetCheck(state, { threadId, request }, queuePolicy !== 'queue'),
+        const reply = await deliver(
+          { threadId, request },
+          queuePolicy !== 'queue',
+          view => countSaid(view, sent.displayText) > before,
         )
         ai.applyPromptReply(key, reply)
         return ai.clearResendError(state.aiSessions[key])
       } catch (error) {
-        const isIn = (now: PageAiSession) => countSaid(now, sent.displayText) > before
-        if (await hasArrived(error, session, isIn)) return true
         return ai.markSendFailed(state.aiSessions[key] ?? session, error)
       }
     },

@@ -362,18 +362,22 @@ test.each([true, false])('a prompt sent as the connection broke counts if it has
   backend.answers.send_ai_session_prompt = payload => {
     const { turnIds } = (payload as unknown as { request: { turnIds: { userTurnId: string } } }).request
     const turns = hasCome ? [turn(turnIds.userTurnId, 'user', 'hello')] : []
-    backend.answers.get_ai_session_view = () => viewOf({ revision: 30, turns })
-    throw Object.assign(new Error('The connection to the computer was lost.'), { remoteTransport: true })
+    // It may break once more before that is known.
+    backend.answers.get_ai_session_view = () => {
+      backend.answers.get_ai_session_view = () => viewOf({ revision: 30, turns })
+      throw new LostRequest('The connection to the computer was lost.')
+    }
+    throw new LostRequest('The connection to the computer was lost.')
   }
   expect(await store.sendAiPrompt(KEY, 'hello')).toBe(hasCome)
-  expect(session().error).toBe(hasCome ? null : 'The connection to the computer was lost.')
+  expect(session().error).toBe(hasCome ? null : 'Not sent: the computer was out of reach.')
 
   const busy = viewOf({ revision: 35, status: 'streaming' })
   backend.emit('ai-session-view:changed', { threadId: 't1', view: busy })
   const queuedPrompts = hasCome ? [{ id: 'q', text: 'and then' } as QueuedPrompt] : []
   backend.answers.send_ai_session_prompt = () => {
     backend.answers.get_ai_session_view = () => viewOf({ ...busy, revision: 40, queuedPrompts })
-    throw Object.assign(new Error('The connection to the computer was lost.'), { remoteTransport: true })
+    throw new LostRequest('The connection to the computer was lost.')
   }
   expect(await store.steerAiPrompt(KEY, 'and then')).toBe(hasCome)
 })
