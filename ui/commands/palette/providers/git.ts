@@ -1,7 +1,6 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { branchLabel, LOCAL_ENV_ID, worktreePathOfEnvId } from '@shared/project-envs.ts'
-import { worktreeEnvId } from '@shared/project-envs.ts'
+import { branchLabel, worktreeEnvId } from '@shared/project-envs.ts'
 import { isBranchWithoutUpstream } from '@/model/git/branch-rows.ts'
 import { findMeantWorktree } from '@/store/git/meant-worktree.ts'
 import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
