@@ -4,7 +4,7 @@ import type { Velmora } from '@/store/useVelmora.ts'
 import { AI_RAIL_KEY, type AiPaneController, useAiPaneRegistry } from '../ai-pane-handles.ts'
 import type { ShortcutTarget } from '../shortcut-target.ts'
 import { ignoreAnswersOnTheWay, isTooSoonToAnswer } from '../answer-too-soon.ts'
-import { beginRound, noteWayBack, takeWayBack } from '../way-to-request.ts'
+import { beginRound, noteWayBack, returnToField, stayThere, takeWayBack } from '../way-to-request.ts'
 import { createAiPaneShortcutHandlers } from './ai.ts'
 
 const toasts = vi.hoisted(() => ({ value: [] as { id: string; open: boolean }[] }))
@@ -71,6 +71,23 @@ it('leads back from a request that was left open, and tells who else waits', asy
   vi.useFakeTimers({ now: Date.now() + 1000, toFake: ['Date'] })
   expect([takeWayBack(store), document.activeElement]).toEqual([true, origin])
   vi.useRealTimers()
+})
+
+it.each([
+  ['who was called away from a field is back in it', 'input', false, true],
+  ['who came from a button stays', 'button', false, false],
+  ['who talks with that agent by now stays', 'input', true, false],
+])('once they have answered, %s', (_, from, talks, isBack) => {
+  document.body.innerHTML = `<div data-pane-id="p1"><${from}></${from}></div>
+    <div data-ai-thread-surface="pane"><section data-shortcut-scope="aiPendingInput" tabindex="0"></section></div>`
+  const [origin, request] = [document.querySelector<HTMLElement>(from)!, document.querySelector('section')!]
+  const store = { state: {}, focusPane: () => {} } as unknown as Velmora
+  origin.focus()
+  noteWayBack(store, { tabId: 'tab', paneId: 'p1' })
+  request.focus()
+  if (talks) stayThere()
+  expect([returnToField(store), document.activeElement]).toEqual([isBack, isBack ? origin : request])
+  takeWayBack(store)
 })
 
 it('takes an answer pressed on the way to a request for no text, and for no answer until that was read', async () => {
