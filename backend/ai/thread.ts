@@ -228,7 +228,7 @@ export class Thread {
     const chosen = queue.find(({ id }) => id === action.id)
     if (chosen && spent) chosen.mayExceedBudget = true
     this.record.change(view => {
-      view.queuedPrompts = isSent ? letGoOn(queue) : queue
+      view.queuedPrompts = isSent && this.working ? letGoOn(queue) : queue
       if (chosen && !isSent) correctHistory(view, queuedPrompts[at]!, chosen)
     })
     if (!isSent && action.kind !== 'move') this.goOnAfterChange()
@@ -237,6 +237,8 @@ export class Thread {
     if (!this.working) {
       this.dropPendingInput()
       this.begin(chosen, { queueKind: 'queue', recordHistory: false })
+      // Only then: what was to steer the turn before would cut off this one.
+      this.letQueueGoOn()
     }
     // Whoever sends it now doesn't wait for the agent's step.
     else if (action.kind === 'steer') this.cutTurn('steer')

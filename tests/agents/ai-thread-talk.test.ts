@@ -448,6 +448,24 @@ test('what waited behind a failed turn waits for the person, who may choose any 
   expect(textOfTurn(await thread.idle())).toBe('two')
 })
 
+test('what a stop held back is done one after the other once it is sent, and cuts nothing off', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  await thread.send('long 300')
+  const { queuedPromptId } = await thread.send('run', { queuePolicy: 'steer' })
+  await thread.send('say second', { queuePolicy: 'steer' })
+  await backend.invoke('stop_ai_session_thread', { threadId })
+  await thread.until(
+    ({ queuedPrompts, status }) =>
+      status === 'ready' && queuedPrompts.filter(({ dispatchError }) => dispatchError).length === 2,
+  )
+  const action = { kind: 'resend', id: queuedPromptId! } as const
+  await backend.invoke('mutate_ai_session_queue', { threadId, action })
+  const view = await thread.until(({ turns }) => turns.length === 6)
+  expect(textOfTurn(view, 3)).toContain('2 problems')
+  expect(textOfTurn(await thread.idle())).toBe('second')
+})
+
 test('a worktree chosen before the first prompt is made with it, and made again when it is gone', async () => {
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd: project })
