@@ -448,6 +448,23 @@ test('what waited behind a failed turn waits for the person, who may choose any 
   expect(textOfTurn(await thread.idle())).toBe('two')
 })
 
+test('what a stop held back goes out together and in its order, whichever of it is sent', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  await thread.send('long 300')
+  await thread.send('say first', { queuePolicy: 'steer' })
+  const { queuedPromptId } = await thread.send('then second', { queuePolicy: 'steer' })
+  await backend.invoke('stop_ai_session_thread', { threadId })
+  await thread.until(
+    ({ queuedPrompts, status }) =>
+      status === 'ready' && queuedPrompts.filter(({ dispatchError }) => dispatchError).length === 2,
+  )
+  const action = { kind: 'steer', id: queuedPromptId! } as const
+  await backend.invoke('mutate_ai_session_queue', { threadId, action })
+  const view = await thread.idle()
+  expect([view.turns.length, textOfTurn(view)]).toEqual([4, 'first\n\nthen second'])
+})
+
 test('a worktree chosen before the first prompt is made with it, and made again when it is gone', async () => {
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd: project })
