@@ -1,6 +1,7 @@
 import { join } from 'node:path'
+import type { ForeseenChange } from '@shared/contract/git.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { wouldChange } from './foresee.ts'
+import { foreseeChange } from './foresee.ts'
 import { TestRepository } from './test-repository.ts'
 
 let repo: TestRepository
@@ -19,12 +20,14 @@ beforeEach(() => {
 })
 afterEach(() => repo.remove())
 
+const isForeseen = async (change: Omit<ForeseenChange, 'cwd'>) =>
+  (await foreseeChange({ cwd: repo.cwd, ...change })) !== null
 const foresee = () =>
   Promise.all([
-    wouldChange({ cwd: repo.cwd, by: 'switch', name: 'other' }),
-    wouldChange({ cwd: repo.cwd, by: 'switch', name: 'old', kind: 'commit' }),
-    wouldChange({ cwd: repo.cwd, by: 'merge', name: 'other' }),
-    wouldChange({ cwd: repo.cwd, by: 'rebase', name: 'other' }),
+    isForeseen({ by: 'switch', name: 'other' }),
+    isForeseen({ by: 'switch', name: 'old', kind: 'commit' }),
+    isForeseen({ by: 'merge', name: 'other' }),
+    isForeseen({ by: 'rebase', name: 'other' }),
   ])
 
 test('tells what git would refuse, as git does, and leaves everything as it is', async () => {
@@ -42,15 +45,15 @@ test('tells what git would refuse, as git does, and leaves everything as it is',
     ['merge', 'other'],
     ['rebase', 'other'],
   ])
-    expect(() => repo.git(...args)).toThrow()
+    expect(() => repo.git(...args)).toThrow(/overwritten|uncommitted/)
   repo.git('switch', '-q', '--detach', 'old')
 })
 
 test('a branch that is checked out elsewhere or holds nothing new changes nothing, and conflicts do', async () => {
   repo.git('worktree', 'add', '-q', join(repo.folder, 'there'), 'other')
   expect(await foresee()).toEqual([false, true, true, true])
-  expect(await wouldChange({ cwd: repo.cwd, by: 'merge', name: 'old' })).toBe(false)
+  expect(await isForeseen({ by: 'merge', name: 'old' })).toBe(false)
   repo.write('file', 'ours\n')
   repo.commit('change it, too')
-  expect((await foresee())[2]).toBe(true)
+  expect(await foreseeChange({ cwd: repo.cwd, by: 'merge', name: 'other' })).toEqual({ conflicts: ['file'] })
 })

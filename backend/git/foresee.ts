@@ -1,4 +1,4 @@
-import type { ForeseenChange } from '@shared/contract/git.ts'
+import type { Foreseen, ForeseenChange } from '@shared/contract/git.ts'
 import { findSwitch } from './branches.ts'
 import { readOperation } from './operation.ts'
 import { withOwnIndex } from './own-index.ts'
@@ -32,17 +32,18 @@ async function wouldSwitch({ gitDir, root }: Repository, name: string, kind: str
 const isSet = async (root: string, setting: string) =>
   (await runGit(root, ['config', '--type=bool', setting], { goodCodes: [1] })).trim() === 'true'
 
-async function wouldMerge({ root }: Repository, name: string): Promise<boolean> {
+async function wouldMerge({ root }: Repository, name: string): Promise<string[] | false> {
   const before = await requireCommit(root, 'HEAD')
   const other = await requireCommit(root, await resolveBranch(root, name))
   const base = (await runGit(root, ['merge-base', before, other], { goodCodes: [1] })).trim()
   if (base === other) return false
-  if (await isSet(root, 'merge.autoStash')) return true
   // With conflicts git begins it as well.
   const args = ['merge-tree', '--write-tree', '--name-only', '--no-messages', before, other]
-  const [tree = ''] = (await runGit(root, args, { goodCodes: [1] })).split('\n')
+  const [tree = '', ...conflicts] = (await runGit(root, args, { goodCodes: [1] })).split('\n').filter(Boolean)
+  if (await isSet(root, 'merge.autoStash')) return conflicts
   const place = { path: root, branch: await currentBranch(root) }
-  return await isPossible(requireRoom(place, { before, tree, isAhead: base === before }))
+  const isFree = await isPossible(requireRoom(place, { before, tree, isAhead: base === before }))
+  return isFree && conflicts
 }
 
 async function wouldRebase({ gitDir, root }: Repository): Promise<boolean> {
@@ -52,12 +53,18 @@ async function wouldRebase({ gitDir, root }: Repository): Promise<boolean> {
   return isClean || (await isSet(root, 'rebase.autoStash'))
 }
 
-/** Whether a checkout would change by it: not where git refuses it, or has nothing to do. Nothing is changed by the answer. */
-export async function wouldChange({ cwd, by, kind = 'local', name }: ForeseenChange): Promise<boolean> {
+/** How a checkout would change by it; null where git refuses it, or has nothing to do. Nothing is changed by the answer. */
+export async function foreseeChange({
+  cwd,
+  by,
+  kind = 'local',
+  name,
+}: ForeseenChange): Promise<Foreseen | null> {
   const repository = await requireRepository(cwd)
-  return await {
+  const found = await {
     switch: () => wouldSwitch(repository, name, kind),
     merge: () => wouldMerge(repository, name),
     rebase: () => wouldRebase(repository),
   }[by]()
+  return found === false ? null : { conflicts: found === true ? [] : found }
 }

@@ -147,7 +147,7 @@ export function createGitService(
         noteRename(request.cwd, request.oldName, request.newName, gitClient.run('renameBranch', request)),
       publish_git_branch: request => atRemote('publishBranch', request),
       describe_detached_git_commits: request => gitClient.run('describeDetachedCommits', request),
-      would_change_git_checkout: request => gitClient.run('wouldChange', request),
+      foresee_git_change: request => gitClient.run('foreseeChange', request),
       delete_git_branch: request => gitClient.run('deleteBranch', request),
       delete_git_remote_branch: request => atRemote('deleteRemoteBranch', request),
       merge_git_branch: request => gitClient.run('mergeBranch', request),

@@ -19,7 +19,7 @@ import { readFileHistory } from './reads/file-history.ts'
 import { readCommitFile, readRefFile, readWorktreeFile } from './reads/file-texts.ts'
 import { gitChanges, refChanges, remoteChanges } from './watch/git-changes.ts'
 import { describeDetachedCommits } from './branches.ts'
-import { wouldChange } from './foresee.ts'
+import { foreseeChange } from './foresee.ts'
 import { hasCommit, readHead } from './repository.ts'
 import { listBranches, listStashes, listTags } from './refs.ts'
 import { type ReadRepoSnapshot, readRepoSnapshot } from './watch/repo-snapshot.ts'
@@ -115,6 +115,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     listTrackedFiles,
     listUntracked,
     findGoneTargets,
+    foreseeChange,
     listWorktrees,
     mergeWorktree: inProject(mergeWorktree),
     migrateWorktree: inProject(migrateWorktree),
@@ -147,7 +148,6 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     stopAtRemote,
     unwatchWorktree: (lease: Lease) => leases.remove(lease),
     watchWorktree: (lease: Lease) => leases.add(lease),
-    wouldChange,
     wouldMergeWorktree,
   }
 }

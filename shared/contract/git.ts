@@ -70,6 +70,10 @@ export interface WorktreeDeleteConfirmation {
 interface InFolder {
   cwd: string
 }
+/** What would come of it. */
+export interface Foreseen {
+  conflicts: string[]
+}
 /** What somebody is about to do with a checkout. */
 export interface ForeseenChange extends InFolder {
   by: 'switch' | 'merge' | 'rebase'
@@ -201,8 +205,8 @@ export interface GitCommands {
   publish_git_branch: Command<InFolder & { name: string }, GitRepoSnapshot | null>
   /** The commits that only a checkout without a branch holds, in words. */
   describe_detached_git_commits: Command<{ cwd: string }, string | null>
-  /** False where git would refuse it, or has nothing to do. */
-  would_change_git_checkout: Command<ForeseenChange, boolean>
+  /** Null where git would refuse it, or has nothing to do. */
+  foresee_git_change: Command<ForeseenChange, Foreseen | null>
   /** With `sha` it is forced only as long as the branch ends there: what came since was never asked about. */
   delete_git_branch: Command<
     InFolder & { name: string; force: boolean; sha?: string },

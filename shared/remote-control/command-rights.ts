@@ -283,7 +283,7 @@ export const COMMAND_RIGHTS = {
   rename_git_branch: 'allowGitMutations',
   publish_git_branch: 'allowGitMutations',
   describe_detached_git_commits: 'read',
-  would_change_git_checkout: 'read',
+  foresee_git_change: 'read',
   delete_git_branch: 'allowGitMutations',
   delete_git_remote_branch: 'allowGitMutations',
   merge_git_branch: 'allowGitMutations',

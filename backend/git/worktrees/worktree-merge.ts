@@ -186,10 +186,11 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
   // A tag may have the same name.
   const source = worktree.branch ? `refs/heads/${worktree.branch}` : head
   const name = worktree.branch ? `branch '${worktree.branch}'` : `commit '${head}'`
-  const written = isWritten && message.trim()
-  // Where both a commit and a merge are needed, the person's words are on both, and the history tells which is which.
-  const isForWork = written && entries.length > 0 && !/^merge\b/i.test(written)
-  const own = isForWork ? `Merge "${written.split('\n')[0]}"` : written
+  const written = isWritten ? message.trim() : ''
+  const [title] = written.split('\n')
+  // The person's words are for the merge, too; where the work has them already, the history still tells which is which.
+  const isOnWork = title !== '' && title === (await runGit(worktreePath, ['log', '-1', '--format=%s'])).trim()
+  const own = isOnWork && !/^merge\b/i.test(written) ? `Merge "${title}"` : written
   const text = own || mergeMessage || `Merge ${name} into ${target}`
   if (place) {
     const { root } = await requireRepository(place.path)

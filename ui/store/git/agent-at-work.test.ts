@@ -56,7 +56,12 @@ test('nothing takes the files from under an agent at work before the person was 
 
 test('what git would refuse is tried without a question, and tells why it was not done', async () => {
   const { actions, backend, questions } = await openShop({ cwd: '/shop' })
-  backend.answers.would_change_git_checkout = () => false
+  backend.answers.foresee_git_change = () => ({ conflicts: ['till.ts', 'cart.ts'] })
+  await actions.merge_git_branch()
+  expect(questions.splice(0)).toEqual([
+    expect.stringMatching(/Conflicts are to be resolved in till.ts and 1 more\.$/),
+  ])
+  backend.answers.foresee_git_change = () => null
   for (const command of ['checkout_git_reference', 'merge_git_branch', 'rebase_git_branch'] as const) {
     await actions[command]()
     expect([questions, backend.countCalls(command)]).toEqual([[], 1])

@@ -1,5 +1,6 @@
 import { branchLabel } from '@shared/project-envs.ts'
 import type { ForeseenChange } from '@shared/contract/git.ts'
+import type { Foreseen, ForeseenChange } from '@shared/contract/git.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
 import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
@@ -67,9 +68,9 @@ export function addAgentAtWork(
 
 /** For a question about the project's own folder. */
 export const foreseeChange =
-  (projectId: string, change: Omit<ForeseenChange, 'cwd'>) => async (): Promise<boolean> => {
+  (projectId: string, change: Omit<ForeseenChange, 'cwd'>) => async (): Promise<Foreseen | null> => {
     const cwd = useVelmora().getProjectById(projectId)?.path
-    return !cwd || (await invokeBackend('would_change_git_checkout', { cwd, ...change }))
+    return cwd ? await invokeBackend('foresee_git_change', { cwd, ...change }) : null
   }
 
 /** The commits that were made without a branch, and that nobody would find again; null when there are none. */
@@ -83,12 +84,14 @@ export async function describeCommitsLeft(projectId: string): Promise<string | n
 
 /** Longer nobody waits for a question. */
 const FORESEE_MS = 3000
-/** Whether it would be done at all; where that can't be told, it may. */
-async function isToCome(cwd: string | undefined, foresee?: () => Promise<boolean>): Promise<boolean> {
+type Foresee = () => Promise<Foreseen | null>
+/** What would come of it; where that can't be told, it may well be done. */
+async function lookAhead(cwd: string | undefined, foresee?: Foresee): Promise<Foreseen | null> {
+  const unknown: Foreseen = { conflicts: [] }
   // What was asked for before may clear the way.
-  if (!foresee || !cwd || hasOrders(cwd)) return true
-  const late = new Promise<boolean>(done => void setTimeout(done, FORESEE_MS, true))
-  return (await Promise.race([foresee().catch(() => true), late])) !== false
+  if (!foresee || !cwd || hasOrders(cwd)) return unknown
+  const late = new Promise<Foreseen>(done => void setTimeout(done, FORESEE_MS, unknown))
+  return await Promise.race([foresee().catch(() => unknown), late])
 }
 
 /**
@@ -107,15 +110,22 @@ export async function mayMoveCheckout(
     note?: string | null
     /** Of one of its worktrees instead, and how that is called where the person is. */
     at?: [worktreePath: string | null, place: string]
-    /** Whether git would do it, and has something to do. */
-    foresee?: () => Promise<boolean>
+    /** Gives null where git would refuse it, or has nothing to do. */
+    foresee?: Foresee
   },
 ): Promise<boolean> {
   const { title, confirmLabel, foresee, goesOn, note, reason, at = [] } = question
-  const description = [reason, note, describeAgentAtWork(projectId, goesOn, ...at)].filter(Boolean).join(' ')
+  const said = [reason, note, describeAgentAtWork(projectId, goesOn, ...at)].filter(Boolean)
+  if (!said.length) return true
   const cwd = at[0] ?? useVelmora().getProjectById(projectId)?.path
+  const foreseen = await lookAhead(cwd, foresee)
   // Who may mean another place is told of this one first.
-  if (!description || (!note && !(await isToCome(cwd, foresee)))) return true
+  if (!foreseen && !note) return true
+  const [first, ...others] = foreseen?.conflicts ?? []
+  const files = others.length ? `${first} and ${others.length} more` : first
+  const description = [...said, first && `Conflicts are to be resolved in ${files}.`]
+    .filter(Boolean)
+    .join(' ')
   // What could cost commits isn't confirmed by the Enter that asked for it.
   const confirmColor = reason ? 'error' : 'warning'
   const answer = await askConfirmation({ title, description, confirmLabel, confirmColor, needsAnswer: true })
@@ -127,7 +137,7 @@ export async function mayMergeInto(
   projectId: string,
   name: string,
   into: string,
-  foresee: () => Promise<boolean>,
+  foresee: Foresee,
 ): Promise<boolean> {
   const { getGitLinkedWorktrees, getGitRepoSnapshot } = useVelmora()
   const isInProject = getGitRepoSnapshot(projectId)?.summary.branch === into

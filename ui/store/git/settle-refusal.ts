@@ -67,7 +67,9 @@ export function settleRefusal(
       icon: 'i-lucide-git-merge',
       open: store => settleConflicts(store, merge),
     }
-  const [, path] = /is checked out, in (.+)\.$/.exec(refusal) ?? []
+  const [, inWay, failedIn] =
+    /is checked out, in (.+)\.$|^In (.+), where .+ is checked out: /.exec(refusal) ?? []
+  const path = inWay ?? failedIn
   const isElsewhere = path !== undefined || refusal.startsWith(PROJECT_FOLDER_HAS)
   function findPlace(store: Velmora): string {
     const isWorktree = path && findEnv(store.getProjectEnvs(projectId), worktreeEnvId(path))
