@@ -115,6 +115,8 @@ export function createSendPrompts(context: AiContext): SendPrompts {
   }
 
   async function join(session: PageAiSession, sent: Submission, policy: QueuePolicy): Promise<boolean> {
+    // With nothing left in the prompt, its "Retry" would stop the turn and begin that anew.
+    clearResendError(session)
     const isRecorded = policy !== 'queue' || (sent.recordHistory ?? true)
     if (isRecorded) recordHistory(session, sent.historyText)
     return senderOf(session).join(session, { ...sent, recordHistory: isRecorded }, policy)

@@ -380,6 +380,14 @@ test.each([true, false])('a prompt sent as the connection broke counts if it has
     throw new LostRequest('The connection to the computer was lost.')
   }
   expect(await store.steerAiPrompt(KEY, 'and then')).toBe(hasCome)
+
+  // What is on its way again hasn't failed.
+  backend.answers.send_ai_session_prompt = () => ({ ...busy, revision: 50 })
+  const arrive = backend.hold('send_ai_session_prompt')
+  const again = store.steerAiPrompt(KEY, 'and then')
+  await expect.poll(() => session().error).toBeNull()
+  arrive()
+  await again
 })
 
 test.each<[string, () => unknown, object]>([
