@@ -1,5 +1,4 @@
 import { branchLabel } from '@shared/project-envs.ts'
-import type { ForeseenChange } from '@shared/contract/git.ts'
 import type { Foreseen, ForeseenChange } from '@shared/contract/git.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
