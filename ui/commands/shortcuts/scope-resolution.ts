@@ -27,13 +27,14 @@ export function mayLeadBackToPanes(target: EventTarget | null): boolean {
 }
 /**
  * Whether the key is Tab on a button, in a field of a form or on a text that is read: it leads on from there, with Shift
- * back, whatever else it may mean. Prompts are no such fields, but from below a request it leads back to that.
+ * back, whatever else it may mean. Prompts are no such fields.
  */
-export function isTabOnControl({ key, target, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
-  if (key !== 'Tab' || ctrlKey || metaKey || altKey || !(target instanceof HTMLElement)) return false
-  if (target.closest('[contenteditable="true"], [role="textbox"]'))
-    return shiftKey && target.closest('[data-below-request]') !== null
-  return target.tabIndex >= 0 || target.matches('[data-ai-transcript]')
+export function isTabOnControl({ key, target, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  const isOnControl =
+    target instanceof HTMLElement &&
+    (target.tabIndex >= 0 || target.matches('[data-ai-transcript]')) &&
+    !target.closest('[contenteditable="true"], [role="textbox"]')
+  return key === 'Tab' && !ctrlKey && !metaKey && !altKey && isOnControl
 }
 
 /** A small window over a pane that does what it was asked for: that goes on without it, and so may the person. */
