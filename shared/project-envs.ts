@@ -57,7 +57,7 @@ export function rebasePath(path: string, from: string, to: string): string {
 }
 
 export const isOwnBranch = (branch: string): boolean => branch.startsWith(OWN_BRANCHES)
-/** How a branch is called where people work on it; lists of branches tell its whole name. */
+/** How a branch is called where people work on it. */
 export const branchLabel = (branch: string): string =>
   isOwnBranch(branch) ? branch.slice(OWN_BRANCHES.length) : branch
 export function worktreeEnvLabel({ displayName, branch, path }: EnvWorktree): string {
