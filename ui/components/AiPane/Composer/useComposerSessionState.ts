@@ -6,7 +6,7 @@ import { formatShortcutLabel, useShortcutBindings } from '@/commands/shortcuts/s
 import { isOmpAgentId } from '@/model/agents/agents.ts'
 import { isAssistantThreadPurpose } from '@/model/ai/threads/thread-purposes.ts'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
-import { listAttentionItems } from '@/model/ai/requests/attention-items.ts'
+import { attentionRequestIds, listAttentionItems } from '@/model/ai/requests/attention-items.ts'
 import { state } from '@/store/app/state.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import type { ComposerDock } from './usePromptSubmission.ts'
@@ -23,8 +23,8 @@ export interface ComposerSessionState {
   isInputDisabled: ComputedRef<boolean>
   attachmentsUnsupported: ComputedRef<boolean>
   promptPlaceholder: ComputedRef<string>
-  /** How much the agent waits for: what is written there takes the place of all its answers. */
-  asked: ComputedRef<{ requests: number; questions: number }>
+  /** All that the agent waits for: what is written there takes the place of all its answers. */
+  asked: ComputedRef<{ id: string; requests: number; questions: number }>
   agentName: ComputedRef<string>
   /** Why the mode can't be changed; null when it can. */
   modeLock: ComputedRef<string | null>
@@ -62,12 +62,17 @@ export function useComposerSessionState(options: {
   }
   const asked = computed(() => {
     const current = session()
-    if (!current) return { requests: 0, questions: 0 }
-    const { pendingPermissions: permissions, pendingPlan: plan, pendingQuestions: questions } = current
-    const agentCalls = isAiSessionView(current) ? current.pendingAgentCalls : []
+    const { pendingPermissions = [], pendingPlan = null, pendingQuestions = [] } = current ?? {}
+    const items = listAttentionItems({
+      permissions: pendingPermissions,
+      plan: pendingPlan,
+      questions: pendingQuestions,
+      agentCalls: isAiSessionView(current) ? current.pendingAgentCalls : [],
+    })
     return {
-      requests: listAttentionItems({ permissions, plan, questions, agentCalls }).length,
-      questions: questions.flatMap(one => one.questions).filter(one => !one.customAnswerFor).length,
+      id: items.map(item => attentionRequestIds(item).join(' ') || item.kind).join(' '),
+      requests: items.length,
+      questions: pendingQuestions.flatMap(one => one.questions).filter(one => !one.customAnswerFor).length,
     }
   })
   const agentName = computed(() =>

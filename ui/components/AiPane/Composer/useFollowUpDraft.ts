@@ -41,7 +41,7 @@ const seenMs = reactive(new Map<string, number>())
 export function useFollowUpDraft(options: {
   session: () => PageAiSession | undefined
   hasContent: () => boolean
-  /** The request that stands above the prompt. */
+  /** What the agent asks above the prompt: all of it, as all is answered there. */
   shown: () => string | undefined
   /** It has its answer, and only stands there until that has come. */
   isAnswered: () => boolean
@@ -60,8 +60,8 @@ export function useFollowUpDraft(options: {
   /** What was allowed already and asks once more, as something had changed, is another request. */
   const shown = () => {
     const id = options.shown()
-    const isAskedAgain = session()?.pendingPermissions.some(({ news, requestId }) => news && requestId === id)
-    return isAskedAgain ? `${id} again` : id
+    const again = session()?.pendingPermissions.filter(({ news }) => news).length
+    return id && again ? `${id} again ${again}` : id
   }
   /** Something was sent that isn't in the thread yet. */
   const isOnItsWay = ref(false)
