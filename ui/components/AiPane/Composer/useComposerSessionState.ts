@@ -5,7 +5,8 @@ import { computed, type ComputedRef } from 'vue'
 import { formatShortcutLabel, useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import { isOmpAgentId } from '@/model/agents/agents.ts'
 import { isAssistantThreadPurpose } from '@/model/ai/threads/thread-purposes.ts'
-import type { PageAiSession } from '@/model/ai/page-session.ts'
+import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
+import { attentionRequestIds, listAttentionItems } from '@/model/ai/requests/attention-items.ts'
 import { state } from '@/store/app/state.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import type { ComposerDock } from './usePromptSubmission.ts'
@@ -22,6 +23,8 @@ export interface ComposerSessionState {
   isInputDisabled: ComputedRef<boolean>
   attachmentsUnsupported: ComputedRef<boolean>
   promptPlaceholder: ComputedRef<string>
+  /** All that the agent waits for: what is written there takes the place of all its answers. */
+  asked: ComputedRef<{ id: string; requests: number; questions: number }>
   agentName: ComputedRef<string>
   /** Why the mode can't be changed; null when it can. */
   modeLock: ComputedRef<string | null>
@@ -57,11 +60,21 @@ export function useComposerSessionState(options: {
       pendingQuestions.find(question => pendingQuestionKey(question) === id)
     return !!asked?.subagentSessionId
   }
-  /** What is written there takes the place of the whole form. */
-  const asksSeveral = () =>
-    (session()?.pendingQuestions ?? [])
-      .flatMap(({ questions }) => questions)
-      .filter(one => !one.customAnswerFor).length > 1
+  const asked = computed(() => {
+    const current = session()
+    const { pendingPermissions = [], pendingPlan = null, pendingQuestions = [] } = current ?? {}
+    const items = listAttentionItems({
+      permissions: pendingPermissions,
+      plan: pendingPlan,
+      questions: pendingQuestions,
+      agentCalls: isAiSessionView(current) ? current.pendingAgentCalls : [],
+    })
+    return {
+      id: items.map(item => attentionRequestIds(item).join(' ') || item.kind).join(' '),
+      requests: items.length,
+      questions: pendingQuestions.flatMap(one => one.questions).filter(one => !one.customAnswerFor).length,
+    }
+  })
   const agentName = computed(() =>
     isAssistantThreadPurpose(session()?.purpose)
       ? 'Orvo'
@@ -73,7 +86,8 @@ export function useComposerSessionState(options: {
     if (shown && options.isPassing()) return `Write to ${agentName.value}…`
     if (shown && options.isFollowUp()) return 'Queue a follow-up…'
     if (shown && asksForSubagent()) return 'Deny and tell the main agent what to do instead…'
-    if (shown?.kind === 'question' && asksSeveral()) return 'Answer all questions in your own words…'
+    if (shown?.kind === 'question' && asked.value.questions > 1)
+      return `Answer all ${asked.value.questions} questions in your own words…`
     // Beside a call that waits for the person's word the turn goes on.
     if (shown && DOCK_PLACEHOLDERS[shown.kind]) return DOCK_PLACEHOLDERS[shown.kind]!
     if (current?.status === 'awaiting-input') return 'Answer the question above...'
@@ -96,6 +110,7 @@ export function useComposerSessionState(options: {
     }),
     attachmentsUnsupported: isOmp,
     promptPlaceholder,
+    asked,
     agentName,
     modeLock: computed(() => {
       if (isOmp.value) return 'Oh My Pi RPC does not expose ACP session mode switching.'

@@ -31,7 +31,7 @@ function openPrompt({
   const now = reactive({
     hasContent: false,
     isAnswered: false,
-    isOverlooked: false,
+    isCovered: false,
     isVisible: true,
     shown,
   })
@@ -48,7 +48,7 @@ function openPrompt({
       shown: () => now.shown,
       isAnswered: () => now.isAnswered,
       isVisible: () => now.isVisible,
-      isOverlooked: () => now.isOverlooked,
+      isCovered: () => now.isCovered,
       hasContext: () => hasContext,
       isAtWork: () => !now.shown,
     }),
@@ -168,20 +168,27 @@ test.each([
 test.each([
   ['once it asks again', false],
   ['at once', true],
-])('what is written after a request was allowed waits, begun %s', async (_, isAtOnce) => {
-  const { ask, come, meaning, pass, write } = openPrompt()
-  await ask('one')
-  await pass(5000)
-  if (isAtOnce) await write()
-  expect(meaning.value).toBe('answer')
-  const { pendingPermissions } = threadWith(['one'])
-  await come(
-    threadWith([], { pendingPermissions: [{ ...pendingPermissions[0], news: 'a.js was changed since.' }] }),
-    'one',
-  )
-  await write()
-  expect(meaning.value).toBe('next')
-})
+])(
+  'what is written after a request was allowed waits, begun %s, until its news was read',
+  async (_, isAtOnce) => {
+    const { ask, come, meaning, now, pass, write } = openPrompt()
+    await ask('one')
+    await pass(5000)
+    if (isAtOnce) await write()
+    expect(meaning.value).toBe('answer')
+    const { pendingPermissions } = threadWith(['one'])
+    await come(
+      threadWith([], { pendingPermissions: [{ ...pendingPermissions[0], news: 'a.js was changed since.' }] }),
+      'one',
+    )
+    await write()
+    expect(meaning.value).toBe('other')
+    now.hasContent = false
+    await pass(3000)
+    await write()
+    expect(meaning.value).toBe('answer')
+  },
+)
 
 test('what is written while an answer is on its way is none to the same request, also if that fails', async () => {
   const { ask, meaning, now, pass, write } = openPrompt()
@@ -194,26 +201,23 @@ test('what is written while an answer is on its way is none to the same request,
   expect(meaning.value).toBe('next')
 })
 
-test('a request has been read once it was seen for a while in all', async () => {
+test('a request has been read once it was seen for a while in all, wherever that was', async () => {
   const asking = threadWith(['one'])
-  vi.advanceTimersByTime(180_000)
-  const { come, meaning, now, pass, write } = openPrompt()
+  const { come, isPassing, now, pass } = openPrompt()
   await come(asking, 'one')
   await pass(1000)
   now.isVisible = false
   await pass(20_000)
   now.isVisible = true
-  now.isOverlooked = true
+  now.isCovered = true
   await pass(20_000)
-  now.isOverlooked = false
+  now.isCovered = false
   await pass(300)
-  now.isVisible = false
-  await pass(20_000)
-  const again = openPrompt({ shown: 'one', shownForMs: 1500, thread: asking })
-  await again.write()
-  expect(again.meaning.value).toBe('answer')
-  await write()
-  expect(meaning.value).toBe('other')
+  expect(isPassing()).toBe(true)
+  await pass(300)
+  const elsewhere = openPrompt({ shown: 'one', shownForMs: 0, thread: asking })
+  await elsewhere.write()
+  expect(elsewhere.meaning.value).toBe('answer')
 })
 
 test('a half-written answer is one, too, when its thread is shown again, and none to another request', async () => {
@@ -237,13 +241,4 @@ test('a draft that was to wait does so when its thread is shown again, however l
   expectKept(undefined)
   await write()
   expect(meaning.value).toBe('other')
-})
-
-test('a message that was taken back from behind a request waits there again when it is written anew', async () => {
-  const { ask, come, meaning, pass } = openPrompt({ shown: 'one', thread: threadWith(['one'], waiting()) })
-  await come(threadWith(['one']), 'one')
-  expect(meaning.value).toBe('next')
-  await ask('two')
-  await pass(3000)
-  expect(meaning.value).toBe('answer')
 })

@@ -1,7 +1,8 @@
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import { useWindowFocus } from '@vueuse/core'
-import { computed, type ComputedRef, ref, watch } from 'vue'
+import { computed, type ComputedRef, reactive, ref, watch } from 'vue'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
+import { READ_MS } from '../Dock/dock-keys.ts'
 
 /**
  * What a prompt is to the request that stands above it: its answer; or something else, that waits behind it. Behind a message
@@ -28,27 +29,26 @@ export interface FollowUpDraft {
 const isHeardLater = ({ author, dispatchError, source }: QueuedPrompt): boolean =>
   !author && !source && !dispatchError
 
-/**
- * Only who has had a request before their eyes for so long answers it by what they begin to write. In doubt words wait: that costs
- * nothing, as the request still stands there, while an answer that wasn't meant as one costs the step that was asked for.
- */
-const READ_MS = 1500
 const LOOK_AGAIN_MS = 100
-/** For how long somebody has had each request before their eyes, wherever that was. */
-const seenMs = new Map<string, number>()
+/** For how long each request has stood in sight, wherever that was. */
+const seenMs = reactive(new Map<string, number>())
 
-/** Whether what is written answers the agent: settled by its first letter, and said beside the prompt from then on. */
+/**
+ * Whether what is written answers the agent. It does if the request stood in sight before the first letter, wherever somebody was
+ * until then, and doesn't if that came while they wrote, or just before. In doubt words wait: that costs nothing, as the request
+ * still stands there, while an answer that wasn't meant as one costs the step that was asked for.
+ */
 export function useFollowUpDraft(options: {
   session: () => PageAiSession | undefined
   hasContent: () => boolean
-  /** The request that stands above the prompt. */
+  /** What the agent asks above the prompt: all of it, as all is answered there. */
   shown: () => string | undefined
   /** It has its answer, and only stands there until that has come. */
   isAnswered: () => boolean
   /** The thread is on screen. */
   isVisible: () => boolean
-  /** All the same nobody reads there: a dialog lies over it, or they write elsewhere. */
-  isOverlooked: () => boolean
+  /** A dialog lies over it. */
+  isCovered: () => boolean
   /** Something was sent here from another pane. */
   hasContext: () => boolean
   /** It was typed at a question that has kept the keyboard, as its answer doesn't fit. */
@@ -56,28 +56,20 @@ export function useFollowUpDraft(options: {
   /** What is sent now waits, at least for the agent's present step. */
   isAtWork: () => boolean
 }): FollowUpDraft {
-  const { hasContent, hasContext, isVisible, session, shown } = options
+  const { hasContent, hasContext, isVisible, session } = options
+  /** What was allowed already and asks once more, as something had changed, is another request. */
+  const shown = () => {
+    const id = options.shown()
+    const again = session()?.pendingPermissions.filter(({ news }) => news).length
+    return id && again ? `${id} again ${again}` : id
+  }
   /** Something was sent that isn't in the thread yet. */
   const isOnItsWay = ref(false)
   watch(
     () => [session()?.queuedPrompts.length, session()?.turns.length, !shown() && !options.isAtWork()].join(),
     () => (isOnItsWay.value = false),
   )
-  /** It was allowed already, and asks once more as something had changed: a hand that went on has its answer behind it. */
-  const isAskedAgain = () => !!session()?.pendingPermissions.some(({ news }) => news)
-  /** Who takes a message back that waits behind a request writes it anew. */
-  const takenBackAt = ref<string>()
-  watch(
-    () => [session()?.queuedPrompts.filter(isHeardLater).length ?? 0, session()?.turns.length ?? 0] as const,
-    ([waiting, turns], before) => {
-      if (waiting < before[0] && turns === before[1]) takenBackAt.value = shown()
-    },
-  )
-  const isBehindOther = () =>
-    isOnItsWay.value ||
-    isAskedAgain() ||
-    (!!takenBackAt.value && takenBackAt.value === shown()) ||
-    session()?.queuedPrompts.some(isHeardLater)
+  const isBehindOther = () => isOnItsWay.value || session()?.queuedPrompts.some(isHeardLater)
   const whenRead = (): DraftMeaning => (isBehindOther() ? 'next' : 'answer')
   const begun = ref<DraftMeaning | null>(null)
   let isBegunAtRequest = false
@@ -85,8 +77,8 @@ export function useFollowUpDraft(options: {
   /** What was written before or elsewhere keeps the meaning that it had there. */
   let kept: { answers: string | undefined } | null = null
   const ofShown = (): DraftMeaning => (answers === shown() ? whenRead() : 'other')
-  /** The request has been seen for long enough. */
-  const isRead = ref(false)
+  const seenAs = computed(() => shown() && `${session()?.threadId} ${shown()}`)
+  const isRead = computed(() => (seenMs.get(seenAs.value ?? '') ?? 0) >= READ_MS)
   /** The request that somebody hadn't read when they began: a number answers it once they have. */
   const unread = ref<string>()
   const meaning = computed(() => {
@@ -96,24 +88,12 @@ export function useFollowUpDraft(options: {
   })
 
   const hasWindowFocus = useWindowFocus()
-  /** Who takes words back to write others, which were to wait, has read nothing new yet. */
-  const emptied = ref(0)
   watch(
-    () =>
-      [
-        shown() && `${session()?.threadId} ${shown()}`,
-        isVisible() && hasWindowFocus.value,
-        emptied.value,
-      ] as const,
-    ([request, isSeen, count], last, onCleanup) => {
-      let seen = last && count !== last[2] ? 0 : (seenMs.get(request ?? '') ?? 0)
-      isRead.value = seen >= READ_MS
-      if (!request || !isSeen || isRead.value) return
+    () => [seenAs.value, isVisible() && hasWindowFocus.value && !isRead.value] as const,
+    ([request, isToRead], _, onCleanup) => {
+      if (!request || !isToRead) return
       const timer = setInterval(() => {
-        if (options.isOverlooked()) return
-        seenMs.set(request, (seen += LOOK_AGAIN_MS))
-        isRead.value = seen >= READ_MS
-        if (isRead.value) clearInterval(timer)
+        if (!options.isCovered()) seenMs.set(request, (seenMs.get(request) ?? 0) + LOOK_AGAIN_MS)
       }, LOOK_AGAIN_MS)
       onCleanup(() => clearInterval(timer))
     },
@@ -132,7 +112,8 @@ export function useFollowUpDraft(options: {
     return isBeside || isUnaware ? 'other' : whenRead()
   }
   function follow(has: boolean): void {
-    if (!has && begun.value === 'other' && !isOnItsWay.value) emptied.value++
+    // Who takes words back to write others, which were to wait, has read nothing new yet.
+    if (!has && begun.value === 'other' && !isOnItsWay.value) seenMs.delete(seenAs.value ?? '')
     const request = shown()
     answers = has ? kept?.answers : undefined
     begun.value = has ? (kept && request ? ofShown() : meaningOfNew()) : null
@@ -142,7 +123,6 @@ export function useFollowUpDraft(options: {
     isBegunAtRequest = has && !!request
   }
   watch(hasContent, follow, { immediate: true })
-  watch(isAskedAgain, isAgain => isAgain && begun.value && (begun.value = 'next'))
   return {
     meaning,
     isPassing: () => !begun.value && !!shown() && !isRead.value && !options.isAnswered() && !isBehindOther(),
