@@ -7,6 +7,7 @@ import { buildAutomationItems } from './providers/automations.ts'
 import { buildExtensionCommandItems, buildExtensionPaneItems } from './providers/extensions.ts'
 import { buildGitItems } from './providers/git.ts'
 import { buildHelpItems } from './providers/help.ts'
+import { buildKeyCommandItems } from './providers/key-commands.ts'
 import { buildLibraryItems } from './providers/library.ts'
 import {
   buildInstallItems,
@@ -42,7 +43,11 @@ const paletteGroups: readonly PaletteGroupRow[] = [
   {
     id: 'system',
     label: 'System',
-    build: source => [...buildExtensionPaneItems(source), ...buildSystemItems(source)],
+    build: source => [
+      ...buildExtensionPaneItems(source),
+      ...buildSystemItems(source),
+      ...buildKeyCommandItems(source),
+    ],
   },
   { id: 'extensions', label: 'Extensions', build: buildExtensionCommandItems },
   { id: 'help', label: 'Help', build: buildHelpItems },

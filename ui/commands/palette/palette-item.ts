@@ -33,6 +33,8 @@ export interface PaletteSearchInfo {
   isPage?: boolean
   /** A row that sets the keys of a command. */
   isForKeys?: boolean
+  /** It acts on what is marked where the person is, and goes before what is called alike. */
+  isInHand?: boolean
   /** It acts on more than one thing at once, or can't be taken back: only who says one of these words means it. */
   onlyFor?: string
   /** What is searched besides the texts that are shown, or in place of one of them. */

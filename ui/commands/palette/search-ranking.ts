@@ -289,6 +289,8 @@ export function searchPaletteLists(
     Number(b.isExact) - Number(a.isExact) ||
     Number(a.isLoose) - Number(b.isLoose) ||
     b.score - a.score ||
+    Number(!!b.item.search?.isInHand) - Number(!!a.item.search?.isInHand) ||
+    Number(!!a.item.disabled) - Number(!!b.item.disabled) ||
     // A key's own row is called much like its command.
     Number(a.item.kind === 'setting') - Number(b.item.kind === 'setting') ||
     b.labelMatches - a.labelMatches ||

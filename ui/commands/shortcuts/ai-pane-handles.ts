@@ -1,3 +1,4 @@
+import type { ShortcutHandler } from './command-offer.ts'
 import { createKeyedRegistry } from './registries.ts'
 
 export const aiPaneShortcutActions = [
@@ -25,7 +26,7 @@ export const aiPaneShortcutActions = [
 ] as const
 
 /** What the thread in a pane does for a command. Each answers whether there was anything to do. */
-export type AiPaneController = Record<(typeof aiPaneShortcutActions)[number], () => boolean>
+export type AiPaneController = Record<(typeof aiPaneShortcutActions)[number], ShortcutHandler>
 export const useAiPaneRegistry = createKeyedRegistry<AiPaneController>()
 
 /** In place of a pane's id, for the thread that stands beside the panes. */

@@ -10,6 +10,7 @@ import { syncGlobalShortcutBinding } from '@/store/screenshots/annotated-screens
 import { undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { noteCommandActivation } from '@/store/workspace/panes/glance-intent.ts'
+import type { CommandOffer } from './command-offer.ts'
 import { createAiPaneShortcutHandlers, createAiRailShortcutHandlers } from './handlers/ai.ts'
 import { createAutomationPaneShortcutHandlers } from './handlers/automations.ts'
 import { createEmptyPaneShortcutHandlers } from './handlers/empty-pane.ts'
@@ -108,6 +109,10 @@ export function dispatchShortcutAction(id: string): boolean {
   if (isDone && isFocusPulseShortcut(id)) noteWayEnd()
   return isDone
 }
+
+/** What a command could do where the person is; undefined for one that can't be asked. */
+export const askForOffer = (id: string): CommandOffer | null | undefined =>
+  getDispatcher().handlers[id]?.offer?.()
 
 const MODIFIERS = ['Control', 'Shift', 'Alt', 'Meta']
 /**

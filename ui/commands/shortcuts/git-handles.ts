@@ -1,4 +1,5 @@
 import type { CommitVerb } from '@/model/git/commit-actions.ts'
+import type { ShortcutHandler } from './command-offer.ts'
 import { createKeyedRegistry } from './registries.ts'
 
 /** The diff of a pane. Each answers whether there was anything to do. */
@@ -18,12 +19,12 @@ export const useDiffPaneHandles = createKeyedRegistry<GitDiffPaneHandle>()
 
 /** The list of changes of a pane, and the row in it that has the keyboard. */
 export interface GitChangeListHandle {
-  toggleStaged: () => boolean
-  discard: () => boolean
-  openInEditor: () => boolean
-  stageAll: () => boolean
-  unstageAll: () => boolean
-  discardAll: () => boolean
+  toggleStaged: ShortcutHandler
+  discard: ShortcutHandler
+  openInEditor: ShortcutHandler
+  stageAll: ShortcutHandler
+  unstageAll: ShortcutHandler
+  discardAll: ShortcutHandler
 }
 export const useGitChangeListHandles = createKeyedRegistry<GitChangeListHandle>()
 

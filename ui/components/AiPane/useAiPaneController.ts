@@ -4,6 +4,7 @@ import {
   type AiPaneController,
   useAiPaneRegistry,
 } from '@/commands/shortcuts/ai-pane-handles.ts'
+import { actOn } from '@/commands/shortcuts/command-offer.ts'
 import {
   lastCopyableAssistantMessage,
   lastRevertableChangeMessage,
@@ -47,39 +48,50 @@ export function useAiPaneController(options: {
   const menu = useAiThreadMenuItems(() => {})
   const threadId = () => threadIdOfSessionKey(sessionKey()) ?? ''
 
-  function goToTurn(step: 1 | -1): boolean {
-    const entries = toc.entries.value
-    const index = entries.findIndex(({ turnId }) => turnId === toc.activeTurnId.value)
-    const next = index < 0 ? entries.at(step > 0 ? 0 : -1) : entries[index + step]
-    if (next) toc.jumpToTurn(next.turnId)
-    return !!next
-  }
-  function goToSubagent(step: 1 | -1): boolean {
-    if (!selection.hasPanelContent.value) return false
-    const entries = selection.navigation.value
-    const current = selection.selectedTask.value ?? selection.selected.value
-    const from = entries.findIndex(({ id }) => id === current)
-    const next = entries.at((from + step) % entries.length)
-    if (!next) return false
-    if (next.task) selection.selectTask(next.id)
-    else selection.select(next.id)
-    selection.setSidePaneOpen(true)
-    return true
+  const goToTurn = (step: 1 | -1) =>
+    actOn(
+      () => {
+        const entries = toc.entries.value
+        const index = entries.findIndex(({ turnId }) => turnId === toc.activeTurnId.value)
+        return index < 0 ? entries.at(step > 0 ? 0 : -1) : entries[index + step]
+      },
+      ({ turnId }) => toc.jumpToTurn(turnId),
+      { obstacle: 'There is none' },
+    )
+  const goToSubagent = (step: 1 | -1) =>
+    actOn(
+      () => {
+        if (!selection.hasPanelContent.value) return null
+        const entries = selection.navigation.value
+        const current = selection.selectedTask.value ?? selection.selected.value
+        const from = entries.findIndex(({ id }) => id === current)
+        return entries.at((from + step) % entries.length)
+      },
+      next => {
+        if (next.task) selection.selectTask(next.id)
+        else selection.select(next.id)
+        selection.setSidePaneOpen(true)
+      },
+    )
+  const findRunningSubagent = () => {
+    const id = selection.selected.value
+    const entry = subagents.entries.value.find(({ sessionId }) => sessionId === id)
+    return entry?.canCancel && entry.state?.kind === 'running' ? entry : null
   }
 
   const handle: AiPaneController = {
     acceptAiNextStep: options.acceptNextStep,
-    clearAiConversation() {
-      if (!store.state.aiSessions[sessionKey()]?.turns.length) return false
-      void clearConversation(store, sessionKey())
-      return true
-    },
+    clearAiConversation: actOn(
+      () => store.state.aiSessions[sessionKey()]?.turns.length,
+      () => void clearConversation(store, sessionKey()),
+      { obstacle: 'Nothing was said yet' },
+    ),
     closeAiThreadTab: options.closeTab,
-    copyLastAiResponse() {
-      const text = lastCopyableAssistantMessage(messages())?.metadata.copyText
-      if (text) void copyText(text)
-      return !!text
-    },
+    copyLastAiResponse: actOn(
+      () => lastCopyableAssistantMessage(messages())?.metadata.copyText,
+      text => void copyText(text),
+      { obstacle: 'There is no response yet' },
+    ),
     cycleAiMode() {
       // There the key belongs to the list.
       const isSuggesting = document.activeElement?.closest('[data-ai-prompt-suggestion-open]')
@@ -90,43 +102,34 @@ export function useAiPaneController(options: {
     focusAiPendingInput: interactions.focusPendingInput,
     focusAiPrompt: options.focusPrompt,
     jumpToLatestAiOutput: options.jumpToLatest,
-    markAiThreadRead() {
-      const isUnread = store.isAiThreadUnread(threadId())
-      if (isUnread) store.markAiThreadsRead([threadId()])
-      return isUnread
-    },
-    nextAiSubagent: () => goToSubagent(1),
-    nextAiTurn: () => goToTurn(1),
-    previousAiSubagent: () => goToSubagent(-1),
-    previousAiTurn: () => goToTurn(-1),
-    renameAiThread() {
-      const title = startedThreadTitle(store.getAiThreadSummary(threadId()))
-      if (title) menu.rename(threadId(), title)
-      return title !== undefined
-    },
-    retryAiTurn() {
-      const retry = options.retry()
-      retry?.()
-      return !!retry
-    },
-    revertAiLastTurnFiles() {
-      const turnId = lastRevertableChangeMessage(messages())?.metadata.turnId
-      if (turnId) options.revertTurnFiles(turnId)
-      return !!turnId
-    },
-    stopSelectedAiSubagent() {
-      const id = selection.selected.value
-      const entry = subagents.entries.value.find(({ sessionId }) => sessionId === id)
-      if (!entry?.canCancel || entry.state?.kind !== 'running') return false
-      runPaneAction('Could not stop subagent', subagents.stop(entry.sessionId))
-      return true
-    },
+    markAiThreadRead: actOn(
+      () => store.isAiThreadUnread(threadId()),
+      () => store.markAiThreadsRead([threadId()]),
+      { obstacle: 'It is read already' },
+    ),
+    nextAiSubagent: goToSubagent(1),
+    nextAiTurn: goToTurn(1),
+    previousAiSubagent: goToSubagent(-1),
+    previousAiTurn: goToTurn(-1),
+    renameAiThread: actOn(
+      () => startedThreadTitle(store.getAiThreadSummary(threadId())),
+      title => menu.rename(threadId(), title),
+      { obstacle: 'It has no name yet' },
+    ),
+    retryAiTurn: actOn(options.retry, retry => retry(), { obstacle: 'Nothing failed' }),
+    revertAiLastTurnFiles: actOn(
+      () => lastRevertableChangeMessage(messages())?.metadata.turnId,
+      options.revertTurnFiles,
+      { obstacle: 'It changed no files' },
+    ),
+    stopSelectedAiSubagent: actOn(findRunningSubagent, ({ sessionId }) =>
+      runPaneAction('Could not stop subagent', subagents.stop(sessionId)),
+    ),
     toggleAiExtendedContext: () => options.settings()?.toggleExtendedContext() ?? false,
-    toggleAiSubagentPane() {
-      if (!selection.hasPanelContent.value) return false
-      selection.toggleThreadPanel()
-      return true
-    },
+    toggleAiSubagentPane: actOn(
+      () => selection.hasPanelContent.value,
+      () => selection.toggleThreadPanel(),
+    ),
   }
   useAiPaneRegistry().register(paneId || AI_RAIL_KEY, handle)
   watch(

@@ -80,7 +80,7 @@ export async function readPaletteGit(store: Velmora): Promise<void> {
 /** What can be done with a project's repository, worked out anew only when that one changes. */
 function createProjectItems({ store, kbds }: PaletteSource): (project: Project) => CommandPaletteItem[] {
   const { initRepository, pullWorktree, pushWorktree } = useGitActions()
-  const { checkoutBranch } = useGitBranchActions()
+  const { checkoutBranch, deleteBranch } = useGitBranchActions()
   const { listCommands, listWorktreeCommands } = useGitCommandRows(store)
   const target = createShortcutTarget(store)
   // Keys are taught only beside what they would do now.
@@ -177,6 +177,16 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
             onSelect: () => checkoutBranch(id, other, worktreePath),
           },
           {
+            key: `delete-branch:${id}:${shortName}`,
+            label: `Delete ${shortName}…`,
+            description: `Delete this branch of ${name}`,
+            icon: 'trash-2',
+            suffix: name,
+            onlyFor: 'delete remove',
+            fields: { label: `Delete branch (${shortName})`, context: `git remove ${shortName} ${name}` },
+            onSelect: () => deleteBranch(id, other),
+          },
+          {
             key: `merge-branch:${id}:${shortName}`,
             label: `Merge ${shortName}…`,
             description: `Merge it into ${branch}`,
@@ -187,7 +197,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
             onSelect: () => store.openGitBranchPicker(id, { mode: 'merge', term: shortName }),
           },
         ]
-        return branch ? rows : rows.slice(0, 2)
+        return branch ? rows : rows.slice(0, 3)
       })
     const commits = recentCommits.map(({ sha, shortSha, subject, author }): GitItem => ({
       key: `commit-diff:${id}:${sha}`,

@@ -1,22 +1,15 @@
 import type { TerminalCommandHistoryScope } from '@shared/contract/terminal-prompt.ts'
-import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import { createBrowserBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
-import { initialPullRequestTab } from '@/model/pull-requests/pane-view-state.ts'
 import { getActivePlatformAdapter, invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
-import { getShortcutCommandLabel } from '@/settings/shortcuts/command-labels.ts'
-import { shortcutCommands } from '@/settings/shortcuts/shortcut-commands.ts'
 import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { useColorScheme } from '@/store/settings/useColorScheme.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
-import { resolveGitPaneRepository } from '../../shortcuts/git-target.ts'
-import { useTaskPaneHandles } from '../../shortcuts/registries.ts'
-import { createShortcutTarget, showWorkspace } from '../../shortcuts/shortcut-target.ts'
-import { useTerminalSearchPanes } from '../../shortcuts/terminal-search-handles.ts'
+import { showWorkspace } from '../../shortcuts/shortcut-target.ts'
 import { getPaletteDialogs } from '../palette-dialogs.ts'
 import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
 
@@ -27,7 +20,7 @@ interface Look {
   /** Who says none of these words doesn't mean it. */
   onlyFor?: string
 }
-interface OwnCommand extends Look {
+interface SystemCommand extends Look {
   id: string
   label: string
   description?: string
@@ -37,14 +30,6 @@ interface OwnCommand extends Look {
   prepare?: () => void
   onSelect: () => unknown
 }
-/** A command that has keys: its name and what it does are those of the keys. */
-interface KeyCommand extends Look {
-  command: string
-  /** Such as why it can't be done now. */
-  description?: string
-  disabled?: boolean
-}
-type SystemCommand = OwnCommand | KeyCommand
 
 /** The application's own commands. */
 export function buildSystemItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
@@ -61,20 +46,10 @@ export function buildSystemItems({ kbds, store }: PaletteSource): CommandPalette
     })),
     ...themeCommands(),
     ...toolCommands(store),
-    ...keyCommands(store),
   ]
-  return commands.map(item => {
-    const { command, ...shown } = 'id' in item ? item : { ...item, ...fromKeys(item.command) }
-    return buildSystemPaletteItem({ ...shown, kbds: command ? kbds(command) : undefined })
-  })
-}
-function fromKeys(id: string): Pick<OwnCommand, 'id' | 'label' | 'onSelect'> {
-  const command = shortcutCommands.find(other => other.id === id)!
-  return {
-    id: `command:${id}`,
-    label: getShortcutCommandLabel(command),
-    onSelect: () => dispatchShortcutAction(id),
-  }
+  return commands.map(({ command, ...shown }) =>
+    buildSystemPaletteItem({ ...shown, kbds: command ? kbds(command) : undefined }),
+  )
 }
 
 const PIPELINES = [
@@ -278,7 +253,7 @@ function explorerCommands(store: Velmora): SystemCommand[] {
   ]
 }
 
-function historyCommands(store: Velmora): OwnCommand[] {
+function historyCommands(store: Velmora): SystemCommand[] {
   return [
     {
       id: 'navigate-back',
@@ -323,7 +298,7 @@ function historyCommands(store: Velmora): OwnCommand[] {
   ]
 }
 
-function tabCommands(store: Velmora): OwnCommand[] {
+function tabCommands(store: Velmora): SystemCommand[] {
   return [
     {
       id: 'close-current-tab',
@@ -429,7 +404,7 @@ function toolCommands(store: Velmora): SystemCommand[] {
   ]
 }
 /** They forget what composers recall, in the terminal that has the keyboard, in its project, or everywhere. */
-function forgettingCommands(store: Velmora): OwnCommand[] {
+function forgettingCommands(store: Velmora): SystemCommand[] {
   /** Nothing else shows that it was done. */
   async function forget(scope: TerminalCommandHistoryScope | null, of = ''): Promise<void> {
     if (scope) await invokeBackend('clear_terminal_command_history', { scope })
@@ -469,158 +444,5 @@ function forgettingCommands(store: Velmora): OwnCommand[] {
       onlyFor: 'all',
       onSelect: () => forget({ kind: 'all' }, 'every terminal'),
     },
-  ]
-}
-
-/**
- * What a person looks for by its name who doesn't know its key; more words where the name says too little. A command
- * rests while what it acts on isn't there.
- */
-function keyCommands(store: Velmora): KeyCommand[] {
-  const target = createShortcutTarget(store)
-  const kind = target.getActiveBinding()?.kind
-  const hasWorkspacePane = !!target.getWorkspacePane()
-  const pane = target.getVisiblePane()
-  const leaf = pane && findLeaf(pane.tab.root, pane.paneId)
-  const isPullRequest = kind === 'pullRequest' || kind === 'pullRequestDiff'
-  const hasDiff = isPullRequest
-    ? initialPullRequestTab(leaf) !== 'comments'
-    : kind === 'gitCommit' || kind === 'gitCommitDiff'
-  const isTerminal = isTerminalBinding(target.getActiveBinding())
-  /** What is in progress in a project itself is offered with its other commands. */
-  const { projectId = '', worktreePath } = resolveGitPaneRepository(store, target) ?? {}
-  const worktree = worktreePath ? store.getGitLinkedWorktreeSnapshot(projectId, worktreePath) : null
-  const ofOperation: KeyCommand[] = [
-    { command: 'continueGitOperation', icon: 'play', keywords: 'merge rebase cherry pick resume' },
-    {
-      command: 'abortGitOperation',
-      icon: 'x',
-      keywords: 'merge rebase cherry pick cancel',
-      onlyFor: 'abort cancel',
-    },
-  ]
-  const task = useTaskPaneHandles().get(pane?.paneId)
-  const taskObstacle = task ? task.findObstacle() : 'Open a task first'
-  const canScript = (action: 'run' | 'restart' | 'stop') => target.withPaneScriptAction(action, () => true)
-  return [
-    {
-      command: 'newTerminalInActiveTab',
-      icon: 'square-terminal',
-      keywords: ['shell pane in active tab', 'open a terminal'],
-    },
-    {
-      command: 'splitPaneRight',
-      icon: 'square-split-horizontal',
-      keywords: 'split horizontally beside',
-      disabled: !hasWorkspacePane,
-    },
-    {
-      command: 'splitPaneDown',
-      icon: 'square-split-vertical',
-      keywords: 'split vertically below',
-      disabled: !hasWorkspacePane,
-    },
-    {
-      command: 'togglePaneFullscreen',
-      icon: 'maximize',
-      keywords: 'zoom maximize fill window',
-      disabled: !hasWorkspacePane,
-    },
-    {
-      command: 'movePaneToNewWorkspace',
-      icon: 'square-arrow-out-up-right',
-      keywords: 'move pane own tab',
-      disabled: !hasWorkspacePane,
-    },
-    { command: 'closeCurrentPane', icon: 'x', keywords: 'remove', disabled: !target.getVisiblePane() },
-    {
-      command: 'openTerminalSearch',
-      icon: 'search',
-      keywords: 'find text output diff',
-      disabled: !useTerminalSearchPanes().get(pane?.paneId ?? ''),
-    },
-    {
-      command: 'clearTerminal',
-      icon: 'eraser',
-      keywords: 'forget output',
-      onlyFor: 'clear forget',
-      disabled: !isTerminal,
-    },
-    { command: 'runCurrentPane', icon: 'play', keywords: 'start script', disabled: !canScript('run') },
-    {
-      command: 'restartCurrentPane',
-      icon: 'rotate-cw',
-      keywords: 'run again script',
-      disabled: !canScript('restart'),
-    },
-    { command: 'stopCurrentPane', icon: 'square', keywords: 'end kill script', disabled: !canScript('stop') },
-    { command: 'reopenClosedWorkspace', icon: 'undo-2', keywords: 'restore closed tab' },
-    { command: 'renameWorkspaceTab', icon: 'pencil', keywords: 'name title' },
-    {
-      command: 'duplicateWorkspaceTab',
-      icon: 'copy',
-      keywords: 'copy clone',
-      disabled: !store.activeTab.value?.root,
-    },
-    {
-      command: 'closeOtherWorkspaceTabs',
-      icon: 'x',
-      keywords: 'all tabs remove',
-      onlyFor: 'others all',
-      disabled: store.visibleTabs.value.length < 2,
-    },
-    {
-      command: 'stageAllGitChanges',
-      icon: 'list-plus',
-      keywords: 'git stage add index',
-      onlyFor: 'stage',
-      disabled: kind !== 'gitCommit',
-    },
-    {
-      command: 'unstageAllGitChanges',
-      icon: 'list-minus',
-      keywords: 'git unstage index',
-      onlyFor: 'unstage',
-      disabled: kind !== 'gitCommit',
-    },
-    {
-      command: 'discardAllGitChanges',
-      icon: 'trash-2',
-      keywords: 'git revert restore',
-      onlyFor: 'discard revert restore',
-      disabled: kind !== 'gitCommit',
-    },
-    ...(worktree?.summary.operation ? ofOperation : []),
-    {
-      command: isPullRequest ? 'pullRequestDiffJumpToFile' : 'gitDiffJumpToFile',
-      icon: 'file-search',
-      keywords: 'git diff go to find file',
-      disabled: !hasDiff,
-    },
-    {
-      command: isPullRequest ? 'pullRequestDiffNextFile' : 'gitDiffNextFile',
-      icon: 'arrow-down',
-      keywords: 'git diff',
-      disabled: !hasDiff,
-    },
-    {
-      command: 'advanceTask',
-      icon: 'square-kanban',
-      keywords: 'plan implement review approve',
-      description: taskObstacle ?? undefined,
-      disabled: taskObstacle !== null,
-    },
-    {
-      command: 'openAutomationAddNodePalette',
-      icon: 'circle-plus',
-      keywords: 'add block step',
-      disabled: kind !== 'automation',
-    },
-    { command: 'zoomInInterface', icon: 'zoom-in', keywords: 'larger bigger text font size' },
-    { command: 'zoomOutInterface', icon: 'zoom-out', keywords: 'smaller text font size' },
-    { command: 'resetInterfaceZoom', icon: 'search', keywords: 'normal text font size' },
-    { command: 'toggleWindowFullscreen', icon: 'maximize-2', keywords: 'full screen window' },
-    { command: 'reloadWindow', icon: 'refresh-cw', keywords: 'restart refresh page' },
-    { command: 'quitApp', icon: 'log-out', keywords: 'exit close end application' },
   ]
 }

@@ -30,6 +30,7 @@ import {
   mayDoubtAnswer,
   takeRefusal,
 } from '../answer-too-soon.ts'
+import { forwardTo } from '../command-offer.ts'
 import { areWordsStray } from '../stray-words.ts'
 import {
   beginRound,
@@ -191,7 +192,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
   }
   return {
     ...Object.fromEntries(
-      aiPaneShortcutActions.map(command => [command, () => findController()?.[command]() ?? false]),
+      aiPaneShortcutActions.map(command => [command, forwardTo(() => findController()?.[command])]),
     ),
     focusAiPrompt: () => findController()?.focusAiPrompt() || goToPrompt(),
     focusAiPendingInput() {

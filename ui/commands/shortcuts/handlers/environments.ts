@@ -1,5 +1,6 @@
 import { envsShowInSidePane } from '@shared/project-envs.ts'
 import { isGlanceTabId } from '@/model/workspace/tabs/tab-lookup.ts'
+import { forwardTo } from '../command-offer.ts'
 import { usePaneEnvPickerHandles } from '../pane-env-pickers.ts'
 import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
@@ -11,8 +12,7 @@ export const createEnvironmentShortcutHandlers: ShortcutHandlerGroup = (store, t
       state.envSidePane = { ...state.envSidePane, collapsed: !state.envSidePane.collapsed }
       return true
     },
-    openPaneEnvPicker: () =>
-      target.withActivePane(paneId => usePaneEnvPickerHandles().get(paneId)?.open() ?? false),
+    openPaneEnvPicker: forwardTo(() => usePaneEnvPickerHandles().get(target.getVisiblePane()?.paneId)?.open),
     /** Makes a worktree of the project in the active pane, in which the tab then works. */
     createWorktreeEnv() {
       const tab = target.getShortcutTargetTab()

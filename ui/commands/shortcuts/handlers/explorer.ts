@@ -7,6 +7,7 @@ import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { pinnedRailPlace } from '@/store/explorer/pinned-rail-place.ts'
 import { type ExplorerRowVerb, explorerTreeShortcutActions } from '@/model/explorer/row-verbs.ts'
 import { expectOpening } from '../../held-keys/waiting-words.ts'
+import { actOn } from '../command-offer.ts'
 import { findFocusedExplorerTree, useExplorerTreeRegistry } from '../registries.ts'
 import { isWorkspaceCovered, showWorkspace } from '../shortcut-target.ts'
 import { handledAction, type ShortcutHandler, type ShortcutHandlerGroup } from './types.ts'
@@ -86,12 +87,14 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
     cycleExplorerTrees: focusPanel(() =>
       nextExplorerTree(store.activeExplorerPanel.value, store.explorerPanels.value),
     ),
-    revealActiveInExplorer() {
-      const row = store.activeExplorerRow.value
-      if (!row || !store.explorerPanels.value.includes(row.panel)) return false
-      goToTree(row.panel, 'revealActive')
-      return true
-    },
+    revealActiveInExplorer: actOn(
+      () => {
+        const row = store.activeExplorerRow.value
+        return row && store.explorerPanels.value.includes(row.panel) && row
+      },
+      ({ panel }) => goToTree(panel, 'revealActive'),
+      { obstacle: 'The explorer has no row for this pane' },
+    ),
   }
 }
 

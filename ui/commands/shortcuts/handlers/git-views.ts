@@ -1,4 +1,5 @@
 import { type CommitVerb, gitCommitShortcutActions } from '@/model/git/commit-actions.ts'
+import { forwardTo } from '../command-offer.ts'
 import {
   type GitDiffPaneHandle,
   useDiffPaneHandles,
@@ -57,10 +58,10 @@ function runDiffShortcutVerb(handle: GitDiffPaneHandle, verb: GitDiffShortcutVer
 
 /** The diff in the active pane. */
 export const createDiffPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
-  const onDiff = (act: (handle: GitDiffPaneHandle) => boolean) => () =>
-    target.withActivePane(paneId => {
-      const handle = useDiffPaneHandles().get(paneId)
-      return !!handle && act(handle)
+  const onDiff = (act: (handle: GitDiffPaneHandle) => boolean) =>
+    forwardTo(() => {
+      const handle = useDiffPaneHandles().get(target.getVisiblePane()?.paneId)
+      return handle && (() => act(handle))
     })
   return {
     ...Object.fromEntries(

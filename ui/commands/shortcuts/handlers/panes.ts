@@ -1,7 +1,8 @@
-import { listPaneRects } from '@shared/workspace/layout-tree.ts'
+import { findStackOfPane, listPaneRects } from '@shared/workspace/layout-tree.ts'
 import type { SplitDirection } from '@shared/workspace/layout-types.ts'
 import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { isAiRailThreadFocused } from '../ai-pane-handles.ts'
+import { actOn, forwardTo } from '../command-offer.ts'
 import { movePaneOutOfStack } from '../pane-actions.ts'
 import { isBesidePanes } from '../scope-resolution.ts'
 import { isWorkspaceCovered } from '../shortcut-target.ts'
@@ -14,10 +15,15 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
     const pane = target.getWorkspacePane()
     return !!pane && handledAction(store, () => act(pane.tab.id, pane.paneId))()
   }
-  const outOfStack = (zone: 'right' | 'bottom') => () => {
-    const pane = target.getWorkspacePane()
-    return !!pane && movePaneOutOfStack(store, pane.tab.id, pane.paneId, zone)
-  }
+  const outOfStack = (zone: 'right' | 'bottom') =>
+    actOn(
+      () => {
+        const pane = target.getWorkspacePane()
+        const stack = pane && findStackOfPane(pane.tab.root, pane.paneId)
+        return stack && stack.panes.length > 1 && pane
+      },
+      ({ paneId, tab }) => movePaneOutOfStack(store, tab.id, paneId, zone),
+    )
   const amongPanes = (move: () => boolean) => () => !isWorkspaceCovered(store) && move()
   const focusPane = (direction: 'left' | 'right' | 'up' | 'down') => () => {
     // From beside the panes there is but one way: back to the one in use.
@@ -54,11 +60,11 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
       const pane = target.getVisiblePane()
       return !!pane && handledAction(store, () => store.closeTabPane(pane.tab.id, pane.paneId))()
     },
-    renameCurrentPane: () =>
-      target.withActivePane(
-        paneId =>
-          usePaneRenameHandles().get(paneId)?.rename() || !!useTerminalPaneHandles().get(paneId)?.edit(),
-      ),
+    renameCurrentPane: forwardTo(() => {
+      const paneId = target.getVisiblePane()?.paneId
+      const [named, terminal] = [usePaneRenameHandles().get(paneId), useTerminalPaneHandles().get(paneId)]
+      return (named || terminal) && (() => named?.rename() || !!terminal?.edit())
+    }),
     focusPaneLeft: focusPane('left'),
     focusPaneRight: focusPane('right'),
     focusPaneUp: focusPane('up'),

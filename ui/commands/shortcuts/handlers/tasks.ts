@@ -1,4 +1,5 @@
 import { canReadTasks } from '@/store/tasks/task-access.ts'
+import { forwardTo } from '../command-offer.ts'
 import { resolveProjectFromCandidates } from '../project-target.ts'
 import { useTaskPaneHandles } from '../registries.ts'
 import { openingAction, type ShortcutHandlerGroup } from './types.ts'
@@ -10,5 +11,9 @@ export const createTaskShortcutHandlers: ShortcutHandlerGroup = (store, target) 
     if (!project || !canReadTasks(store.state.settings)) return false
     return openingAction(store, () => store.openTaskBoardPane(project.id))()
   },
-  advanceTask: () => target.withActivePane(paneId => useTaskPaneHandles().get(paneId)?.advance() ?? false),
+  advanceTask: forwardTo(() => {
+    const task = useTaskPaneHandles().get(target.getVisiblePane()?.paneId)
+    const offer = () => ({ obstacle: task!.findObstacle() ?? undefined })
+    return task && Object.assign(() => task.advance(), { offer })
+  }),
 })

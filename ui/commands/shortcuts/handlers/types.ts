@@ -1,12 +1,12 @@
 import type { Velmora } from '@/store/useVelmora.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { expectOpening } from '../../held-keys/waiting-words.ts'
+import { forwardTo, type ShortcutHandler } from '../command-offer.ts'
 import type { KeyedRegistry } from '../registries.ts'
 import { showWorkspace, type ShortcutTarget } from '../shortcut-target.ts'
 import { attempt } from '@/store/app/attempt.ts'
 
-/** Answers whether it acted; else the next command on the same key has its turn. */
-export type ShortcutHandler = () => boolean
+export type { ShortcutHandler }
 export type ShortcutHandlerMap = Record<string, ShortcutHandler>
 export type ShortcutHandlerGroup = (store: Velmora, target: ShortcutTarget) => ShortcutHandlerMap
 
@@ -51,11 +51,10 @@ export function forwardVerbs<T extends object>(
   return Object.fromEntries(
     Object.entries<string>(commands as Record<string, string>).map(([verb, command]) => [
       command,
-      () =>
-        target.withActivePane(paneId => {
-          const handle = registry.get(paneId) as Record<string, (() => boolean) | undefined> | null
-          return handle?.[verb]?.() ?? false
-        }),
+      forwardTo(() => {
+        const handle = registry.get(target.getVisiblePane()?.paneId) as Record<string, ShortcutHandler> | null
+        return handle?.[verb]
+      }),
     ]),
   )
 }

@@ -1,4 +1,5 @@
 import type { GitWorktreeChange } from '@shared/contract/git.ts'
+import { actOn } from '@/commands/shortcuts/command-offer.ts'
 import { useGitChangeListHandles } from '@/commands/shortcuts/git-handles.ts'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { type GitChangeSectionId, isConflictedChange } from '@/model/git/change-sections.ts'
@@ -20,6 +21,7 @@ export function useGitChangeListShortcutHandles(list: {
   folder: () => string | null
   /** Acts on the change that has the keyboard in the diff; false when there is none. */
   toggleHunk: () => boolean
+  isInDiff: () => boolean
   /** Nobody can have seen yet where the keyboard has gone by itself. */
   isHasty: () => boolean
   /** Leaves the row that has the keyboard for the next one. */
@@ -44,31 +46,49 @@ export function useGitChangeListShortcutHandles(list: {
       isFolder: row.hasAttribute('aria-expanded'),
     }
   }
-  const onTarget = (act: (target: GitChangeListTarget) => boolean) => () => {
-    const target = findTarget()
-    return target !== null && !list.isDisabled() && act(target)
-  }
-  const onAll =
-    (side: 'staged' | 'unstaged', act: () => void, isBulk = true) =>
-    () => {
-      const hasAny = list.changes()[side].some(change => !isConflictedChange(change))
-      if (!hasAny || list.isDisabled() || (isBulk && list.isBulkDisabled())) return false
-      act()
-      return true
-    }
+  /** Called by what it acts on, such a command isn't taken for one that acts on all. */
+  const onTarget = (
+    isMeant: (target: GitChangeListTarget) => boolean,
+    act: (target: GitChangeListTarget) => void,
+    name: (file: string, target: GitChangeListTarget) => string | undefined,
+    obstacle: string,
+  ) =>
+    actOn(
+      () => {
+        const target = findTarget()
+        return target && !list.isDisabled() && isMeant(target) && target
+      },
+      act,
+      { name: target => name(target.path.split('/').at(-1)!, target), obstacle },
+    )
+  const onAll = (side: 'staged' | 'unstaged', act: () => void, isBulk = true) =>
+    actOn(
+      () => {
+        const hasAny = list.changes()[side].some(change => !isConflictedChange(change))
+        return hasAny && !list.isDisabled() && !(isBulk && list.isBulkDisabled())
+      },
+      act,
+      { obstacle: `There are no ${side} changes` },
+    )
   useGitChangeListHandles().register(paneId, {
-    toggleStaged: onTarget(({ section, path }) => {
-      if (section === 'conflicts') return false
-      if (list.toggleHunk() || list.isHasty()) return true
-      if (section === 'staged') list.unstagePath(path)
-      else list.stagePath(path)
-      list.goOn()
-      return true
-    }),
-    discard: onTarget(({ section, path }) => {
-      if (section === 'unstaged') list.revertPath(path)
-      return section === 'unstaged'
-    }),
+    toggleStaged: onTarget(
+      ({ section }) => section !== 'conflicts',
+      ({ section, path }) => {
+        if (list.toggleHunk() || list.isHasty()) return
+        if (section === 'staged') list.unstagePath(path)
+        else list.stagePath(path)
+        list.goOn()
+      },
+      (file, { section }) =>
+        list.isInDiff() ? undefined : `${section === 'staged' ? 'Unstage' : 'Stage'} ${file}`,
+      'No file is marked',
+    ),
+    discard: onTarget(
+      ({ section }) => section === 'unstaged',
+      ({ path }) => list.revertPath(path),
+      file => `Discard changes of ${file}…`,
+      'No unstaged file is marked',
+    ),
     openInEditor() {
       const target = findTarget()
       const folder = list.folder()

@@ -1,0 +1,45 @@
+import { expect, it } from 'vitest'
+import { createApp, effectScope } from 'vue'
+import { actOn } from '@/commands/shortcuts/command-offer.ts'
+import { FakeBackend } from '@/store/app/fake-adapter.ts'
+import { searchPaletteItems } from '../search-ranking.ts'
+
+it('what the thread in use can do is found by its name, and acts on that thread once the palette has gone', async () => {
+  const store = await new FakeBackend().openPage()
+  const { installToastQueue } = await import('@/platform/toast-queue.ts')
+  installToastQueue(createApp({}))
+  const { AI_RAIL_KEY, useAiPaneRegistry } = await import('@/commands/shortcuts/ai-pane-handles.ts')
+  const { buildKeyCommandItems } = await import('./key-commands.ts')
+  const { palette } = await import('../palette-store.ts')
+  document.body.innerHTML =
+    '<div data-ai-thread-surface="rail"><textarea></textarea></div><input id="search">'
+  let cleared = 0
+  const controller = {
+    clearAiConversation: actOn(
+      () => true,
+      () => cleared++,
+    ),
+    retryAiTurn: actOn(
+      () => null,
+      () => {},
+      { obstacle: 'Nothing failed' },
+    ),
+  }
+  const scope = effectScope()
+  scope.run(() => useAiPaneRegistry().register(AI_RAIL_KEY, controller as never))
+  const find = (query: string) =>
+    searchPaletteItems(buildKeyCommandItems({ store, kbds: () => [] }), query)[0]?.item
+
+  // Opened from nowhere, the palette offers nothing that only a thread can do.
+  expect(find('clear conv')).toBeUndefined()
+  const prompt = document.querySelector('textarea')!
+  prompt.focus()
+  palette.openPalette()
+  document.querySelector<HTMLElement>('#search')!.focus()
+  expect(find('retry')).toMatchObject({ disabled: true, description: 'Nothing failed' })
+  const clear = find('clear conv')
+  palette.closePalette()
+  clear!.onSelect!()
+  expect([cleared, document.activeElement === prompt]).toEqual([1, true])
+  scope.stop()
+})
