@@ -78,7 +78,10 @@ const words = {
   /** They were begun in another field, and may have nothing to do with what stands in this one. */
   isFromElsewhere: false,
 }
-let offerCopy = (_: string): void => {}
+let offerCopy = (_text: string, _isSecret: boolean): void => {}
+/** Where a letter was last written: what nobody could take may go on with that. */
+let isInSecret = false
+export const noteField = (field: Element): void => void (isInSecret = field.matches(SECRET))
 /** Until then the panes may still be on their way. */
 let startEndsAt = -Infinity
 const isStarting = () => performance.now() < startEndsAt
@@ -103,9 +106,11 @@ export function isInPane(holder: Element | null, paneId: string): boolean {
 }
 export const isThere = (element: Element): boolean =>
   element.isConnected && element.checkVisibility() && !element.closest('[inert]')
+/** What is written there may be a password. */
+const SECRET = '[type="password"], .xterm-helper-textarea'
 /** What may not be shown, and what holds no words, have none. */
 export function textOf(field: Element): string {
-  if (field.matches('[type="password"], .xterm-helper-textarea')) return ''
+  if (field.matches(SECRET)) return ''
   return 'value' in field ? String(field.value) : (field.textContent ?? '')
 }
 export const findFields = (place: ParentNode): Element[] =>
@@ -114,7 +119,8 @@ export const findFields = (place: ParentNode): Element[] =>
 /** For words that nobody takes, unless they stand somewhere already. `lines`: the same, as they were seen. */
 export function tellLost(text: string, lines = text): void {
   const lost = text.trim()
-  if (lost && !findFields(document).some(field => textOf(field).includes(lost))) offerCopy(lines.trim())
+  if (lost && !findFields(document).some(field => textOf(field).includes(lost)))
+    offerCopy(lines.trim(), isInSecret)
 }
 function takeWords(): string {
   const { text } = words
@@ -464,9 +470,9 @@ export function mayTakeKeyboard(paneId: string): boolean {
 }
 
 type Wishes = Pick<Velmora, 'activePaneId' | 'railComposerFocusPending' | 'visiblePaneIds'> & {
-  state: Pick<Velmora['state'], 'paneFocusRequest'>
+  state: Pick<Velmora['state'], 'keptTexts' | 'paneFocusRequest'>
 }
-export function useExpectedPlaces(wishes: Wishes, offer: (text: string) => void): void {
+export function useExpectedPlaces(wishes: Wishes, offer: typeof offerCopy): void {
   const { activePaneId, railComposerFocusPending, state, visiblePaneIds } = wishes
   isListening = true
   offerCopy = offer

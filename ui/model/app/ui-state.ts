@@ -52,6 +52,7 @@ export function buildUiState(
       recentlyClosedWorkspaces: state.recentlyClosedWorkspaces,
       paneDrafts: state.paneDrafts,
       taskDrafts: storeTaskDrafts(state.tasks),
+      keptTexts: state.keptTexts,
     },
     explorer: { ...state.explorer, onboarding: state.onboarding },
   }
@@ -82,6 +83,7 @@ export function restoreUiState(
   })
   state.recentlyClosedWorkspaces = normalizeClosedWorkspaces(workspace.recentlyClosedWorkspaces)
   state.paneDrafts = normalizePaneDrafts(workspace.paneDrafts)
+  state.keptTexts = [workspace.keptTexts].flat().filter(text => typeof text === 'string')
   Object.assign(state.tasks, restoreTaskDrafts(workspace.taskDrafts, projectIds))
 
   state.inbox = workspace.inbox ? markRaw(normalizeInboxTriage(workspace.inbox, Date.now())) : null
