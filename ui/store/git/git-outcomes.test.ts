@@ -250,8 +250,8 @@ test.each([
     const summary = { branch: 'main', upstream: 'origin/main', ahead: 1, headSha: 'a' }
     const recentCommits = [{ sha: 'a', subject: 'Sell plums' }]
     backend.answers.get_git_repo_snapshot = () => ({ summary, recentCommits })
-    const { promise, resolve } = Promise.withResolvers()
-    backend.answers[`${command}_git_repository`] = () => promise
+    let answer = (_: null) => {}
+    backend.answers[`${command}_git_repository`] = () => new Promise(done => (answer = done))
     await store.refreshGitProject('id:/way')
     const { setConfirmationPresenter } = await import('../app/confirmation.ts')
     const present = vi.fn(async () => false)
@@ -264,7 +264,7 @@ test.each([
       asked,
       1 - asked,
     ])
-    resolve(null)
+    answer(null)
     await exchange
   },
 )
