@@ -113,7 +113,7 @@ const DECISIONS: readonly ((event: KeyboardEvent) => boolean)[] = [
  * to where the person worked.
  */
 export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], returnAtOnce: () => void): void {
-  useExpectedPlaces(store, (text, isSecret) => keepText(store.state, text, !isSecret))
+  useExpectedPlaces(store, (text, isSecret) => keepText(store.state, text, { isSecret }))
   keepFirstKeys()
   goOnInLeftField(returnAtOnce)
   function leave(): void {

@@ -992,15 +992,15 @@ test.each(Object.entries(cases))('%s', async (_, [act, seen]) => {
 })
 
 test.each([
-  ['#A', true],
-  ['#secret', false],
-])('what is typed on from %s is stored only if one sees there what one writes', async (field, isStored) => {
+  ['#A', 'Tell from #A', true],
+  ['#secret', '••••••••••••', false],
+])('what is typed on from %s is shown and stored only as it was there', async (field, shown, isStored) => {
   add('<input id="secret" type="password">')
   click(field)
   type('Tell')
   remove(field)
   type(` from ${field}`)
   await wait(2000)
-  expect(toasts.add.mock.lastCall?.[0].description).toContain(`from ${field}`)
+  expect(toasts.add.mock.lastCall?.[0].description).toBe(shown)
   expect(state.keptTexts.some(text => text.endsWith(`from ${field}`))).toBe(isStored)
 })

@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { watch } from 'vue'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
 import { FIELDS, isAtKeys, isWriting, noteTurning, PAUSE_MS } from '@/platform/hand.ts'
+import { hideText } from '@/store/app/kept-texts.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { shownPane } from '@/store/workspace/base/shown-pane.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
@@ -82,6 +83,8 @@ let offerCopy = (_text: string, _isSecret: boolean): void => {}
 /** Where a letter was last written: what nobody could take may go on with that. */
 let isInSecret = false
 export const noteField = (field: Element): void => void (isInSecret = field.matches(SECRET))
+/** Words that are kept for later, as they may be shown. */
+export const showKept = (text: string): string => (isInSecret ? hideText(text) : text)
 /** Until then the panes may still be on their way. */
 let startEndsAt = -Infinity
 const isStarting = () => performance.now() < startEndsAt

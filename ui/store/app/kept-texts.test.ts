@@ -12,10 +12,10 @@ test('words are offered once, whole, and are stored until somebody puts them awa
   keepText(state, 'tell Kim a')
   keepText(state, 'and tell Kim about the islands')
   keepText(state, 'about the islands')
-  keepText(state, 'hunter2', false)
+  keepText(state, 'hunter2', { isSecret: true })
   const offers = [...shown.values()]
-  expect(offers.map(({ description }) => description)).toEqual(['and tell Kim about the islands', 'hunter2'])
+  expect(offers.map(({ description }) => description)).toEqual(['and tell Kim about the islands', '•••••••'])
   expect(state.keptTexts).toEqual(['and tell Kim about the islands'])
-  void [offers[0]!['onUpdate:open']].flat().forEach(tell => tell?.(false))
+  offers[0]!['onUpdate:open']!(false)
   expect(state.keptTexts).toEqual([])
 })
