@@ -42,7 +42,7 @@ test('tells what git would refuse, as git does, and leaves everything as it is',
     ['merge', 'other'],
     ['rebase', 'other'],
   ])
-    expect(() => repo.git(...args)).toThrow()
+    expect(() => repo.git(...args)).toThrow(/overwritten|uncommitted/)
   repo.git('switch', '-q', '--detach', 'old')
 })
 
