@@ -34,5 +34,8 @@ test('a toast can be changed and removed in the same breath in which it was adde
   for (let n = 0; n < 6; n++) queue.add({ title: `T${n}` })
   queue.add({ id: queue.toasts.value[0]!.id, title: 'changed' })
   expect(queue.toasts.value.map(({ title }) => title)).toEqual(['changed', 'T2', 'T3', 'T4', 'T5'])
+  queue.add({ title: 'Waits', duration: 0 })
+  for (let n = 6; n < 12; n++) queue.add({ title: `T${n}` })
+  expect(queue.toasts.value.map(({ title }) => title)).toEqual(['Waits', 'T8', 'T9', 'T10', 'T11'])
   wrapper.unmount()
 })

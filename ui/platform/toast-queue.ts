@@ -23,6 +23,13 @@ function readingTime({ actions = [], description, title }: NewToast): Partial<To
   return ms > SHORT_MS ? { duration: ms } : {}
 }
 
+/** The oldest gives way, but one that waits to be put away only to its like. */
+function makeRoom(shown: Toast[]): Toast[] {
+  if (shown.length < MAX_SHOWN) return shown
+  const passing = shown.findIndex(({ duration }) => duration !== 0 && duration !== ENDLESS.duration)
+  return shown.toSpliced(Math.max(passing, 0), 1)
+}
+
 export interface ToastQueue {
   readonly toasts: Ref<Toast[]>
   /** Shows a toast; one with the id of a toast that is shown changes that one in place. */
@@ -60,7 +67,7 @@ export function createToastQueue(toasts: Ref<Toast[]>): ToastQueue {
       const toast = { open: true, ...readingTime(given), ...given, id } as Toast
       if (typeof toast.description === 'string') toast.description = wholeFailure(toast.description)
       stay(toast.id)
-      if (!change(toast.id, toast)) toasts.value = [...toasts.value, toast].slice(-MAX_SHOWN)
+      if (!change(toast.id, toast)) toasts.value = [...makeRoom(toasts.value), toast]
       return toast
     },
     update(id, changes) {

@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { PAUSE_MS } from '@/platform/hand.ts'
-import { tellKeptText } from '@/platform/kept-text.ts'
+import { keepText } from '@/store/app/kept-texts.ts'
 import { isTooSoonToAnswer } from '../shortcuts/answer-too-soon.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
 import { isPerhapsSentence, noteHand } from './answer-or-sentence.ts'
@@ -25,6 +25,7 @@ import {
   keepOn,
   keepTypedNowhere,
   MENUS,
+  noteField,
   passedOn,
   passKeyOn,
   settleSoon,
@@ -112,7 +113,7 @@ const DECISIONS: readonly ((event: KeyboardEvent) => boolean)[] = [
  * to where the person worked.
  */
 export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], returnAtOnce: () => void): void {
-  useExpectedPlaces(store, tellKeptText)
+  useExpectedPlaces(store, (text, isSecret) => keepText(store.state, text, { isSecret }))
   keepFirstKeys()
   goOnInLeftField(returnAtOnce)
   function leave(): void {
@@ -143,6 +144,7 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
       return
     }
     noteSending(event)
+    if (isLetter(event) && isEditableElement(event.target)) noteField(event.target as Element)
     if (hasLeft && (isCommand(event) || !isPageLevelTarget(document.activeElement))) passKeyOn(event)
   })
   // Keys that do something by themselves end before this event.

@@ -16,7 +16,10 @@ const { expectDialog, expectEnd, expectField, expectOpening, passKeyOn, tellDial
 
 type Field = HTMLElement & { value?: string }
 const find = (selector: string) => document.querySelector<Field>(selector)!
-const state = reactive({ paneFocusRequest: null as { paneId: string; token: number } | null })
+const state = reactive({
+  keptTexts: [] as string[],
+  paneFocusRequest: null as { paneId: string; token: number } | null,
+})
 const store = {
   state,
   activePaneId: ref('a'),
@@ -986,4 +989,18 @@ test.each(Object.entries(cases))('%s', async (_, [act, seen]) => {
     copy: toasts.add.mock.lastCall?.[0].description,
   }
   expect(Object.fromEntries(Object.entries(found).filter(([, text]) => text))).toEqual(seen)
+})
+
+test.each([
+  ['#A', 'Tell from #A', true],
+  ['#secret', '••••••••••••', false],
+])('what is typed on from %s is shown and stored only as it was there', async (field, shown, isStored) => {
+  add('<input id="secret" type="password">')
+  click(field)
+  type('Tell')
+  remove(field)
+  type(` from ${field}`)
+  await wait(2000)
+  expect(toasts.add.mock.lastCall?.[0].description).toBe(shown)
+  expect(state.keptTexts.some(text => text.endsWith(`from ${field}`))).toBe(isStored)
 })

@@ -106,7 +106,7 @@ export function isForSentenceBelow(event: KeyboardEvent): boolean {
   question.at = at
   question.text = edit(question.text, key)
   // It says so (app.css): who doesn't see them writes them again.
-  dialog.dataset.keptWords = asOneLine(question.text)
+  dialog.dataset.keptWords = words.showKept(asOneLine(question.text))
   return true
 }
 /** They have pressed what they go on with. */

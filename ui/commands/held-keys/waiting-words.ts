@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { watch } from 'vue'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
 import { FIELDS, isAtKeys, isWriting, noteTurning, PAUSE_MS } from '@/platform/hand.ts'
+import { hideText } from '@/store/app/kept-texts.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { shownPane } from '@/store/workspace/base/shown-pane.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
@@ -78,7 +79,12 @@ const words = {
   /** They were begun in another field, and may have nothing to do with what stands in this one. */
   isFromElsewhere: false,
 }
-let offerCopy = (_: string): void => {}
+let offerCopy = (_text: string, _isSecret: boolean): void => {}
+/** Where a letter was last written: what nobody could take may go on with that. */
+let isInSecret = false
+export const noteField = (field: Element): void => void (isInSecret = field.matches(SECRET))
+/** Words that are kept for later, as they may be shown. */
+export const showKept = (text: string): string => (isInSecret ? hideText(text) : text)
 /** Until then the panes may still be on their way. */
 let startEndsAt = -Infinity
 const isStarting = () => performance.now() < startEndsAt
@@ -103,9 +109,11 @@ export function isInPane(holder: Element | null, paneId: string): boolean {
 }
 export const isThere = (element: Element): boolean =>
   element.isConnected && element.checkVisibility() && !element.closest('[inert]')
+/** What is written there may be a password. */
+const SECRET = '[type="password"], .xterm-helper-textarea'
 /** What may not be shown, and what holds no words, have none. */
 export function textOf(field: Element): string {
-  if (field.matches('[type="password"], .xterm-helper-textarea')) return ''
+  if (field.matches(SECRET)) return ''
   return 'value' in field ? String(field.value) : (field.textContent ?? '')
 }
 export const findFields = (place: ParentNode): Element[] =>
@@ -114,7 +122,8 @@ export const findFields = (place: ParentNode): Element[] =>
 /** For words that nobody takes, unless they stand somewhere already. `lines`: the same, as they were seen. */
 export function tellLost(text: string, lines = text): void {
   const lost = text.trim()
-  if (lost && !findFields(document).some(field => textOf(field).includes(lost))) offerCopy(lines.trim())
+  if (lost && !findFields(document).some(field => textOf(field).includes(lost)))
+    offerCopy(lines.trim(), isInSecret)
 }
 function takeWords(): string {
   const { text } = words
@@ -464,9 +473,9 @@ export function mayTakeKeyboard(paneId: string): boolean {
 }
 
 type Wishes = Pick<Velmora, 'activePaneId' | 'railComposerFocusPending' | 'visiblePaneIds'> & {
-  state: Pick<Velmora['state'], 'paneFocusRequest'>
+  state: Pick<Velmora['state'], 'keptTexts' | 'paneFocusRequest'>
 }
-export function useExpectedPlaces(wishes: Wishes, offer: (text: string) => void): void {
+export function useExpectedPlaces(wishes: Wishes, offer: typeof offerCopy): void {
   const { activePaneId, railComposerFocusPending, state, visiblePaneIds } = wishes
   isListening = true
   offerCopy = offer

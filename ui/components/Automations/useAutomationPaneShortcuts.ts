@@ -35,8 +35,8 @@ export function useAutomationPaneShortcuts(options: {
   openDebugRuns: () => boolean
   openDetails: () => boolean
   openDiagnostics: () => boolean
-  /** Shows the graph itself in place of a run; false when it is shown already. */
-  showGraph: () => boolean
+  /** Shows the graph itself in place of a run. */
+  showGraph: () => void
 }): void {
   const { automation, canvas, editor, scope } = options
   const { copied, copyNode } = useAutomationNodeClipboard()
@@ -49,6 +49,8 @@ export function useAutomationPaneShortcuts(options: {
     return id !== undefined && act(id) !== false
   }
   const onEditable = (act: () => boolean) => () => !editor.readOnly() && act()
+  /** What is changed beside the picture of a run is what runs next, and is shown as that. */
+  const seen = did(options.showGraph)
   const verbs: AutomationPaneHandle = {
     fireTrigger() {
       const id = selectedOrSoleManualTrigger(editor.draftGraph.value, editor.selectedNodeId.value)
@@ -73,7 +75,11 @@ export function useAutomationPaneShortcuts(options: {
       return true
     }),
     disconnectNode: onEditable(
-      onSelected(id => editor.isConnected(id) && (options.showGraph() || editor.disconnectNode(id))),
+      onSelected(id => {
+        if (!editor.isConnected(id)) return false
+        editor.disconnectNode(id)
+        return seen()
+      }),
     ),
     tidyGraph: onEditable(() => {
       if (!editor.draftGraph.value.nodes.length) return false
@@ -124,8 +130,7 @@ export function useAutomationPaneShortcuts(options: {
     const holder = document.activeElement
     const isNowhere = isPageLevelTarget(holder) || holder!.matches('[data-shortcut-pane]')
     if (!isOnCanvas(holder) && !(isNowhere && isAtGraph)) return false
-    // In the picture of a run nobody expects to change what runs next: the graph itself comes first.
-    return (!editor.readOnly() && options.showGraph()) || editor.deleteSelected()
+    return editor.deleteSelected() && seen()
   }
   const whileWriting = {
     openAutomationAddNodePalette: did(options.openAddNodePalette),

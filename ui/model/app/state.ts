@@ -47,6 +47,8 @@ export interface AppAreaState {
   /** The current error message; empty when there is none. */
   error: string
   logs: AppLogEntry[]
+  /** What somebody wrote where it has no place any more, until they put it away. */
+  keptTexts: string[]
   backendHealth: BackendHealthSnapshot
   backendRecovering: boolean
   /** The last backend generation whose data is loaded. */
@@ -77,6 +79,7 @@ export function defaultAppAreaState(): AppAreaState {
     initializing: false,
     error: '',
     logs: [],
+    keptTexts: [],
     backendHealth: createInitialBackendHealthSnapshot(),
     backendRecovering: false,
     backendRecoveredGeneration: 0,

@@ -8,7 +8,7 @@ import type { ExplorerAreaState } from '../explorer/state.ts'
 import { restoreExplorer } from '../explorer/stored-explorer.ts'
 import { normalizeInboxTriage } from '../inbox/triage-state.ts'
 import { normalizeOnboardingState } from '../onboarding/checklist.ts'
-import { restoreTaskDrafts, storeTaskDrafts } from '../tasks/task-drafts.ts'
+import { forgetMereQuotes, restoreTaskDrafts, storeTaskDrafts } from '../tasks/task-drafts.ts'
 import { normalizePaneDrafts } from '../workspace/pane-drafts.ts'
 import { normalizeProjectSpacesState } from '../workspace/projects/project-spaces.ts'
 import { normalizeClosedWorkspaces, restoreTabs } from '../workspace/stored-workspace.ts'
@@ -52,6 +52,7 @@ export function buildUiState(
       recentlyClosedWorkspaces: state.recentlyClosedWorkspaces,
       paneDrafts: state.paneDrafts,
       taskDrafts: storeTaskDrafts(state.tasks),
+      keptTexts: state.keptTexts,
     },
     explorer: { ...state.explorer, onboarding: state.onboarding },
   }
@@ -82,6 +83,7 @@ export function restoreUiState(
   })
   state.recentlyClosedWorkspaces = normalizeClosedWorkspaces(workspace.recentlyClosedWorkspaces)
   state.paneDrafts = normalizePaneDrafts(workspace.paneDrafts)
+  state.keptTexts = [workspace.keptTexts].flat().filter(text => typeof text === 'string')
   Object.assign(state.tasks, restoreTaskDrafts(workspace.taskDrafts, projectIds))
 
   state.inbox = workspace.inbox ? markRaw(normalizeInboxTriage(workspace.inbox, Date.now())) : null
@@ -93,6 +95,7 @@ export function restoreUiState(
   const active = ids.find(id => id === workspace.activeTabId) ?? ids[0]!
   state.activeTabId = active
   state.recentTabIds = [active, ...ids.filter(id => id !== active)]
+  forgetMereQuotes(state.tasks, state.tabs)
   const focused = Object.entries(textMap(workspace.focusedPaneByTab)).filter(([id]) => ids.includes(id))
   state.focusedPaneByTab = Object.fromEntries(focused)
   state.projectSpaces = normalizeProjectSpacesState(workspace.projectSpaces, projectIds, new Set(ids))

@@ -39,6 +39,8 @@ export interface TasksState {
   drafts: Record<string, TaskDraft>
   /** Where the tasks that were begun belong. */
   draftProjects: Record<string, string>
+  /** The description with which some of them began, which nobody has written there. */
+  draftQuotes: Record<string, string>
   /** The project whose task settings are open. */
   settingsProjectId: string | null
   summaries?: Record<string, TaskSummarySnapshot>
@@ -52,6 +54,7 @@ export function defaultTasksState(): TasksState {
     proposals: {},
     drafts: {},
     draftProjects: {},
+    draftQuotes: {},
     settingsProjectId: null,
   }
 }

@@ -3,10 +3,10 @@ import { worktreeEnvId } from '@shared/project-envs.ts'
 import { shallowRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { tellKeptText } from '@/platform/kept-text.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { recordError } from '../app/app-log.ts'
 import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
+import { keepText } from '../app/kept-texts.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import { whileLoading } from '../app/while-loading.ts'
 import { runWithWorktreeSpaceCheck } from '../disk-space/worktree-space-check.ts'
@@ -89,7 +89,7 @@ export function createWorktreeEnvsSlice(
     store.leaveRemovedEnvs(projectId, former)
     for (const { path } of left ?? []) {
       const words = git.commitMessageDrafts[linkedWorktreeKey(projectId, path)]?.trim()
-      if (words) tellKeptText(words)
+      if (words) keepText(state, words)
     }
   }
   function publishChange(projectId: string, worktrees: GitLinkedWorktree[]): void {

@@ -4,18 +4,18 @@ import { isTaskDraftWritten } from '@/model/tasks/task-drafts.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import { draftsBeingCreated } from './drafts-being-created.ts'
 
-/** The last task of the project that was left half-written: no pane shows it any more. */
+/** The last task of the project that was left half-written: no pane shows it any more. A quotation alone is none. */
 export function findLeftTaskDraft(state: AppState, projectId: string): string | undefined {
   const shown = allTabs(state)
     .flatMap(({ root }) => listLayoutPanes(root))
     .map(({ binding }) => binding?.kind === 'task' && binding.draftId)
-  const { drafts, draftProjects } = state.tasks
+  const { drafts, draftProjects, draftQuotes } = state.tasks
   return Object.keys(draftProjects).findLast(
     id =>
       draftProjects[id] === projectId &&
       !shown.includes(id) &&
       drafts[id] &&
-      isTaskDraftWritten(drafts[id]) &&
+      isTaskDraftWritten(drafts[id], draftQuotes[id]) &&
       !draftsBeingCreated.has(id),
   )
 }

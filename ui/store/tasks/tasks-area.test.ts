@@ -412,6 +412,26 @@ test('the tab in which a task was reviewed goes with its worktree, unless somebo
   await expect.poll(shown).toEqual([here!.paneId])
 })
 
+test('who quotes a message again goes on with the task that they have begun about it', async () => {
+  const quote = async (body: string) => {
+    const { paneId } = (await store.openNewTaskPane('id:/shop', { body }))!
+    const { draftId } = store.getPaneBinding(paneId) as TaskBinding
+    const close = () => store.closeTabPane(store.state.activeTabId, paneId, { undoToast: false })
+    return { draft: store.state.tasks.drafts[draftId!]!, close }
+  }
+  const first = await quote('> The till is locked')
+  first.draft.title = 'Unlock it'
+  first.draft.body += 'By noon.'
+  first.close()
+  const other = await quote('> The door is open')
+  expect(other.draft).toMatchObject({ title: '', body: '> The door is open\n\n' })
+  other.close()
+  // Nothing was written about the door.
+  expect(store.state.tasks.drafts[findLeftTaskDraft(store.state, 'id:/shop')!]).toBe(first.draft)
+  const again = await quote('> The till is locked')
+  expect(again.draft).toMatchObject({ title: 'Unlock it', body: '> The till is locked\n\nBy noon.' })
+})
+
 test('a new task begins empty, and the one that was left half-written can be gone on with', async () => {
   const open = async () => {
     const { paneId } = (await store.openNewTaskPane('id:/shop'))!

@@ -7,7 +7,7 @@ import {
 } from '@shared/workspace/pane-binding-factories.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { formatTaskLabel } from '@/model/tasks/task-display.ts'
-import { isTaskDraftWritten, type TaskSeed } from '@/model/tasks/task-drafts.ts'
+import { isTaskDraftWritten, joinTaskDraftBody, type TaskSeed } from '@/model/tasks/task-drafts.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
@@ -45,6 +45,14 @@ export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): Task
           if (!draftsBeingCreated.has(binding.draftId) && isMeant(id, binding.draftId)) return binding.draftId
     return undefined
   }
+  /** Who quotes the same again goes on with what they have begun about it. */
+  function findDraftAbout(projectId: string, quote: string): string | undefined {
+    const { draftProjects, draftQuotes } = state.tasks
+    const begun = joinTaskDraftBody('', quote)
+    return Object.keys(draftQuotes).findLast(
+      id => draftQuotes[id] === begun && draftProjects[id] === projectId && !draftsBeingCreated.has(id),
+    )
+  }
   const dedicated = { mode: 'dedicated' } as const
   return {
     openTaskPane(projectId, taskId, { label, placement = dedicated, ...request } = {}) {
@@ -58,14 +66,15 @@ export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): Task
     },
     openNewTaskPane(projectId, taskSeed = {}, { placement = dedicated, activation, source } = {}) {
       const wanted = activation ?? getCurrentPaneActivation() ?? undefined
-      const draftId = (wanted ? undefined : findDraftId(projectId)) ?? createThreadId()
+      const known = taskSeed.body ? findDraftAbout(projectId, taskSeed.body) : undefined
+      const draftId = known ?? (wanted ? undefined : findDraftId(projectId)) ?? createThreadId()
       state.tasks.draftProjects[draftId] = projectId
       return openPane({
         binding: createDraftTaskBinding(projectId, draftId),
         placement,
         activation: wanted,
         source,
-        taskSeed,
+        taskSeed: known ? { ...taskSeed, body: '' } : taskSeed,
         reuse: { anyOpenPane: true },
       })
     },
