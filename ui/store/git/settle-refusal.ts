@@ -1,6 +1,7 @@
 import type { GitOperation } from '@shared/contract/git.ts'
 import { PROJECT_FOLDER_HAS, WOULD_CONFLICT } from '@shared/errors.ts'
 import { branchLabel, findEnv, LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
+import { workTitle } from '@shared/work-title.ts'
 import { shallowReactive } from 'vue'
 import type { Velmora } from '../useVelmora.ts'
 import { showEnvTerminal } from '../workspace/panes/open-env-terminal.ts'
@@ -51,7 +52,7 @@ async function mergeTarget(
   const question = { title: `Merge ${target} into ${name}?`, goesOn: 'with the merged files' }
   if (!(await mayMoveCheckout(projectId, { ...question, confirmLabel: 'Merge', at: [path, 'there'] }))) return
   const isClean = !staged.length && !unstaged.length
-  const commit = isClean ? null : { message, autoStageAll: !staged.length, only }
+  const commit = isClean ? null : { message: workTitle(message), autoStageAll: !staged.length, only }
   await doInTurn(path, () => store.mergeIntoGitWorktree(projectId, path, target, commit))
 }
 
