@@ -31,6 +31,7 @@ test.each([
   // Who sees no conflict yet presses again.
   await Promise.all([open(store), open(store)])
   expect(done).toEqual(expected)
+  expect(store.state.git.conflictEditor.path).toBe(operation && 'a')
 })
 
 test.each([
