@@ -424,7 +424,7 @@ test('a stash that no longer fits says why and is kept', async () => {
   const [stash] = await gitChanges.createStash({ cwd, message: null, includeUntracked: true })
   const pop = () => gitChanges.popStash({ cwd, stashId: stash!.id })
   repo.write('file', 'edited\n')
-  await expect(pop()).rejects.toThrow('would be overwritten by merge: file')
+  await expect(pop()).rejects.toThrow('file has uncommitted changes that would be overwritten.')
   repo.commit('second')
   await expect(pop()).rejects.toThrow('Resolve the conflicts')
   expect([status(), await listStashes({ cwd })]).toMatchObject([['UU file'], [{ id: stash!.id }]])

@@ -33,7 +33,10 @@ export async function requireRemote(root: string, name: string): Promise<string>
 }
 export async function findMainRemote(root: string): Promise<string> {
   const [remote] = await listRemotes(root)
-  if (!remote) throw new GitError('This repository has no remote to push to. Add one first.')
+  if (!remote)
+    throw new GitError(
+      'This repository has no remote to push to. Add one in a terminal: git remote add origin ADDRESS',
+    )
   return remote
 }
 

@@ -116,6 +116,17 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
     at + 1,
     lines.findIndex((line, i) => i > at && !line.startsWith('\t')),
   )
+  if (files.length && /would be overwritten by/.test(lines[at]!)) {
+    const [first, ...others] = files.map(file => file.trim())
+    const more = others.length > 2 ? [`${others.length} more files`] : others
+    const named = [first, ...more].join(', ').replace(/, ([^,]*)$/, ' and $1')
+    const [have, them] = others.length ? ['have', 'them'] : ['has', 'it']
+    return new GitError(
+      `${named} ${have} uncommitted changes that would be overwritten. Commit or stash ${them} first.`,
+      undefined,
+      output,
+    )
+  }
   // The program that reaches the remote has said before why it doesn't.
   const reason = /Could not read from remote/.test(lines[at]!) ? lines.slice(0, at).findLast(Boolean) : ''
   const said = [

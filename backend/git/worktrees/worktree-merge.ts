@@ -1,5 +1,6 @@
 import type { GitWorktreeMergePreview } from '@shared/contract/git.ts'
 import { toErrorMessage, WOULD_CONFLICT } from '@shared/errors.ts'
+import { workTitle } from '@shared/work-title.ts'
 import { commitChanges } from '../changes.ts'
 import { readLog } from '../commits.ts'
 import { readRefDiff } from '../reads/diffs.ts'
@@ -177,10 +178,14 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
   const { before, entries, findBase, mergeMessage, needsCommit, place, target, worktree } = plan
   const targetRef = `refs/heads/${target}`
   if (entries.length) {
-    // The proposal is named for the merge, from which the work can be told in the history.
     // What a hook, or a server that keeps a log, has written by then stays in the worktree, and that with it.
-    const work = message.replace(/^Merge (?=task#\d+: )/, '')
-    await commitChanges({ cwd: worktreePath, message: work, noVerify: false, autoStageAll, only })
+    await commitChanges({
+      cwd: worktreePath,
+      message: workTitle(message),
+      noVerify: false,
+      autoStageAll,
+      only,
+    })
   }
   const head = await requireCommit(worktreePath, 'HEAD')
   // A tag may have the same name.

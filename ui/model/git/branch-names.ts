@@ -1,9 +1,23 @@
-/** Whether git takes it for a branch. */
-export const isBranchName = (name: string): boolean =>
+/** Each for what is wrong with a name that git refuses. */
+const FAULTS: readonly (readonly [RegExp, (found: string) => string])[] = [
+  [/\s/, () => 'contain a space'],
   // oxlint-disable-next-line no-control-regex -- git refuses these as well
-  !/[\s~^:?*[\\\u0000-\u001f\u007f]|\.\.|@\{|\/\/|^[-/]|(^|\/)\.|(\.lock|\.|\/)$|\.lock\/|^(@|HEAD)?$/.test(
-    name,
-  )
+  [/[\u0000-\u001f\u007f]/, () => 'contain such a sign'],
+  [/[~^:?*[\\]|\.\.|@\{|\/\//, found => `contain “${found}”`],
+  [/^[-/.]/, found => `begin with “${found}”`],
+  [/\/\./, () => 'have a part that begins with “.”'],
+  [/\.lock\//, () => 'have a part that ends with “.lock”'],
+  [/(?:\.lock|[./])$/, found => `end with “${found}”`],
+  [/^(?:@|HEAD)$/, found => `be “${found}”`],
+]
+/** Why git takes it for no name; null if it does. */
+export function findNameFault(name: string, of: 'branch' | 'tag'): string | null {
+  for (const [pattern, tell] of FAULTS) {
+    const [found] = pattern.exec(name) ?? []
+    if (found !== undefined) return `The name of a ${of} can't ${tell(found)}.`
+  }
+  return null
+}
 
 /** The short name of a local branch; null for what names none. */
 export function normalizeLocalBranchName(text: string | null | undefined): string | null {

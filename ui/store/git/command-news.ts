@@ -35,7 +35,10 @@ export function dismissCommandNews(cwd: string, name: string): void {
 }
 
 /** Such as a checkout: who commits or stashes these files does it for that. */
-export const isHeldUpByFiles = (failure: string): boolean => failure.includes('would be overwritten')
+export const isHeldUpByFiles = (failure: string): boolean =>
+  failure.includes('would be overwritten') || isHeldUpByAll(failure)
+/** A rebase begins over no changes at all. */
+const isHeldUpByAll = (failure: string) => /You have unstaged|contains uncommitted/.test(failure)
 /** Such as a stash whose changes didn't fit: there is nothing to do but that. */
 const asksToResolve = (failure: string): boolean => failure.includes('Resolve the conflicts')
 /** Several files are told with commas between them. */
@@ -51,7 +54,10 @@ function followObstacle(news: CommandNews): void {
     // The first window does without it.
     const { listConflicts } = await import('@/model/git/change-sections.ts')
     const isNamed = ({ path }: { path: string }) => asWords(failure).includes(asWords(path))
-    if (isHeldUpByFiles(failure)) news.isFree = ![...staged, ...unstaged].some(isNamed)
+    const changed = [...staged, ...unstaged]
+    if (isHeldUpByAll(failure))
+      news.isFree = changed.every(({ unstagedKind }) => unstagedKind === 'untracked')
+    else if (isHeldUpByFiles(failure)) news.isFree = !changed.some(isNamed)
     else if (!listConflicts(staged, unstaged).length) dismissCommandNews(cwd, name)
   }
   // Once for all that an installation writes, say.

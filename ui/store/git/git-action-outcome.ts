@@ -1,16 +1,16 @@
 import { GIT_STOPPED, toErrorMessage, UNANSWERED } from '@shared/errors.ts'
 import type { GitOperation } from '@shared/contract/git.ts'
-import { worktreeEnvId } from '@shared/project-envs.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { watch } from 'vue'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
-import { followCommand, isHeldUpByFiles, tellFailure, tellUnderWay } from './command-news.ts'
+import { followCommand, tellFailure, tellUnderWay } from './command-news.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { openProjectCommitPane } from './open-project-commit-pane.ts'
 import { doInTurn, isRepeated, untilDone } from './orders-in-turn.ts'
+import { findWayOut } from './way-out.ts'
 
 interface GitOutcomeToasts {
   tell: (
@@ -82,8 +82,10 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
   const toasts = useToastQueue()
   const add = (
     cwd: string | undefined,
-    ...[color, icon, title, description, actions]: Parameters<GitOutcomeToasts['tell']>
+    ...[color, icon, title, description, given]: Parameters<GitOutcomeToasts['tell']>
   ) => {
+    const wayOut = cwd && color === 'error' ? findWayOut(store, cwd, description ?? '') : null
+    const actions = given ?? (wayOut && [{ label: wayOut.label, onClick: () => void wayOut.run() }])
     const toast: Partial<Toast> = {
       color,
       icon: `i-lucide-${icon}`,
@@ -95,10 +97,9 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
     return cwd && color === 'error' ? tellFailure(cwd, toast) : toasts.add(toast)
   }
   const tell: GitOutcomeToasts['tell'] = (...told) => void add(undefined, ...told)
-  const openChanges = (project: Project, worktreePath?: string | null) => ({
+  const openChanges = (project: Project) => ({
     label: 'Open commit pane',
-    onClick: () =>
-      void openProjectCommitPane(store, project, worktreePath ? worktreeEnvId(worktreePath) : undefined),
+    onClick: () => void openProjectCommitPane(store, project),
   })
   return {
     tell,
@@ -183,10 +184,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
           title.endsWith(' failed') ? undefined : reason,
         )
       else if (isFailed && isUnanswered) tell('warning', icon, withoutAnswer(title), reason)
-      else if (isFailed) {
-        const actions = project && isHeldUpByFiles(reason) ? [openChanges(project, worktreePath)] : undefined
-        add(cwd, 'error', icon, title, reason || fallback, actions)
-      }
+      else if (isFailed) add(cwd, 'error', icon, title, reason || fallback)
       return result
     },
   }

@@ -20,16 +20,18 @@ test.each([
   Object.assign(backend.answers, {
     get_git_worktree: () => ({ staged: [], unstaged, summary: { branch: 'login', operation } }),
     commit_git_changes: ({ cwd, message }: Record<string, string>) =>
-      cwd === path && message === 'Log in' && done.push('commit'),
+      cwd === path && message === 'task#1: Log in' && done.push('commit'),
     merge_git_branch: ({ cwd, name }: Record<string, string>) =>
       cwd === path && name === 'main' && done.push('merge') && { status: 'conflicts', operation: merge },
   })
   const { settleRefusal } = await import('./settle-refusal.ts')
   const place = { projectId: 'id:/shop', envId: worktreeEnvId(path) }
-  const { open } = settleRefusal(`${WOULD_CONFLICT} a.`, { ...place, target: 'main', message: 'Log in' })
+  const message = 'Merge task#1: Log in'
+  const { open } = settleRefusal(`${WOULD_CONFLICT} a.`, { ...place, target: 'main', message })
   // Who sees no conflict yet presses again.
   await Promise.all([open(store), open(store)])
   expect(done).toEqual(expected)
+  expect(store.state.git.conflictEditor.path).toBe(operation && 'a')
 })
 
 test.each([

@@ -1,7 +1,9 @@
 import type { GitOperation } from '@shared/contract/git.ts'
 import { PROJECT_FOLDER_HAS, WOULD_CONFLICT } from '@shared/errors.ts'
 import { branchLabel, findEnv, LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
+import { workTitle } from '@shared/work-title.ts'
 import { shallowReactive } from 'vue'
+import { staysHere } from '@/platform/hand.ts'
 import type { Velmora } from '../useVelmora.ts'
 import { showEnvTerminal } from '../workspace/panes/open-env-terminal.ts'
 import { mayMoveCheckout } from './agent-at-work.ts'
@@ -36,7 +38,13 @@ async function settleConflicts(store: Velmora, merge: RefusedMerge): Promise<voi
   const isRepeated = underWay.has(path)
   if (!isRepeated) underWay.set(path, { kind: 'merge', onto: target, conflictedPaths: [] })
   void store.openGitWorktreePaneInDedicatedTab(projectId, project.path, path, name)
-  if (!isRepeated) await mergeTarget(store, merge, target, path, name).finally(() => underWay.delete(path))
+  if (isRepeated) return
+  await mergeTarget(store, merge, target, path, name).finally(() => underWay.delete(path))
+  const conflict = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary.operation?.conflictedPaths[0]
+  const shown = store.getPaneBinding(store.activePaneId.value ?? '')
+  const isWaitedFor = shown?.kind === 'gitWorktree' && shown.worktreePath === path && !staysHere()
+  // Beside the list are only the diffs of what has merged by itself.
+  if (conflict && isWaitedFor) await store.openGitConflictEditor(projectId, path, conflict)
 }
 async function mergeTarget(
   store: Velmora,
@@ -51,7 +59,7 @@ async function mergeTarget(
   const question = { title: `Merge ${target} into ${name}?`, goesOn: 'with the merged files' }
   if (!(await mayMoveCheckout(projectId, { ...question, confirmLabel: 'Merge', at: [path, 'there'] }))) return
   const isClean = !staged.length && !unstaged.length
-  const commit = isClean ? null : { message, autoStageAll: !staged.length, only }
+  const commit = isClean ? null : { message: workTitle(message), autoStageAll: !staged.length, only }
   await doInTurn(path, () => store.mergeIntoGitWorktree(projectId, path, target, commit))
 }
 

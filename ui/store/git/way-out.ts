@@ -1,0 +1,30 @@
+import { LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
+import type { Velmora } from '../useVelmora.ts'
+import { showEnvTerminal } from '../workspace/panes/open-env-terminal.ts'
+import { isHeldUpByFiles } from './command-news.ts'
+import { openProjectCommitPane } from './open-project-commit-pane.ts'
+
+export interface WayOut {
+  label: string
+  run: () => unknown
+}
+
+/** What a failure in a folder asks for first: until that is done, the same would only fail again. */
+export function findWayOut(
+  store: Velmora,
+  cwd: string,
+  failure: string,
+  { isAtChanges = false } = {},
+): WayOut | null {
+  const own = store.state.data.projects.find(({ path }) => path === cwd)
+  const project = own ?? store.getProjectById(store.getGitLinkedWorktreeForPath(cwd)?.projectId ?? null)
+  if (!project) return null
+  const [worktreePath, envId] = own ? [null, LOCAL_ENV_ID] : [cwd, worktreeEnvId(cwd)]
+  if (isHeldUpByFiles(failure))
+    return isAtChanges
+      ? { label: 'Stash changes…', run: () => store.openGitStashDialog(project.id, worktreePath) }
+      : { label: 'Open commit pane', run: () => openProjectCommitPane(store, project, envId) }
+  return failure.includes('in a terminal')
+    ? { label: 'Open terminal', run: () => showEnvTerminal(store, project.id, envId) }
+    : null
+}
