@@ -147,12 +147,10 @@ export function createTaskMoveFlow(
     })
     return answer === true
   }
-  async function mayStartAgent(task: Task, status: string): Promise<boolean> {
+  async function findAgentStart(task: Task, status: string): Promise<string> {
     const settings = await commands.getEffectiveProjectTaskSettings(task.projectId).catch(() => null)
     const project = flattenEffectiveTaskSettings(settings)
-    return (
-      !agentStartIn(status, task, { statuses: tasks.statuses, project }) || mayLeaveWords(task.id, 'Start on')
-    )
+    return agentStartIn(status, task, { statuses: tasks.statuses, project }, `#${task.number}`)
   }
 
   async function confirmTaskCompletion(taskId: string, mode: TaskCompletionMode, warning?: string) {
@@ -236,7 +234,7 @@ export function createTaskMoveFlow(
     const task = findTaskById(tasks, taskId)
     const done = statusOfRole(tasks.statuses, 'done')?.id
     if (task && done && choice !== 'run')
-      return moveWithWayBack(state, task, done, complete, ({ status, ...place }) =>
+      return moveWithWayBack(state, task, { status: done }, complete, ({ status, ...place }) =>
         move(taskId, status, place, { isWayBack: true }),
       )
     const completed = await complete()
@@ -263,6 +261,7 @@ export function createTaskMoveFlow(
     { isWayBack = false, warning = undefined as string | undefined } = {},
   ): Promise<Task | null> {
     const task = findTaskById(tasks, taskId)
+    let agentStart = ''
     if (task) {
       const isCompletion =
         roleOfStatus(tasks.statuses, task.status) === 'humanReview' &&
@@ -272,14 +271,15 @@ export function createTaskMoveFlow(
       if (choice === 'run') return finish(taskId, choice, () => commands.completeTask(taskId))
       const refusal = await refuseMove(task, status)
       if (refusal) throw new Error(refusal)
-      if (!(await mayStartAgent(task, status))) return null
+      agentStart = await findAgentStart(task, status)
+      if (agentStart && !(await mayLeaveWords(taskId, 'Start on'))) return null
     }
     const run = (chosen?: TaskMoveOptions) => {
       const moveTask = () => commands.moveTask(taskId, status, chosen)
       const now = findTaskById(tasks, taskId)
       if (isWayBack) return commands.moveTask(taskId, status, { ...chosen, isWayBack })
       if (!now) return moveTask()
-      return moveWithWayBack(state, now, status, moveTask, ({ status: from, ...place }) =>
+      return moveWithWayBack(state, now, { status, agentStart }, moveTask, ({ status: from, ...place }) =>
         move(taskId, from, place, { isWayBack: true }),
       )
     }
