@@ -200,6 +200,7 @@ export function createTasksService(
           if (isAtWork(task) && task.status !== status) {
             if (!cancelRunningStep) throw new Error('stepRunning:An agent works on this task.')
             await engine.stop(taskId)
+            if (isWayBack) await released.clearUp(taskId)
           }
           if (allowLowDisk) engine.allowLowDisk(taskId)
           moveTask(records, request)

@@ -45,6 +45,17 @@ export class ReleasedTasks {
       )
     }
   }
+  /** Nobody wanted the agent that is stopped now: the worktree that was made for it goes, and its threads out of sight. */
+  async clearUp(taskId: string): Promise<void> {
+    const task = this.records.get(taskId)
+    const events = this.records.store.listParts('entry', taskId).map(({ event }) => event)
+    const since = events.slice(events.findLastIndex(event => event?.kind === 'statusChanged') + 1)
+    if (!since.some(event => event?.kind === 'envAssigned' && event.created)) return
+    const begun = since.filter(event => event?.kind === 'threadLinked').length
+    const threads = task.workflow.step ? task.workflow.threads[task.workflow.step] : []
+    for (const threadId of threads.slice(threads.length - begun)) this.work.archive(threadId)
+    await this.places.removeUnused(task, 'deleted').catch(console.error)
+  }
   private async putBack({ id, projectId }: Task, former: Task): Promise<void> {
     const { records } = this
     const stopping = this.engine.stop(id)

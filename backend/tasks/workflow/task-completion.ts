@@ -23,7 +23,7 @@ import { linkPull } from '../task-pulls.ts'
 import type { TaskEdit, TaskRecords } from '../task-records.ts'
 import { TASK_STATUSES } from '../task-statuses.ts'
 import { openTaskPull, type TaskForge } from './open-task-pull.ts'
-import type { TaskPlaces } from './task-places.ts'
+import { type TaskPlaces, WORKTREE } from './task-places.ts'
 import { isAtWork } from './task-workflow.ts'
 
 const MAX_BRANCH_NAME = 40
@@ -98,13 +98,6 @@ export class TaskCompletion {
     return branch && committedFiles ? { branch, branchCheckout, committedFiles, targetBranch } : null
   }
 
-  /** Another task builds upon what this one leaves. */
-  private isAwaited({ id, projectId }: Task): boolean {
-    return [...this.records.tasksOf(projectId).values()].some(({ facts }) =>
-      facts.openBlockerIds.includes(id),
-    )
-  }
-
   /** Also where there is one that the person has no account at. */
   private async findForgeRefusal(cwd: string): Promise<string | null> {
     if (!this.forge) return NO_FORGE
@@ -133,18 +126,22 @@ export class TaskCompletion {
       warnings: [],
       refusal: null,
     }
-    if (action === 'nothing' && !(worktreePath && this.isAwaited(task))) return { preview }
-    const found = await gitClient.run('readTaskWork', {
-      projectCwd: this.places.rootOf(task.projectId),
-      worktreePath,
-      paths: this.changedFiles(task),
-    })
-    const { files, commits } = found
-    if (action === 'nothing') return { preview: { ...preview, files, commits } }
-    const { blockedBy, conflict, ...rest } = found
+    const leaves = action === 'nothing'
+    // A part is merged with the whole.
+    const hasOwn = !task.slice && task.envId?.startsWith(WORKTREE)
+    if (leaves && !hasOwn) return { preview }
     const projectCwd = this.places.rootOf(task.projectId)
+    const work = { projectCwd, worktreePath, paths: this.changedFiles(task) }
+    const found = await gitClient.run('readTaskWork', work).catch((error: unknown) => {
+      if (leaves) return null
+      throw error
+    })
+    // A worktree that is gone keeps nobody from completing a task that does nothing there.
+    if (!found) return { preview }
+    const { files } = found
+    const { blockedBy, conflict, ...rest } = found
     const forgeRefusal = action === 'openPullRequest' ? await this.findForgeRefusal(projectCwd) : null
-    const left = files ? null : this.leftToDeliver(task)
+    const left = files || leaves ? null : this.leftToDeliver(task)
     if (left) {
       const { branch, committedFiles = 0, targetBranch = null } = left
       const warnings = ['The files are committed to this branch already. Only what follows is left to do.']
@@ -153,17 +150,19 @@ export class TaskCompletion {
         left,
       }
     }
-    const merges = action === 'migrateToProject' && preview.migrateMode === 'merge'
+    // What would be left in the worktree can be merged all the same.
+    const migrates = action === 'migrateToProject' || leaves
+    const merges = migrates && preview.migrateMode === 'merge'
     const planned = {
       ...preview,
       ...rest,
-      skipped: files === 0 && commits === 0,
+      skipped: files === 0 && found.commits === 0,
       branch: this.branchOf(task),
       refusal:
         forgeRefusal ||
         (merges && !found.targetBranch && `${PROJECT_FOLDER_HAS} no branch checked out.`) ||
         (action === 'commitToBranch' && blockedBy && FOLDER_CHANGED) ||
-        (action === 'migrateToProject' && blockedBy && changedAlready(blockedBy)) ||
+        (migrates && blockedBy && changedAlready(blockedBy)) ||
         (merges && conflict) ||
         null,
     }

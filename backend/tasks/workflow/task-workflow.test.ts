@@ -324,7 +324,11 @@ it('tells on which tasks agents would begin after a change, and changes nothing'
 })
 
 it('works on all parts of a task in one worktree, which belongs to the whole', async () => {
-  set({ autoCreateEnv: true, maxParallel: { planning: 3, implementation: 1, review: 1 } })
+  set({
+    autoCreateEnv: true,
+    maxConcurrentAgents: 4,
+    maxParallel: { planning: 4, implementation: 1, review: 1 },
+  })
   vi.spyOn(gitClient, 'run').mockResolvedValue(true as never)
   const path = join(folder, 'tree')
   mkdirSync(path)
@@ -344,6 +348,19 @@ it('works on all parts of a task in one worktree, which belongs to the whole', a
   await move(add('Alone', 'backlog'), 'todo')
   await next(3)
   expect(asked.map(({ work }) => work.cwd)).toEqual([path, path, path])
+
+  // Who takes that back finds nothing left of it.
+  const own = join(folder, 'own')
+  mkdirSync(own)
+  create.mockResolvedValue({ path: own } as never)
+  vi.spyOn(LinkedWorktrees.prototype, 'isOurs').mockResolvedValue(true)
+  const remove = vi.spyOn(LinkedWorktrees.prototype, 'remove').mockResolvedValue({ kept: null } as never)
+  const hasty = add('Hasty', 'backlog')
+  await move(hasty, 'todo')
+  await next(4)
+  expect(get(hasty).envId).toBe(`wt:${own}`)
+  await move(hasty, 'backlog', { cancelRunningStep: true, isWayBack: true })
+  expect([stands(hasty), get(hasty).envId, remove.mock.calls.length]).toEqual(['backlog idle', null, 1])
 })
 
 it('lets an automation of the person’s own carry out a step, as the built-in workflow it was made from', async () => {

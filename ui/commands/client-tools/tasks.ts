@@ -5,7 +5,7 @@ import { isDoneStatus, roleOfStatus, statusOfRole, taskStepEffect } from '@share
 import type { TaskChangeIdea } from '@shared/contract/tasks.ts'
 import { type Fields, textOf } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
-import { completionPreviewHasEffect } from '@/model/tasks/completion-texts.ts'
+import { isCompletionAsked } from '@/model/tasks/completion-texts.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { canReadTasks } from '@/store/tasks/task-access.ts'
 import { isStepRunningError } from '@/store/tasks/task-move-flow.ts'
@@ -78,8 +78,7 @@ const isCompletion = ({ state }: Velmora, task: Task, status: string) =>
   isDoneStatus(state.tasks.statuses, status)
 /** Whether the person is asked what becomes of the work; then they are told of all else there. */
 const isAskedAnyway = async (runner: Velmora, task: Task, status: string) =>
-  isCompletion(runner, task, status) &&
-  completionPreviewHasEffect(await runner.previewTaskCompletion(task.id))
+  isCompletion(runner, task, status) && isCompletionAsked(await runner.previewTaskCompletion(task.id))
 
 const labelOf = ({ state }: Velmora, id: string) =>
   state.tasks.statuses.find(status => status.id === id)?.label ?? id

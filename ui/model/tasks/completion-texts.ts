@@ -18,9 +18,16 @@ const afterCompletionActionWording: Partial<Record<PostCompletionAction, { verb:
 export function afterCompletionVerb(action: PostCompletionAction): string | null {
   return afterCompletionActionWording[action]?.verb ?? null
 }
+/** Completing would leave work in the task's worktree that is merged nowhere. */
+export function completionLeavesWork({ action, files, commits }: TaskCompletionPreview): boolean {
+  return action === 'nothing' && files + commits > 0
+}
 export function completionPreviewHasEffect({ action, skipped }: TaskCompletionPreview): boolean {
   return action !== 'nothing' && !skipped
 }
+/** There is something for the person to decide. */
+export const isCompletionAsked = (preview: TaskCompletionPreview): boolean =>
+  completionLeavesWork(preview) || completionPreviewHasEffect(preview)
 
 const formatTargetBranch = (branch: string | null | undefined) => code(branch, "the project folder's branch")
 
@@ -52,6 +59,7 @@ export function describeCompletionPreview(preview: TaskCompletionPreview): strin
       ? `Commit ${files} to ${branch}, push it and open ${kind} against ${base}; ${checkout}`
       : `Push ${branch} (${commits}) and open ${kind} against ${base}`
   }
+  if (completionLeavesWork(preview)) return `Its work isn't merged into ${target} yet:`
   return 'Move it to Done'
 }
 

@@ -42,13 +42,14 @@ export function agentStartIn(
   status: string,
   task: Task,
   of: { statuses: Statuses; project: FlatTaskSettings | null },
+  name = 'it',
 ): string {
   const step = workflowStepForRole(of.statuses.find(({ id }) => id === status)?.role)
   const isStart = task.status !== status && taskStepEffect(of, { ...task, status }, task.facts) === 'step'
   if (!step || !isStart) return ''
   const isFree =
     step === 'implementation' && isFullAccessModeValue(of.project?.implementationPermissionMode.value)
-  return `An agent ${AGENT_WORK[step]} it${isFree ? ' with full access' : ''}`
+  return `An agent ${AGENT_WORK[step]} ${name}${isFree ? ', with full access' : ''}`
 }
 
 const TASK_MOVE_ADVANCES: Partial<Record<TaskStatusRole, Wording>> = {

@@ -6,7 +6,7 @@ import { missingTaskActionPermissions } from '@shared/tasks/task-permissions.ts'
 import { isDoneStatus, roleOfStatus, statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import { shallowReactive } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
-import { completionPreviewHasEffect } from '@/model/tasks/completion-texts.ts'
+import { completionLeavesWork, isCompletionAsked } from '@/model/tasks/completion-texts.ts'
 import { agentStartIn } from '@/model/tasks/task-advance.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { childTasksOf, placedTaskOf } from '@/model/tasks/task-relations.ts'
@@ -80,6 +80,7 @@ export function createTaskMoveFlow(
     | 'previewTaskCompletion'
     | 'getEffectiveProjectTaskSettings'
     | 'updateTask'
+    | 'updateTaskOverrides'
     | 'updateTaskPlan'
   >,
 ): TaskMoveFlow {
@@ -130,29 +131,15 @@ export function createTaskMoveFlow(
     return true
   }
   /** They would start from what is merged by then. */
-  async function mayGoWithout(
-    task: Task,
-    released: Task[],
-    preview: TaskCompletionPreview,
-  ): Promise<boolean> {
+  function listLeftBehind(task: Task, released: Task[]): Task[] {
     const { byId } = tasks.byProject[task.projectId]!
     const place = placedTaskOf(task, byId)
-    const elsewhere = released.filter(one => placedTaskOf(one, byId) !== place)
-    const isLeft = preview.action === 'nothing' && preview.files + preview.commits > 0
-    if (!isLeft || !elsewhere.length) return true
-    const answer = await askConfirmation({
-      title: `Complete #${task.number} before its changes are merged?`,
-      description: `${describeReleasedTasks(elsewhere)}, without them.`,
-      confirmLabel: 'Complete anyway',
-    })
-    return answer === true
+    return released.filter(one => placedTaskOf(one, byId) !== place)
   }
-  async function mayStartAgent(task: Task, status: string): Promise<boolean> {
+  async function findAgentStart(task: Task, status: string): Promise<string> {
     const settings = await commands.getEffectiveProjectTaskSettings(task.projectId).catch(() => null)
     const project = flattenEffectiveTaskSettings(settings)
-    return (
-      !agentStartIn(status, task, { statuses: tasks.statuses, project }) || mayLeaveWords(task.id, 'Start on')
-    )
+    return agentStartIn(status, task, { statuses: tasks.statuses, project }, `#${task.number}`)
   }
 
   async function confirmTaskCompletion(taskId: string, mode: TaskCompletionMode, warning?: string) {
@@ -167,7 +154,8 @@ export function createTaskMoveFlow(
         throw new Error(`Couldn't check what completing does: ${toErrorMessage(error)}`)
       })
     const preview = await readPreview()
-    if (!(await mayGoWithout(task, released, preview))) return null
+    const leavesWork = completionLeavesWork(preview)
+    const without = leavesWork ? listLeftBehind(task, released) : []
     for (const { id } of released)
       if (!(await mayLeaveWords(id, 'Start on', `An agent starts on it once #${task.number} is done. `)))
         return null
@@ -179,10 +167,11 @@ export function createTaskMoveFlow(
     )
     const names = WORD_LIST.format(parts.map(({ number }) => `#${number}`))
     const concerns = [
+      without.length > 0 && `${describeReleasedTasks(without)}, without what isn't merged.`,
       isAtWork && 'Its agent is still at work, and what it does from now on stays behind.',
       names && `${names} ${parts.length > 1 ? 'belong to it and aren' : 'belongs to it and isn'}'t done.`,
     ].filter(text => typeof text === 'string' && text !== '') as string[]
-    if (completionPreviewHasEffect(preview)) {
+    if (isCompletionAsked(preview)) {
       const question = (shown: TaskCompletionPreview, more: string[] = []) => {
         const warnings = [...more, ...shown.warnings, ...(warning ? [warning] : []), ...concerns]
         return { number: task.number, subject, place, preview: { ...shown, warnings }, mode }
@@ -205,7 +194,11 @@ export function createTaskMoveFlow(
         status = column
         choice = await prepareQuestion()(question(now, [news]))
       }
-      return choice
+      if (!completionLeavesWork(shown)) return choice
+      // From now on that is what completing this task does, also when it has to be tried again.
+      if (choice === 'run')
+        await commands.updateTaskOverrides(taskId, { postCompletionAction: 'migrateToProject' })
+      return choice === 'skip' && mode === 'approve' ? 'none' : choice
     }
     const moment = isAtWork ? 'while its agent works' : 'before its sub-tasks'
     const mayGoOn =
@@ -236,7 +229,7 @@ export function createTaskMoveFlow(
     const task = findTaskById(tasks, taskId)
     const done = statusOfRole(tasks.statuses, 'done')?.id
     if (task && done && choice !== 'run')
-      return moveWithWayBack(state, task, done, complete, ({ status, ...place }) =>
+      return moveWithWayBack(state, task, { status: done }, complete, ({ status, ...place }) =>
         move(taskId, status, place, { isWayBack: true }),
       )
     const completed = await complete()
@@ -263,6 +256,7 @@ export function createTaskMoveFlow(
     { isWayBack = false, warning = undefined as string | undefined } = {},
   ): Promise<Task | null> {
     const task = findTaskById(tasks, taskId)
+    let agentStart = ''
     if (task) {
       const isCompletion =
         roleOfStatus(tasks.statuses, task.status) === 'humanReview' &&
@@ -272,14 +266,15 @@ export function createTaskMoveFlow(
       if (choice === 'run') return finish(taskId, choice, () => commands.completeTask(taskId))
       const refusal = await refuseMove(task, status)
       if (refusal) throw new Error(refusal)
-      if (!(await mayStartAgent(task, status))) return null
+      agentStart = await findAgentStart(task, status)
+      if (agentStart && !(await mayLeaveWords(taskId, 'Start on'))) return null
     }
     const run = (chosen?: TaskMoveOptions) => {
       const moveTask = () => commands.moveTask(taskId, status, chosen)
       const now = findTaskById(tasks, taskId)
       if (isWayBack) return commands.moveTask(taskId, status, { ...chosen, isWayBack })
       if (!now) return moveTask()
-      return moveWithWayBack(state, now, status, moveTask, ({ status: from, ...place }) =>
+      return moveWithWayBack(state, now, { status, agentStart }, moveTask, ({ status: from, ...place }) =>
         move(taskId, from, place, { isWayBack: true }),
       )
     }

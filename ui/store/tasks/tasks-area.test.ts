@@ -266,10 +266,42 @@ test('no agent starts unasked while somebody has unsaved words on its task', asy
   expect(saved).toEqual([{ body: 'New' }, { body: 'Old' }])
 })
 
-test('who completes a task hears that the next one starts without what is not merged', async () => {
+test('who puts a task where an agent begins with it is told so, and can stop that', async () => {
+  const statuses = ['backlog', 'todo'].map(id => ({ id, label: id, role: id }))
+  const at = (status: string, state: string) =>
+    task('a', {
+      status,
+      overrides: { stepModes: { planning: 'ai' } },
+      facts: { blocked: false },
+      workflow: { step: 'planning', state, threads: {} },
+    } as unknown as Task)
+  backend.answers.list_task_statuses = () => statuses
+  backend.answers.list_tasks = () => [at('backlog', 'idle')]
+  backend.answers.get_effective_project_task_settings = () => ({ effective: {}, sizes: {} })
+  backend.answers.move_task = ({ status }: { status: string }) =>
+    at(status, status === 'todo' ? 'running' : 'idle')
+  await store.ensureProjectTasks('id:/shop')
+  toasts.value = []
+  await store.moveTaskWithConfirmation('a', 'todo')
+  await expect.poll(() => toasts.value).toMatchObject([{ title: 'An agent plans #1' }])
+  const [{ actions }] = toasts.value as unknown as [{ actions: { onClick: () => void }[] }]
+  actions[0]!.onClick()
+  await expect.poll(() => toasts.value).toMatchObject([{ title: '#1 is back in backlog' }])
+  expect(backend.calls.findLast(([name]) => name === 'move_task')![1]).toMatchObject({
+    status: 'backlog',
+    cancelRunningStep: true,
+  })
+})
+
+test('who completes a task decides what becomes of its work, and hears who starts without it', async () => {
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   const { setTaskCompletionPresenter } = await import('./task-move-flow.ts')
-  setTaskCompletionPresenter(() => () => Promise.resolve('run'))
+  const warnings: string[] = []
+  let choice: 'run' | 'skip' = 'run'
+  setTaskCompletionPresenter(() => ({ preview }) => {
+    warnings.push(...preview.warnings)
+    return Promise.resolve(choice)
+  })
   const asked: string[] = []
   setConfirmationPresenter(({ title, description }) => {
     asked.push(`${title} ${description}`)
@@ -294,10 +326,18 @@ test('who completes a task hears that the next one starts without what is not me
   let files = 1
   backend.answers.preview_task_completion = () => ({ action: 'nothing', files, commits: 0, warnings: [] })
   await store.ensureProjectTasks('id:/shop')
-  expect(await store.confirmTaskCompletion('a', 'complete')).toBeNull()
-  expect(asked.splice(0)).toEqual([
-    'Complete #1 before its changes are merged? #2 waits for it and starts now, without them.',
+  backend.answers.update_task_overrides = () => done
+  expect(await store.confirmTaskCompletion('a', 'complete')).toBe('run')
+  expect(warnings).toEqual(["#2 waits for it and starts now, without what isn't merged."])
+  const merges = () => backend.calls.filter(([name]) => name === 'update_task_overrides')
+  expect(merges()).toEqual([
+    ['update_task_overrides', { taskId: 'a', patch: { postCompletionAction: 'migrateToProject' } }],
   ])
+  choice = 'skip'
+  expect(await store.confirmTaskCompletion('a', 'complete')).toBe('skip')
+  // It is still to be approved.
+  expect(await store.confirmTaskCompletion('a', 'approve')).toBe('none')
+  expect(merges()).toHaveLength(1)
   files = 0
   expect(await store.confirmTaskCompletion('a', 'complete')).toBe('none')
   store.state.aiThreadSummaries.builder = { busy: true, pending: [] as unknown } as AiThreadSummary

@@ -1,13 +1,17 @@
 import type { Task } from '@shared/contract/task-records.ts'
+import { until } from '@vueuse/core'
 import type { AppState } from '@/model/app/app-state.ts'
 import { resolveTaskDropPlacement } from '@/model/tasks/board-layout.ts'
 import { findTaskById, type TaskPlace } from '@/model/tasks/task-changes.ts'
 import { groupTasksByStatus } from '@/model/tasks/task-display.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
+import { attempt } from '../app/attempt.ts'
 import { noteUndoEnd, noteUndoOffer } from '../app/undo-toasts.ts'
 import { shownPane } from '../workspace/base/shown-pane.ts'
 import { bringBack } from './released-tasks.ts'
 import { finishedTaskToast } from './tell-finished-task.ts'
+
+const START_MS = 12_000
 
 /**
  * Moves a task. The key that takes steps back takes this one back, for as long as the task stays where it was moved to and the person at the
@@ -15,10 +19,11 @@ import { finishedTaskToast } from './tell-finished-task.ts'
  */
 export function moveWithWayBack(
   state: AppState,
-  { id, number, projectId, status: from }: Task,
-  to: string,
+  { id, number, projectId, status: from, title }: Task,
+  /** With what an agent begins there. */
+  { status: to, agentStart = '' }: { status: string; agentStart?: string },
   move: () => Promise<Task>,
-  moveBack: (place: TaskPlace) => Promise<Task | null>,
+  moveBack: (place: TaskPlace & { cancelRunningStep?: boolean }) => Promise<Task | null>,
 ): Promise<Task> {
   const { tasks } = state
   const column = tasks.statuses.find(status => status.id === from)
@@ -32,31 +37,55 @@ export function moveWithWayBack(
   let isTaken = false
   let isMoving = true
   const moving = move().finally(() => (isMoving = false))
+  const startToast = `agent-start:${id}`
+  async function takeBack(cancelRunningStep: boolean): Promise<void> {
+    isTaken = true
+    // Before it is there, the backend would hear of the way back first.
+    await moving.catch(() => {})
+    const task = findTaskById(tasks, id)
+    const place = task && resolveTaskDropPlacement(task, from, listColumn(), next?.id ?? null, 'before')
+    if (!place) return
+    let isBack = false
+    const bring = async () => (isBack = !!(await moveBack({ ...place, cancelRunningStep })))
+    const description = await bringBack(state, task, bring)
+    if (!isBack) return
+    for (const toast of [finishedTaskToast(id), startToast]) useToastQueue().remove(toast)
+    useToastQueue().add({
+      title: `#${number} is back in ${column?.label ?? from}`,
+      description,
+      icon: 'i-lucide-undo-2',
+    })
+    // The next press means the move before, not the tab in which the board was opened.
+    noteUndoEnd(state, { at: performance.now(), title: 'Only the last move can be undone' })
+  }
   noteUndoOffer(state, {
     isOpen: () =>
       !isTaken &&
       !state.inbox?.open &&
       shownPane.value?.paneId === pane &&
       (isMoving || findTaskById(tasks, id)?.status === to),
-    async takeBack() {
-      isTaken = true
-      // Before it is there, the backend would hear of the way back first.
-      await moving.catch(() => {})
-      const task = findTaskById(tasks, id)
-      const place = task && resolveTaskDropPlacement(task, from, listColumn(), next?.id ?? null, 'before')
-      if (!place) return
-      let isBack = false
-      const description = await bringBack(state, task, async () => (isBack = !!(await moveBack(place))))
-      if (!isBack) return
-      useToastQueue().remove(finishedTaskToast(id))
-      useToastQueue().add({
-        title: `#${number} is back in ${column?.label ?? from}`,
-        description,
-        icon: 'i-lucide-undo-2',
-      })
-      // The next press means the move before, not the tab in which the board was opened.
-      noteUndoEnd(state, { at: performance.now(), title: 'Only the last move can be undone' })
-    },
+    takeBack: () => takeBack(false),
   })
+  /** To many a column is a list for later, and an agent costs money. */
+  async function tellStart(): Promise<void> {
+    await moving
+    const stop = () => void attempt(state, takeBack(true))
+    useToastQueue().add({
+      id: startToast,
+      title: agentStart,
+      description: title,
+      icon: 'i-lucide-bot',
+      duration: START_MS,
+      actions: [{ label: 'Stop', color: 'neutral', variant: 'outline', onClick: stop }],
+    })
+    const findStep = () => {
+      const { state: now, step } = findTaskById(tasks, id)?.workflow ?? {}
+      return now && ['queued', 'running', 'awaitingInput'].includes(now) ? step : null
+    }
+    const begun = await until(findStep).toBeTruthy({ timeout: START_MS })
+    await until(findStep).not.toBe(begun, { timeout: START_MS })
+    useToastQueue().remove(startToast)
+  }
+  if (agentStart) tellStart().catch(() => {})
   return moving
 }

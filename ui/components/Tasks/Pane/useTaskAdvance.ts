@@ -43,7 +43,7 @@ export function useTaskAdvance(of: {
   function findObstacle(): string | null {
     if (pending.value) return 'It is being changed'
     if (action.value) return action.value.disabledReason ?? null
-    return spokenTaskState(of.task().workflow) ?? 'Choose its status on its page'
+    return spokenTaskState(of.task().workflow) ?? 'No next step: choose its status below its title'
   }
   function advanceTask(): boolean {
     const canRun = findObstacle() === null
