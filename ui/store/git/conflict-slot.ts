@@ -90,7 +90,7 @@ export function createGitConflictSlot(
         description:
           'Somebody else wrote to this file while you had it open, and your text would replace theirs. To see it, open the file again.',
         confirmLabel: 'Replace and stage',
-        confirmColor: 'warning',
+        confirmColor: 'error',
       })) === true
     return isMeant ? { ...resolution, before } : null
   }

@@ -178,7 +178,11 @@ export function useGitChangeHostActions(options: {
           sectionPlace('unstaged'),
           {
             title: 'Discard all changes?',
-            loss: `This will discard all ${listUnstaged()?.length ?? 'listed'} unstaged changes shown in this pane.`,
+            loss: `This will discard ${
+              listUnstaged()?.length === 1
+                ? 'the only unstaged change'
+                : `all ${listUnstaged()?.length ?? 'listed'} unstaged changes`
+            } shown in this pane.`,
             confirmLabel: 'Discard all',
           },
           () => true,
