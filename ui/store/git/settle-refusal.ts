@@ -2,8 +2,8 @@ import type { GitOperation } from '@shared/contract/git.ts'
 import { PROJECT_FOLDER_HAS, WOULD_CONFLICT } from '@shared/errors.ts'
 import { branchLabel, findEnv, LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
 import { workTitle } from '@shared/work-title.ts'
+import { until } from '@vueuse/core'
 import { shallowReactive } from 'vue'
-import { staysHere } from '@/platform/hand.ts'
 import type { Velmora } from '../useVelmora.ts'
 import { showEnvTerminal } from '../workspace/panes/open-env-terminal.ts'
 import { mayMoveCheckout } from './agent-at-work.ts'
@@ -39,12 +39,29 @@ async function settleConflicts(store: Velmora, merge: RefusedMerge): Promise<voi
   if (!isRepeated) underWay.set(path, { kind: 'merge', onto: target, conflictedPaths: [] })
   void store.openGitWorktreePaneInDedicatedTab(projectId, project.path, path, name)
   if (isRepeated) return
-  await mergeTarget(store, merge, target, path, name).finally(() => underWay.delete(path))
-  const conflict = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary.operation?.conflictedPaths[0]
-  const shown = store.getPaneBinding(store.activePaneId.value ?? '')
-  const isWaitedFor = shown?.kind === 'gitWorktree' && shown.worktreePath === path && !staysHere()
+  const merging = mergeTarget(store, merge, target, path, name).finally(() => underWay.delete(path))
+  const isWaitedFor = followHands()
+  function findConflict(): string | undefined {
+    const shown = store.getPaneBinding(store.activePaneId.value ?? '')
+    const isInFront = shown?.kind === 'gitWorktree' && shown.worktreePath === path
+    const { operation } = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary ?? {}
+    return isInFront ? operation?.conflictedPaths[0] : undefined
+  }
+  // The pane shows it before all is read that has changed.
+  const conflict = await Promise.race([until(findConflict).toMatch(Boolean), merging.then(findConflict)])
   // Beside the list are only the diffs of what has merged by itself.
-  if (conflict && isWaitedFor) await store.openGitConflictEditor(projectId, path, conflict)
+  if (conflict && isWaitedFor()) void store.openGitConflictEditor(projectId, path, conflict)
+  await merging
+}
+/** Gives whether the hands have rested since: who does anything but answer a question doesn't wait for what comes then. */
+function followHands(): () => boolean {
+  const turned = new AbortController()
+  const { signal } = turned
+  const hear = ({ target }: Event) =>
+    (target instanceof Element && target.closest('[role="alertdialog"], [role="dialog"]')) || turned.abort()
+  for (const name of ['keydown', 'pointerdown'])
+    globalThis.window?.addEventListener(name, hear, { capture: true, signal })
+  return () => !signal.aborted
 }
 async function mergeTarget(
   store: Velmora,
