@@ -6,7 +6,7 @@ import { hold, isInPane } from '../held-keys/waiting-words.ts'
 import { useAiPaneRegistry } from './ai-pane-handles.ts'
 import { hasJustAnswered } from './answer-too-soon.ts'
 import { isEditableElement } from './scope-resolution.ts'
-import { bringStray, endStray, type StrayWords } from './stray-words.ts'
+import { areWordsStray, bringStray, endStray, type StrayWords } from './stray-words.ts'
 
 // The way of the keyboard to what an agent asks, and back to where the person was.
 
@@ -202,9 +202,10 @@ export function takeWayBack(store: Places): boolean {
 }
 /**
  * For an answer after which the agent needs nothing more: who was called away from a field writes on there at once. After a
- * refusal they stay, as what they write next may be its reason, which a shell would run.
+ * refusal they stay, as what they write next may be its reason, which a shell would run; so does what they have begun there.
  */
 export function returnToField(store: Places): boolean {
   const way = wayBack
-  return !!way?.thread && !way.hasStayed && isEditableElement(way.holder) && goBack(store, way)
+  const mayGo = !!way?.thread && !way.hasStayed && !areWordsStray()
+  return mayGo && isEditableElement(way.holder) && goBack(store, way)
 }

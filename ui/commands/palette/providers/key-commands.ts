@@ -147,10 +147,13 @@ watch(
 
 const PLACES = '[data-pane-id], [data-ai-thread-surface]'
 /** Acts on the row, thread or text that has the keyboard, as the key would. */
-function runWhere(place: Element | null | undefined, id: string, label: string): void {
+function runWhere(place: Element | null | undefined, id: string, label: string, named?: string): void {
   if (place instanceof HTMLElement && place.closest(PLACES) && canHoldFocus(place))
     place.focus({ preventScroll: true })
-  if (!dispatchShortcutAction(id)) useToastQueue().add({ title: `Nothing to do for “${label}” now` })
+  // The file that the row named may have gone meanwhile, and the key would take the next one.
+  const isSame = !named || askForOffer(id)?.label === named
+  if (!isSame || !dispatchShortcutAction(id))
+    useToastQueue().add({ title: `Nothing to do for “${label}” now` })
 }
 
 /**
@@ -176,7 +179,7 @@ export function buildKeyCommandItems({ kbds, store }: PaletteSource): CommandPal
       onlyFor,
       disabled: disabled || offer === null || offer?.obstacle !== undefined,
       kbds: kbds(id),
-      onSelect: () => (offer ? runWhere(place, id, label) : dispatchShortcutAction(id)),
+      onSelect: () => (offer ? runWhere(place, id, label, offer.label) : dispatchShortcutAction(id)),
     })
     // Who talks to the assistant doesn't mean the pane beside it.
     const isOfThread = group === 'ai' && !!place?.closest('[data-ai-thread-surface]')

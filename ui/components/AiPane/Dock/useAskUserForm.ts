@@ -16,7 +16,7 @@ import type {
 import { computed, type ComputedRef, nextTick, reactive, ref, type Ref, watch } from 'vue'
 import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
-import { getEventShortcutKey } from '@/commands/shortcuts/key-events.ts'
+import { getEventShortcutKey, keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import { askedAt } from '@/platform/hand.ts'
 import {
@@ -216,6 +216,13 @@ export function useAskUserForm(
     return visibleOptions.value.map(option => ({ label: option.label, choose: () => choose(option) }))
   })
 
+  /** In a text Enter does what it does in the prompt; a number has no lines. */
+  function goesOn(event: KeyboardEvent): boolean {
+    if (!(event.target as Element).matches('textarea')) return true
+    const { sendAiPrompt, steerAiGeneration } = bindings.value
+    const sends = [steerAiGeneration, sendAiPrompt].some(key => !!key && keyEventMatchesBinding(event, key))
+    return sends && !breaksLine(event)
+  }
   function handleKeydown(event: KeyboardEvent): void {
     // A checkbox takes Enter only so as not to be ticked by it.
     const isTaken = event.defaultPrevented && !(event.key === 'Enter' && isCheckbox(event.target))
@@ -230,7 +237,7 @@ export function useAskUserForm(
     })
     const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey
     if (command) commands[command]!()
-    else if (isEnterInAnswer(event) && !breaksLine(event)) goOnByKey()
+    else if (isEnterInAnswer(event) && goesOn(event)) goOnByKey()
     else {
       const answer = numbered.value[Number(getEventShortcutKey(event)) - 1]
       const dock = event.currentTarget as HTMLElement
