@@ -470,6 +470,9 @@ test('who quotes a message again goes on with the task that they have begun abou
   expect(store.state.tasks.drafts[findLeftTaskDraft(store.state, 'id:/shop')!]).toBe(first.draft)
   const again = await quote('> The till is locked')
   expect(again.draft).toMatchObject({ title: 'Unlock it', body: '> The till is locked\n\nBy noon.' })
+  again.draft.body = ''
+  again.close()
+  expect((await quote('> The till is locked')).draft.body).toBe('> The till is locked\n\n')
 })
 
 test('a new task begins empty, and the one that was left half-written can be gone on with', async () => {

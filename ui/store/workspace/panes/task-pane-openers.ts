@@ -45,12 +45,16 @@ export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): Task
           if (!draftsBeingCreated.has(binding.draftId) && isMeant(id, binding.draftId)) return binding.draftId
     return undefined
   }
-  /** Who quotes the same again goes on with what they have begun about it. */
+  /** Who quotes the same again goes on with what they have begun about it, as long as it still stands there. */
   function findDraftAbout(projectId: string, quote: string): string | undefined {
-    const { draftProjects, draftQuotes } = state.tasks
+    const { draftProjects, draftQuotes, drafts } = state.tasks
     const begun = joinTaskDraftBody('', quote)
     return Object.keys(draftQuotes).findLast(
-      id => draftQuotes[id] === begun && draftProjects[id] === projectId && !draftsBeingCreated.has(id),
+      id =>
+        draftQuotes[id] === begun &&
+        drafts[id]?.body.includes(begun.trim()) &&
+        draftProjects[id] === projectId &&
+        !draftsBeingCreated.has(id),
     )
   }
   const dedicated = { mode: 'dedicated' } as const
