@@ -205,7 +205,7 @@ export function useGitCommandRows(store: Velmora): {
         'undo reset soft HEAD revert last commit',
         () => actions.undoLastCommit(id, path),
         'undoLastGitCommit',
-        'commit',
+        'undo commit',
       ],
       [
         'amend-last-commit',
