@@ -49,6 +49,19 @@ test('tells what git would refuse, as git does, and leaves everything as it is',
   repo.git('switch', '-q', '--detach', 'old')
 })
 
+test('a bisect and a submodule at another commit keep git from nothing', async () => {
+  const parts = join(repo.cwd, 'parts')
+  repo.git('clone', '-q', repo.cwd, parts)
+  repo.git('add', 'parts')
+  repo.commit('parts')
+  repo.git('-C', parts, 'checkout', '-q', 'HEAD~1')
+  repo.git('bisect', 'start')
+  expect(repo.git('status', '--porcelain')).toBe(' M parts\n')
+  expect(await foresee()).toEqual([true, true, true, true])
+  repo.git('rebase', '-q', 'other')
+  repo.git('switch', '-q', 'other')
+})
+
 test('a branch that is checked out elsewhere or holds nothing new changes nothing, and conflicts do', async () => {
   repo.git('worktree', 'add', '-q', join(repo.folder, 'there'), 'other')
   expect(await foresee()).toEqual([false, true, true, true])

@@ -1,11 +1,10 @@
 import type { Foreseen, ForeseenChange } from '@shared/contract/git.ts'
 import { findSwitch } from './branches.ts'
-import { readOperation } from './operation.ts'
+import { isHeldByOperation } from './operation.ts'
 import { withOwnIndex } from './own-index.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { resolveBranch } from './run-operation.ts'
 import { runGit } from './run-git.ts'
-import { readGitStatus } from './worktrees/worktree-changes.ts'
 import { requireRoom } from './worktrees/worktree-merge.ts'
 import { currentBranch, readWorktrees } from './worktrees/worktrees.ts'
 
@@ -16,7 +15,7 @@ const isPossible = (trial: Promise<unknown>): Promise<boolean> =>
   )
 
 async function wouldSwitch({ gitDir, root }: Repository, name: string, kind: string): Promise<boolean> {
-  if (await readOperation(gitDir, [])) return false
+  if (await isHeldByOperation(gitDir)) return false
   const place = (await findSwitch(root, name, kind)).at(-1)!
   const branch = await findCommit(root, `refs/heads/${place}`)
   const isTaken = ({ branch: taken, path, prunable }: Awaited<ReturnType<typeof readWorktrees>>[number]) =>
@@ -47,10 +46,10 @@ async function wouldMerge({ root }: Repository, name: string): Promise<string[] 
 }
 
 async function wouldRebase({ gitDir, root }: Repository): Promise<boolean> {
-  if (await readOperation(gitDir, [])) return false
-  const { entries } = await readGitStatus({ root }, 'normal')
-  const isClean = entries.every(({ unstagedKind }) => unstagedKind === 'untracked')
-  return isClean || (await isSet(root, 'rebase.autoStash'))
+  if (await isHeldByOperation(gitDir)) return false
+  // Git rebases over a submodule that is at another commit.
+  const args = ['status', '--porcelain', '--untracked-files=no', '--ignore-submodules=all']
+  return !(await runGit(root, args)) || (await isSet(root, 'rebase.autoStash'))
 }
 
 /** How a checkout would change by it; null where git refuses it, or has nothing to do. Nothing is changed by the answer. */

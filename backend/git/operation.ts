@@ -13,6 +13,12 @@ const exists = (...path: string[]) =>
     () => false,
   )
 
+/** What git switches and rebases in no more until it is ended. During a bisect it does. */
+export async function isHeldByOperation(gitDir: string): Promise<boolean> {
+  const operation = await readOperation(gitDir, [])
+  return operation !== null && operation.kind !== 'bisect'
+}
+
 const shortName = (ref: string | null) => ref?.replace(/^refs\/(heads|remotes)\//, '')
 /** Git keeps only the commit, and tells the name of its branch where it notes what `HEAD` was. */
 async function readOnto(gitDir: string, folder: string): Promise<string | undefined> {

@@ -4,7 +4,7 @@ import { workTitle } from '@shared/work-title.ts'
 import { commitChanges } from '../changes.ts'
 import { readLog } from '../commits.ts'
 import { readRefDiff } from '../reads/diffs.ts'
-import { readOperation } from '../operation.ts'
+import { isHeldByOperation, readOperation } from '../operation.ts'
 import { withOwnIndex } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
@@ -97,7 +97,7 @@ export async function requireRoom(
   { before, tree, isAhead }: { before: string; tree: string; isAhead: boolean },
 ): Promise<void> {
   const { root, gitDir } = await requireRepository(path)
-  if (await readOperation(gitDir, []))
+  if (await isHeldByOperation(gitDir))
     throw new GitError(
       `${branch} has something in progress. Finish it first where it is checked out, in ${path}.`,
     )

@@ -66,6 +66,9 @@ test('what git would refuse is tried without a question, and tells why it was no
     await actions[command]()
     expect([questions, backend.countCalls(command)]).toEqual([[], 1])
   }
+  // What else it may cost is asked about all the same.
+  await actions.checkout_git_commit()
+  expect([questions.length, backend.countCalls('checkout_git_commit')]).toEqual([1, 0])
 })
 
 test('who asks for another branch in a worktree, which keeps its own, hears whose folder that is', async () => {

@@ -95,8 +95,8 @@ async function lookAhead(cwd: string | undefined, foresee?: Foresee): Promise<Fo
 
 /**
  * To be asked before a project's folder goes to another branch or commit: an agent at work there would go on with other
- * files. A reason of its own is asked about in any case, with the same question. Nobody is asked about what git then refuses:
- * it is tried, and tells why not.
+ * files. A reason of its own is asked about in any case, with the same question. Otherwise nobody is asked about what git then
+ * refuses: it is tried, and tells why not.
  */
 export async function mayMoveCheckout(
   projectId: string,
@@ -118,8 +118,8 @@ export async function mayMoveCheckout(
   if (!said.length) return true
   const cwd = at[0] ?? useVelmora().getProjectById(projectId)?.path
   const foreseen = await lookAhead(cwd, foresee)
-  // Who may mean another place is told of this one first.
-  if (!foreseen && !note) return true
+  // Who may mean another place, or could lose commits, is told of it first.
+  if (!foreseen && !note && !reason) return true
   const [first, ...others] = foreseen?.conflicts ?? []
   const files = others.length ? `${first} and ${others.length} more` : first
   const description = [...said, first && `Conflicts are to be resolved in ${files}.`]

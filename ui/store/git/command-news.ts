@@ -55,7 +55,8 @@ function followObstacle(news: CommandNews): void {
     const { listConflicts } = await import('@/model/git/change-sections.ts')
     const isNamed = ({ path }: { path: string }) => asWords(failure).includes(asWords(path))
     const changed = [...staged, ...unstaged]
-    if (isHeldUpByAll(failure))
+    // Of several files only the first may be named.
+    if (isHeldUpByAll(failure) || / and \d+ more files /.test(failure))
       news.isFree = changed.every(({ unstagedKind }) => unstagedKind === 'untracked')
     else if (isHeldUpByFiles(failure)) news.isFree = !changed.some(isNamed)
     else if (!listConflicts(staged, unstaged).length) dismissCommandNews(cwd, name)

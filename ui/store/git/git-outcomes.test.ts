@@ -93,6 +93,26 @@ test('a push that works at last leaves no word of the one that failed, and a che
   expect(told()).toEqual(['Switched to cards', 'Already on cards'])
 })
 
+test.each([
+  ['till.ts and 4 more files have uncommitted changes that would be overwritten.', 'till.ts', 'cart.ts'],
+])('what held a command up is out of the way once all of it is: %s', async (failure, ...paths) => {
+  const backend = new FakeBackend()
+  backend.addProject('/shop')
+  await (await backend.openPage()).init()
+  const { commandNews, followCommand } = await import('./command-news.ts')
+  const { handleGitWorktreeChanged } = await import('./worktree-watch.ts')
+  followCommand('/shop', 'Checkout')(failure)
+  backend.answers.watch_git_worktree = () => null
+  const unstaged = paths.map(path => ({ path, unstagedKind: 'modified' }))
+  backend.answers.get_git_worktree = () => ({ staged: [], unstaged })
+  while (unstaged.length) {
+    unstaged.shift()
+    delete commandNews[0]!.isFree
+    handleGitWorktreeChanged({ cwd: '/shop' })
+    await vi.waitFor(() => expect(commandNews[0]!.isFree).toBe(!unstaged.length))
+  }
+})
+
 test('a push counts the commits that came just before it and names its remote, and a fetch says what is only here', async () => {
   const backend = new FakeBackend()
   backend.addProject('/pub')
