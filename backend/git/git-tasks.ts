@@ -49,6 +49,7 @@ import { restoreWorktree } from './worktrees/restore-worktree.ts'
 import {
   addWorktree,
   findGoneTargets,
+  hasUnmergedCommits,
   isDirty,
   listWorktrees,
   repairWorktrees,
@@ -107,6 +108,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
       whileStoppable(request.url, () => cloneRepository(request)),
     copyUntracked,
     hasCommit,
+    hasUnmergedCommits,
     isDirty,
     listBranches,
     listRemotes,

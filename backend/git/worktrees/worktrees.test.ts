@@ -8,7 +8,13 @@ import { checkoutReference } from '../branches.ts'
 import { readStatus } from './worktree-changes.ts'
 import { removeWorktree } from './remove-worktree.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
-import { addWorktree, findGoneTargets, listWorktrees, parseWorktrees } from './worktrees.ts'
+import {
+  addWorktree,
+  findGoneTargets,
+  hasUnmergedCommits,
+  listWorktrees,
+  parseWorktrees,
+} from './worktrees.ts'
 
 let folder: string
 let cwd: string
@@ -102,6 +108,22 @@ test('work whose branch was merged and deleted goes where the project is now', a
   git('update-ref', 'refs/remotes/origin/next', 'main')
   const targets = ['main', 'tips', 'tips-old', 'origin/next']
   expect(await findGoneTargets({ cwd, targets })).toEqual({ gone: ['tips-old'], current: 'main' })
+})
+
+test('commits of a worktree have arrived with its target branch or the project, whatever else is checked out', async () => {
+  const commit = (name: string) => git('commit', '-q', '--allow-empty', '-m', name)
+  commit('first')
+  git('branch', 'old')
+  git('switch', '-qc', 'work')
+  commit('work')
+  const headSha = git('rev-parse', 'HEAD').trim()
+  const ask = (targetBranch: string | null) => hasUnmergedCommits({ cwd, headSha, targetBranch })
+  git('switch', '-q', 'old')
+  expect(await Promise.all([ask('main'), ask('gone'), ask(null)])).toEqual([true, true, true])
+  git('branch', '-f', 'main', 'work')
+  expect(await Promise.all([ask('main'), ask('old')])).toEqual([false, true])
+  git('merge', '-q', 'work')
+  expect(await ask('gone')).toBe(false)
 })
 
 test('a worktree on a disk that is away outlives the removal of another one', async () => {

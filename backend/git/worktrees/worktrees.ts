@@ -102,6 +102,21 @@ export async function findGoneTargets({
   return { gone, current: gone.length ? await currentBranch(cwd) : null }
 }
 
+export interface WorktreeCommits {
+  /** The project's folder. */
+  cwd: string
+  /** What the worktree has checked out. */
+  headSha: string
+  targetBranch: string | null
+}
+/** Whether a worktree has commits that neither the branch for which they were made nor the project's folder has. */
+export async function hasUnmergedCommits({ cwd, headSha, targetBranch }: WorktreeCommits): Promise<boolean> {
+  const places = targetBranch ? [`^refs/heads/${targetBranch}`, `^refs/remotes/${targetBranch}`] : []
+  // Most names stand for a branch here or at a remote, not both.
+  const args = ['rev-list', '--max-count=1', '--ignore-missing', '--end-of-options']
+  return (await runGit(cwd, [...args, headSha, '^HEAD', ...places, '--'])) !== ''
+}
+
 /** The repository was moved, and its worktrees still point to where it was. */
 export async function repairWorktrees({ cwd }: { cwd: string }): Promise<void> {
   await runGit(cwd, ['worktree', 'repair'])

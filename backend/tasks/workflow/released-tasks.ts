@@ -1,4 +1,5 @@
 import type { Task } from '@shared/contract/task-records.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 import type { AgentWork } from '../../ai/work-threads.ts'
 import { putInStatus } from '../move-task.ts'
 import type { TaskRecords } from '../task-records.ts'
@@ -45,16 +46,21 @@ export class ReleasedTasks {
       )
     }
   }
-  /** Nobody wanted the agent that is stopped now: the worktree that was made for it goes, and its threads out of sight. */
+  /**
+   * Nobody wanted the agent that is stopped now: the worktree that was made for it goes, and its threads out of sight. Where
+   * the person had a say in them, or the agent left something, both stay.
+   */
   async clearUp(taskId: string): Promise<void> {
     const task = this.records.get(taskId)
     const events = this.records.store.listParts('entry', taskId).map(({ event }) => event)
     const since = events.slice(events.findLastIndex(event => event?.kind === 'statusChanged') + 1)
     if (!since.some(event => event?.kind === 'envAssigned' && event.created)) return
     const begun = since.filter(event => event?.kind === 'threadLinked').length
-    const threads = task.workflow.step ? task.workflow.threads[task.workflow.step] : []
-    for (const threadId of threads.slice(threads.length - begun)) this.work.archive(threadId)
-    await this.places.removeUnused(task, 'deleted').catch(console.error)
+    const known = task.workflow.step ? task.workflow.threads[task.workflow.step] : []
+    const threads = known.slice(known.length - begun)
+    if (threads.some(threadId => this.work.isLed(threadId))) return
+    const kept = await this.places.removeUnused(task, 'deleted').catch(toErrorMessage)
+    if (kept === null) for (const threadId of threads) this.work.archive(threadId)
   }
   private async putBack({ id, projectId }: Task, former: Task): Promise<void> {
     const { records } = this

@@ -29,6 +29,7 @@ let takeUp: (threadId: string) => void
 let endTakenUp: () => void
 /** Threads in which the person has the last word. */
 const led = new Set<string>()
+const archived = new Set<string>()
 const projectId = 'p'
 
 /** Agents that do what the test says. */
@@ -55,7 +56,7 @@ function puppets(): AgentWork {
         })
       }),
     stop: threadId => asked.find(({ work }) => work.threadId === threadId)?.end({ outcome: 'stopped' }),
-    archive() {},
+    archive: threadId => void archived.add(threadId),
     withdraw() {},
     notify: () => Promise.resolve(true),
     findWorkerIn: () => null,
@@ -349,18 +350,31 @@ it('works on all parts of a task in one worktree, which belongs to the whole', a
   await next(3)
   expect(asked.map(({ work }) => work.cwd)).toEqual([path, path, path])
 
-  // Who takes that back finds nothing left of it.
+  // Who takes that back finds nothing left of it, unless there is work in it.
   const own = join(folder, 'own')
   mkdirSync(own)
   create.mockResolvedValue({ path: own } as never)
   vi.spyOn(LinkedWorktrees.prototype, 'isOurs').mockResolvedValue(true)
-  const remove = vi.spyOn(LinkedWorktrees.prototype, 'remove').mockResolvedValue({ kept: null } as never)
-  const hasty = add('Hasty', 'backlog')
-  await move(hasty, 'todo')
-  await next(4)
-  expect(get(hasty).envId).toBe(`wt:${own}`)
-  await move(hasty, 'backlog', { cancelRunningStep: true, isWayBack: true })
-  expect([stands(hasty), get(hasty).envId, remove.mock.calls.length]).toEqual(['backlog idle', null, 1])
+  const remove = vi.spyOn(LinkedWorktrees.prototype, 'remove')
+  const cases = [
+    { kept: null, isLed: false, isGone: true },
+    { kept: null, isLed: true, isGone: false },
+    { kept: 'it holds uncommitted changes', isLed: false, isGone: false },
+  ]
+  for (const [index, { isGone, isLed, kept }] of cases.entries()) {
+    remove.mockResolvedValue({ kept } as never)
+    const hasty = add('Hasty', 'backlog')
+    await move(hasty, 'todo')
+    const { threadId } = (await next(4 + index)).work
+    expect(get(hasty).envId).toBe(`wt:${own}`)
+    if (isLed) led.add(threadId)
+    await move(hasty, 'backlog', { cancelRunningStep: true, isWayBack: true })
+    expect([stands(hasty), get(hasty).envId === null, archived.has(threadId)]).toEqual([
+      'backlog idle',
+      isGone,
+      isGone,
+    ])
+  }
 })
 
 it('lets an automation of the person’s own carry out a step, as the built-in workflow it was made from', async () => {
