@@ -49,7 +49,7 @@ import { restoreWorktree } from './worktrees/restore-worktree.ts'
 import {
   addWorktree,
   findGoneTargets,
-  hasUnmergedCommits,
+  hasUnmergedWork,
   isDirty,
   listWorktrees,
   repairWorktrees,
@@ -108,7 +108,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
       whileStoppable(request.url, () => cloneRepository(request)),
     copyUntracked,
     hasCommit,
-    hasUnmergedCommits,
+    hasUnmergedWork,
     isDirty,
     listBranches,
     listRemotes,

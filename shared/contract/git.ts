@@ -278,8 +278,11 @@ export interface GitCommands {
     { projectCwd: string; worktreePath: string; targetBranch: string },
     GitWorktreeMergePreview
   >
-  /** Whether a worktree has commits that neither its target branch nor the project's folder has. */
-  has_unmerged_git_commits: Command<{ cwd: string; headSha: string; targetBranch: string | null }, boolean>
+  /** Whether a worktree has work that neither its target branch nor the project's folder has. */
+  has_unmerged_git_work: Command<
+    { cwd: string; headSha: string; targetBranch: string | null; worktreePath: string },
+    boolean
+  >
   /** Whether files would change where the branch is checked out. */
   would_merge_git_worktree: Command<
     {

@@ -314,7 +314,7 @@ export const COMMAND_RIGHTS = {
   get_git_worktree_delete_confirmation: 'read',
   delete_git_worktree: 'allowGitMutations',
   get_git_worktree_merge_preview: 'read',
-  has_unmerged_git_commits: 'read',
+  has_unmerged_git_work: 'read',
   would_merge_git_worktree: 'read',
   merge_git_worktree: 'allowGitMutations',
 

@@ -8,13 +8,7 @@ import { checkoutReference } from '../branches.ts'
 import { readStatus } from './worktree-changes.ts'
 import { removeWorktree } from './remove-worktree.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
-import {
-  addWorktree,
-  findGoneTargets,
-  hasUnmergedCommits,
-  listWorktrees,
-  parseWorktrees,
-} from './worktrees.ts'
+import { addWorktree, findGoneTargets, hasUnmergedWork, listWorktrees, parseWorktrees } from './worktrees.ts'
 
 let folder: string
 let cwd: string
@@ -117,13 +111,16 @@ test('commits of a worktree have arrived with its target branch or the project, 
   git('switch', '-qc', 'work')
   commit('work')
   const headSha = git('rev-parse', 'HEAD').trim()
-  const ask = (targetBranch: string | null) => hasUnmergedCommits({ cwd, headSha, targetBranch })
+  const ask = (targetBranch: string | null) =>
+    hasUnmergedWork({ cwd, headSha, targetBranch, worktreePath: cwd })
   git('switch', '-q', 'old')
   expect(await Promise.all([ask('main'), ask('gone'), ask(null)])).toEqual([true, true, true])
   git('branch', '-f', 'main', 'work')
   expect(await Promise.all([ask('main'), ask('old')])).toEqual([false, true])
   git('merge', '-q', 'work')
   expect(await ask('gone')).toBe(false)
+  writeFileSync(join(cwd, 'new.txt'), '')
+  expect(await ask('gone')).toBe(true)
 })
 
 test('a worktree on a disk that is away outlives the removal of another one', async () => {

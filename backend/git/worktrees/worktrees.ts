@@ -102,15 +102,22 @@ export async function findGoneTargets({
   return { gone, current: gone.length ? await currentBranch(cwd) : null }
 }
 
-export interface WorktreeCommits {
+export interface WorktreeWork {
   /** The project's folder. */
   cwd: string
   /** What the worktree has checked out. */
   headSha: string
   targetBranch: string | null
+  worktreePath: string
 }
-/** Whether a worktree has commits that neither the branch for which they were made nor the project's folder has. */
-export async function hasUnmergedCommits({ cwd, headSha, targetBranch }: WorktreeCommits): Promise<boolean> {
+/** Whether a worktree has work that neither the branch for which it was made nor the project's folder has. */
+export async function hasUnmergedWork({
+  cwd,
+  headSha,
+  targetBranch,
+  worktreePath,
+}: WorktreeWork): Promise<boolean> {
+  if (await isDirty({ cwd: worktreePath })) return true
   const places = targetBranch ? [`^refs/heads/${targetBranch}`, `^refs/remotes/${targetBranch}`] : []
   // Most names stand for a branch here or at a remote, not both.
   const args = ['rev-list', '--max-count=1', '--ignore-missing', '--end-of-options']
