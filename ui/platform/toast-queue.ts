@@ -23,11 +23,12 @@ function readingTime({ actions = [], description, title }: NewToast): Partial<To
   return ms > SHORT_MS ? { duration: ms } : {}
 }
 
-/** The oldest gives way, but one that waits to be put away only to its like. */
+/** What is leaving gives way first, then the oldest, but one that waits to be put away only to its like. */
 function makeRoom(shown: Toast[]): Toast[] {
   if (shown.length < MAX_SHOWN) return shown
+  const leaving = shown.findIndex(({ open }) => !open)
   const passing = shown.findIndex(({ duration }) => duration !== 0 && duration !== ENDLESS.duration)
-  return shown.toSpliced(Math.max(passing, 0), 1)
+  return shown.toSpliced(leaving < 0 ? Math.max(passing, 0) : leaving, 1)
 }
 
 export interface ToastQueue {
