@@ -59,6 +59,22 @@ test('who refuses a push says why, be it a hook here or the remote', async () =>
   ])
 })
 
+test.each([
+  [['a'], "a isn't in git yet and would be overwritten. Move it away or commit it first."],
+  [
+    ['a', 'b', 'c', 'd'],
+    "a and 3 more files aren't in git yet and would be overwritten. Move them away or commit them first.",
+  ],
+])('new files in the way are told apart from changed ones: %s', async (names, told) => {
+  repo.git('switch', '-q', '-c', 'other')
+  for (const name of names) repo.write(name, 'theirs')
+  repo.commit('theirs')
+  repo.git('switch', '-q', 'main')
+  for (const name of names) repo.write(name, 'ours')
+  for (const command of ['switch', 'merge'])
+    await expect(runGit(repo.cwd, [command, 'other'])).rejects.toThrow(told)
+})
+
 test.runIf(process.platform !== 'win32')(
   'an older git does what it can, and says what it lacks',
   async () => {

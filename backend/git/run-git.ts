@@ -120,12 +120,12 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
     const [first, ...others] = files.map(file => file.trim())
     const more = others.length > 2 ? [`${others.length} more files`] : others
     const named = [first, ...more].join(', ').replace(/, ([^,]*)$/, ' and $1')
-    const [have, them] = others.length ? ['have', 'them'] : ['has', 'it']
-    return new GitError(
-      `${named} ${have} uncommitted changes that would be overwritten. Commit or stash ${them} first.`,
-      undefined,
-      output,
-    )
+    const [are, have, them] = others.length ? ["aren't", 'have', 'them'] : ["isn't", 'has', 'it']
+    // A stash would leave new files where they are.
+    const said = lines[at]!.includes('untracked')
+      ? `${named} ${are} in git yet and would be overwritten. Move ${them} away or commit ${them} first.`
+      : `${named} ${have} uncommitted changes that would be overwritten. Commit or stash ${them} first.`
+    return new GitError(said, undefined, output)
   }
   // The program that reaches the remote has said before why it doesn't.
   const reason = /Could not read from remote/.test(lines[at]!) ? lines.slice(0, at).findLast(Boolean) : ''

@@ -37,6 +37,9 @@ export function dismissCommandNews(cwd: string, name: string): void {
 /** Such as a checkout: who commits or stashes these files does it for that. */
 export const isHeldUpByFiles = (failure: string): boolean =>
   failure.includes('would be overwritten') || isHeldUpByAll(failure)
+/** A stash may leave these where they are. */
+export const isHeldUpByNewFiles = (failure: string): boolean =>
+  failure.includes('would be overwritten. Move ')
 /** A rebase begins over no changes at all. */
 const isHeldUpByAll = (failure: string) => /You have unstaged|contains uncommitted/.test(failure)
 /** Such as a stash whose changes didn't fit: there is nothing to do but that. */
@@ -56,8 +59,10 @@ function followObstacle(news: CommandNews): void {
     const isNamed = ({ path }: { path: string }) => asWords(failure).includes(asWords(path))
     const changed = [...staged, ...unstaged]
     // Of several files only the first may be named.
-    if (isHeldUpByAll(failure) || / and \d+ more files /.test(failure))
-      news.isFree = changed.every(({ unstagedKind }) => unstagedKind === 'untracked')
+    if (isHeldUpByAll(failure) || / and \d+ (more|other) files? /.test(failure))
+      news.isFree = !changed.some(
+        ({ unstagedKind }) => (unstagedKind === 'untracked') === isHeldUpByNewFiles(failure),
+      )
     else if (isHeldUpByFiles(failure)) news.isFree = !changed.some(isNamed)
     else if (!listConflicts(staged, unstaged).length) dismissCommandNews(cwd, name)
   }

@@ -94,16 +94,17 @@ test('a push that works at last leaves no word of the one that failed, and a che
 })
 
 test.each([
-  ['till.ts and 4 more files have uncommitted changes that would be overwritten.', 'till.ts', 'cart.ts'],
-])('what held a command up is out of the way once all of it is: %s', async (failure, ...paths) => {
+  ['till.ts and 4 more files have uncommitted changes that would be overwritten.', 'modified'],
+  ["till.ts and 4 more files aren't in git yet and would be overwritten. Move them away first.", 'untracked'],
+])('what held a command up is out of the way once all of it is: %s', async (failure, unstagedKind) => {
   const backend = new FakeBackend()
   backend.addProject('/shop')
   await (await backend.openPage()).init()
   const { commandNews, followCommand } = await import('./command-news.ts')
   const { handleGitWorktreeChanged } = await import('./worktree-watch.ts')
-  followCommand('/shop', 'Checkout')(failure)
   backend.answers.watch_git_worktree = () => null
-  const unstaged = paths.map(path => ({ path, unstagedKind: 'modified' }))
+  followCommand('/shop', 'Checkout')(failure)
+  const unstaged = ['till.ts', 'cart.ts'].map(path => ({ path, unstagedKind }))
   backend.answers.get_git_worktree = () => ({ staged: [], unstaged })
   while (unstaged.length) {
     unstaged.shift()

@@ -1,7 +1,7 @@
 import { LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
 import type { Velmora } from '../useVelmora.ts'
 import { showEnvTerminal } from '../workspace/panes/open-env-terminal.ts'
-import { isHeldUpByFiles } from './command-news.ts'
+import { isHeldUpByFiles, isHeldUpByNewFiles } from './command-news.ts'
 import { openProjectCommitPane } from './open-project-commit-pane.ts'
 
 export interface WayOut {
@@ -20,6 +20,7 @@ export function findWayOut(
   const project = own ?? store.getProjectById(store.getGitLinkedWorktreeForPath(cwd)?.projectId ?? null)
   if (!project) return null
   const [worktreePath, envId] = own ? [null, LOCAL_ENV_ID] : [cwd, worktreeEnvId(cwd)]
+  if (isAtChanges && isHeldUpByNewFiles(failure)) return null
   if (isHeldUpByFiles(failure))
     return isAtChanges
       ? { label: 'Stash changes…', run: () => store.openGitStashDialog(project.id, worktreePath) }
