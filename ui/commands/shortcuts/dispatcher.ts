@@ -40,7 +40,7 @@ import {
 } from './key-events.ts'
 import { areShortcutsBlockedByModal } from './modal-tracker.ts'
 import { createAltWheelNavigation, handleNavigationMouseButton } from './navigation-input.ts'
-import { handKeyToMenuRow, leaveMenuRow } from './menu-row.ts'
+import { handKeyToRow, leaveMenuRow } from './menu-row.ts'
 import { noteNewByKey } from './new-by-key.ts'
 import { useRecentSpacesCycler } from './recent-spaces-cycler.ts'
 import { isCapturingShortcut, keyboardFocusPulse, usePaneExtraShortcutScopes } from './registries.ts'
@@ -327,7 +327,7 @@ export function useShortcutDispatcher(): void {
     window,
     'keydown',
     event => {
-      if (handKeyToMenuRow(event, useShortcutBindings().value)) return event.stopImmediatePropagation()
+      if (handKeyToRow(event, useShortcutBindings().value)) return event.stopImmediatePropagation()
       if (event.target instanceof Element && event.target.closest('[data-terminal-surface] .xterm')) return
       if (handleShortcutEvent(event)) event.stopPropagation()
       // The keys that take steps back are among the others.

@@ -1,25 +1,36 @@
-import { expect, test, vi } from 'vitest'
-import { handKeyToMenuRow, noteMenuRow } from './menu-row.ts'
+import { expect, test } from 'vitest'
+import { handKeyToRow, noteMenuRow, notePressedRow } from './menu-row.ts'
 
-test('the keys that a row’s menu has named are for that row, once, and never for text', () => {
-  document.body.innerHTML = '<li role="treeitem" tabindex="-1"></li><textarea></textarea>'
+test('the keys that rename and delete a row are for the one that was pressed or whose menu was open, once, and never for text', () => {
+  document.body.innerHTML = '<li role="treeitem" tabindex="-1"></li><textarea></textarea><button></button>'
   const row = document.querySelector('li')!
-  const heard = vi.fn<(event: KeyboardEvent) => void>()
-  row.addEventListener('keydown', heard)
+  let isKnown = true
+  document.addEventListener('keydown', event => isKnown && event.stopPropagation(), { capture: true })
   row.addEventListener('contextmenu', noteMenuRow)
+  row.addEventListener('click', notePressedRow)
   const bindings = { renameExplorerRow: 'F2', deleteExplorerRow: 'Delete' }
   const press = (key: string) => {
     const event = new KeyboardEvent('keydown', { key, code: key, bubbles: true, cancelable: true })
     Object.defineProperties(event, { isTrusted: { value: true }, target: { value: document.activeElement } })
-    return handKeyToMenuRow(event, bindings)
+    return handKeyToRow(event, bindings)
   }
-  const openMenu = () => {
-    row.dispatchEvent(new Event('contextmenu', { bubbles: true }))
-    document.querySelector('textarea')!.focus()
+  const turnTo = (how: 'contextmenu' | 'click', then: 'textarea' | 'button') => {
+    row.dispatchEvent(new Event(how, { bubbles: true }))
+    document.querySelector(then)!.focus()
   }
-  openMenu()
+  turnTo('contextmenu', 'textarea')
   expect([press('Delete'), press('F2')]).toEqual([false, false])
-  openMenu()
-  expect([press('F2'), document.activeElement, heard.mock.calls.length]).toEqual([true, row, 1])
+  turnTo('contextmenu', 'textarea')
+  expect([press('F2'), document.activeElement]).toEqual([true, row])
   expect(press('F2')).toBe(false)
+
+  turnTo('click', 'textarea')
+  expect(press('F2')).toBe(false)
+  turnTo('click', 'button')
+  expect([press('ArrowDown'), press('F2')]).toEqual([false, false])
+  turnTo('click', 'button')
+  expect([press('Delete'), document.activeElement]).toEqual([true, row])
+  isKnown = false
+  turnTo('click', 'button')
+  expect([press('F2'), document.activeElement]).toEqual([false, document.querySelector('button')])
 })

@@ -3,32 +3,46 @@ import { isEditableElement } from './scope-resolution.ts'
 
 const inMenu = ({ target }: Event) => target instanceof Element && target.closest('[role="menu"]') !== null
 
-/** The row of the explorer whose menu was open last. The keyboard has gone back to where somebody writes since. */
+/** The row of the explorer whose menu was open last, or that was pressed. The keyboard has gone to where somebody writes, or to its pane. */
 let row: HTMLElement | null = null
-export function noteMenuRow({ target }: Event): void {
-  row = target instanceof Element ? target.closest<HTMLElement>('[role="treeitem"]') : null
-}
+let isPressed = false
+const noteRow =
+  (byPress: boolean) =>
+  ({ target }: Event): void => {
+    row = target instanceof Element ? target.closest<HTMLElement>('[role="treeitem"]') : null
+    isPressed = byPress
+  }
+export const noteMenuRow = noteRow(false)
+export const notePressedRow = noteRow(true)
 export function leaveMenuRow(event: Event): void {
   if (!inMenu(event)) row = null
 }
 /** Whatever asks for another name of a row, to give it is work in the list: the keyboard is there before, and after. */
 export const goToMenuRow = (): void => row?.focus({ preventScroll: true })
+const ROW_COMMANDS = ['renameExplorerRow', 'deleteExplorerRow', 'deleteExplorerGitBranch']
 /**
- * Who has just read in that menu which key renames or deletes means its row, and nothing that has the keyboard. Answers whether
- * the key was handed to the row.
+ * Who has just read in that menu which key renames or deletes means its row, and nothing that has the keyboard. So does who has
+ * just pressed the row, unless its pane is one to write in. Answers whether the row has taken the key.
  */
-export function handKeyToMenuRow(
+export function handKeyToRow(
   event: KeyboardEvent,
   bindings: Readonly<Record<string, string | null>>,
 ): boolean {
   if (!row || !event.isTrusted || inMenu(event) || MODIFIER_KEYS.has(event.key)) return false
   const wanted = row
   row = null
-  const renames = keyEventMatchesBinding(event, bindings.renameExplorerRow ?? '')
-  const deletes = keyEventMatchesBinding(event, bindings.deleteExplorerRow ?? '')
-  const isForText = isEditableElement(event.target) && !renames
-  if ((!renames && !deletes) || isForText || !wanted.isConnected || !wanted.checkVisibility()) return false
+  const command = ROW_COMMANDS.find(id => keyEventMatchesBinding(event, bindings[id] ?? ''))
+  const isForText = isEditableElement(event.target) && (isPressed || command !== 'renameExplorerRow')
+  if (!command || isForText || !wanted.isConnected || !wanted.checkVisibility()) return false
+  const holder = document.activeElement
   wanted.focus({ preventScroll: true })
-  if (!wanted.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
-  return true
+  // A command ends its way before that.
+  let isLeftOver = false
+  const hear = () => (isLeftOver = true)
+  wanted.addEventListener(event.type, hear)
+  wanted.dispatchEvent(new KeyboardEvent(event.type, event))
+  wanted.removeEventListener(event.type, hear)
+  if (isLeftOver && holder instanceof HTMLElement) holder.focus({ preventScroll: true })
+  else event.preventDefault()
+  return !isLeftOver
 }
