@@ -114,6 +114,7 @@ export function createUpdatesSlice(state: AppState): UpdatesSlice {
           description: `Restarting will stop:\n${stopped.join('\n')}`,
           confirmLabel: 'Restart to update',
           cancelLabel: 'Later',
+          confirmColor: 'error',
         }))
       if (!confirmed) return false
       update.status = 'installing'
