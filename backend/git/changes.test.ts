@@ -496,6 +496,23 @@ test('a branch that was renamed since it was published goes to the remote by its
   expect(repo.git('ls-remote', 'origin', 'sale')).toContain(sha)
 })
 
+test('a branch that is not checked out is pushed to where it is already', async () => {
+  repo.commit('first')
+  for (const name of ['origin', 'fork']) {
+    repo.git('init', '-q', '--bare', '-b', 'main', join(repo.folder, name))
+    repo.git('remote', 'add', name, join(repo.folder, name))
+  }
+  repo.git('switch', '-q', '-c', 'sale')
+  repo.git('push', '-q', '-u', 'fork', 'sale')
+  const sha = repo.commit('second')
+  repo.git('switch', '-q', 'main')
+  await remoteChanges.publishBranch({ cwd, name: 'sale' })
+  expect(repo.git('ls-remote', 'fork', 'sale')).toContain(sha)
+  expect(repo.git('ls-remote', 'origin')).toBe('')
+  repo.git('branch', '-f', 'sale', 'main')
+  await expect(remoteChanges.publishBranch({ cwd, name: 'sale' })).rejects.toThrow('before you changed them')
+})
+
 test('what was asked for a branch reaches no other that was checked out since', async () => {
   const first = repo.commit('first')
   const sha = repo.commit('second')

@@ -69,7 +69,7 @@ export async function push(root: string): Promise<void> {
   const { branch, upstream } = await readGitStatus({ root }, 'normal')
   if (!branch) throw new GitError('No branch is checked out, so there is nothing to push.')
   if (!upstream) return await publish(root, branch)
-  await runPush(root, []).catch(async (error: unknown) => {
+  await runPush(root, branch).catch(async (error: unknown) => {
     // It was given another name since, or begun from a branch of the remote. Git wants to be told which one is meant: its own.
     if (!/upstream branch of your current branch does not match/.test((error as GitError).output ?? ''))
       throw error
@@ -77,18 +77,17 @@ export async function push(root: string): Promise<void> {
   })
 }
 /** The remote's last commit was this branch's own, before it was amended or rebased: a pull would bring the old ones back. */
-async function isRewritten(root: string): Promise<boolean> {
-  const there = await findCommit(root, '@{upstream}')
-  const branch = await currentBranch(root)
-  if (!there || !branch) return false
+async function isRewritten(root: string, branch: string): Promise<boolean> {
+  const there = await findCommit(root, `${branch}@{upstream}`)
+  if (!there) return false
   const before = await runGit(root, ['log', '--walk-reflogs', '--format=%H', `refs/heads/${branch}`, '--'])
   return before.split('\n').includes(there)
 }
-async function runPush(root: string, args: readonly string[]): Promise<void> {
+async function runPush(root: string, branch: string, args: readonly string[] = []): Promise<void> {
   await runGit(root, ['push', '--quiet', ...args], NETWORK).catch(async (error: unknown) => {
     const output = (error as GitError).output ?? ''
     // Git says it so only of commits that it knows.
-    if (/non-fast-forward/.test(output) && (await isRewritten(root).catch(() => false)))
+    if (/non-fast-forward/.test(output) && (await isRewritten(root, branch).catch(() => false)))
       throw new GitError(
         'The remote still has the commits as they were before you changed them, and a pull would bring those back. To replace them there, run “git push --force-with-lease” in a terminal.',
       )
@@ -99,9 +98,20 @@ async function runPush(root: string, args: readonly string[]): Promise<void> {
     throw error
   })
 }
+/** Where a branch is by its own name already, or else where new ones go. */
+async function findRemoteOf(root: string, branch: string): Promise<string> {
+  const ref = `refs/heads/${branch}`
+  const fields = ['upstream', 'upstream:remoteref', 'push:remotename'].map(field => `%(${field})`)
+  const [upstream = '', theirs, remote] = (
+    await runGit(root, ['for-each-ref', `--format=${fields.join('%00')}`, ref])
+  )
+    .trim()
+    .split('\0')
+  return theirs === ref && remote && (await findCommit(root, upstream)) ? remote : await findMainRemote(root)
+}
 export async function publish(root: string, branch: string): Promise<void> {
   const ref = `refs/heads/${branch}`
-  await runPush(root, ['--set-upstream', await findMainRemote(root), `${ref}:${ref}`])
+  await runPush(root, branch, ['--set-upstream', await findRemoteOf(root, branch), `${ref}:${ref}`])
   if (await findCommit(root, ref)) return
   // Git noted the remote for a name that was given up while the push waited.
   await runGit(root, ['config', '--remove-section', `branch.${branch}`]).catch(() => {})

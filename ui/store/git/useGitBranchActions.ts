@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitBranch, GitOperationResult } from '@shared/contract/git.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
@@ -6,7 +7,8 @@ import { useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 import { onceAtRef, whileAtRef } from './slow-refs.ts'
 
-type Branch = Pick<GitBranch, 'name' | 'shortName' | 'kind' | 'remote'> & Partial<Pick<GitBranch, 'shortSha'>>
+type Branch = Pick<GitBranch, 'name' | 'shortName' | 'kind' | 'remote'> &
+  Partial<Pick<GitBranch, 'shortSha' | 'upstream' | 'gone' | 'ahead'>>
 
 /** The worktree that somebody may mean who asks for another branch: it keeps its own. */
 type AskedIn = string | null
@@ -25,6 +27,7 @@ export interface GitBranchActions {
   submitNameDialog: (input: { name: string }) => Promise<boolean>
   deleteBranch: (projectId: string, branch: Branch) => Promise<boolean>
   deleteRemoteBranch: (projectId: string, branch: Branch) => Promise<boolean>
+  /** Also takes new commits to where it was published; it needn't be checked out. */
   publishBranch: (projectId: string, branch: Branch) => Promise<boolean>
   /** These are true when no conflicts wait. */
   mergeBranch: (
@@ -186,16 +189,26 @@ export function useGitBranchActions(): GitBranchActions {
       if (isGone) tell('success', 'git-branch', `Deleted ${name} on ${remote}`)
       return isGone
     },
-    async publishBranch(projectId, { shortName }) {
+    async publishBranch(projectId, branch) {
+      const { ahead = 0, gone, shortName, upstream } = branch
+      const remote = gone ? undefined : upstream?.split('/')[0]
+      const name = remote ? 'Push' : 'Publish'
       const isThere = await attempt(options => store.publishGitBranch(projectId, shortName, options), {
-        title: 'Publish failed',
-        fallback: `${shortName} could not be published.`,
+        title: `${name} failed`,
+        fallback: `${shortName} could not be ${remote ? 'pushed' : 'published'}.`,
         projectId,
-        again: () => actions.publishBranch(projectId, { shortName } as Branch),
-        remote: { projectId, name: 'Publish' },
+        again: () => actions.publishBranch(projectId, branch),
+        remote: { projectId, name },
       })
-      if (isThere)
-        tell('success', 'cloud-upload', `Published ${shortName}`, 'The branch now tracks its remote.')
+      if (!isThere) return isThere
+      if (remote)
+        tell(
+          'success',
+          'upload',
+          `Pushed to ${remote}`,
+          `${pluralizeCount(ahead, 'commit')} pushed from ${shortName}.`,
+        )
+      else tell('success', 'cloud-upload', `Published ${shortName}`, 'The branch now tracks its remote.')
       return isThere
     },
     async mergeBranch(projectId, name, { noFf, into = branchOf(projectId) } = {}) {

@@ -59,6 +59,7 @@ export function useBranchMenu(): BranchMenu {
       const verbs = verbsOf(project, branch)
       const current = currentOf(project)
       const isLocal = kind === 'local'
+      const isNew = isBranchWithoutUpstream(branch)
       const item = (
         label: string,
         icon: string,
@@ -90,8 +91,12 @@ export function useBranchMenu(): BranchMenu {
             : item('Delete on remote…', 'cloud-off', verbs.deleteBranch, {
                 command: 'deleteExplorerGitBranch',
               }),
-          ...(isBranchWithoutUpstream(branch)
-            ? [item('Publish', 'cloud-upload', () => actions.publishBranch(project.id, branch))]
+          ...(isNew || branch.ahead
+            ? [
+                item(isNew ? 'Publish' : 'Push', isNew ? 'cloud-upload' : 'upload', () =>
+                  actions.publishBranch(project.id, branch),
+                ),
+              ]
             : []),
         ],
         current && current !== shortName
