@@ -41,10 +41,15 @@ interface Waiting {
   reject(error: Error): void
 }
 
+/** One that ends sooner may do so each time that it is started. */
+const STEADY_MS = 5000
+
 /** Asks such a process, which is started when first needed and again when it ended. */
 export class TaskClient<Offered extends Tasks, News = never> {
   /** Told what the process says without being asked. */
   onNews: (news: News) => void = () => {}
+  /** Told when the process ended by itself, with all that it has kept. */
+  onLost: () => void = () => {}
   private child: OwnProcess | undefined
   private lastId = 0
   private readonly waiting = new Map<number, Waiting>()
@@ -79,15 +84,18 @@ export class TaskClient<Offered extends Tasks, News = never> {
 
   private start(): OwnProcess {
     if (this.child) return this.child
+    const startedAt = performance.now()
     const child = startOwnProcess<Reply<News>>(
       this.argument,
       reply => this.settle(reply),
       () => {
         // The next one works already.
         if (this.child && this.child !== child) return
+        const isLost = this.child !== undefined && performance.now() - startedAt > STEADY_MS
         this.child = undefined
         for (const request of this.waiting.values()) request.reject(new Error(this.interrupted))
         this.waiting.clear()
+        if (isLost) this.onLost()
       },
     )
     this.child = child

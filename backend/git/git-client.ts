@@ -1,3 +1,4 @@
+import { UNANSWERED } from '@shared/errors.ts'
 import { TaskClient } from '../task-client.ts'
 import type { GitTasks } from './git-tasks.ts'
 import type { WorktreeChange } from './worktrees/worktree-leases.ts'
@@ -5,8 +6,8 @@ import type { WorktreeChange } from './worktrees/worktree-leases.ts'
 /** The argument that makes our own program the git process. */
 export const GIT_PROCESS = 'git-process'
 
-/** What is answered for all that was under way when it ended. */
-export const GIT_INTERRUPTED = 'Git was interrupted. Try again.'
+/** What is answered for all that was under way when it ended. Git itself goes on without it. */
+export const GIT_INTERRUPTED = UNANSWERED
 
 /** It also tells what changes in the checkouts that are watched. */
 export const gitClient = new TaskClient<GitTasks, WorktreeChange>(GIT_PROCESS, GIT_INTERRUPTED)

@@ -13,6 +13,7 @@ import { stopAtRemote } from './remote-stops.ts'
 import type { GitTasks } from './git-tasks.ts'
 import type { remoteChanges } from './watch/git-changes.ts'
 import { LinkedWorktrees, TERMINAL_IS_USED } from './worktrees/linked-worktrees.ts'
+import type { Lease } from './worktrees/worktree-leases.ts'
 import { worktreeCopyHandlers } from './worktrees/worktree-copies.ts'
 
 /** The repositories of projects. */
@@ -92,6 +93,15 @@ export function createGitService(
   }
   let settled: Promise<void> | undefined
   gitClient.onNews = change => backend.emit('git:worktree-changed', change)
+  const watched = new Map<string, Lease>()
+  // What has changed until they are watched again nobody has seen.
+  gitClient.onLost = () =>
+    watched.forEach((lease, cwd) =>
+      gitClient.run('watchWorktree', lease).then(
+        () => backend.emit('git:worktree-changed', { cwd, refsChanged: true }),
+        () => {},
+      ),
+    )
   return {
     handlers: {
       get_git_status: ({ cwd }) => gitClient.run('readStatus', { cwd }),
@@ -209,8 +219,14 @@ export function createGitService(
         return { ...target, prompt: commitMessagePrompt(digest), trailer, snapshot: digest.snapshot }
       },
       normalize_generated_git_commit_message: ({ raw, trailer }) => normalizeCommitMessage(raw, trailer),
-      watch_git_worktree: lease => gitClient.run('watchWorktree', lease),
-      unwatch_git_worktree: lease => gitClient.run('unwatchWorktree', lease),
+      watch_git_worktree(lease) {
+        watched.set(lease.cwd, lease)
+        return gitClient.run('watchWorktree', lease)
+      },
+      unwatch_git_worktree(lease) {
+        if (watched.get(lease.cwd)?.leaseId === lease.leaseId) watched.delete(lease.cwd)
+        return gitClient.run('unwatchWorktree', lease)
+      },
       ...worktreeCopyHandlers,
       list_git_worktrees({ cwd }) {
         // Not before somebody asks: until then the records may need a repair.
