@@ -8,6 +8,7 @@ import { isBranchWithoutUpstream } from '@/model/git/branch-rows.ts'
 import { branchGitTreeBinding } from '@/model/git/git-pane-bindings.ts'
 import { copyText } from '@/platform/clipboard.ts'
 import { compareBranch } from '@/store/git/compare-branch.ts'
+import { useGitActions } from '@/store/git/useGitActions.ts'
 import { useGitBranchActions } from '@/store/git/useGitBranchActions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -26,6 +27,7 @@ export interface BranchMenu {
 export function useBranchMenu(): BranchMenu {
   const store = useVelmora()
   const actions = useGitBranchActions()
+  const git = useGitActions()
   const kbdsOf = useShortcutKbds()
 
   const openBranch = ({ id, path }: Place, branch: GitBranch) => {
@@ -60,6 +62,8 @@ export function useBranchMenu(): BranchMenu {
       const current = currentOf(project)
       const isLocal = kind === 'local'
       const isNew = isBranchWithoutUpstream(branch)
+      const push = () =>
+        branch.current && !isNew ? git.push(project.id) : actions.publishBranch(project.id, branch)
       const item = (
         label: string,
         icon: string,
@@ -92,11 +96,7 @@ export function useBranchMenu(): BranchMenu {
                 command: 'deleteExplorerGitBranch',
               }),
           ...(isNew || branch.ahead
-            ? [
-                item(isNew ? 'Publish' : 'Push', isNew ? 'cloud-upload' : 'upload', () =>
-                  actions.publishBranch(project.id, branch),
-                ),
-              ]
+            ? [item(isNew ? 'Publish' : 'Push', isNew ? 'cloud-upload' : 'upload', push)]
             : []),
         ],
         current && current !== shortName
