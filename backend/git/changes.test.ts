@@ -459,6 +459,23 @@ test('stashes are told apart though their places change, and a reset can keep wh
   expect(status()).toEqual([' M file', '?? new'])
 })
 
+test('of a conflict that is too long to edit one side is chosen, not shown as the whole', async () => {
+  const long = 'a line of text\n'.repeat(1_800_000)
+  repo.write('file', long)
+  repo.commit('first')
+  repo.git('switch', '-q', '-c', 'other')
+  repo.write('file', `theirs\n${long}`)
+  repo.commit('theirs')
+  repo.git('switch', '-q', 'main')
+  repo.write('file', `ours\n${long}`)
+  repo.commit('ours')
+  expect(() => repo.git('merge', 'other')).toThrow()
+  expect(await gitChanges.readConflictFile({ cwd, path: 'file' })).toMatchObject({
+    binary: true,
+    oursText: null,
+  })
+})
+
 test('commits that were made without a branch are named before they are left', async () => {
   const first = repo.commit('first')
   expect(await describeDetachedCommits({ cwd })).toBeNull()

@@ -22,10 +22,14 @@ async function readStage(root: string, path: string, stage: 1 | 2 | 3): Promise<
   const name = `:${stage}:${path}`
   return await runGitBytes(root, ['cat-file', 'blob', name]).catch(() => null)
 }
-/** A link as its target, as git keeps it. */
-async function readOnDisk(path: string): Promise<Buffer | null> {
+/** A link as its target, as git keeps it; "tooLong" for more than anybody edits. */
+async function readOnDisk(path: string): Promise<Buffer | 'tooLong' | null> {
   const target = await readlink(path).catch(() => null)
-  return target === null ? await readPlainFile(path, MAX_TEXT).catch(() => null) : Buffer.from(target)
+  if (target !== null) return Buffer.from(target)
+  return await readPlainFile(path, MAX_TEXT).then(
+    bytes => bytes ?? 'tooLong',
+    () => null,
+  )
 }
 const withLineFeeds = (text: string) => text.replaceAll('\r\n', '\n')
 
@@ -40,8 +44,10 @@ export async function readConflictFile({ cwd, path }: OneFile): Promise<GitConfl
     readStage(root, path, 3),
     readOnDisk(join(root, path)),
   ])
-  const texts = [base, ours, theirs, worktree].map(bytes => bytes && decodeText(bytes))
-  const binary = [base, ours, theirs, worktree].some((bytes, i) => bytes !== null && texts[i] === null)
+  const versions = [base, ours, theirs, worktree]
+  // Without the text on the disk one side would be taken for the whole.
+  const texts = versions.map(bytes => (bytes === 'tooLong' ? null : bytes && decodeText(bytes)))
+  const binary = versions.some((bytes, i) => bytes !== null && texts[i] === null)
   const [baseText, oursText, theirsText, worktreeText] = texts.map(text =>
     binary || text === null || text === undefined ? null : withLineFeeds(text),
   ) as (string | null)[]
@@ -87,7 +93,9 @@ export async function resolveConflictFile(
   if ((await lstat(file).catch(() => null))?.isSymbolicLink()) await rm(file)
   const side = resolution.kind === 'side' ? resolution.side : await findSide(root, path, resolution.content)
   if (resolution.kind === 'manual' && !side) {
-    const before = (await readOnDisk(file)) ?? Buffer.alloc(0)
+    const there = await readOnDisk(file)
+    if (there === 'tooLong') throw new GitError(`${path} is too long to be edited here.`)
+    const before = there ?? Buffer.alloc(0)
     const text = withLineEnds(resolution.content, decodeBytes(before))
     await writeFile(file, encodeLike(before, text))
   } else {
