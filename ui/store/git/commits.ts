@@ -66,8 +66,10 @@ export function createGitCommits(
   { mutateProject }: GitMutations,
 ): GitCommits {
   const { fail, whileLoading } = context
-  const { busyWorktreeKeys, committingProjectIds, pushingWorktreeKeys } = context.state.git
+  const { busyWorktreeKeys, committingProjectIds, mutatingOperationProjectIds, pushingWorktreeKeys } =
+    context.state.git
   const commit = { progress: committingProjectIds, hooked: 'commit' } as const
+  const picking = { progress: mutatingOperationProjectIds, hooked: 'cherry-pick' } as const
   /** A commit in a worktree is none of the project's own folder. */
   const commitAt = (worktreePath?: string | null) => (worktreePath ? { hooked: commit.hooked } : commit)
   const succeeds = (outcome: GitOutcome<unknown>, rethrow = false) => {
@@ -122,7 +124,7 @@ export function createGitCommits(
       inWorktree(projectId, cwd, () => commitIn(projectId, cwd, message, options), options.rethrow),
     async cherryPickGitCommit(projectId, sha, { branch, ...options } = {}) {
       const send = (cwd: string) => invokeBackend('cherry_pick_git_commit', { cwd, sha, branch })
-      return valueOf(await mutateProject(projectId, send, { hooked: 'cherry-pick', ...options }))
+      return valueOf(await mutateProject(projectId, send, { ...picking, ...options }))
     },
     async undoLastGitCommit(projectId, { sha, ...options } = {}) {
       return isDone(

@@ -50,6 +50,7 @@ export function createGitOperationControls(
   const { state, store, fail, whileLoading } = context
   const { git } = state
 
+  const inProgress = { progress: git.mutatingOperationProjectIds }
   /** Else it is the top one of the project, which may lie further down. */
   const isWorktree = (projectId: string, cwd: string) =>
     store.getProjectById(projectId)?.path !== cwd &&
@@ -92,7 +93,7 @@ export function createGitOperationControls(
     abortGitOperation: control('abort_git_operation'),
     async revertGitCommit(projectId, sha, { branch, ...options } = {}) {
       const send = (cwd: string) => invokeBackend('revert_git_commit', { cwd, sha, branch })
-      return valueOf(await mutateProject(projectId, send, { hooked: 'revert', ...options }))
+      return valueOf(await mutateProject(projectId, send, { ...inProgress, hooked: 'revert', ...options }))
     },
     async resetGitBranch(projectId, sha, mode, { stashFirst = false, branch, ...options } = {}) {
       const request = { sha, mode, stashFirst, branch }
