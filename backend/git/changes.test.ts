@@ -526,7 +526,11 @@ test('a branch that is not checked out is pushed to where it is already', async 
   await remoteChanges.publishBranch({ cwd, name: 'sale' })
   expect(repo.git('ls-remote', 'fork', 'sale')).toContain(sha)
   expect(repo.git('ls-remote', 'origin')).toBe('')
-  repo.git('branch', '-f', 'sale', 'main')
+  repo.git('branch', '-f', 'sale', repo.commit('another'))
+  repo.git('push', '-q', 'fork', 'main:refs/heads/other')
+  repo.git('branch', '-q', 'other', sha)
+  repo.git('branch', '-q', '-u', 'fork/other', 'other')
+  await expect(remoteChanges.publishBranch({ cwd, name: 'other' })).rejects.toThrow('Check it out and pull')
   await expect(remoteChanges.publishBranch({ cwd, name: 'sale' })).rejects.toThrow('before you changed them')
 })
 

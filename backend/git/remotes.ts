@@ -93,7 +93,9 @@ async function runPush(root: string, branch: string, args: readonly string[] = [
       )
     if (/non-fast-forward|fetch first/.test(output))
       throw new GitError(
-        'The remote has commits that this branch does not have. Pull first, then push again.',
+        (await currentBranch(root)) === branch
+          ? 'The remote has commits that this branch does not have. Pull first, then push again.'
+          : `The remote has commits that ${branch} does not have. Check it out and pull, then push again.`,
       )
     throw error
   })
