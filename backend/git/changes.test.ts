@@ -531,7 +531,7 @@ test('a branch that is not checked out is pushed to where it is already', async 
   repo.git('branch', '-q', 'other', sha)
   repo.git('branch', '-q', '-u', 'fork/other', 'other')
   await expect(remoteChanges.publishBranch({ cwd, name: 'other' })).rejects.toThrow('Check it out and pull')
-  await expect(remoteChanges.publishBranch({ cwd, name: 'sale' })).rejects.toThrow('before you changed them')
+  await expect(remoteChanges.publishBranch({ cwd, name: 'sale' })).rejects.toThrow('-lease fork sale”')
 })
 
 test('what was asked for a branch reaches no other that was checked out since', async () => {

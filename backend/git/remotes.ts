@@ -83,21 +83,26 @@ async function isRewritten(root: string, branch: string): Promise<boolean> {
   const before = await runGit(root, ['log', '--walk-reflogs', '--format=%H', `refs/heads/${branch}`, '--'])
   return before.split('\n').includes(there)
 }
-async function runPush(root: string, branch: string, args: readonly string[] = []): Promise<void> {
-  await runGit(root, ['push', '--quiet', ...args], NETWORK).catch(async (error: unknown) => {
+/** Without a remote, as git itself pushes the branch that is checked out. */
+async function runPush(root: string, branch: string, remote?: string): Promise<void> {
+  const ref = `refs/heads/${branch}`
+  const to = remote ? ['--set-upstream', remote, `${ref}:${ref}`] : []
+  await runGit(root, ['push', '--quiet', ...to], NETWORK).catch(async (error: unknown) => {
     const output = (error as GitError).output ?? ''
+    if (!/non-fast-forward|fetch first/.test(output)) throw error
+    const isHere = (await currentBranch(root)) === branch
     // Git says it so only of commits that it knows.
-    if (/non-fast-forward/.test(output) && (await isRewritten(root, branch).catch(() => false)))
+    if (output.includes('non-fast-forward') && (await isRewritten(root, branch).catch(() => false))) {
+      const which = isHere ? '' : ` ${remote ?? (await findRemoteOf(root, branch))} ${branch}`
       throw new GitError(
-        'The remote still has the commits as they were before you changed them, and a pull would bring those back. To replace them there, run “git push --force-with-lease” in a terminal.',
+        `The remote still has the commits as they were before you changed them, and a pull would bring those back. To replace them there, run “git push --force-with-lease${which}” in a terminal.`,
       )
-    if (/non-fast-forward|fetch first/.test(output))
-      throw new GitError(
-        (await currentBranch(root)) === branch
-          ? 'The remote has commits that this branch does not have. Pull first, then push again.'
-          : `The remote has commits that ${branch} does not have. Check it out and pull, then push again.`,
-      )
-    throw error
+    }
+    throw new GitError(
+      isHere
+        ? 'The remote has commits that this branch does not have. Pull first, then push again.'
+        : `The remote has commits that ${branch} does not have. Check it out and pull, then push again.`,
+    )
   })
 }
 /** Where a branch is by its own name already, or else where new ones go. */
@@ -113,7 +118,7 @@ async function findRemoteOf(root: string, branch: string): Promise<string> {
 }
 export async function publish(root: string, branch: string): Promise<void> {
   const ref = `refs/heads/${branch}`
-  await runPush(root, branch, ['--set-upstream', await findRemoteOf(root, branch), `${ref}:${ref}`])
+  await runPush(root, branch, await findRemoteOf(root, branch))
   if (await findCommit(root, ref)) return
   // Git noted the remote for a name that was given up while the push waited.
   await runGit(root, ['config', '--remove-section', `branch.${branch}`]).catch(() => {})
