@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import { handKeyToRow, noteMenuRow, notePressedRow } from './menu-row.ts'
 
 test('the keys that rename and delete a row are for the one that was pressed or whose menu was open, once, and never for text', () => {
-  document.body.innerHTML = '<li role="treeitem" tabindex="-1"></li><textarea></textarea><button></button>'
+  document.body.innerHTML =
+    '<li role="treeitem" tabindex="-1"></li><textarea></textarea><button></button><p data-terminal-surface><input></p>'
   const row = document.querySelector('li')!
   let isKnown = true
   document.addEventListener('keydown', event => isKnown && event.stopPropagation(), { capture: true })
@@ -14,7 +15,7 @@ test('the keys that rename and delete a row are for the one that was pressed or 
     Object.defineProperties(event, { isTrusted: { value: true }, target: { value: document.activeElement } })
     return handKeyToRow(event, bindings)
   }
-  const turnTo = (how: 'contextmenu' | 'click', then: 'textarea' | 'button') => {
+  const turnTo = (how: 'contextmenu' | 'click', then: 'textarea' | 'button' | 'input') => {
     row.dispatchEvent(new Event(how, { bubbles: true }))
     document.querySelector(then)!.focus()
   }
@@ -24,8 +25,10 @@ test('the keys that rename and delete a row are for the one that was pressed or 
   expect([press('F2'), document.activeElement]).toEqual([true, row])
   expect(press('F2')).toBe(false)
 
-  turnTo('click', 'textarea')
+  turnTo('click', 'input')
   expect(press('F2')).toBe(false)
+  turnTo('click', 'textarea')
+  expect(press('F2')).toBe(true)
   turnTo('click', 'button')
   expect([press('ArrowDown'), press('F2')]).toEqual([false, false])
   turnTo('click', 'button')

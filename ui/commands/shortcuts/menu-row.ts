@@ -22,7 +22,7 @@ export const goToMenuRow = (): void => row?.focus({ preventScroll: true })
 const ROW_COMMANDS = ['renameExplorerRow', 'deleteExplorerRow', 'deleteExplorerGitBranch']
 /**
  * Who has just read in that menu which key renames or deletes means its row, and nothing that has the keyboard. So does who has
- * just pressed the row, unless its pane is one to write in. Answers whether the row has taken the key.
+ * just pressed the row; only what runs in its terminal has keys of its own. Answers whether the row has taken the key.
  */
 export function handKeyToRow(
   event: KeyboardEvent,
@@ -32,8 +32,9 @@ export function handKeyToRow(
   const wanted = row
   row = null
   const command = ROW_COMMANDS.find(id => keyEventMatchesBinding(event, bindings[id] ?? ''))
-  const isForText = isEditableElement(event.target) && (isPressed || command !== 'renameExplorerRow')
-  if (!command || isForText || !wanted.isConnected || !wanted.checkVisibility()) return false
+  const isForProgram = isPressed && (event.target as Element).closest('[data-terminal-surface]') !== null
+  const isForText = isEditableElement(event.target) && command !== 'renameExplorerRow'
+  if (!command || isForText || isForProgram || !wanted.isConnected || !wanted.checkVisibility()) return false
   const holder = document.activeElement
   wanted.focus({ preventScroll: true })
   // A command ends its way before that.
