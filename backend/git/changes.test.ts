@@ -493,7 +493,7 @@ test('a branch that is renamed while its remote takes it is not called published
   repo.git('branch', 'one')
   const rename = `unset $(git rev-parse --local-env-vars)\ngit -C '${cwd}' branch -m one two`
   writeFileSync(join(remote, 'hooks/post-receive'), `#!/bin/sh\n${rename}\n`, { mode: 0o755 })
-  await expect(remoteChanges.publishBranch({ cwd, name: 'one' })).rejects.toThrow('another name')
+  await expect(remoteChanges.publishBranch({ cwd, name: 'one' })).rejects.toThrow('renamed or deleted')
   expect(repo.git('config', '--list')).not.toContain('branch.one')
 })
 

@@ -122,7 +122,9 @@ export async function publish(root: string, branch: string): Promise<void> {
   if (await findCommit(root, ref)) return
   // Git noted the remote for a name that was given up while the push waited.
   await runGit(root, ['config', '--remove-section', `branch.${branch}`]).catch(() => {})
-  throw new GitError(`${branch} has another name here by now. Publish it under that one.`)
+  throw new GitError(
+    `The remote has ${branch} now, but here it was renamed or deleted meanwhile. Delete it there if it isn't wanted.`,
+  )
 }
 
 /** Fetches that nobody has asked for, by repository. A remote that doesn't answer must not hold up who asks for something. */
