@@ -169,7 +169,7 @@ interface LastCommit extends InFolder {
   sha?: string
 }
 /** What was asked for one commit must not reach another that was made while the request waited. */
-async function requireLast(root: string, sha: string | undefined): Promise<void> {
+export async function requireLast(root: string, sha: string | null | undefined): Promise<void> {
   if (sha && (await findCommit(root, 'HEAD')) !== sha)
     throw new GitError('There is a newer commit by now. Nothing was changed.')
 }

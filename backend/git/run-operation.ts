@@ -2,6 +2,7 @@ import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
+import { requireLast } from './changes.ts'
 import { beginOperation, COMMANDS, OPTIONS, readState, spareOthers, undoOperation } from './undo-operation.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 import { requireStill } from './worktrees/worktrees.ts'
@@ -102,10 +103,13 @@ export interface ResetBranch extends InCheckout {
   mode: 'soft' | 'mixed' | 'hard'
   /** Keeps what isn't committed in a stash. */
   stashFirst: boolean
+  /** The last commit that the person knows of. */
+  head?: string | null
 }
-export async function resetBranch({ branch, cwd, sha, mode, stashFirst }: ResetBranch): Promise<null> {
+export async function resetBranch({ branch, cwd, head, sha, mode, stashFirst }: ResetBranch): Promise<null> {
   const { root } = await requireRepository(cwd)
   await requireStill(root, branch, 'nothing was reset')
+  await requireLast(root, head)
   const commit = await requireCommit(root, sha)
   if (!['soft', 'mixed', 'hard'].includes(mode)) throw new GitError(`There is no reset “${mode}”.`)
   if (stashFirst && (await readGitStatus({ root }, 'normal')).entries.length)

@@ -222,7 +222,13 @@ export interface GitCommands {
   skip_git_operation: ControlOperation
   abort_git_operation: ControlOperation
   reset_git_branch: Command<
-    InCheckout & { sha: string; mode: 'soft' | 'mixed' | 'hard'; stashFirst: boolean },
+    InCheckout & {
+      sha: string
+      mode: 'soft' | 'mixed' | 'hard'
+      stashFirst: boolean
+      /** The last commit that the person knows of. */
+      head?: string | null
+    },
     null
   >
   create_git_stash: Command<InFolder & { message: string | null; includeUntracked: boolean }, GitStash[]>

@@ -34,6 +34,10 @@ export interface GitDialogSlots {
     changes: string | null
     /** Somebody wrote on while the question stood there. */
     isNewer: boolean
+    /** The last commit that the person knows of; null while that isn't known. */
+    head: string | null
+    /** Somebody committed meanwhile. */
+    isMoved: boolean
   }
 }
 
@@ -47,6 +51,15 @@ export function defaultDialogSlots(): GitDialogSlots {
     stashDialog: { ...form, worktreePath: null },
     stashPalette: { ...slot, worktreePath: null },
     amendMessageDialog: { ...form, worktreePath: null, sha: null, commit: null },
-    resetConfirm: { ...form, ...commit, subject: null, dirty: false, changes: null, isNewer: false },
+    resetConfirm: {
+      ...form,
+      ...commit,
+      subject: null,
+      dirty: false,
+      changes: null,
+      isNewer: false,
+      head: null,
+      isMoved: false,
+    },
   }
 }

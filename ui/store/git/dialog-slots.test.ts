@@ -25,14 +25,14 @@ test('the dialog of a tag waits neither for what is read afterwards nor for a re
   expect(store.state.git.tagDialog).toMatchObject({ open: true, sha: 'b2' })
 })
 
-test('a hard reset without a stash takes nothing that was written while it was asked about', async () => {
+test('a hard reset takes nothing that was written or committed while it was asked about', async () => {
   const backend = new FakeBackend()
-  let contentKey = 'read'
+  let [contentKey, headSha] = ['read', 'known']
   Object.assign(backend.answers, {
     get_git_worktree: () => ({
       staged: [],
       unstaged: [{ path: 'cart.ts', contentKey }],
-      summary: { dirty: true },
+      summary: { dirty: true, headSha },
     }),
     get_git_repo_snapshot: () => null,
     reset_git_branch: () => null,
@@ -45,6 +45,10 @@ test('a hard reset without a stash takes nothing that was written while it was a
   contentKey = 'newer'
   expect(await store.submitGitResetConfirm({ stashFirst: false })).toBe(false)
   expect(store.state.git.resetConfirm.isNewer).toBe(true)
+  expect(backend.countCalls('reset_git_branch')).toBe(0)
+  headSha = 'newer'
+  expect(await store.submitGitResetConfirm({ stashFirst: true })).toBe(false)
+  expect(store.state.git.resetConfirm.isMoved).toBe(true)
   expect(backend.countCalls('reset_git_branch')).toBe(0)
   // By now they have been told.
   expect(await store.submitGitResetConfirm({ stashFirst: false })).toBe(true)

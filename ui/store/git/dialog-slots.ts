@@ -65,7 +65,11 @@ export function createGitDialogSlots(
     const changes = files && JSON.stringify(files.map(({ contentKey, path }) => [path, contentKey]))
     const dialog = git.resetConfirm
     if (dialog.projectId === projectId && dialog.sha === sha)
-      Object.assign(dialog, { dirty: worktree?.summary.dirty ?? true, changes })
+      Object.assign(dialog, {
+        dirty: worktree?.summary.dirty ?? true,
+        changes,
+        head: worktree?.summary.headSha ?? null,
+      })
     return dialog
   }
 
@@ -112,21 +116,23 @@ export function createGitDialogSlots(
     },
     closeGitAmendMessageDialog: () => fill('amendMessageDialog'),
     openGitResetConfirm(projectId, { sha, shortSha, subject }) {
-      const { branch, dirty = true } = git.repoSnapshots[projectId]?.summary ?? {}
-      fill('resetConfirm', { open: true, projectId, sha, shortSha, subject, branch, dirty })
+      const { branch, dirty = true, headSha: head = null } = git.repoSnapshots[projectId]?.summary ?? {}
+      fill('resetConfirm', { open: true, projectId, sha, shortSha, subject, branch, dirty, head })
       void readWhatIsLost(projectId, sha)
     },
     closeGitResetConfirm: () => fill('resetConfirm'),
     async submitGitResetConfirm(options) {
-      const { branch, changes, dirty: wasAsked, sha } = git.resetConfirm
+      const { branch, changes, dirty: wasAsked, head, sha } = git.resetConfirm
       if (!sha) return false
       return await submit('resetConfirm', async (projectId, onDone) => {
         const dialog = await readWhatIsLost(projectId, sha)
         if (dialog.sha !== sha) return false
-        // What was edited while the question stood there has to be asked about too.
+        // What was edited or committed while the question stood there has to be asked about too.
         dialog.isNewer = wasAsked && !options?.stashFirst && changes !== null && dialog.changes !== changes
-        if (dialog.dirty && (!wasAsked || dialog.isNewer)) return false
-        return await store.resetGitBranch(projectId, sha, 'hard', { ...options, onDone, branch })
+        dialog.isMoved = head !== null && dialog.head !== head
+        if (dialog.isMoved || (dialog.dirty && (!wasAsked || dialog.isNewer))) return false
+        const seen = { branch, head: dialog.head }
+        return await store.resetGitBranch(projectId, sha, 'hard', { ...options, onDone, ...seen })
       })
     },
   }

@@ -34,7 +34,11 @@ export interface GitOperationControls {
     projectId: string,
     sha: string,
     mode: 'soft' | 'mixed' | 'hard',
-    options?: GitCheckoutOptions & { stashFirst?: boolean },
+    options?: GitCheckoutOptions & {
+      stashFirst?: boolean
+      /** With another last commit than this nothing is done. */
+      head?: string | null
+    },
   ) => Promise<boolean>
   checkoutGitCommit: (projectId: string, sha: string, options?: GitActionOptions) => Promise<boolean>
 }
@@ -95,8 +99,8 @@ export function createGitOperationControls(
       const send = (cwd: string) => invokeBackend('revert_git_commit', { cwd, sha, branch })
       return valueOf(await mutateProject(projectId, send, { ...inProgress, hooked: 'revert', ...options }))
     },
-    async resetGitBranch(projectId, sha, mode, { stashFirst = false, branch, ...options } = {}) {
-      const request = { sha, mode, stashFirst, branch }
+    async resetGitBranch(projectId, sha, mode, { stashFirst = false, branch, head, ...options } = {}) {
+      const request = { sha, mode, stashFirst, branch, head }
       return isDone(
         await mutateProject(
           projectId,
