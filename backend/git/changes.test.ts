@@ -469,7 +469,7 @@ test('of a conflict that is too long to edit one side is chosen, not shown as th
   repo.git('switch', '-q', 'main')
   repo.write('file', `ours\n${long}`)
   repo.commit('ours')
-  expect(() => repo.git('merge', 'other')).toThrow()
+  await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
   expect(await gitChanges.readConflictFile({ cwd, path: 'file' })).toMatchObject({
     binary: true,
     oursText: null,

@@ -79,7 +79,6 @@ export function createGitConflictSlot(
     cwd: string,
     path: string,
   ): Promise<GitConflictResolution | null> {
-    if (resolution.kind === 'side') return resolution
     const known = git.conflictEditor.file?.worktreeText
     const before = (await loadGitConflictFile(cwd, path, { silent: true }))?.worktreeText
     const isMeant =
@@ -88,11 +87,12 @@ export function createGitConflictSlot(
       (await askConfirmation({
         title: `${path} was changed since`,
         description:
-          'Somebody else wrote to this file while you had it open, and your text would replace theirs. To see it, open the file again.',
+          'Somebody else wrote to this file while you had it open, and yours would replace theirs. To see it, open the file again.',
         confirmLabel: 'Replace and stage',
         confirmColor: 'error',
       })) === true
-    return isMeant ? { ...resolution, before } : null
+    if (!isMeant) return null
+    return resolution.kind === 'manual' ? { ...resolution, before } : resolution
   }
   return {
     async openGitConflictEditor(projectId, cwd, path) {
