@@ -234,8 +234,10 @@ export function createAiService(backend: Backend): Service & {
       if (!isForOthers) void runs.resume(thread)
       return { ...reply, ...answer(threadId) }
     },
-    stop_ai_session_thread({ threadId, pauseGoal }) {
-      threads.get(threadId).stop(pauseGoal !== false)
+    stop_ai_session_thread({ threadId, pauseGoal, userTurnId }) {
+      const thread = threads.get(threadId)
+      if (userTurnId && thread.hasMovedOn(userTurnId)) return null
+      thread.stop(pauseGoal !== false)
       // Agents may go on waiting for the answer, and the turn with them.
       clientCalls.drop(threadId)
       return null

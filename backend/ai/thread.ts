@@ -388,6 +388,14 @@ export class Thread {
     await late?.()
   }
 
+  /** Whether another prompt is being answered by now. What is done for a goal is one work, in however many turns. */
+  hasMovedOn(userTurnId: string): boolean {
+    const { goal, turns } = this.view
+    const isKnown = turns.some(({ id }) => id === userTurnId)
+    return (
+      isKnown && goal?.status !== 'active' && turns.findLast(({ role }) => role === 'user')!.id !== userTurnId
+    )
+  }
   /** `pausesGoal` is false where the person only stops what is being done for it now. */
   stop(pausesGoal: boolean): void {
     if (pausesGoal) this.goal.pause()

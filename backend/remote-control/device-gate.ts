@@ -84,10 +84,7 @@ export class DeviceGate {
   }
 
   private isGranted(key: RemoteControlPermission): boolean {
-    const { remoteControlPermissions: granted } = readSettings(this.backend.database.documents)
-    // Whoever may type commands may run those that are stored.
-    if (key === 'allowScripts' && isPermissionGranted(granted, 'allowTerminals')) return true
-    return isPermissionGranted(granted, key)
+    return isPermissionGranted(readSettings(this.backend.database.documents).remoteControlPermissions, key)
   }
   private missing(needed: Needed): string[] {
     return [...new Set(needed)].filter(key => !this.isGranted(key)).map(labelOf)

@@ -61,6 +61,17 @@ test('a script whose output was cleared says no more how it went', async () => {
   expect(await status()).toBe('idle')
 })
 
+test('Stop and Restart that come late leave the next run alone', async () => {
+  await attach('a', { kind: 'customScript', command: 'sleep 60', cwd: folder })
+  const paneIds = ['a']
+  const [first] = await handlers.start_terminal_panes({ paneIds })
+  const seen = { paneIds, sessionId: first!.sessionId! }
+  const [second] = await handlers.restart_terminal_panes(seen)
+  expect(second!.sessionId).not.toBe(seen.sessionId)
+  for (const late of ['restart_terminal_panes', 'stop_terminal_panes'] as const)
+    expect(await handlers[late](seen)).toMatchObject([{ status: 'running', sessionId: second!.sessionId }])
+})
+
 test('what a script printed before stays above its next run, whose log and links are its own', async () => {
   const command = 'echo http://localhost:$((4000 + $$ % 1000)); echo run $$'
   const binding: PaneBinding = { kind: 'customScript', command, cwd: folder }

@@ -316,6 +316,9 @@ export function createTerminalsService(
     )
     return paneIds.map(id => sessionOf(id).paneState(id))
   }
+  /** Whoever pressed on a phone out of reach saw an earlier one. */
+  const isNextRun = ({ id, running }: TerminalSession, seen: string | undefined) =>
+    running && seen !== undefined && id !== seen
   function isIdleAndUnseen(session: TerminalSession): boolean {
     const { kind, pid, integrated, display } = session
     if (kind !== 'shell' || pid === undefined) return false
@@ -344,9 +347,13 @@ export function createTerminalsService(
       ensure_terminal_pane: ({ request }) =>
         ensure(request.paneId, request.binding).paneState(request.paneId),
       start_terminal_panes: ({ paneIds }) => forEach(paneIds, start),
-      stop_terminal_panes: ({ paneIds }) => forEach(paneIds, session => session.stop()),
-      restart_terminal_panes: ({ paneIds }) =>
+      stop_terminal_panes: ({ paneIds, sessionId }) =>
         forEach(paneIds, async session => {
+          if (!isNextRun(session, sessionId)) await session.stop()
+        }),
+      restart_terminal_panes: ({ paneIds, sessionId }) =>
+        forEach(paneIds, async session => {
+          if (isNextRun(session, sessionId)) return
           await session.stop()
           await start(session)
         }),

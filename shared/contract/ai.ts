@@ -77,7 +77,8 @@ interface ThreadCommands {
   list_ai_session_views: Command<null, AiSessionView[]>
   start_ai_session_runtime: Command<OfThread, AiSessionView>
   send_ai_session_prompt: Command<OfThread<{ request: AiPromptRequest; budgetOverride?: true }>, PromptReply>
-  stop_ai_session_thread: Command<OfThread<{ pauseGoal?: boolean }>, null>
+  /** `userTurnId` is what was being answered when the person pressed: the answer to another prompt isn't stopped. */
+  stop_ai_session_thread: Command<OfThread<{ pauseGoal?: boolean; userTurnId?: string }>, null>
   clear_ai_session_thread: Command<OfThread, AiSessionView>
   close_ai_session_thread: Command<OfThread, null>
   /** The pane that showed the thread is gone; the thread goes on. */

@@ -154,6 +154,8 @@ export interface TerminalSearchMatch {
 }
 
 type Panes = Command<{ paneIds: string[] }, TerminalPaneState[]>
+/** With `sessionId`, the run that the person saw: one that was begun since isn't what they meant. */
+type RunOfPanes = Command<{ paneIds: string[]; sessionId?: string }, TerminalPaneState[]>
 
 export interface TerminalsCommands {
   set_terminal_interest: Command<{ paneIds: string[]; runtimeKeys: string[] }, null>
@@ -176,8 +178,8 @@ export interface TerminalsCommands {
 
   ensure_terminal_pane: Command<{ request: { paneId: string; binding: PaneBinding } }, TerminalPaneState>
   start_terminal_panes: Panes
-  restart_terminal_panes: Panes
-  stop_terminal_panes: Panes
+  restart_terminal_panes: RunOfPanes
+  stop_terminal_panes: RunOfPanes
   drop_terminal_pane: Command<{ paneId: string }, null>
   /**
    * Ends what runs in an environment that is being removed, or only if its folder is gone. Then what no pane shows is

@@ -133,6 +133,8 @@ export function isPermissionGranted(
   granted: Partial<RemoteControlPermissions> | undefined,
   key: RemoteControlPermission,
 ): boolean {
+  // Whoever may type commands may run those that are stored.
+  if (key === 'allowScripts' && granted?.allowTerminals) return true
   const requires = remoteControlPermissionCatalog.find(entry => entry.key === key)?.requires ?? []
   return [key, ...requires].every(one => granted?.[one] === true)
 }

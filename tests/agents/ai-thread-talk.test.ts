@@ -1,4 +1,4 @@
-import type { AiSessionView } from '@shared/ai/session-records.ts'
+import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -317,6 +317,23 @@ test('Stop holds back what waits until something else is said, which follows it'
   await thread.send('say after', { queuePolicy: 'steer' })
   const view = await thread.until(isAllSaid(12))
   expect([textOfTurn(view, 9), textOfTurn(view, 11)]).toEqual(['held', 'after'])
+})
+
+test('Stop that comes late leaves the next turn alone, unless both work for a goal', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  const { threadId } = thread
+  await thread.send('say one')
+  const [{ id: userTurnId }] = (await thread.idle()).turns as [AiTurn]
+  const objective = 'Ship it'
+  const stop = () => backend.invoke('stop_ai_session_thread', { threadId, userTurnId })
+  await thread.send('long')
+  await thread.until(view => textOfTurn(view).length > 5)
+  await stop()
+  const goal = { threadId, objective, operationId: 'one', initialPrompt: { prompt: objective } }
+  expect((await backend.invoke('get_ai_session_view', { threadId }))!.status).toBe('streaming')
+  await backend.invoke('start_ai_thread_goal', goal)
+  await stop()
+  expect(await thread.until(({ status }) => status === 'ready')).toMatchObject({ goal: { status: 'paused' } })
 })
 
 test('a cleared thread begins a new epoch, a deleted one is gone', async () => {

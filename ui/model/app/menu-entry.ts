@@ -1,3 +1,5 @@
+import type { RemoteControlPermission } from '@shared/remote-control/permissions.ts'
+
 /** What a menu says of one thing that can be done; who shows the menu does it. */
 export interface MenuEntry<Action> {
   label: string
@@ -7,6 +9,8 @@ export interface MenuEntry<Action> {
   action?: Action
   /** The command whose keys do the same. */
   command?: string
+  /** It isn't offered to a paired device that may not do it. */
+  needs?: RemoteControlPermission
   color?: 'error'
   disabled?: boolean
   /** It is being done right now. */

@@ -82,6 +82,7 @@ export function buildAutomationMenuItems(
     icon: `i-lucide-${icon}`,
     command: commands[type],
     opensPane: type === 'open' || type === 'openInActiveTab',
+    needs: type === 'open' || type === 'openInActiveTab' ? undefined : 'allowAutomationManagement',
     color: type === 'delete' ? 'error' : undefined,
     action: { type, automationId },
   })
@@ -94,6 +95,7 @@ export function buildAutomationMenuItems(
       ...triggers.map(({ icon, label, nodeId }): Entry => ({
         label,
         icon,
+        needs: 'allowAutomationFire',
         disabled: !enabled,
         command: nodeId === fired ? commands.runTrigger : undefined,
         action: { type: 'runTrigger', automationId, triggerNodeId: nodeId },
@@ -104,6 +106,7 @@ export function buildAutomationMenuItems(
       {
         label: enabled ? 'Disable' : 'Enable',
         icon: enabled ? 'i-lucide-pause' : 'i-lucide-play',
+        needs: 'allowAutomationManagement',
         action: { type: 'setEnabled', automationId, enabled: !enabled },
       },
       entry('rename', 'Rename…', 'pencil'),

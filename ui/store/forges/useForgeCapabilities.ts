@@ -2,6 +2,7 @@ import type { ForgeCapabilities, ForgeCapabilityKey } from '@shared/pull-request
 import { computed, type ComputedRef, type MaybeRefOrGetter, toValue, watch } from 'vue'
 import { canUseForgeCapability } from '@/model/forges/forge-capabilities.ts'
 import { state } from '../app/state.ts'
+import { hasRemoteControlPermission } from '../mobile/remote-permissions.ts'
 import { getProjectForgeCapabilities } from './forge-capabilities.ts'
 import { useForges } from './forges-area.ts'
 
@@ -23,5 +24,12 @@ export function useForgeCapabilities(projectId: MaybeRefOrGetter<string | null |
     ([id]) => id && void loadForgeCapabilities(id),
     { immediate: true },
   )
-  return { snapshot, can: key => canUseForgeCapability(snapshot.value, key) }
+  return {
+    snapshot,
+    can(key) {
+      // Who may only read has what every forge is taken to show.
+      const mayWrite = hasRemoteControlPermission(state.settings, 'allowGitMutations')
+      return canUseForgeCapability(snapshot.value, key) && (mayWrite || canUseForgeCapability(undefined, key))
+    },
+  }
 }

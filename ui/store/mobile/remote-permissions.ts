@@ -1,4 +1,4 @@
-import type { RemoteControlPermission } from '@shared/remote-control/permissions.ts'
+import { isPermissionGranted, type RemoteControlPermission } from '@shared/remote-control/permissions.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 
@@ -6,7 +6,7 @@ import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 export const hasRemoteControlPermission = (
   { remoteControlPermissions }: Pick<AppSettings, 'remoteControlPermissions'>,
   permission: RemoteControlPermission,
-): boolean => !isRemoteControlClient() || remoteControlPermissions?.[permission] === true
+): boolean => !isRemoteControlClient() || isPermissionGranted(remoteControlPermissions, permission)
 
 /** A script may hold any command, so who writes one needs the right to type it as well. */
 export const canManageScripts = (settings: Pick<AppSettings, 'remoteControlPermissions'>): boolean =>

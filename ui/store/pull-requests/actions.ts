@@ -2,6 +2,7 @@ import type { PullRequestActions } from '@shared/pull-requests/records.ts'
 import { markRaw } from 'vue'
 import { pullRequestKey, pullRequestKeyBase } from '@/model/app/keys.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { hasRemoteControlPermission } from '../mobile/remote-permissions.ts'
 import type { PullRequestActionReadOperations, PullRequestReadOperations } from './pull-request-operations.ts'
 import type { PullRequestStoreContext } from './store-context.ts'
 
@@ -75,7 +76,10 @@ export function createPullRequestActionReads(
   }
 
   return {
-    getPullRequestActions: (projectId, number) => actionsByKey[pullRequestKey(projectId, number)] ?? null,
+    getPullRequestActions: (projectId, number) =>
+      hasRemoteControlPermission(state.settings, 'allowGitMutations')
+        ? (actionsByKey[pullRequestKey(projectId, number)] ?? null)
+        : null,
     loadPullRequestActions,
     async reloadPullRequestActions(projectId, number) {
       await flights.get(`${pullRequestKey(projectId, number)}\n${getPath(projectId)}`)

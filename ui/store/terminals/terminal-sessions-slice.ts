@@ -107,9 +107,10 @@ export function createTerminalSessionsSlice(
       const pane = await invokeBackend('ensure_terminal_pane', { request: { paneId, binding } })
       if (isCurrent()) apply(pane)
     })
-  async function send(command: Command, paneId: string): Promise<void> {
+  async function send(command: Command, paneId: string, sessionId?: string): Promise<void> {
     const isCurrent = createStaleResultGuard(state)
-    const panes = await syncPaneStatusesAround(() => invokeBackend(command, { paneIds: [paneId] }))
+    const request = { paneIds: [paneId], ...(sessionId && { sessionId }) }
+    const panes = await syncPaneStatusesAround(() => invokeBackend(command, request))
     if (isCurrent()) panes.forEach(apply)
   }
 
@@ -119,12 +120,14 @@ export function createTerminalSessionsSlice(
       await ensureTerminalPane(paneId)
       await send('start_terminal_panes', paneId)
     })
+  const runOf = (paneId: string) => state.terminalPanes[paneId]?.sessionId ?? undefined
   const restartScript = (paneId: string) =>
     once(starting, paneId, async () => {
+      const run = runOf(paneId)
       restarting.add(paneId)
       try {
         await ensureTerminalPane(paneId)
-        await send('restart_terminal_panes', paneId)
+        await send('restart_terminal_panes', paneId, run)
       } finally {
         restarting.delete(paneId)
       }
@@ -133,7 +136,7 @@ export function createTerminalSessionsSlice(
     // It is for what was asked to run before it, also while a restart still ends the last run.
     if (starting.has(paneId)) await starting.get(paneId)?.catch(() => {})
     await once(stopping, paneId, async () => {
-      if (state.terminalPanes[paneId]) await send('stop_terminal_panes', paneId)
+      if (state.terminalPanes[paneId]) await send('stop_terminal_panes', paneId, runOf(paneId))
     })
   }
   /** Panes that show the same session count once. */

@@ -163,6 +163,7 @@ test('what is sent right after its last letter is kept whole before the prompt i
     resetHistory: () => {},
     takeUnread: async () => [],
     openGoalEditor: () => {},
+    onSay: () => {},
     cwd: () => '/code/shop',
   })
   prompt.type('yes')

@@ -92,6 +92,8 @@ export function usePromptSubmission(options: {
   takeUnread: () => Promise<AiAttachment[]>
   /** For a goal that is only announced. */
   openGoalEditor: () => void
+  /** Something is being said in this thread. */
+  onSay: () => void
   cwd: () => string
 }): PromptSubmission {
   const store = useVelmora()
@@ -190,6 +192,7 @@ export function usePromptSubmission(options: {
       await launched
       return true
     }
+    options.onSay()
     const { displaySegments = [], contexts = [] } = payload.options
     const all: PaneContext[] = await withMentionedThreads(contexts, displaySegments)
     const sent: PromptSendOptions = {

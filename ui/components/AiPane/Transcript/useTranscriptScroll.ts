@@ -37,15 +37,14 @@ export interface TranscriptScroll extends Omit<ScrollPinning, 'isFarFromBottom'>
   jumpToLatest: () => void
 }
 
-/** Follows a thread's newest output, and every prompt that the person sends. */
+/** Follows a thread's newest output, unless the person reads further up: only what they send from here leads them to its end. */
 export function useTranscriptScroll(options: {
   sessionKey?: () => string | null | undefined
   messages: () => readonly UiMessage[]
   status: () => AiSessionStatus
-  lastUserTurnId: () => string | null
   error?: () => string | null | undefined
 }): TranscriptScroll {
-  const { error, lastUserTurnId, messages, sessionKey, status } = options
+  const { error, messages, sessionKey, status } = options
   const { isFarFromBottom, ...pinning } = useScrollPinning(undefined, createReadingPlace())
   const { notifyContentChanged, scrollToBottom } = pinning
   let generation = 0
@@ -59,11 +58,6 @@ export function useTranscriptScroll(options: {
     const own = generation
     void nextTick(() => own === generation && scroll())
   }
-  watch(lastUserTurnId, id => {
-    // The person may be reading by the time that a prompt's turn comes which had to wait.
-    const hasWaited = messages().some(message => message.id === id && message.metadata.queueKind)
-    if (id && !hasWaited) later(() => scrollToBottom())
-  })
   watch(
     () => transcriptContentSignature(messages(), status(), !!error?.()),
     // With the next frame, which measures the page anyway; at once would measure it for every piece of text.

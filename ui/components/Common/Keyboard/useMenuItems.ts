@@ -3,6 +3,7 @@ import { goToMenuRow } from '@/commands/shortcuts/menu-row.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import type { MenuEntry, MenuGroups } from '@/model/app/menu-entry.ts'
 import { attempt } from '@/store/app/attempt.ts'
+import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** Makes the kit's menu of what can be done, with the keys that do the same. The page tells what fails. */
@@ -34,6 +35,8 @@ export function useMenuItems(): <Action>(
         onSelect: action === undefined ? undefined : () => choose(action, command),
       }
     }
-    return groups.filter(({ length }) => length > 0).map(group => group.map(toItem))
+    const isOffered = ({ needs }: MenuEntry<Action>) =>
+      !needs || hasRemoteControlPermission(state.settings, needs)
+    return groups.map(group => group.filter(isOffered).map(toItem)).filter(({ length }) => length > 0)
   }
 }

@@ -10,6 +10,7 @@ import { copyText } from '@/platform/clipboard.ts'
 import { compareBranch } from '@/store/git/compare-branch.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
 import { useGitBranchActions } from '@/store/git/useGitBranchActions.ts'
+import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 type Place = Pick<Project, 'id' | 'path'>
@@ -39,9 +40,13 @@ export function useBranchMenu(): BranchMenu {
     return summary && !summary.detached ? summary.branch : null
   }
 
+  const mayChange = () => hasRemoteControlPermission(store.state.settings, 'allowGitMutations')
+
   function verbsOf({ id }: Place, branch: GitBranch): ExplorerRowVerbs {
     const { current, kind, shortName } = branch
     const isLocal = kind === 'local'
+    const copyReference = () => copyText(shortName)
+    if (!mayChange()) return { copyReference }
     return {
       ...(!current && { checkoutBranch: () => actions.checkoutBranch(id, branch) }),
       createBranch: () => store.openGitBranchCreateDialog(id, shortName),
@@ -49,7 +54,7 @@ export function useBranchMenu(): BranchMenu {
       ...((!isLocal || !current) && {
         deleteBranch: () => actions[isLocal ? 'deleteBranch' : 'deleteRemoteBranch'](id, branch),
       }),
-      copyReference: () => copyText(shortName),
+      copyReference,
     }
   }
 
@@ -81,30 +86,31 @@ export function useBranchMenu(): BranchMenu {
         ...more,
       })
       const pane = { class: 'pane-open-target' }
+      const change = (...given: Parameters<typeof item>) => (mayChange() ? [item(...given)] : [])
       return [
         [
-          item('Checkout', 'check', verbs.checkoutBranch, { command: 'checkoutExplorerGitBranch' }),
-          item('Create branch from…', 'git-branch-plus', verbs.createBranch, {
+          ...change('Checkout', 'check', verbs.checkoutBranch, { command: 'checkoutExplorerGitBranch' }),
+          ...change('Create branch from…', 'git-branch-plus', verbs.createBranch, {
             command: 'createGitBranchFromRow',
           }),
         ],
         [
-          ...(isLocal ? [item('Rename…', 'pencil', verbs.rename, { command: 'renameExplorerRow' })] : []),
-          isLocal
-            ? item('Delete…', 'trash-2', verbs.deleteBranch, { command: 'deleteExplorerGitBranch' })
-            : item('Delete on remote…', 'cloud-off', verbs.deleteBranch, {
+          ...(isLocal ? change('Rename…', 'pencil', verbs.rename, { command: 'renameExplorerRow' }) : []),
+          ...(isLocal
+            ? change('Delete…', 'trash-2', verbs.deleteBranch, { command: 'deleteExplorerGitBranch' })
+            : change('Delete on remote…', 'cloud-off', verbs.deleteBranch, {
                 command: 'deleteExplorerGitBranch',
-              }),
+              })),
           ...(isNew || branch.ahead
-            ? [item(isNew ? 'Publish' : 'Push', isNew ? 'cloud-upload' : 'upload', push)]
+            ? change(isNew ? 'Publish' : 'Push', isNew ? 'cloud-upload' : 'upload', push)
             : []),
         ],
         current && current !== shortName
           ? [
-              item(`Merge into ${current}`, 'git-merge', () =>
+              ...change(`Merge into ${current}`, 'git-merge', () =>
                 actions.mergeBranch(project.id, shortName, { into: current }),
               ),
-              item(`Rebase ${current} onto`, 'git-pull-request-arrow', () =>
+              ...change(`Rebase ${current} onto`, 'git-pull-request-arrow', () =>
                 actions.rebaseBranch(project.id, shortName, current),
               ),
               item(

@@ -4,7 +4,7 @@ import { useCommitActionItems } from './useCommitActionItems.ts'
 let branch = 'main'
 const done: unknown[] = []
 vi.mock('@/store/useVelmora.ts', () => ({
-  useVelmora: () => ({ getGitRepoSnapshot: () => ({ summary: { branch } }) }),
+  useVelmora: () => ({ state: { settings: {} }, getGitRepoSnapshot: () => ({ summary: { branch } }) }),
 }))
 vi.mock('@/store/git/useGitActions.ts', () => ({
   useGitActions: () => ({ cherryPickCommit: async (...[, , on]: string[]) => void done.push(on) }),

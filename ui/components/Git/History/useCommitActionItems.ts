@@ -17,6 +17,7 @@ import { useGitActions } from '@/store/git/useGitActions.ts'
 import { whileAtRef } from '@/store/git/slow-refs.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { openPullRequestPaneFromGitSurface } from '@/store/pull-requests/link-routing.ts'
+import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useGitFileActions } from '../useGitFileActions.ts'
 
@@ -24,6 +25,15 @@ export type MenuCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject' | 'he
 
 /** What keys do to the row of a commit that has the keyboard. */
 export const ROW_VERBS = Object.keys(gitCommitShortcutActions) as CommitVerb[]
+
+const READING: ReadonlySet<CommitAction['type'] | undefined> = new Set([
+  'openDiff',
+  'blameAt',
+  'blameParent',
+  'compareWithHead',
+  'copyHash',
+  'openPullRequest',
+] as const)
 
 export interface CommitMenu {
   itemsOf: (commit: MenuCommit, details?: { canBlameParent?: boolean }) => DropdownMenuItem[][]
@@ -112,7 +122,10 @@ export function useCommitActionItems(options: {
         ...(children && { children: children.map(show) }),
         ...(action && { onSelect: () => void run(action, commit, branch) }),
       })
-      return buildCommitActionMenu({ ...contextOf(commit), ...details }, keysOf).map(group => group.map(show))
+      const mayChange = hasRemoteControlPermission(store.state.settings, 'allowGitMutations')
+      return buildCommitActionMenu({ ...contextOf(commit), ...details }, keysOf)
+        .map(group => group.filter(({ action }) => mayChange || READING.has(action?.type)).map(show))
+        .filter(({ length }) => length > 0)
     },
     runVerb(commit, verb) {
       if (!isCommitActionAvailable(contextOf(commit), verb)) return false

@@ -21,18 +21,25 @@ export function useTagMenu(): {
     itemsOf(projectId, name, commit) {
       const disabled = git.mutatingTagProjectIds.has(projectId)
       const atTag = (act: typeof pushTag) => () => onceAtRef(projectId, name, '', () => act(projectId, name))
-      const deleting = { color: 'error', disabled } as const
+      const deleting = { color: 'error', needs: 'allowGitMutations', disabled } as const
       return toItems<() => unknown>(
         [
           [
             {
               label: 'Checkout (detached)',
+              needs: 'allowGitMutations',
               icon: 'i-lucide-git-commit-vertical',
               action: () => checkoutCommit(projectId, commit, { label: name }),
             },
           ],
           [
-            { label: 'Push tag', icon: 'i-lucide-upload', disabled, action: atTag(pushTag) },
+            {
+              label: 'Push tag',
+              icon: 'i-lucide-upload',
+              needs: 'allowGitMutations',
+              disabled,
+              action: atTag(pushTag),
+            },
             { label: 'Copy name', icon: 'i-lucide-copy', action: () => copyText(name) },
           ],
           [

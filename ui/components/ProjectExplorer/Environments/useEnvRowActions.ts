@@ -12,7 +12,6 @@ import { followsEnv, retargetBindingToEnv } from '@/model/workspace/panes/pane-e
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { isLocalDesktopHost, openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
 import { onceAtRef } from '@/store/git/slow-refs.ts'
-import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
 import { canCreateEnvPullRequest, openPullRequestCreate } from '@/store/pull-requests/open-create.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
@@ -132,19 +131,20 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
       const { rootPath: path, worktree } = env
       const open: Entry[] = [
         {
+          label: 'New AI session',
+          icon: 'i-lucide-bot',
+          needs: 'allowAiSessions',
+          opensPane: true,
+          action: () => openThread(project, env),
+        },
+        {
           label: 'Open terminal',
           icon: 'i-lucide-square-terminal',
+          needs: 'allowTerminals',
           command: 'openExplorerRowTerminal',
           action: () => openTerminal(project, env),
         },
       ]
-      if (hasRemoteControlPermission(store.state.settings, 'allowAiSessions'))
-        open.unshift({
-          label: 'New AI session',
-          icon: 'i-lucide-bot',
-          opensPane: true,
-          action: () => openThread(project, env),
-        })
       if (isLocalDesktopHost())
         open.push(
           {
@@ -178,24 +178,28 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
         work.push({
           label: 'Create pull request',
           icon: 'i-lucide-git-pull-request',
+          needs: 'allowGitMutations',
           action: () => createPullRequest(env),
         })
       if (worktree.pullRequestBehind)
         work.push({
           label: 'Update from pull request',
           icon: 'i-lucide-arrow-down-to-line',
+          needs: 'allowGitMutations',
           action: () => updateFromPullRequest(env),
         })
       const change: Entry[] = [
         {
           label: 'Rename…',
           icon: 'i-lucide-pencil',
+          needs: 'allowGitMutations',
           command: 'renameExplorerRow',
           action: () => rename(env),
         },
         {
           label: 'Delete environment…',
           icon: 'i-lucide-trash-2',
+          needs: 'allowGitMutations',
           color: 'error',
           command: 'deleteExplorerRow',
           action: () => remove(env),

@@ -3,8 +3,10 @@ import { forgeDisplayName } from '@shared/forge-refs.ts'
 import { computed, type ComputedRef, shallowRef } from 'vue'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import { copyText } from '@/platform/clipboard.ts'
+import { state } from '@/store/app/state.ts'
 import { useProjectForgeOrigin } from '@/store/forges/forge-repos.ts'
 import { openForgePage } from '@/store/forges/open-forge-page.ts'
+import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
 import { usePullRequestWrite } from '../Actions/usePullRequestWrite.ts'
 import { copyLinkToastTexts } from '../usePullRequestForgeLink.ts'
 
@@ -70,6 +72,7 @@ export function usePullRequestMenu(
     const { checkedOut, headRef, htmlUrl, number, title, unread } = one
     const wasOpened = opened.value === keyOf(one)
     const main = wasOpened ? write.primaryAction.value : null
+    const mayChange = hasRemoteControlPermission(state.settings, 'allowGitMutations')
     const groups: DropdownMenuItem[][] = [
       [
         {
@@ -80,7 +83,7 @@ export function usePullRequestMenu(
           onSelect: () => void handlers.openDiff(),
         },
         // Its branch can be checked out in one place alone.
-        ...(checkedOut
+        ...(checkedOut || !mayChange
           ? []
           : [
               {
@@ -90,12 +93,16 @@ export function usePullRequestMenu(
                 onSelect: () => void handlers.checkout(),
               },
             ]),
-        {
-          label: checkedOut ? 'Switch to environment' : 'Check out in new environment',
-          icon: checkedOut ? 'i-lucide-split' : 'i-lucide-git-branch-plus',
-          kbds: keysOf('pullRequestCheckOutInNewEnvironment', 'checkoutPullRequestRowEnv'),
-          onSelect: () => void handlers.checkoutEnv(),
-        },
+        ...(mayChange
+          ? [
+              {
+                label: checkedOut ? 'Switch to environment' : 'Check out in new environment',
+                icon: checkedOut ? 'i-lucide-split' : 'i-lucide-git-branch-plus',
+                kbds: keysOf('pullRequestCheckOutInNewEnvironment', 'checkoutPullRequestRowEnv'),
+                onSelect: () => void handlers.checkoutEnv(),
+              },
+            ]
+          : []),
       ],
       main
         ? [

@@ -62,11 +62,3 @@ export function withoutPendingPrompts(messages: readonly UiMessage[]): UiMessage
 export function lastNonPendingItem(messages: readonly UiMessage[]): UiMessage | undefined {
   return messages.findLast(({ metadata }) => !metadata.pendingPrompt)
 }
-/** The latest thing that the person said, also while it waits. */
-export function lastUserMessageId(session: WithQueue & Pick<AiSession, 'turns'>): string | null {
-  const waiting = pendingPromptsOf(session).findLast(
-    ({ prompt, state }) => state !== 'notSent' && (prompt.author?.kind ?? 'user') === 'user',
-  )
-  if (waiting) return pendingPromptMessageId(waiting.prompt.id)
-  return session.turns.findLast(({ role }) => role === 'user')?.id ?? null
-}

@@ -4,6 +4,7 @@ import type { AiSession } from '@shared/ai/session-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { finishTurnItems } from '@shared/ai/reduce-session-event.ts'
 import { isOmpAgentId, modeForAgent } from '@/model/agents/agents.ts'
+import { optimisticSubmittedTurn } from '@/model/ai/transcript/optimistic-turn.ts'
 import { isAiSessionView, isSessionViewReply, type PageAiSession } from '@/model/ai/page-session.ts'
 import { normalizeModelId } from '@/model/ai/models/models.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
@@ -139,15 +140,17 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
     }
   }
 
-  /** Whoever pockets the phone believes that the agent stands still. Another turn was begun for another reason. */
-  async function stopOnceInReach(key: string, session: PageAiSession): Promise<void> {
+  /** Whoever pockets the phone believes that the agent stands still. */
+  async function stopOnceInReach(
+    key: string,
+    session: PageAiSession,
+    stop: () => Promise<void>,
+  ): Promise<void> {
     session.error = NOT_STOPPED
-    const turnId = session.turns.at(-1)?.id
     await until(() => state.backendHealth.status).toBe('ready')
-    await ai.refreshAiSessionThread(session.threadId)
     const now = state.aiSessions[key]
     if (now?.error === NOT_STOPPED) now.error = null
-    if (now?.turns.at(-1)?.id === turnId) await lifecycle.stopAiSession(key)
+    await stop()
   }
 
   const lifecycle: SessionLifecycle = {
@@ -174,17 +177,24 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
       const isAsking = status === 'awaiting-input' && isAssistantStreaming(session)
       if (!isSessionBusy(session) && !isAsking) return
       session.status = 'cancelling'
-      const request = { threadId, ...(pauseGoal === false && { pauseGoal }) }
-      await synced(() => invokeBackend('stop_ai_session_thread', request)).catch((error: unknown) => {
-        console.error('[ai-session] stop failed:', error)
-        const now = state.aiSessions[key]
-        if (!now) return
-        if (now.status === 'cancelling') now.status = status
-        if (isRequestLost(error)) return void stopOnceInReach(key, now)
-        const isAway = state.backendHealth.status !== 'ready'
-        // What couldn't be sent before isn't what would be tried again.
-        Object.assign(now, { error: isAway ? BACKEND_AWAY : toErrorMessage(error), errorRecovery: null })
-      })
+      const sent = optimisticSubmittedTurn(session)
+      const userTurnId = sent?.userTurnId ?? session.turns.findLast(({ role }) => role === 'user')?.id
+      const request = { threadId, userTurnId, ...(pauseGoal === false && { pauseGoal }) }
+      const stop = async (): Promise<void> => {
+        try {
+          await synced(() => invokeBackend('stop_ai_session_thread', request))
+        } catch (error) {
+          console.error('[ai-session] stop failed:', error)
+          const now = state.aiSessions[key]
+          if (!now) return
+          if (now.status === 'cancelling') now.status = status
+          if (isRequestLost(error)) return void stopOnceInReach(key, now, stop)
+          const isAway = state.backendHealth.status !== 'ready'
+          // What couldn't be sent before isn't what would be tried again.
+          Object.assign(now, { error: isAway ? BACKEND_AWAY : toErrorMessage(error), errorRecovery: null })
+        }
+      }
+      await stop()
     },
     clearAiSession(key) {
       const session = state.aiSessions[key]

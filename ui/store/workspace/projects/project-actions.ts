@@ -62,7 +62,7 @@ export interface ProjectActionContext {
 
 interface ProjectActionRow extends Pick<
   MenuEntry<ProjectActionType>,
-  'label' | 'icon' | 'command' | 'color' | 'opensPane'
+  'label' | 'icon' | 'command' | 'color' | 'needs' | 'opensPane'
 > {
   type: ProjectActionType
   isOffered: (state: ProjectActionState) => boolean
@@ -108,6 +108,7 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       icon: 'i-lucide-square-terminal',
       command: 'openExplorerRowTerminal',
       opensPane: true,
+      needs: 'allowTerminals',
       isOffered: hasFolder,
       run: (project, { openers }) => openers.openTerminal(project),
     },
@@ -116,6 +117,7 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       label: 'New AI session',
       icon: 'i-lucide-bot',
       opensPane: true,
+      needs: 'allowAiSessions',
       isOffered: hasFolder,
       run: (project, { openers }) => openers.newAiSession(project),
     },
@@ -131,6 +133,7 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       label: 'New automation',
       icon: 'i-lucide-workflow',
       opensPane: true,
+      needs: 'allowAutomationManagement',
       isOffered: hasFolder,
       run: ({ id }, { store }) => store.createAutomation(id),
     },
@@ -182,6 +185,7 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       icon: 'i-lucide-plus',
       command: 'openGitCommitPane',
       opensPane: true,
+      needs: 'allowGitMutations',
       isOffered: hasRepository,
       run: (project, { openers }) => openers.createCommit(project),
     },
@@ -189,6 +193,7 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       type: 'syncRepository',
       label: 'Sync repository',
       icon: 'i-lucide-arrow-down-up',
+      needs: 'allowGitMutations',
       isOffered: hasRepository,
       isRunning: ({ syncing }) => syncing,
       run: ({ id }, { git }) => git.sync(id),
@@ -198,6 +203,7 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       label: 'Open branch picker',
       icon: 'i-lucide-split',
       command: 'openGitBranchPicker',
+      needs: 'allowGitMutations',
       isOffered: hasRepository,
       run: ({ id }, { store }) => store.openGitBranchPicker(id),
     },
@@ -205,6 +211,7 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       type: 'openStashDialog',
       label: 'Stash changes…',
       icon: 'i-lucide-archive',
+      needs: 'allowGitMutations',
       isOffered: hasRepository,
       run: ({ id }, { store }) => store.openGitStashDialog(id),
     },
@@ -212,6 +219,7 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       type: 'openStashPalette',
       label: 'Manage stashes…',
       icon: 'i-lucide-archive-restore',
+      needs: 'allowGitMutations',
       isOffered: hasRepository,
       run: ({ id }, { store }) => store.openGitStashPalette(id),
     },
@@ -221,6 +229,7 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       type: 'scanProject',
       label: 'Rescan project',
       icon: 'i-lucide-refresh-cw',
+      needs: 'allowProjectManagement',
       isOffered: hasFolder,
       isRunning: ({ scanning }) => scanning,
       run: ({ id }, { store }) => store.scanProject(id),
@@ -229,6 +238,7 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       type: 'archiveAllAiSessions',
       label: 'Archive all',
       icon: 'i-lucide-archive',
+      needs: 'allowAiSessions',
       isOffered: ({ archivableThreads }) => archivableThreads > 0,
       run: ({ id }, { store }) => store.archiveAllAiSessionsForProject(id),
     },
@@ -252,6 +262,7 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
       icon: 'i-lucide-trash-2',
       color: 'error',
       command: 'deleteExplorerRow',
+      needs: 'allowProjectManagement',
       isOffered: () => true,
       run: ({ id }, { store }) => store.removeProject(id),
     },
