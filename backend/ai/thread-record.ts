@@ -194,10 +194,12 @@ export function takeBackUnanswered(view: AiSessionView, { unanswered }: ThreadDe
   noteUnread(view)
 }
 /** One press, and the agent goes on with what it was at for the person. */
-const goOn = (): AiNextStep => ({
+const goOn = (isFirst: boolean): AiNextStep => ({
   id: randomUUID(),
   blocked: false,
-  ask: 'Shall the agent go on with this?',
+  ask: isFirst
+    ? 'Shall the agent first go on where it was cut off? What waits is sent after that.'
+    : 'Shall the agent go on with this?',
   actions: [{ label: 'Go on', message: 'Go on where you were cut off.' }],
 })
 /** What was at work when the program ended stands as stopped; what waits for the person still waits. */
@@ -237,7 +239,6 @@ export function settleInterrupted(view: AiSessionView): void {
     noteUnread(view)
     const asked = view.turns.findLast(({ role }) => role === 'user')
     const isOwn = asked && !asked.author && !asked.source
-    // What waits behind it goes before anything new.
-    if (isOwn && !wasStopped && !view.queuedPrompts.length) view.nextStep = goOn()
+    if (isOwn && !wasStopped) view.nextStep = goOn(view.queuedPrompts.length > 0)
   }
 }
