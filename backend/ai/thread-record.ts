@@ -187,7 +187,9 @@ export function takeBackUnanswered(view: AiSessionView, { unanswered }: ThreadDe
   const last = turns.at(-1)
   const isWaiting = (status === 'submitted' || status === 'streaming') && !hasPendingInput(view)
   if (!isWaiting || !unanswered || last?.id !== unanswered.turnId || last.items.length) return
-  const prompt: QueuedPrompt = { ...unanswered.prompt, kind: 'queue', dispatchError: UNANSWERED }
+  // What was said into its turn belongs to it: the agent is told both together.
+  const kind = view.queuedPrompts.some(one => one.kind === 'steer') ? 'steer' : 'queue'
+  const prompt: QueuedPrompt = { ...unanswered.prompt, kind, dispatchError: UNANSWERED }
   view.turns = turns.slice(0, -2)
   view.queuedPrompts = [prompt, ...view.queuedPrompts]
   view.status = 'ready'
