@@ -8,7 +8,7 @@ import { UNANSWERED } from '@shared/ai/held-prompts.ts'
 import { reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
 import { type Database, openDatabase } from '../storage/database.ts'
 import { migrations } from '../storage/migrations.ts'
-import { toQueuedPrompt } from './prompt-queue.ts'
+import { joinSteers, letGoOn, toQueuedPrompt } from './prompt-queue.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import { settleInterrupted, takeBackUnanswered, ThreadRecord } from './thread-record.ts'
 import { ThreadStore } from './thread-store.ts'
@@ -141,6 +141,11 @@ test('what the agent had not begun to answer when the program ended waits again,
     queuedPrompts: [{ text: 'go!', modelText: 'go', dispatchError: UNANSWERED }],
   })
   expect(summarizeThread(asked, unanswered)).toMatchObject({ turnCount: 1, activity: 'error' })
+  // What was said into its turn is still said after it, and with it.
+  const said = toQueuedPrompt({ prompt: 'no, stay', queuePolicy: 'steer' }, () => [])
+  const steered = { ...structuredClone(record.view), queuedPrompts: [said] }
+  takeBackUnanswered(steered, unanswered)
+  expect(joinSteers(letGoOn(steered.queuedPrompts))).toMatchObject([{ text: 'go!\n\nno, stay' }])
   say('half')
   const begun = structuredClone(record.view)
   takeBackUnanswered(begun, unanswered)

@@ -187,17 +187,21 @@ export function takeBackUnanswered(view: AiSessionView, { unanswered }: ThreadDe
   const last = turns.at(-1)
   const isWaiting = (status === 'submitted' || status === 'streaming') && !hasPendingInput(view)
   if (!isWaiting || !unanswered || last?.id !== unanswered.turnId || last.items.length) return
-  const prompt: QueuedPrompt = { ...unanswered.prompt, kind: 'queue', dispatchError: UNANSWERED }
+  // What was said into its turn belongs to it: the agent is told both together.
+  const kind = view.queuedPrompts.some(one => one.kind === 'steer') ? 'steer' : 'queue'
+  const prompt: QueuedPrompt = { ...unanswered.prompt, kind, dispatchError: UNANSWERED }
   view.turns = turns.slice(0, -2)
   view.queuedPrompts = [prompt, ...view.queuedPrompts]
   view.status = 'ready'
   noteUnread(view)
 }
 /** One press, and the agent goes on with what it was at for the person. */
-const goOn = (): AiNextStep => ({
+const goOn = (isFirst: boolean): AiNextStep => ({
   id: randomUUID(),
   blocked: false,
-  ask: 'Shall the agent go on with this?',
+  ask: isFirst
+    ? 'Shall the agent first go on where it was cut off? What waits is sent after that.'
+    : 'Shall the agent go on with this?',
   actions: [{ label: 'Go on', message: 'Go on where you were cut off.' }],
 })
 /** What was at work when the program ended stands as stopped; what waits for the person still waits. */
@@ -237,7 +241,6 @@ export function settleInterrupted(view: AiSessionView): void {
     noteUnread(view)
     const asked = view.turns.findLast(({ role }) => role === 'user')
     const isOwn = asked && !asked.author && !asked.source
-    // What waits behind it goes before anything new.
-    if (isOwn && !wasStopped && !view.queuedPrompts.length) view.nextStep = goOn()
+    if (isOwn && !wasStopped) view.nextStep = goOn(view.queuedPrompts.length > 0)
   }
 }

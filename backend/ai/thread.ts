@@ -174,14 +174,18 @@ export class Thread {
     const isHeld = !this.working && from.author !== undefined && this.spentBudget !== null
     // It was written for a turn that has failed meanwhile, and waits as those that came before that.
     const isLate = request.queuePolicy !== undefined && this.view.status === 'error'
+    // What was proposed goes before what was held back, which then waits for its end as any other prompt.
+    const isProposed = request.nextStepId !== undefined && request.nextStepId === this.view.nextStep?.id
     // What waited while the thread is being cleared goes with it.
-    if (!from.author && !from.source && !isLate && !this.isClosing) this.letQueueGoOn()
+    const goesOn = !from.author && !from.source && !isLate && !this.isClosing
+    if (goesOn && !isProposed) this.letQueueGoOn()
     // What was held back by a failure or a restart was said before: it goes first, unless this answers what the agent asks.
-    const isNext = !this.working && !hasPendingInput(this.view) && !from.author && !isLate
+    const isNext = !this.working && !isProposed && !hasPendingInput(this.view) && !from.author && !isLate
     const follows = isNext && this.view.queuedPrompts.some(({ dispatchError }) => !dispatchError)
     if (!this.working && !waits && !isHeld && !isLate && !follows) {
       this.dropPendingInput()
       this.begin(prompt, request)
+      if (goesOn) this.letQueueGoOn()
       return this.record.answer()
     }
     if (request.recordHistory !== false)

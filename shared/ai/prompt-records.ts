@@ -125,4 +125,6 @@ export interface AiPromptRequest {
   /** Ids under which the page already shows the two new turns. */
   turnIds?: { userTurnId: string; assistantTurnId: string }
   inPlaceOf?: readonly RefusedRequest[]
+  /** What was proposed, if this accepts it: it goes before what waits. */
+  nextStepId?: string
 }

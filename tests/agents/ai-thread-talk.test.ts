@@ -336,6 +336,22 @@ test('Stop that comes late leaves the next turn alone, unless both work for a go
   expect(await thread.until(({ status }) => status === 'ready')).toMatchObject({ goal: { status: 'paused' } })
 })
 
+test('what a kill cut off can be taken up first, and what waited behind it follows', async () => {
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  await thread.send('long')
+  await thread.until(view => textOfTurn(view).includes('Step 1.'))
+  await thread.send('say two', { queuePolicy: 'queue' })
+  await thread.send('say one', { queuePolicy: 'steer' })
+  await backend.end('SIGKILL')
+  backend = await start()
+  const again = await ThreadClient.open(backend, { cwd: project, threadId: thread.threadId })
+  const { nextStep } = again.view!
+  await again.send('say on', { nextStepId: nextStep!.id })
+  const { turns } = await again.idle()
+  const said = turns.flatMap(({ role }, index) => (role === 'user' ? textOfTurn(again.view!, index) : []))
+  expect(said).toEqual(['long', 'say on', 'say one', 'say two'])
+})
+
 test('a cleared thread begins a new epoch, a deleted one is gone', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread

@@ -106,7 +106,7 @@ test('the keyboard is never nowhere when what had it goes away, closes or is off
   await expect.poll(() => focused.getAttribute('aria-label')).toBe('Pane actions')
 })
 
-test('keys lead out of a list or a sentence to what shows, and from anywhere to what an agent asks', async () => {
+test('keys lead out of a list or a sentence to what shows, and from anywhere to what an agent asks and back', async () => {
   const { page, keyboard, focused, thread, request } = await openRequest()
   const terminal = focused.and(page.getByLabel('Terminal input'))
   const prompt = focused.and(page.getByRole('textbox', { name: 'Prompt' }))
@@ -133,6 +133,13 @@ test('keys lead out of a list or a sentence to what shows, and from anywhere to 
   await page.getByRole('textbox', { name: 'Prompt' }).click()
   await keyboard.type('and then')
   await keyboard.press('Control+Alt+t')
+  await terminal.waitFor({ state: 'attached' })
+
+  await keyboard.press('Control+Shift+y')
+  await focused.and(request).waitFor()
+  // Sooner nobody has read it.
+  await page.waitForTimeout(1000)
+  await keyboard.press('3')
   await terminal.waitFor({ state: 'attached' })
 })
 

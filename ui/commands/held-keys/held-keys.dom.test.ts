@@ -289,6 +289,18 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'on' },
   ],
+  'a letter that is faster than the dialog of a command stands before the next one': [
+    async () => {
+      void expectOpening(async () => {
+        type('a')
+        add(DIALOG)
+        focus('#D')
+        type('b')
+      })
+      await wait()
+    },
+    { D: 'ab' },
+  ],
   'what fails takes its text along': [
     async () => {
       void expectOpening(async () => {

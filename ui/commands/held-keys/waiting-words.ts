@@ -347,7 +347,13 @@ export async function expectOpening(
   { mayFillPane = false, patienceMs = PANE_PATIENCE_MS } = {},
 ): Promise<void> {
   const from = { paneId: mayFillPane ? null : getActivePaneId() }
-  const place: Place = { contains: () => false, from, patience: START_PATIENCE_MS }
+  const before = new Set(document.querySelectorAll(IN_FRONT))
+  // Nobody else tells of each dialog.
+  const contains = (holder: Element) => {
+    const front = holder.closest(IN_FRONT)
+    return front !== null && !before.has(front)
+  }
+  const place: Place = { contains, from, patience: START_PATIENCE_MS }
   const callOff = expectKeyboard(place)
   const stay = () => {
     if (awaited !== place) return

@@ -201,8 +201,8 @@ export function takeWayBack(store: Places): boolean {
   return goBack(store, way)
 }
 /**
- * For an answer after which the agent needs nothing more: who was called away from a field writes on there at once. After a
- * refusal they stay, as what they write next may be its reason, which a shell would run; so does what they have begun there.
+ * For any answer: who was called away from a field writes on there at once, unless they have begun to write to the agent. The
+ * reason for a refusal is written in place of the answer.
  */
 export function returnToField(store: Places): boolean {
   const way = wayBack

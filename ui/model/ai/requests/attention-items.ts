@@ -104,15 +104,6 @@ export function listAttentionItems(pending: {
   return [...items, ...pending.agentCalls.map(call => ({ kind: 'agentCall' as const, call }))]
 }
 
-export function isRefusal(item: AttentionItem, optionId: string): boolean {
-  if (item.kind === 'plan')
-    return item.model.options.some(({ id, kind }) => id === optionId && kind === 'deny')
-  return (
-    item.kind === 'permission' &&
-    item.permission.options.some(option => option.id === optionId && isReject(option))
-  )
-}
-
 /** The requests that an item answers; a plan of the agent's own has none. */
 export function attentionRequestIds(item: AttentionItem): string[] {
   switch (item.kind) {

@@ -1,3 +1,4 @@
+import { newAttachmentId } from '@shared/ai/ids.ts'
 import type { AiAttachment, PaneContext, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import { isSessionBusy } from '@shared/ai/session-status.ts'
@@ -10,6 +11,7 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 import { createUndoToastManager } from '../../app/undo-toasts.ts'
 import type { AiContext } from '../ai-context.ts'
 import { attachmentPayload } from '../sessions/session-marks.ts'
+import { returnUnsent } from './return-unsent.ts'
 import { keepSentContexts } from './sent-prompts.ts'
 
 export interface QueuedPromptChange {
@@ -45,7 +47,7 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
     } catch (error) {
       console.warn(`[ai-session] ${action.kind} queued prompt failed:`, error)
       const message = toErrorMessage(error)
-      if (action.kind !== 'update') state.error = message
+      if (action.kind !== 'update' && action.kind !== 'restore') state.error = message
       return { ok: false, error: message }
     }
   }
@@ -61,11 +63,16 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
     underWay.delete(name)
     return ok
   }
-  function offerBack(threadId: string, { id, text }: QueuedPrompt): void {
+  function offerBack(key: string, threadId: string, { attachments, id, text }: QueuedPrompt): void {
     showUndoToast({
       title: 'Message taken back',
       description: text.trim().split('\n')[0]!,
-      undo: () => mutate(threadId, { kind: 'restore', id }),
+      async undo() {
+        if ((await mutate(threadId, { kind: 'restore', id })).ok) return
+        // The backend that knew its place has ended since.
+        const files = attachments.map(file => ({ id: newAttachmentId(), previewUrl: null, ...file }))
+        returnUnsent({ state, ...ai }, key, { text, document: null, attachments: files })
+      },
     })
   }
   function change(session: PageAiSession, id: string, edit: (prompt: QueuedPrompt) => QueuedPrompt): void {
@@ -80,7 +87,8 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
       const { threadId } = session
       if (!isAiSessionView(session))
         session.queuedPrompts = session.queuedPrompts.filter(prompt => prompt !== removed)
-      else void mutateOnce(threadId, { kind: 'remove', id }).then(ok => ok && offerBack(threadId, removed))
+      else
+        void mutateOnce(threadId, { kind: 'remove', id }).then(ok => ok && offerBack(key, threadId, removed))
     },
     async editQueuedPrompt(key, id, text) {
       const session = state.aiSessions[key]

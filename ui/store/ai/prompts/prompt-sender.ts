@@ -18,6 +18,8 @@ export interface PromptSendOptions {
   /** Written while a turn ran: where that has failed since, it is held back with what waited. */
   isForTurn?: boolean
   inPlaceOf?: readonly RefusedRequest[]
+  /** What was proposed, if this accepts it. */
+  nextStepId?: string
 }
 
 /** A prompt with all that is sent with it. */

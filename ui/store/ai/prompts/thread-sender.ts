@@ -59,6 +59,7 @@ function requestOf(session: PageAiSession, sent: Submission): AiPromptRequest {
     ...(sent.contexts?.length && { contexts: sent.contexts }),
     ...(sent.displaySegments && { displaySegments: sent.displaySegments }),
     ...(sent.inPlaceOf && { inPlaceOf: sent.inPlaceOf }),
+    ...(sent.nextStepId && { nextStepId: sent.nextStepId }),
   }
 }
 

@@ -575,6 +575,17 @@ test('a waiting message that was taken away can be put back, and what is being w
     { kind: 'restore', id: 'q1' },
   ])
   expect(session()).toMatchObject({ queuedPrompts: [waiting], composer })
+
+  // A backend that has ended since doesn't know it any more.
+  backend.answers.mutate_ai_session_queue = payload => {
+    if ((payload as { action: { kind: string } }).action.kind === 'restore') throw new Error('It is gone.')
+    return { ...view, revision: 9, queuedPrompts: [] }
+  }
+  const later = performance.now()
+  store.removeQueuedPrompt(KEY, 'q1')
+  await expect.poll(() => undoOfferedSince(store.state, later)).toBeTruthy()
+  await undoOfferedSince(store.state, later)!()
+  expect(session().composer?.text).toMatch(/^and then\s+half a thought$/)
 })
 
 test('what is chosen while a thread is on its way holds for its first prompt', async () => {
