@@ -197,8 +197,9 @@ export function useTaskBoardActions(of: {
     },
     dropStartsAgent(status) {
       const task = findTaskById(tasks, currentTaskDrag()?.taskId ?? '')
-      if (!task || task.status === status) return null
-      return agentStartIn(status, task, { statuses: tasks.statuses, project: of.project() })
+      const project = of.project()
+      if (!task || task.status === status || !project) return null
+      return agentStartIn(status, task, { statuses: tasks.statuses, project })
     },
     advanceActionOf(task) {
       const action = resolveTaskAdvance(task, tasks.statuses, of.project())
