@@ -5,7 +5,12 @@ import {
   inheritedTaskSettings,
   resolveTaskSize,
 } from '@shared/tasks/effective-settings.ts'
-import { awaitsStart, roleOfStatus, taskStepEffect, workflowStepForRole } from '@shared/tasks/workflow-rules.ts'
+import {
+  awaitsStart,
+  roleOfStatus,
+  taskStepEffect,
+  workflowStepForRole,
+} from '@shared/tasks/workflow-rules.ts'
 import type { EffectiveSizeValues } from '@shared/tasks/effective-settings.ts'
 import { TASK_STATUSES } from '../task-statuses.ts'
 
