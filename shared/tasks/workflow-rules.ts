@@ -88,8 +88,9 @@ export function taskStepEffect(
 export function awaitsStart({ statuses, project }: WorkflowRules, task: Task): boolean {
   const { state, step } = task.workflow
   if (roleOfStatus(statuses, task.status) !== 'planned' || state === 'queued') return false
-  const isAgreed = task.slice && step !== 'planning'
-  return !isAgreed && !!project?.reviewPlans.value && !usesTaskSlices(task, project)
+  // What waits already isn't begun because the project's rule has changed.
+  const isHeld = step === 'planning' || (!task.slice && !!project?.reviewPlans.value)
+  return isHeld && !usesTaskSlices(task, project)
 }
 /** As it is right after somebody has put it into another column. */
 export const putInto = (task: Task, status: string): Task => ({

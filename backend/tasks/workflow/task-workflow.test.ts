@@ -177,6 +177,11 @@ it('begins with nothing that a person has only put into "Planned"', async () => 
   await move(task, 'planned', { cancelRunningStep: true, isWayBack: true })
   await expect.poll(() => stands(task)).toBe('planned idle planning')
   expect(asked).toHaveLength(1)
+  // From now on planned tasks begin by themselves, but not those that were waiting.
+  set({ reviewPlans: false })
+  await move(add('At once', 'backlog'), 'planned')
+  expect((await next(2)).prompt).toContain('At once')
+  expect([task, noted].map(stands)).toEqual(Array(2).fill('planned idle planning'))
 })
 
 it('gives an agent the pictures that belong to what was said about a task', async () => {

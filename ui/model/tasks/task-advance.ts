@@ -119,8 +119,7 @@ export function resolveTaskAdvance(
     return isAi.planning ? null : moveTo(statuses, 'planned', needsParts ? 'Add sub-tasks first' : undefined)
   }
   if (role === 'planned' || role === 'implementing') {
-    const awaitsPlanReview =
-      role === 'planned' && settings.reviewPlans.value && workflow.step === 'planning' && !slices
+    const awaitsPlanReview = role === 'planned' && workflow.step === 'planning' && !slices
     if (isAi.implementation && !awaitsPlanReview) return null
     if (slices && facts.childTotal)
       return facts.childDone === facts.childTotal ? moveTo(statuses, review) : null
