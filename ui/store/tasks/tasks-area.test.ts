@@ -403,7 +403,7 @@ test('who completes a task hears of its worktree only why it stays after the mer
     backend.answers.complete_task = () => ({ ...done, workflow: { ...done.workflow, postCompletion } })
     toasts.value = []
     await store.completeTask('a')
-    expect(toasts.value.map(({ description }) => description)).toEqual(told)
+    expect(toasts.value).toMatchObject(told.map(description => ({ description })))
   }
 })
 
