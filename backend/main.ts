@@ -88,6 +88,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
       stopTerminalsIn: terminals.stopIn,
       isTerminalUsedIn: terminals.isUsedIn,
       leaveWorktree: tasks.leaveWorktree,
+      noteMerged: tasks.noteMerged,
     }),
     createCommitSplitService(backend, ai.work, ai.linkThread),
     pullRequests,

@@ -31,6 +31,7 @@ export function createGitService(
     stopTerminalsIn,
     isTerminalUsedIn,
     leaveWorktree,
+    noteMerged,
   }: {
     /** Those of the person's accounts at the remotes of a folder. */
     findLogins: (cwd: string) => Promise<GitLogin[]>
@@ -48,6 +49,8 @@ export function createGitService(
     isTerminalUsedIn: (folder: string) => boolean
     /** Hears which worktree is gone, and why. */
     leaveWorktree: (path: string, reason: 'merged' | 'deleted') => void
+    /** Hears that the work in a worktree was merged, also when that stays. */
+    noteMerged: (path: string) => void
   },
 ): Service {
   const worktrees = new LinkedWorktrees(backend)
@@ -188,6 +191,7 @@ export function createGitService(
         await gitClient.run('mergeWorktree', { ...merge, isWritten: true })
         worktrees.setTarget(worktreePath, merge.targetBranch)
         if (threadId) endWorktree(threadId, 'merged')
+        noteMerged(worktreePath)
         // What git ignores wasn't merged, such as keys that somebody wrote there, nor what was written since.
         const { kept, worktrees: left } = keepWorktree
           ? { kept: null, worktrees: await worktrees.list(projectCwd) }

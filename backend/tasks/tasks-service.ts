@@ -44,6 +44,8 @@ interface TasksService extends Service {
   goOn: TaskPlaces['goOn']
   /** The worktree of tasks is gone. */
   leaveWorktree: (path: string, reason: string) => void
+  /** The work in it was merged by hand. */
+  noteMerged: (path: string) => void
   /** Writes below a task what no person wrote. */
   comment: (taskId: string, body: string) => TaskTimelineEntry
 }
@@ -309,6 +311,10 @@ export function createTasksService(
     },
     goOn: taskId => places.goOn(taskId),
     leaveWorktree: (path, reason) => places.leave(path, reason),
+    noteMerged(path) {
+      const task = findTaskIn(path)
+      if (task) records.edit(task.projectId, edit => edit.update(task.id, { isMerged: true }))
+    },
     commitTrailerIn(cwd) {
       const task = findTaskIn(cwd)
       return task && completion.trailerOf(task)

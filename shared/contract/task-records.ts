@@ -146,6 +146,8 @@ export interface Task {
   parentId: string | null
   blockedBy: string[]
   envId: string | null
+  /** What was done in its worktree was merged, before the task itself was done. */
+  isMerged?: boolean
   attachments?: string[]
   plan?: TaskPlan | null
   pullRequests?: TaskPullRequestLink[]

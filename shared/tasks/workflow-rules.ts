@@ -55,13 +55,17 @@ export function isNoEnvTask({ slice, envId, parentId }: Pick<Task, 'slice' | 'en
   return !slice && (envId ? !envId.startsWith('wt:') : !parentId)
 }
 
+interface WorkflowRules {
+  statuses: readonly TaskStatus[]
+  project: FlatTaskSettings | null
+}
 /**
  * What standing in its status means for a task: nothing, its slices must be decided first, it waits for its sub-tasks,
  * or an agent starts.
  */
 export type TaskStepEffect = 'none' | 'held' | 'wait' | 'step'
 export function taskStepEffect(
-  { statuses, project }: { statuses: readonly TaskStatus[]; project: FlatTaskSettings | null },
+  { statuses, project }: WorkflowRules,
   task: Task,
   facts: TaskFacts,
 ): TaskStepEffect {
@@ -76,6 +80,27 @@ export function taskStepEffect(
   }
   return 'step'
 }
+
+/**
+ * In "Planned" a task waits until the person starts it, whoever has put it there, unless the project lets the
+ * implementation begin by itself. The plans of slices were agreed to with the whole.
+ */
+export function awaitsStart({ statuses, project }: WorkflowRules, task: Task): boolean {
+  const { state, step } = task.workflow
+  if (roleOfStatus(statuses, task.status) !== 'planned' || state === 'queued') return false
+  // What waits already isn't begun because the project's rule has changed.
+  const isHeld = step === 'planning' || (!task.slice && !!project?.reviewPlans.value)
+  return isHeld && !usesTaskSlices(task, project)
+}
+/** As it is right after somebody has put it into another column. */
+export const putInto = (task: Task, status: string): Task => ({
+  ...task,
+  status,
+  workflow: { ...task.workflow, state: 'idle', step: null },
+})
+/** Whether an agent begins with the task by itself where it stands. */
+export const startsAgent = (rules: WorkflowRules, task: Task): boolean =>
+  !awaitsStart(rules, task) && taskStepEffect(rules, task, task.facts) === 'step'
 
 /** What completing the task does in git: null for nothing, "unknown" while the settings aren't known. */
 export function effectivePostCompletionAction(

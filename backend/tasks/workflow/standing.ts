@@ -4,9 +4,13 @@ import {
   flattenEffectiveTaskSettings,
   inheritedTaskSettings,
   resolveTaskSize,
-  usesTaskSlices,
 } from '@shared/tasks/effective-settings.ts'
-import { roleOfStatus, taskStepEffect, workflowStepForRole } from '@shared/tasks/workflow-rules.ts'
+import {
+  awaitsStart,
+  roleOfStatus,
+  taskStepEffect,
+  workflowStepForRole,
+} from '@shared/tasks/workflow-rules.ts'
 import type { EffectiveSizeValues } from '@shared/tasks/effective-settings.ts'
 import { TASK_STATUSES } from '../task-statuses.ts'
 
@@ -27,14 +31,12 @@ export function standingOf(
   isAutomated: (step: TaskWorkflowStep | null) => boolean,
 ): Standing {
   const project = inheritedTaskSettings(settings)
-  const role = roleOfStatus(TASK_STATUSES, task.status)
-  const step = workflowStepForRole(role)
+  const step = workflowStepForRole(roleOfStatus(TASK_STATUSES, task.status))
   const { workflow, facts } = task
-  const isPlanRead = role !== 'planned' || workflow.step !== 'planning' || workflow.state !== 'idle'
-  if (!isPlanRead && settings.effective.reviewPlans.value && !usesTaskSlices(task, project))
-    return { state: 'idle', step: 'planning', reason: null }
+  const rules = { statuses: TASK_STATUSES, project }
+  if (awaitsStart(rules, task)) return { state: 'idle', step: 'planning', reason: null }
 
-  switch (taskStepEffect({ statuses: TASK_STATUSES, project }, task, facts)) {
+  switch (taskStepEffect(rules, task, facts)) {
     case 'none':
       return IDLE
     case 'held':

@@ -166,6 +166,24 @@ it('carries a task through plan, work, review and fixes, and stops where a perso
   expect((await next(6)).prompt).toContain('Shorter, please.')
 })
 
+it('begins with nothing that a person has only put into "Planned"', async () => {
+  const task = add('Gift cards', 'backlog')
+  await move(task, 'planned')
+  const noted = add('Newsletter', 'planned')
+  await expect.poll(() => [task, noted].map(stands)).toEqual(Array(2).fill('planned idle planning'))
+  await move(task, 'implementing')
+  await next()
+  // Who takes that back doesn't want the next agent instead.
+  await move(task, 'planned', { cancelRunningStep: true, isWayBack: true })
+  await expect.poll(() => stands(task)).toBe('planned idle planning')
+  expect(asked).toHaveLength(1)
+  // From now on planned tasks begin by themselves, but not those that were waiting.
+  set({ reviewPlans: false })
+  await move(add('At once', 'backlog'), 'planned')
+  expect((await next(2)).prompt).toContain('At once')
+  expect([task, noted].map(stands)).toEqual(Array(2).fill('planned idle planning'))
+})
+
 it('gives an agent the pictures that belong to what was said about a task', async () => {
   const task = add('Notes', 'backlog')
   run('add_task_comment', { taskId: task.id, body: 'It looks so.', attachments: ['picture'] })
@@ -227,7 +245,7 @@ it('asks before a working agent is stopped, and never runs a step twice', async 
 })
 
 it('lets a task wait again when what it waited for comes back, unless somebody has a hand in it by now', async () => {
-  set({ stepModes: { planning: 'human', implementation: 'ai', review: 'ai' } })
+  set({ stepModes: { planning: 'human', implementation: 'ai', review: 'ai' }, reviewPlans: false })
   const [first, later] = [add('First', 'backlog'), add('Later', 'backlog')] as const
   run('set_task_blocked_by', { taskId: later.id, blockerIds: [first.id] })
   await move(later, 'planned')

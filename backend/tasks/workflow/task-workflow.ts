@@ -342,7 +342,10 @@ export class TaskEngine {
           })
         else {
           // Without this mark the implementation begins at once.
-          this.setWorkflow(edit, taskId, { ...idle, step: 'planning' })
+          this.setWorkflow(edit, taskId, {
+            ...idle,
+            step: settings.effective.reviewPlans.value ? 'planning' : null,
+          })
           putInStatus(edit, taskId, statusFor('planned'), 'ai')
         }
       } else if (step === 'implementation') {

@@ -1,7 +1,13 @@
 import type { ClientToolConfirmation } from '@shared/contract/assistant.ts'
 import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import { type EffectiveTaskSettings, flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
-import { isDoneStatus, roleOfStatus, statusOfRole, taskStepEffect } from '@shared/tasks/workflow-rules.ts'
+import {
+  awaitsStart,
+  isDoneStatus,
+  roleOfStatus,
+  statusOfRole,
+  taskStepEffect,
+} from '@shared/tasks/workflow-rules.ts'
 import type { TaskChangeIdea } from '@shared/contract/tasks.ts'
 import { type Fields, textOf } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
@@ -238,7 +244,7 @@ export const taskTools = {
       checkSize(settings, size)
       const draft = { ...NEW_TASK, status: status ?? '', size: size || null } as Task
       const rules = { statuses, project: flattenEffectiveTaskSettings(settings) }
-      if (taskStepEffect(rules, draft, draft.facts) !== 'none')
+      if (!awaitsStart(rules, draft) && taskStepEffect(rules, draft, draft.facts) !== 'none')
         throw new Error(
           'An AI agent would start in this status. Create the task in another one, then use start_task_workflow.',
         )

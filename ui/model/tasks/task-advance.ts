@@ -2,7 +2,7 @@ import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { Task, TaskStatus, TaskStatusRole } from '@shared/contract/task-records.ts'
 import { type FlatTaskSettings, listStepModeRows, usesTaskSlices } from '@shared/tasks/effective-settings.ts'
 import type { TaskAction, TaskActionContext } from '@shared/tasks/task-permissions.ts'
-import { statusOfRole, taskStepEffect, workflowStepForRole } from '@shared/tasks/workflow-rules.ts'
+import { putInto, startsAgent, statusOfRole, workflowStepForRole } from '@shared/tasks/workflow-rules.ts'
 
 export type TaskAdvanceKind =
   | 'move'
@@ -45,7 +45,7 @@ export function agentStartIn(
   name = 'it',
 ): string {
   const step = workflowStepForRole(of.statuses.find(({ id }) => id === status)?.role)
-  const isStart = task.status !== status && taskStepEffect(of, { ...task, status }, task.facts) === 'step'
+  const isStart = task.status !== status && startsAgent(of, putInto(task, status))
   if (!step || !isStart) return ''
   const isFree =
     step === 'implementation' && isFullAccessModeValue(of.project?.implementationPermissionMode.value)
@@ -119,8 +119,7 @@ export function resolveTaskAdvance(
     return isAi.planning ? null : moveTo(statuses, 'planned', needsParts ? 'Add sub-tasks first' : undefined)
   }
   if (role === 'planned' || role === 'implementing') {
-    const awaitsPlanReview =
-      role === 'planned' && settings.reviewPlans.value && workflow.step === 'planning' && !slices
+    const awaitsPlanReview = role === 'planned' && workflow.step === 'planning' && !slices
     if (isAi.implementation && !awaitsPlanReview) return null
     if (slices && facts.childTotal)
       return facts.childDone === facts.childTotal ? moveTo(statuses, review) : null

@@ -1,7 +1,13 @@
 import type { CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import { inheritedTaskSettings } from '@shared/tasks/effective-settings.ts'
-import { roleOfStatus, stepModeOf, workflowStepForRole } from '@shared/tasks/workflow-rules.ts'
+import {
+  awaitsStart,
+  putInto,
+  roleOfStatus,
+  stepModeOf,
+  workflowStepForRole,
+} from '@shared/tasks/workflow-rules.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
@@ -32,7 +38,9 @@ async function startsInNewWorktree(
   if (!settings.effective.autoCreateEnv.value) return false
   const own =
     top.id === task.id ? settings : await invokeBackend('get_effective_task_settings', { taskId: task.id })
-  return stepModeOf(inheritedTaskSettings(own)!, task, step) === 'ai'
+  const project = inheritedTaskSettings(own)!
+  const isLater = awaitsStart({ statuses: state.tasks.statuses, project }, putInto(task, status))
+  return !isLater && stepModeOf(project, task, step) === 'ai'
 }
 
 /** Asks about the room on the disk first when the command leads to a new worktree. */

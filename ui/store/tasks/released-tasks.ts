@@ -1,6 +1,6 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import { flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
-import { taskStepEffect } from '@shared/tasks/workflow-rules.ts'
+import { startsAgent } from '@shared/tasks/workflow-rules.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { tasksBlockedBy } from '@/model/tasks/task-relations.ts'
@@ -21,7 +21,7 @@ export async function findReleasedTasks(
   const of = { statuses: tasks.statuses, project: flattenEffectiveTaskSettings(settings) }
   return waiting.filter(one => {
     const facts = { ...one.facts, blocked: false, openBlockerIds: [] }
-    return taskStepEffect(of, { ...one, facts }, facts) === 'step'
+    return startsAgent(of, { ...one, facts })
   })
 }
 

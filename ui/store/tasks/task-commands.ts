@@ -123,9 +123,9 @@ export function createTaskCommands(
   }
   /** The same for what may end the work on a task. */
   async function finishing(taskId: string, run: () => Changed): Changed {
-    const { status, workflow } = findTaskById(tasks, taskId) ?? {}
+    const { workflow } = findTaskById(tasks, taskId) ?? {}
     const task = await run()
-    if (status && workflow) tellFinishedTask(state, store, { status, workflow }, task)
+    if (workflow) tellFinishedTask(state, store, { workflow }, task)
     return task
   }
   function takeEntry(entry: TaskTimelineEntry): TaskTimelineEntry {

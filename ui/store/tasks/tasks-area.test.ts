@@ -387,33 +387,25 @@ test('a completion that would do something else by now is asked about again', as
   ])
 })
 
-test.each([true, false])(
-  'who completes a task while its worktree is merged hears only of one that stays: %s',
-  async isRefused => {
-    let worktrees = [{ path: '/w', folder: '/w', branch: 'w', displayName: null }]
-    backend.answers.list_git_worktrees = () => worktrees
-    backend.answers.get_git_repo_snapshot = () => ({ summary: {}, recentCommits: [] })
-    let release = () => {}
-    backend.answers.merge_git_worktree = async () => {
-      await new Promise<void>(done => (release = done))
-      if (isRefused) throw new Error('no')
-      worktrees = []
-      return { worktrees, kept: null, repoSnapshot: null }
-    }
-    backend.answers.list_tasks = () => [task('a', { envId: 'wt:/w' })]
-    backend.answers.complete_task = () => task('a', { envId: 'wt:/w', status: 'done' })
-    await store.ensureProjectTasks('id:/shop')
-    await store.refreshProjectEnvs('id:/shop')
-    const merging = store.mergeGitWorktree('id:/shop', '/w', 'main', 'Add it').catch(() => {})
+test('who completes a task hears of its worktree only why it stays after the merge', async () => {
+  const merged = { action: 'migrateToProject', outcome: 'succeeded' } as const
+  const message = 'the worktree stays, as a terminal is used there'
+  backend.answers.list_tasks = () => [task('a', { envId: 'wt:/w' })]
+  await store.ensureProjectTasks('id:/shop')
+  for (const [postCompletion, told] of [
+    [null, []],
+    [merged, []],
+    [{ ...merged, message }, ['The worktree stays, as a terminal is used there.']],
+    // The same as before.
+    [{ ...merged, message }, []],
+  ] as const) {
+    const done = task('a', { envId: 'wt:/w', status: 'done' })
+    backend.answers.complete_task = () => ({ ...done, workflow: { ...done.workflow, postCompletion } })
     toasts.value = []
     await store.completeTask('a')
-    expect(toasts.value).toEqual([])
-    release()
-    await merging
-    await new Promise(done => setTimeout(done, 5))
-    expect(toasts.value).toHaveLength(isRefused ? 1 : 0)
-  },
-)
+    expect(toasts.value).toMatchObject(told.map(description => ({ description })))
+  }
+})
 
 test('summaries follow the changes in their order and are read anew after a gap', async () => {
   const title = () => store.state.tasks.summaries?.['id:/shop']?.tasks[0]?.title

@@ -41,8 +41,8 @@ export interface TaskBoardActions {
   dropTask: (drop: TaskDropTarget) => void
   /** Why the task that is being dragged may not land there. */
   dropRefusal: (status: string) => string | null
-  /** Whether an agent would begin with it by itself there. */
-  dropStartsAgent: (status: string) => string
+  /** With what an agent would begin there by itself, "" for nothing; null where it stands already. */
+  dropStartsAgent: (status: string) => string | null
   advanceActionOf: (task: Task) => TaskAdvanceAction | null
   /** False when it came to nothing; the person has been told why. */
   runCardAction: (action: TaskCardAction) => Promise<boolean>
@@ -197,7 +197,9 @@ export function useTaskBoardActions(of: {
     },
     dropStartsAgent(status) {
       const task = findTaskById(tasks, currentTaskDrag()?.taskId ?? '')
-      return task ? agentStartIn(status, task, { statuses: tasks.statuses, project: of.project() }) : ''
+      const project = of.project()
+      if (!task || task.status === status || !project) return null
+      return agentStartIn(status, task, { statuses: tasks.statuses, project })
     },
     advanceActionOf(task) {
       const action = resolveTaskAdvance(task, tasks.statuses, of.project())

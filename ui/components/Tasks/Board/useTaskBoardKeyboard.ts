@@ -108,7 +108,11 @@ export function useTaskBoardKeyboard({
       const next = place ? taskId : findNeighbour(before)
       // Whoever asks for the last card meanwhile means its neighbour, too.
       keptCardId.value = next ?? null
-      const take = () => isKeyboardFree() && void focusCard(next)
+      const take = () => {
+        if (isKeyboardFree()) void focusCard(next)
+        // Who gave it back has scrolled nothing, as for a hand that moves a card and goes on where it is.
+        else root()?.querySelector(`${CARD}:focus-visible`)?.scrollIntoView({ block: 'nearest' })
+      }
       // Within its column it was moved by a key, which may be pressed again at once.
       if (place?.column === before.column) take()
       // The menu or the question that led to it first gives the keyboard back by itself.
