@@ -119,11 +119,11 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
         onSelect: run,
       }),
     )
-    const worktrees = store.getGitLinkedWorktrees(id).flatMap((worktree): GitItem[] => {
+    const worktrees = store.getGitLinkedWorktrees(id).map((worktree): GitItem => {
       const whole = worktree.branch ?? worktree.path
       const label = labelOf(whole)
       const title = `Worktree · ${name} · ${worktree.branch ? label : 'detached'}`
-      const row: GitItem = {
+      return {
         key: `worktree:${id}:${worktree.path}`,
         label,
         description: `Open worktree for ${name}`,
@@ -133,16 +133,6 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
         fields: { path: worktree.path, context: `git worktree linked ${name} ${whole}` },
         onSelect: () => store.openGitWorktreePaneInDedicatedTab(id, path, worktree.path, title),
       }
-      const merge: GitItem = {
-        ...row,
-        key: `merge-worktree:${id}:${worktree.path}`,
-        label: `Merge ${label}…`,
-        description: `Review the worktree and merge it`,
-        icon: 'git-merge',
-        onlyFor: 'merge',
-        fields: { label: `Merge (${label})`, context: `git merge into ${whole} ${name}` },
-      }
-      return worktree.branch ? [row, merge] : [row]
     })
     const inWorktrees = store.getGitLinkedWorktrees(id).map(({ branch: taken }) => taken)
     const branches = known
