@@ -2,6 +2,7 @@ import { useOverlay } from '@nuxt/ui/composables'
 import { worktreeTitle } from '@shared/project-envs.ts'
 import { type OfferedMenu, offerMenus } from '@/commands/palette/offered-menus.ts'
 import { getPaletteProjectId } from '@/commands/palette/palette-store.ts'
+import { isWorkspaceCovered } from '@/commands/shortcuts/shortcut-target.ts'
 import EnvNameModal from '@/components/ProjectExplorer/Environments/EnvNameModal.vue'
 import { useEnvRowActions } from '@/components/ProjectExplorer/Environments/useEnvRowActions.ts'
 import { useScriptsRowActions } from '@/components/ProjectExplorer/Scripts/useScriptsRowActions.ts'
@@ -25,7 +26,8 @@ export function usePaletteMenus(): void {
 
   offerMenus(() => {
     const { explorer } = store.state
-    const binding = store.getPaneBinding(store.activePaneId.value ?? '')
+    const paneId = isWorkspaceCovered(store) ? null : store.activePaneId.value
+    const binding = store.getPaneBinding(paneId ?? '')
     const script = binding?.kind === 'script' ? store.getScriptById(binding.scriptId) : null
     const node = script
       ? scriptNode(script, script.projectId, explorer.pinnedScriptIds)

@@ -1,7 +1,7 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import { flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { defineComponent, type PropType } from 'vue'
-import { offerMenus } from '@/commands/palette/offered-menus.ts'
+import { offerPaneMenu } from '@/components/Workspace/Panes/offer-pane-menu.ts'
 import { requirePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { formatTaskLabel } from '@/model/tasks/task-display.ts'
 import { useTaskBoardContext } from '../Board/task-board-context.ts'
@@ -23,11 +23,9 @@ export const TaskPageMenu = defineComponent({
         project: () => flattenEffectiveTaskSettings(resolution.value),
       }),
     )
-    offerMenus(() => {
+    offerPaneMenu(() => {
       const { task } = props
-      return scope.active
-        ? [{ id: task.id, kind: 'task', name: formatTaskLabel(task), isInHand: true, items: menuOf(task) }]
-        : []
+      return { id: task.id, kind: 'task', name: formatTaskLabel(task), items: menuOf(task) }
     })
     return () => null
   },
