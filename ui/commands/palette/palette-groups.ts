@@ -2,6 +2,7 @@ import { computed, type ComputedRef } from 'vue'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
 import type { CommandPaletteGroup, CommandPaletteItem, PaletteSource } from './palette-item.ts'
+import { palette } from './palette-store.ts'
 import { buildAiItems } from './providers/ai.ts'
 import { buildAutomationItems } from './providers/automations.ts'
 import { buildExtensionCommandItems, buildExtensionPaneItems } from './providers/extensions.ts'
@@ -9,6 +10,7 @@ import { buildGitItems } from './providers/git.ts'
 import { buildHelpItems } from './providers/help.ts'
 import { buildKeyCommandItems } from './providers/key-commands.ts'
 import { buildLibraryItems } from './providers/library.ts'
+import { buildMenuItems } from './providers/menus.ts'
 import {
   buildInstallItems,
   buildPackageItems,
@@ -81,7 +83,16 @@ export function createVelmoraCommandPaletteGroups(): ComputedRef<CommandPaletteG
   const groups = paletteGroups.map(({ build, ...group }) =>
     computed(() => ({ ...group, items: build(source) })),
   )
-  return computed(() => groups.flatMap(group => splitExtensions(group.value)))
+  const all = computed(() => groups.flatMap(({ value }) => value.items))
+  // They come and go with what is shown: nobody keeps them, or knows without seeing it what they are for.
+  const menus = computed(() => ({
+    id: 'menus',
+    label: 'Menus',
+    searchOrder: 1,
+    onlySearched: true,
+    items: palette.open ? buildMenuItems(all.value) : [],
+  }))
+  return computed(() => [...groups.flatMap(({ value }) => splitExtensions(value)), menus.value])
 }
 
 /** Every item followed by what lies in it. */

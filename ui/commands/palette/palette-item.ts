@@ -35,6 +35,8 @@ export interface PaletteSearchInfo {
   isForKeys?: boolean
   /** It acts on what is marked where the person is, and goes before what is called alike. */
   isInHand?: boolean
+  /** It stands in some menu in sight, and goes behind the commands that fit as well. */
+  isFromMenu?: boolean
   /** It acts on more than one thing at once, or can't be taken back: only who says one of these words means it. */
   onlyFor?: string
   /** What is searched besides the texts that are shown, or in place of one of them. */
@@ -77,6 +79,8 @@ export interface CommandPaletteGroup {
   label: string
   /** Where a search finds items of several groups equally good, those of the lowest go first; 0 without one. */
   searchOrder?: number
+  /** It has too much to be read through. */
+  onlySearched?: boolean
   items: CommandPaletteItem[]
 }
 

@@ -1,6 +1,10 @@
-import { reactive } from 'vue'
+import { reactive, shallowRef } from 'vue'
 import type { Velmora } from '@/store/useVelmora.ts'
+import { askRowMenu, type RowMenu } from '../shortcuts/menu-row.ts'
 import { findFocusedExplorerTree } from '../shortcuts/registries.ts'
+
+/** Of the row that had the keyboard when the palette was opened, in whatever list. */
+export const menuOfRow = shallowRef<RowMenu | null>(null)
 
 /** The application's own palette. */
 export const palette = reactive({
@@ -10,6 +14,8 @@ export const palette = reactive({
   key: 0,
   /** Its key was pressed where a program cuts text with it. */
   mayBeCommand: false,
+  /** Opened by who talks to the assistant, and doesn't mean the thread beside it. */
+  isAtAssistant: false,
   /** That of the explorer's row which had the keyboard. */
   rowProjectId: null as string | null,
   openPalette(term = '', { mayBeCommand = false } = {}): void {
@@ -17,7 +23,11 @@ export const palette = reactive({
     palette.mayBeCommand = mayBeCommand
     palette.key++
     // Opened anew it has the keyboard itself.
-    if (!palette.open) palette.rowProjectId = findFocusedExplorerTree()?.focusedRowProjectId() ?? null
+    if (!palette.open) {
+      palette.rowProjectId = findFocusedExplorerTree()?.focusedRowProjectId() ?? null
+      menuOfRow.value = askRowMenu()
+      palette.isAtAssistant = !!document.activeElement?.closest('[data-ai-thread-surface="rail"]')
+    }
     palette.open = true
   },
   /** The term stays until the next opening: a list that goes needn't be searched again. */

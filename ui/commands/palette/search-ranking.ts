@@ -289,6 +289,7 @@ export function searchPaletteLists(
     Number(b.isExact) - Number(a.isExact) ||
     Number(a.isLoose) - Number(b.isLoose) ||
     b.score - a.score ||
+    Number(!!a.item.search?.isFromMenu) - Number(!!b.item.search?.isFromMenu) ||
     Number(!!b.item.search?.isInHand) - Number(!!a.item.search?.isInHand) ||
     Number(!!a.item.disabled) - Number(!!b.item.disabled) ||
     // A key's own row is called much like its command.

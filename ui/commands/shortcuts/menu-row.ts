@@ -1,3 +1,4 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
 import { keyEventMatchesBinding, MODIFIER_KEYS } from './key-events.ts'
 import { isEditableElement } from './scope-resolution.ts'
 
@@ -46,4 +47,32 @@ export function handKeyToRow(
   if (isLeftOver && holder instanceof HTMLElement) holder.focus({ preventScroll: true })
   else event.preventDefault()
   return !isLeftOver
+}
+
+/** What the menu of a row offers. */
+export interface RowMenu {
+  name: string
+  /** What the row stands for, in a word. */
+  kind?: string
+  items: DropdownMenuItem[][]
+}
+let take: ((menu: RowMenu) => void) | null = null
+/** A list tells here what a row offers, before it shows that: true when it was only asked for. */
+export function answerMenu(menu: () => RowMenu): boolean {
+  take?.(menu())
+  return take !== null
+}
+
+const ROW = '[role="treeitem"], [role="option"], [role="listitem"], [data-task-card]'
+/** What the menu would offer of the row that has the keyboard; it stays closed. */
+export function askRowMenu(): RowMenu | null {
+  const { activeElement } = document
+  const last = activeElement?.closest(ROW)?.parentElement
+  let answer: RowMenu | null = null
+  take = menu => (answer = menu)
+  // It goes from element to element itself, so that nothing around the row hears it and opens a menu.
+  for (let at = last && activeElement; at && !answer; at = at === last ? null : at.parentElement)
+    at.dispatchEvent(new Event('contextmenu'))
+  take = null
+  return answer
 }

@@ -64,10 +64,10 @@ export function useShownPalette(
   watch(searched, (lists, _, onCleanup) => onCleanup(prepareInIdleTime(lists)), { immediate: true })
 
   function browse(): { id: string; label: string; entries: RankedItem[] }[] {
-    return groups.value.map(({ id, label, items }) => ({
+    return groups.value.map(({ id, label, items, onlySearched }) => ({
       id,
       label,
-      entries: listFirst(items).map(asFound),
+      entries: onlySearched ? [] : listFirst(items).map(asFound),
     }))
   }
   function search(): ReturnType<typeof browse> {

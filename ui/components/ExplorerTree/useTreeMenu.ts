@@ -1,6 +1,6 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 import { computed, type ComputedRef, inject, type InjectionKey, provide, shallowRef } from 'vue'
-import { noteMenuRow } from '@/commands/shortcuts/menu-row.ts'
+import { answerMenu, noteMenuRow } from '@/commands/shortcuts/menu-row.ts'
 import { markMenuRow, nameMenu } from '@/components/Common/Keyboard/list-menu.ts'
 import type { ExplorerFlatRow } from '@/model/explorer/flat-rows.ts'
 import { expandableDescendantIds, type ExplorerTreeNode } from '@/model/explorer/tree-nodes.ts'
@@ -44,7 +44,10 @@ export function useTreeMenu(
       shown = { offer, items: now }
     return shown.items
   })
-  provide(OFFER, (row, items) => (offered = { row, items }))
+  provide(OFFER, (row, items) => {
+    const { kind, label } = row.item
+    if (!answerMenu(() => ({ name: label, kind, items: items() }))) offered = { row, items }
+  })
 
   function treeExpansionMenuItems(node: ExplorerTreeNode | null): DropdownMenuItem[] {
     const ids = expandableDescendantIds(node ? [node] : nodes())

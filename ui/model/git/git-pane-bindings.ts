@@ -36,7 +36,7 @@ export function branchGitTreeBinding(
   { id, path }: Place,
   { name, shortName }: Pick<GitBranch, 'name' | 'shortName'>,
 ): GitCommitGraphBinding {
-  return createGitCommitGraphBinding(id, path, `Git Tree · ${shortName}`, 'manual', [name])
+  return createGitCommitGraphBinding(id, path, `Git Tree · ${branchLabel(shortName)}`, 'manual', [name])
 }
 export function worktreeBinding(
   { id, name, path }: Place,
@@ -54,7 +54,7 @@ export function renameBranchIn<B extends PaneBinding>(binding: B, before: string
   const label = () =>
     (binding as GitRefDiffBinding).label
       .split(/( · |…)/)
-      .map(renamed)
+      .map(part => (part === branchLabel(before) ? branchLabel(after) : renamed(part)))
       .join('')
   if (binding.kind === 'gitCommitGraph' && binding.branchRefs.some(ref => renamed(ref) !== ref))
     return { ...binding, branchRefs: binding.branchRefs.map(renamed), label: label() }

@@ -1,5 +1,6 @@
 import type { GitLinkedWorktree, GitRepoSnapshot } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
+import { branchLabel } from '@shared/project-envs.ts'
 import { listConflicts } from '@/model/git/change-sections.ts'
 import { describeGitOperation, isGitSequenceOperation } from '@/model/git/operation-texts.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
@@ -132,12 +133,13 @@ export function useGitCommandRows(store: Velmora): {
     const current = known?.find(one => one.current) ?? null
     const pick = (mode: 'merge' | 'rebase' | 'compare') => () => store.openGitBranchPicker(id, { mode })
     const isUnpublished = !upstream || !!current?.gone
+    const called = branchLabel(branch)
     const named = { name: `refs/heads/${branch}`, shortName: branch, kind: 'local' as const }
     const rows: Row[] = [
       [
         'publish-branch',
         'Publish branch',
-        `Push ${branch} and set its upstream`,
+        `Push ${called} and set its upstream`,
         'cloud-upload',
         'branch publish push upstream',
         () => branches.publishBranch(id, named),
@@ -145,7 +147,7 @@ export function useGitCommandRows(store: Velmora): {
       [
         'rename-branch',
         'Rename branch…',
-        `Rename ${branch}`,
+        `Rename ${called}`,
         'pencil',
         'branch rename',
         () => store.openGitBranchRenameDialog(id, named),
@@ -153,7 +155,7 @@ export function useGitCommandRows(store: Velmora): {
       [
         'merge-branch',
         'Merge branch…',
-        `Merge another branch into ${branch}`,
+        `Merge another branch into ${called}`,
         'git-merge',
         'branch merge into',
         pick('merge'),
@@ -161,7 +163,7 @@ export function useGitCommandRows(store: Velmora): {
       [
         'rebase-branch',
         'Rebase onto…',
-        `Replay ${branch} on top of another branch`,
+        `Replay ${called} on top of another branch`,
         'git-pull-request-arrow',
         'branch rebase onto replay',
         pick('rebase'),
@@ -169,7 +171,7 @@ export function useGitCommandRows(store: Velmora): {
       [
         'compare-branch',
         'Compare branch…',
-        `Diff another branch against ${branch}`,
+        `Diff another branch against ${called}`,
         'git-compare',
         'branch compare diff against',
         pick('compare'),
@@ -186,7 +188,7 @@ export function useGitCommandRows(store: Velmora): {
       {
         key: 'create-pull-request',
         label: 'Create pull request…',
-        description: `Open a pull request from ${shown ?? branch}`,
+        description: `Open a pull request from ${branchLabel(shown ?? branch)}`,
         icon: 'git-pull-request',
         words: 'github pull request pr create open new',
         run: () => openPullRequestCreate(id),
@@ -410,7 +412,7 @@ export function useGitCommandRows(store: Velmora): {
     listCommands,
     /** Keys are taught beside what they do in the project's own folder. */
     listWorktreeCommands: (id, { branch, path }) =>
-      checkoutRows(id, branch ?? path, path, true).map(({ keys: _, ...row }) => ({
+      checkoutRows(id, branch ? branchLabel(branch) : path, path, true).map(({ keys: _, ...row }) => ({
         ...row,
         key: `${row.key}-worktree`,
         at: branch ?? 'detached',

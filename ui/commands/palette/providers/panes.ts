@@ -193,7 +193,7 @@ export function buildPaneGitItems(source: PaneTargetPaletteContext): CommandPale
     ...(store.state.git.linkedWorktrees[project.id] ?? []).map(({ branch, path }): CommandPaletteItem => ({
       id: `empty-pane:git:worktree:${project.id}:${path}`,
       kind: 'git',
-      label: branch || path,
+      label: branch ? branchLabel(branch) : path,
       description: `Open worktree for ${project.name}`,
       suffix: project.name,
       icon: 'i-lucide-split',

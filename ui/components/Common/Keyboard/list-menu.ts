@@ -1,8 +1,9 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
+import { answerMenu } from '@/commands/shortcuts/menu-row.ts'
 import { inject, type InjectionKey, provide, shallowRef, type ShallowRef } from 'vue'
 
 type MenuItems = DropdownMenuItem[][]
-type OfferMenu = (items: () => MenuItems, name?: string) => void
+type OfferMenu = (items: () => MenuItems, name?: string, kind?: string) => void
 const OFFER: InjectionKey<OfferMenu> = Symbol('the menu of a list')
 
 /** A row says on a right click what it offers; the list around it shows the menu. */
@@ -33,7 +34,10 @@ export function provideListMenu(): {
 } {
   const items = shallowRef<MenuItems>([])
   let offered: MenuItems = []
-  provide(OFFER, (build, name) => (offered = name ? nameMenu(name, build()) : build()))
+  provide(OFFER, (build, name, kind) => {
+    if (answerMenu(() => ({ name: name ?? '', kind, items: build() }))) return
+    offered = name ? nameMenu(name, build()) : build()
+  })
   return {
     items,
     handleContextMenu(event) {

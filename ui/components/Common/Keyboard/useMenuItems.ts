@@ -30,6 +30,7 @@ export function useMenuItems(): <Action>(
         loading,
         disabled: disabled || loading,
         class: opensPane ? 'pane-open-target' : undefined,
+        command,
         kbds: command ? kbds(command) : undefined,
         children: children && toMenuItems(children, run),
         onSelect: action === undefined ? undefined : () => choose(action, command),

@@ -1,0 +1,56 @@
+import { effectScope } from 'vue'
+import { expect, it } from 'vitest'
+import { offerMenus } from '../offered-menus.ts'
+import type { CommandPaletteItem } from '../palette-item.ts'
+import { searchPaletteLists } from '../search-ranking.ts'
+import { buildMenuItems } from './menus.ts'
+
+it('what menus offer is found by what it does, never by the name of its thing, and once', () => {
+  const done: string[] = []
+  const entry = (label: string, more = {}) => ({ label, onSelect: () => done.push(label), ...more })
+  const scope = effectScope()
+  scope.run(() =>
+    offerMenus(() =>
+      ['fix', 'plums'].map(name => ({
+        id: name,
+        kind: 'worktree environment',
+        name,
+        isInHand: name === 'plums',
+        items: [
+          [
+            entry('Delete environment…', { color: 'error' }),
+            entry('Stash changes…'),
+            entry('Review & merge'),
+          ],
+        ],
+      })),
+    ),
+  )
+  const named = (id: string, label: string, kind: 'git' | 'setting'): CommandPaletteItem => ({
+    id,
+    kind,
+    label,
+  })
+  const others = [
+    named('git:stash:shop', 'Stash changes…', 'git'),
+    // A commit may be called like anything.
+    named('git:commit-diff:shop:1', 'Review & merge', 'git'),
+    named('setting:git', 'Worktrees to remove', 'setting'),
+  ]
+  const find = (query: string) =>
+    searchPaletteLists([others, buildMenuItems(others)], query).map(({ item }) => item)
+  const labels = (query: string) => find(query).map(({ label }) => label)
+
+  expect(labels('remove worktree')).toEqual([
+    'Delete environment: plums…',
+    'Delete environment: fix…',
+    'Worktrees to remove',
+  ])
+  expect(labels('merge')).toEqual(['Review & merge: plums', 'Review & merge: fix', 'Review & merge'])
+  expect(labels('stash')).toEqual(['Stash changes…'])
+  expect(labels('plums')).toEqual([])
+  find('delete fix')[0]!.onSelect!()
+  expect(done).toEqual(['Delete environment…'])
+  scope.stop()
+  expect(buildMenuItems(others)).toEqual([])
+})

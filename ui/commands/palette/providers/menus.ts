@@ -1,0 +1,82 @@
+import type { DropdownMenuItem } from '@nuxt/ui'
+import { listOfferedMenus, type OfferedMenu } from '../offered-menus.ts'
+import type { CommandPaletteItem } from '../palette-item.ts'
+import { menuOfRow } from '../palette-store.ts'
+
+/** Those that are called by the application, not by somebody who named a branch or wrote a commit. */
+const COMMANDS =
+  /^(?:add-project-script:|ai:new|automation:new$|git:(?!branch:|commit-diff:|worktree:)|system:|task:(?:board|new):)/
+/** Who means all of them, or what holds for them, says so. */
+const SAID = /^(?:all|settings)$/
+/** A dialog follows. */
+const ELLIPSIS = /\s*(?:…|\.{3})$/
+const wordsOf = (label: string) => label.replace(ELLIPSIS, '')
+/** What menus show in red goes by these names, too. */
+const ENDS_IT = ['delete', 'remove']
+
+function toItem(item: DropdownMenuItem, id: string): CommandPaletteItem | null {
+  const { checked, children, class: look, disabled, icon, label = '', loading, onSelect, type } = item
+  const inner = (children as DropdownMenuItem[] | DropdownMenuItem[][] | undefined)?.flat()
+  if (type === 'label' || type === 'separator' || !(onSelect || inner)) return null
+  return {
+    id,
+    kind: 'system',
+    label,
+    description: item.description,
+    suffix: checked ? 'Chosen' : undefined,
+    icon: checked ? 'i-lucide-check' : typeof icon === 'string' && icon ? icon : 'i-lucide-dot',
+    disabled: !!(disabled || loading),
+    paneOpen: look === 'pane-open-target',
+    ...(inner && { children: inner.flatMap(one => toItem(one, `${id}:${one.label}`) ?? []) }),
+    onSelect: () => onSelect?.(new Event('select')),
+  }
+}
+
+/** Each says what it is done to, for many things have the same menu. */
+function nameItem(item: CommandPaletteItem, isEnd: boolean, menu: OfferedMenu): CommandPaletteItem {
+  const { description, isChosen, isInHand, kind = '', name, projectId } = menu
+  const words = wordsOf(item.label)
+  const own = words.toLowerCase().split(' ')
+  const verbs = [own[0]!, ...(isEnd ? ENDS_IT : [])]
+  const nouns = kind.split(' ')
+  // "Review & merge" is either.
+  const names = new Set([words, ...words.split(' & ')])
+  return {
+    ...item,
+    label: name ? `${words}: ${name}${words === item.label ? '' : '…'}` : item.label,
+    description: item.description ?? description,
+    search: {
+      // It goes before the rest of its project, but not before what else is in hand.
+      projectId: isInHand ? null : projectId,
+      isInHand,
+      isFromMenu: !isChosen,
+      // Who types what a thing is or how it is called wants to see it.
+      onlyFor:
+        own.find(word => SAID.test(word)) ??
+        [...own.filter(word => !nouns.includes(word)), ...verbs].join(' '),
+      fields: {
+        label: [...names].map(one => `${one} (${name})`),
+        context: [kind, ...verbs.flatMap(verb => nouns.map(noun => `${verb} ${noun}`))],
+        description: [description, name],
+      },
+    },
+  }
+}
+
+/**
+ * What can be done from the menus of what the person has before them, and of every project and worktree, unless it is among
+ * the other items.
+ */
+export function buildMenuItems(others: readonly CommandPaletteItem[]): CommandPaletteItem[] {
+  const commands = others.filter(({ id }) => COMMANDS.test(id))
+  const known = new Set(commands.flatMap(({ id, label }) => [id, wordsOf(label)]))
+  const { value: row } = menuOfRow
+  const ofRow: OfferedMenu[] = row ? [{ ...row, id: 'row', isInHand: true, isChosen: true }] : []
+  return [...ofRow, ...listOfferedMenus()].flatMap(menu =>
+    menu.items.flat().flatMap(entry => {
+      const item = toItem(entry, `menu:${menu.id}:${entry.label}`)
+      const isKnown = item && (known.has(wordsOf(item.label)) || known.has(`system:command:${entry.command}`))
+      return item && !isKnown ? [nameItem(item, entry.color === 'error', menu)] : []
+    }),
+  )
+}
