@@ -534,6 +534,24 @@ test('a branch that is not checked out is pushed to where it is already', async 
   await expect(remoteChanges.publishBranch({ cwd, name: 'sale' })).rejects.toThrow('-lease fork sale”')
 })
 
+test('who pushes to a fork goes on pulling from elsewhere, and is not told to replace what others have there', async () => {
+  for (const name of ['origin', 'fork']) {
+    repo.git('init', '-q', '--bare', '-b', 'main', join(repo.folder, name))
+    repo.git('remote', 'add', name, join(repo.folder, name))
+  }
+  const first = repo.commit('first')
+  repo.git('push', '-q', '-u', 'origin', 'main')
+  repo.git('config', 'remote.pushDefault', 'fork')
+  const sha = repo.commit('second')
+  repo.git('switch', '-q', '-c', 'other', first)
+  await remoteChanges.publishBranch({ cwd, name: 'main' })
+  expect(repo.git('ls-remote', 'fork', 'main')).toContain(sha)
+  expect(repo.git('config', 'branch.main.remote').trim()).toBe('origin')
+  repo.commit('of others')
+  repo.git('push', '-q', '--force', 'fork', 'other:main')
+  await expect(remoteChanges.publishBranch({ cwd, name: 'main' })).rejects.toThrow('Check it out and pull')
+})
+
 test('what was asked for a branch reaches no other that was checked out since', async () => {
   const first = repo.commit('first')
   const sha = repo.commit('second')

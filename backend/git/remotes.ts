@@ -1,4 +1,5 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
+import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
 import { runAlone } from './alone.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireRepository } from './repository.ts'
@@ -77,23 +78,25 @@ export async function push(root: string): Promise<void> {
   })
 }
 /** The remote's last commit was this branch's own, before it was amended or rebased: a pull would bring the old ones back. */
-async function isRewritten(root: string, branch: string): Promise<boolean> {
-  const there = await findCommit(root, `${branch}@{upstream}`)
+async function isRewritten(root: string, branch: string, remote = ''): Promise<boolean> {
+  const there = await findCommit(root, remote ? `refs/remotes/${remote}/${branch}` : `${branch}@{push}`)
   if (!there) return false
   const before = await runGit(root, ['log', '--walk-reflogs', '--format=%H', `refs/heads/${branch}`, '--'])
   return before.split('\n').includes(there)
 }
 /** Without a remote, as git itself pushes the branch that is checked out. */
-async function runPush(root: string, branch: string, remote?: string): Promise<void> {
+async function runPush(root: string, branch: string, remote?: string, isNew = false): Promise<void> {
   const ref = `refs/heads/${branch}`
-  const to = remote ? ['--set-upstream', remote, `${ref}:${ref}`] : []
+  const to = remote ? [...(isNew ? ['--set-upstream'] : []), remote, `${ref}:${ref}`] : []
   await runGit(root, ['push', '--quiet', ...to], NETWORK).catch(async (error: unknown) => {
     const output = (error as GitError).output ?? ''
     if (!/non-fast-forward|fetch first/.test(output)) throw error
     const isHere = (await currentBranch(root)) === branch
     // Git says it so only of commits that it knows.
-    if (output.includes('non-fast-forward') && (await isRewritten(root, branch).catch(() => false))) {
-      const which = isHere ? '' : ` ${remote ?? (await findRemoteOf(root, branch))} ${branch}`
+    if (output.includes('non-fast-forward') && (await isRewritten(root, branch, remote).catch(() => false))) {
+      const there = remote ?? (await findRemoteOf(root, branch)) ?? (await findMainRemote(root))
+      // Others may have named it.
+      const which = isHere && !remote ? '' : ` ${[there, branch].map(quoteShellWord).join(' ')}`
       throw new GitError(
         `The remote still has the commits as they were before you changed them, and a pull would bring those back. To replace them there, run “git push --force-with-lease${which}” in a terminal.`,
       )
@@ -105,8 +108,8 @@ async function runPush(root: string, branch: string, remote?: string): Promise<v
     )
   })
 }
-/** Where a branch is by its own name already, or else where new ones go. */
-async function findRemoteOf(root: string, branch: string): Promise<string> {
+/** Where a branch goes that is on a remote by its own name already. */
+async function findRemoteOf(root: string, branch: string): Promise<string | null> {
   const ref = `refs/heads/${branch}`
   const fields = ['upstream', 'upstream:remoteref', 'push:remotename'].map(field => `%(${field})`)
   const [upstream = '', theirs, remote] = (
@@ -114,11 +117,13 @@ async function findRemoteOf(root: string, branch: string): Promise<string> {
   )
     .trim()
     .split('\0')
-  return theirs === ref && remote && (await findCommit(root, upstream)) ? remote : await findMainRemote(root)
+  return theirs === ref && remote && (await findCommit(root, upstream)) ? remote : null
 }
 export async function publish(root: string, branch: string): Promise<void> {
   const ref = `refs/heads/${branch}`
-  await runPush(root, branch, await findRemoteOf(root, branch))
+  const known = await findRemoteOf(root, branch)
+  // Who pushes to a fork goes on pulling from where the others' work is.
+  await runPush(root, branch, known ?? (await findMainRemote(root)), !known)
   if (await findCommit(root, ref)) return
   // Git noted the remote for a name that was given up while the push waited.
   await runGit(root, ['config', '--remove-section', `branch.${branch}`]).catch(() => {})
