@@ -48,7 +48,14 @@ import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
 import { ThreadFiles } from './turn-files/thread-files.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { dropReachedSettings, ThreadSettings } from './thread-settings.ts'
-import { beginTurn, correctHistory, finishTurnItems, recordHistory, type TurnStart } from './turns.ts'
+import {
+  beginTurn,
+  correctHistory,
+  finishTurnItems,
+  isPrompt,
+  recordHistory,
+  type TurnStart,
+} from './turns.ts'
 
 export type PermissionRequest = Extract<AiSessionEvent, { kind: 'permission-request' }>
 export type ThreadPlace = Pick<AiSessionView, 'cwd' | 'projectRootPath' | 'target'>
@@ -392,13 +399,14 @@ export class Thread {
     await late?.()
   }
 
-  /** Whether another prompt is being answered by now. What is done for a goal is one work, in however many turns. */
+  /**
+   * Whether another prompt is being answered by now. What is done for a goal is one work, in however many turns, and so is
+   * what the agents report that were called for a prompt.
+   */
   hasMovedOn(userTurnId: string): boolean {
     const { goal, turns } = this.view
-    const isKnown = turns.some(({ id }) => id === userTurnId)
-    return (
-      isKnown && goal?.status !== 'active' && turns.findLast(({ role }) => role === 'user')!.id !== userTurnId
-    )
+    const at = turns.findIndex(({ id }) => id === userTurnId)
+    return at >= 0 && goal?.status !== 'active' && turns.slice(at + 1).some(isPrompt)
   }
   /** `pausesGoal` is false where the person only stops what is being done for it now. */
   stop(pausesGoal: boolean): void {
