@@ -13,7 +13,7 @@ import { stopAtRemote } from './remote-stops.ts'
 import type { GitTasks } from './git-tasks.ts'
 import type { remoteChanges } from './watch/git-changes.ts'
 import { LinkedWorktrees, TERMINAL_IS_USED } from './worktrees/linked-worktrees.ts'
-import type { Lease } from './worktrees/worktree-leases.ts'
+import { type Lease, LEASE_MS } from './worktrees/worktree-leases.ts'
 import { worktreeCopyHandlers } from './worktrees/worktree-copies.ts'
 
 /** The repositories of projects. */
@@ -96,15 +96,18 @@ export function createGitService(
   }
   let settled: Promise<void> | undefined
   gitClient.onNews = change => backend.emit('git:worktree-changed', change)
-  const watched = new Map<string, Lease>()
+  const watched = new Map<string, { lease: Lease; at: number }>()
+  const keyOf = ({ cwd, leaseId }: Lease) => `${leaseId} ${cwd}`
   // What has changed until they are watched again nobody has seen.
   gitClient.onLost = () =>
-    watched.forEach((lease, cwd) =>
+    watched.forEach(({ at, lease }, key) => {
+      // A page that went without a word.
+      if (performance.now() - at > LEASE_MS) return void watched.delete(key)
       gitClient.run('watchWorktree', lease).then(
-        () => backend.emit('git:worktree-changed', { cwd, refsChanged: true }),
+        () => backend.emit('git:worktree-changed', { cwd: lease.cwd, refsChanged: true }),
         () => {},
-      ),
-    )
+      )
+    })
   return {
     handlers: {
       get_git_status: ({ cwd }) => gitClient.run('readStatus', { cwd }),
@@ -224,11 +227,11 @@ export function createGitService(
       },
       normalize_generated_git_commit_message: ({ raw, trailer }) => normalizeCommitMessage(raw, trailer),
       watch_git_worktree(lease) {
-        watched.set(lease.cwd, lease)
+        watched.set(keyOf(lease), { lease, at: performance.now() })
         return gitClient.run('watchWorktree', lease)
       },
       unwatch_git_worktree(lease) {
-        if (watched.get(lease.cwd)?.leaseId === lease.leaseId) watched.delete(lease.cwd)
+        watched.delete(keyOf(lease))
         return gitClient.run('unwatchWorktree', lease)
       },
       ...worktreeCopyHandlers,

@@ -3,7 +3,7 @@ import { whenAnswering } from '../../answering-folders.ts'
 import { findRepository, type Repository } from '../repository.ts'
 import { NOTICE_PACE, TreeWatch } from '../watch/tree-watch.ts'
 
-const LEASE_MS = 90_000
+export const LEASE_MS = 90_000
 
 export interface WorktreeChange {
   cwd: string
