@@ -256,6 +256,8 @@ export class TaskEngine {
       const begun = { state: 'running', reason: null, error: null, runId } as const
       this.change(run.task, begun, edit => {
         edit.event(taskId, 'ai', { kind: 'stepStarted', step, resume: isResumed })
+        // What is done from now on isn't.
+        if (step === 'implementation' && edit.get(taskId).isMerged) edit.update(taskId, { isMerged: false })
         if (roleOfStatus(TASK_STATUSES, edit.get(taskId).status) === 'planned')
           putInStatus(edit, taskId, statusFor('implementing'), 'ai')
       })
