@@ -1,6 +1,6 @@
 import type { CommandPayload } from '@shared/contract/index.ts'
 import type { Task, TaskTimelineAuthor } from '@shared/contract/task-records.ts'
-import { isDoneStatus } from '@shared/tasks/workflow-rules.ts'
+import { isDoneStatus, roleOfStatus } from '@shared/tasks/workflow-rules.ts'
 import { requireStatus } from './new-task.ts'
 import { placeTask } from './task-ranks.ts'
 import type { TaskEdit, TaskRecords } from './task-records.ts'
@@ -25,6 +25,9 @@ export function putInStatus(
   if (from === status) return
   const isDone = isDoneStatus(TASK_STATUSES, status)
   edit.update(taskId, { status, closedAt: isDone ? Date.now() : null })
+  // What is done from now on isn't merged yet.
+  if (edit.get(taskId).isMerged && roleOfStatus(TASK_STATUSES, status) === 'implementing')
+    edit.update(taskId, { isMerged: false })
   if (isDone !== isDoneStatus(TASK_STATUSES, from))
     shareWorktree(edit, edit.get(taskId), isDone, part => !isDoneStatus(TASK_STATUSES, part.status))
   edit.event(taskId, author, { kind: 'statusChanged', from, to: status })

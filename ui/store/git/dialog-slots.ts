@@ -68,7 +68,7 @@ export function createGitDialogSlots(
       Object.assign(dialog, {
         dirty: worktree?.summary.dirty ?? true,
         changes,
-        head: worktree?.summary.headSha ?? null,
+        head: worktree?.summary.headSha ?? dialog.head,
       })
     return dialog
   }

@@ -42,11 +42,16 @@ function submenu(label: string, icon: string, children: Items, ui?: object): Ite
   return offers ? [{ label, icon, children, ui } as DropdownMenuItem] : []
 }
 
-/** All that can be done with a task from its card, built when the menu is asked for. */
-export function useTaskCardMenu(actions: TaskBoardActions): (task: Task) => DropdownMenuItem[][] {
+/**
+ * All that can be done with a task from its card, built when the menu is asked for. `board` is for who provides it in the same
+ * component: only those within find it by themselves.
+ */
+export function useTaskCardMenu(
+  actions: TaskBoardActions,
+  board = useProvidedTaskBoardContext(),
+): (task: Task) => DropdownMenuItem[][] {
   const store = useVelmora()
   const { state } = store
-  const board = useProvidedTaskBoardContext()
   const { sizes } = useTaskSizes()
   const scope = usePaneScope()
   const routing = useOpenTaskRouting()

@@ -14,14 +14,15 @@ export const TaskPageMenu = defineComponent({
   setup(props) {
     const scope = requirePaneScope()
     const projectId = () => props.task.projectId
-    const { resolution } = useTaskBoardContext(projectId)
+    const context = useTaskBoardContext(projectId)
     const menuOf = useTaskCardMenu(
       useTaskBoardActions({
         tabId: () => scope.tabId,
         paneId: () => scope.paneId,
         projectId,
-        project: () => flattenEffectiveTaskSettings(resolution.value),
+        project: () => flattenEffectiveTaskSettings(context.resolution.value),
       }),
+      context,
     )
     offerPaneMenu(() => {
       const { task } = props

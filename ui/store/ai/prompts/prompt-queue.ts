@@ -1,4 +1,3 @@
-import { newAttachmentId } from '@shared/ai/ids.ts'
 import type { AiAttachment, PaneContext, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
 import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import { isSessionBusy } from '@shared/ai/session-status.ts'
@@ -6,6 +5,7 @@ import type { QueueAction } from '@shared/contract/ai.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { type DropPosition, moveListItem } from '@/model/app/lists.ts'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
+import { queuedAttachments, queuedPromptDocument } from '@/model/ai/prompt/queued-document.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { createUndoToastManager } from '../../app/undo-toasts.ts'
@@ -63,15 +63,18 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
     underWay.delete(name)
     return ok
   }
-  function offerBack(key: string, threadId: string, { attachments, id, text }: QueuedPrompt): void {
+  function offerBack(key: string, threadId: string, removed: QueuedPrompt): void {
+    const { id, text } = removed
     showUndoToast({
       title: 'Message taken back',
       description: text.trim().split('\n')[0]!,
       async undo() {
-        if ((await mutate(threadId, { kind: 'restore', id })).ok) return
-        // The backend that knew its place has ended since.
-        const files = attachments.map(file => ({ id: newAttachmentId(), previewUrl: null, ...file }))
-        returnUnsent({ state, ...ai }, key, { text, document: null, attachments: files })
+        const result = await mutate(threadId, { kind: 'restore', id })
+        if (result.ok) return
+        // The backend that knew its place has ended since. Without its thread there is no prompt for it either.
+        if (!state.aiSessions[key]) return void (state.error = result.error)
+        const document = { version: 1 as const, content: queuedPromptDocument(removed) }
+        returnUnsent({ state, ...ai }, key, { text, document, attachments: queuedAttachments(removed) })
       },
     })
   }

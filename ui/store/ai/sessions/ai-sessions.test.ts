@@ -1,4 +1,4 @@
-import type { PaneContext } from '@shared/ai/prompt-records.ts'
+import type { PaneContext, PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
 import type { AiSessionView, AiTurn, PendingQuestion, QueuedPrompt } from '@shared/ai/session-records.ts'
 import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
@@ -550,7 +550,12 @@ test('a thread that asks is never shown with the rights that the last one had', 
 
 test('a waiting message that was taken away can be put back, and what is being written stays as it is', async () => {
   const { undoOfferedSince } = await import('../../app/undo-toasts.ts')
-  const waiting = { id: 'q1', text: 'and then', modelText: null, kind: 'queue', attachments: [] } as const
+  const quoted = { contextId: 'c1', contextKind: 'selection', label: 'cart.ts' }
+  const displaySegments = [
+    { kind: 'text', text: 'and then' },
+    { kind: 'paneContext', ...quoted },
+  ] as PromptDisplaySegment[]
+  const waiting = { id: 'q1', text: 'and then', modelText: null, kind: 'queue' as const, displaySegments }
   const composer = { text: 'half a thought', document: null, attachments: [] }
   const view = viewOf({ queuedPrompts: [{ ...waiting, attachments: [] }], composer })
   const actions: unknown[] = []
@@ -586,6 +591,7 @@ test('a waiting message that was taken away can be put back, and what is being w
   await expect.poll(() => undoOfferedSince(store.state, later)).toBeTruthy()
   await undoOfferedSince(store.state, later)!()
   expect(session().composer?.text).toMatch(/^and then\s+half a thought$/)
+  expect(JSON.stringify(session().composer?.document)).toContain('cart.ts')
 })
 
 test('what is chosen while a thread is on its way holds for its first prompt', async () => {
