@@ -7,15 +7,17 @@ const labels = (now: number, kind: 'aiPlan' | 'prMerged' = 'prMerged') =>
 
 test.each([
   ['a Wednesday noon', at(17, 12), ['13:00', '18:00', 'Thu 18 Dec · 09:00', 'Mon 22 Dec · 09:00']],
-  ['six sharp', at(17, 18), ['19:00', 'Thu 18 Dec · 18:00', 'Thu 18 Dec · 09:00', 'Mon 22 Dec · 09:00']],
+  ['six sharp', at(17, 18), ['19:00', 'Thu 18 Dec · 09:00', 'Thu 18 Dec · 18:00', 'Mon 22 Dec · 09:00']],
   ['a Sunday', at(21, 12), ['13:00', '18:00', 'Mon 22 Dec · 09:00', 'Mon 22 Dec · 09:00']],
   ['a Monday', at(22, 8), ['09:00', '18:00', 'Tue 23 Dec · 09:00', 'Mon 29 Dec · 09:00']],
   [
     'late at night',
     at(17, 23),
-    ['Thu 18 Dec · 00:00', 'Thu 18 Dec · 18:00', 'Thu 18 Dec · 09:00', 'Mon 22 Dec · 09:00'],
+    ['Thu 18 Dec · 00:00', 'Thu 18 Dec · 09:00', 'Thu 18 Dec · 18:00', 'Mon 22 Dec · 09:00'],
   ],
-])('on %s the times are ahead', (_, now, expected) => expect(labels(now)).toEqual(expected))
+])('on %s the times are ahead, the next one first', (_, now, expected) =>
+  expect(labels(now)).toEqual(expected),
+)
 
 test('only what threads ask can wait for a reply, and a row tells until when it waits', () => {
   expect(buildSnoozePresets({ kind: 'aiPlan' }, at(17, 12)).at(-1)).toEqual({

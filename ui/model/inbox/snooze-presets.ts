@@ -30,11 +30,13 @@ export const NEXT_REPLY: SnoozePreset = { label: 'Next reply', options: { untilC
 /** What the menu offers that was opened at this time. */
 export function buildSnoozePresets({ kind }: Pick<InboxItem, 'kind'>, nowMs: number): SnoozePreset[] {
   const evening = dayAt(nowMs, 0, 18)
+  const isEvening = evening <= nowMs
   const daysToMonday = (8 - new Date(nowMs).getDay()) % 7 || 7
   return [
     timed('In 1 hour', nowMs + 3_600_000, nowMs),
-    timed('This evening', evening > nowMs ? evening : dayAt(nowMs, 1, 18), nowMs),
+    ...(isEvening ? [] : [timed('This evening', evening, nowMs)]),
     timed('Tomorrow morning', dayAt(nowMs, 1, 9), nowMs),
+    ...(isEvening ? [timed('Tomorrow evening', dayAt(nowMs, 1, 18), nowMs)] : []),
     timed('Next week', dayAt(nowMs, daysToMonday, 9), nowMs),
     ...(kind.startsWith('ai') ? [NEXT_REPLY] : []),
   ]

@@ -5,10 +5,11 @@ import { findReusableAiPane } from '@/model/workspace/panes/ai-panes.ts'
 import { projectSpaceKey } from '@/model/workspace/projects/project-spaces.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { recordError } from '../app/app-log.ts'
+import { attempt } from '../app/attempt.ts'
 import { openExtensionPane } from '../extensions/extension-panes.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { InboxDetail, InboxDetailPane } from './detail-pane.ts'
-import { inboxItemPaneBinding } from './item-binding.ts'
+import { inboxItemPaneBinding, pastItemPaneBinding } from './item-binding.ts'
 import type { InboxItems } from './inbox-items.ts'
 import type { InboxListModel } from './list-model.ts'
 import { isInboxItemOnScreen } from './on-screen.ts'
@@ -22,6 +23,8 @@ export interface InboxNavigation {
   inboxNextItem: ComputedRef<InboxItem | null>
   openNextInboxItem: () => void
   dismissInboxNext: () => void
+  /** Leads to what an item was about that has left the inbox; null when that is gone too. */
+  openerOfPastItem: (key: string, title: string) => (() => void) | null
 }
 
 export function createInboxNavigation(
@@ -183,5 +186,18 @@ export function createInboxNavigation(
     inboxNextItem: next,
     openNextInboxItem: () => goBackTo(next.value?.key),
     dismissInboxNext: () => opened.value && (opened.value = { ...opened.value, dismissed: true }),
+    openerOfPastItem(key, title) {
+      const binding = pastItemPaneBinding(store, key, title)
+      if (!binding) return null
+      const threadId = binding.kind === 'ai' && binding.threadId
+      return () => {
+        store.setInboxOpen(false)
+        const placement = { mode: 'dedicated' } as const
+        void attempt(state, async () => {
+          if (threadId) await store.openRailThreadInPane(threadId)
+          else await store.openPane({ binding, placement, reuse: { anyOpenPane: true } })
+        })
+      }
+    },
   }
 }

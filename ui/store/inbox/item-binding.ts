@@ -9,7 +9,10 @@ import {
 } from '@shared/workspace/pane-binding-factories.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey, getShellLocationKey, stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
+import { aiThreadSessionKey, threadIdOfInboxKey } from '@/model/ai/threads/session-keys.ts'
+import { pullRequestKeyBase } from '@/model/app/keys.ts'
 import type { InboxItem } from '@/model/inbox/inbox-item.ts'
+import { PR_INBOX_KEY_PATTERN } from '@/model/inbox/pull-request-entries.ts'
 import type { Velmora } from '../store-slices.ts'
 
 function threadBinding({ state }: Velmora, threadId: string): PaneBinding | null {
@@ -47,7 +50,10 @@ function scriptBinding(store: Velmora, leafId: string): PaneBinding | null {
 }
 
 /** What a pane shows in which the item can be dealt with; null for what has a place of its own, or is gone. */
-export function inboxItemPaneBinding(store: Velmora, { source, title }: InboxItem): PaneBinding | null {
+export function inboxItemPaneBinding(
+  store: Velmora,
+  { source, title }: Pick<InboxItem, 'source' | 'title'>,
+): PaneBinding | null {
   switch (source.kind) {
     case 'ai':
       return threadBinding(store, source.threadId)
@@ -71,4 +77,27 @@ export function inboxItemPaneBinding(store: Velmora, { source, title }: InboxIte
     default:
       return null
   }
+}
+
+/** The same for an item that has left the inbox, of which only the key is known. */
+export function pastItemPaneBinding(store: Velmora, key: string, title: string): PaneBinding | null {
+  const threadId = threadIdOfInboxKey(key)
+  if (threadId)
+    return inboxItemPaneBinding(store, {
+      title,
+      source: { kind: 'ai', threadId, sessionKey: aiThreadSessionKey(threadId) },
+    })
+  if (key.startsWith('script:'))
+    return inboxItemPaneBinding(store, {
+      title,
+      source: { kind: 'script', leafId: key.slice('script:'.length) },
+    })
+  const pullRequest = key.startsWith('pr:') && PR_INBOX_KEY_PATTERN.exec(key.slice('pr:'.length))?.[1]
+  if (!pullRequest) return null
+  const projectId = pullRequestKeyBase(pullRequest)
+  const number = Number(pullRequest.slice(projectId.length + 1))
+  return inboxItemPaneBinding(store, {
+    title,
+    source: { kind: 'pullRequest', projectId, number, htmlUrl: '' },
+  })
 }
