@@ -34,6 +34,10 @@ export const UNANSWERED = "Orvo's backend ended before it answered. Git may have
 /** What git answers for what a person, or somebody in their name, has stopped. */
 export const GIT_STOPPED = 'It was stopped.'
 
+/** An amend that takes back all of the commit: who wants that undoes it. */
+export const NOTHING_LEFT =
+  'Nothing would be left of the last commit: what is staged takes back all that it did.'
+
 /** The end of an error that the setting puts right. */
 export const CHOOSE_EDITOR = 'Choose one in the terminal settings, under "File links open with".'
 

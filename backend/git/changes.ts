@@ -1,6 +1,7 @@
 import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
+import { NOTHING_LEFT } from '@shared/errors.ts'
 import { exactPath, findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
@@ -108,6 +109,7 @@ function explainCommit(error: unknown): never {
   if (!(error instanceof GitError) || error.reason) throw error
   if (/^no changes added to commit/m.test(error.output))
     throw new GitError('Nothing is staged, so nothing was committed.')
+  if (/would make\s+it empty/.test(error.output)) throw new GitError(NOTHING_LEFT)
   const lines = error.output.split('\n').filter(line => line.trim())
   throw new GitError(lines.slice(-25).join('\n') || 'A hook refused the commit and gave no reason.')
 }

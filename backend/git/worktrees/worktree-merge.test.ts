@@ -51,15 +51,15 @@ test('shows and merges commits as well as what is not committed, and needs a mes
 })
 
 test.each([
-  ['Merge task#2: Notes', 'Merge task#2: Notes', 'task#2: Notes'],
-  ['Add notes\n\nThey were missing.', 'Merge "Add notes"', 'Add notes'],
-])('what is committed first can be told from its merge: %s', async (message, merged, committed) => {
+  ['Merge task#2: Notes', 'task#2: Notes'],
+  ['Add notes\n\nThey were missing.', 'Add notes'],
+])('what is committed first can be told from its merge: %s', async (message, committed) => {
   repo.write('notes', 'n\n')
   repo.commit('notes')
   writeFileSync(join(tree, 'new'), 'x\n')
   await merge(message)
   const subjects = repo.git('log', '-3', '--topo-order', '--format=%s').split('\n')
-  expect(subjects.slice(0, 2)).toEqual([merged, committed])
+  expect(subjects.slice(0, 2)).toEqual(["Merge branch 'velmora/fix' into main", committed])
 })
 
 test('a conflict leaves both sides as they were', async () => {
@@ -115,7 +115,7 @@ test('merges into a branch that nobody has checked out', async () => {
   writeFileSync(join(tree, 'new'), 'x\n')
   await merge('add new', 'release')
   expect(repo.git('ls-tree', '--name-only', 'release')).toBe('file\nnew\nnotes\n')
-  expect(repo.git('log', '-1', '--format=%s', 'release')).toBe('Merge "add new"\n')
+  expect(repo.git('log', '-1', '--format=%s', 'release')).toBe("Merge branch 'velmora/fix' into release\n")
   expect(existsSync(join(cwd, 'new'))).toBe(false)
 })
 

@@ -139,7 +139,11 @@ async function prepareMerge(request: WrittenMerge) {
   const { entries } = await readGitStatus({ root: worktreePath }, 'all')
   const state = await captureState(worktreePath)
   const tree = await mergeTrees(projectCwd, target, before, state, worktreePath)
-  const mergeMessage = entries.length ? '' : message.trim()
+  const title = workTitle(message).trim().split('\n')[0]
+  // Of a merge that is tried again the work may be committed already. Two commits of one name say nothing.
+  const isOnWork =
+    entries.length > 0 || title === (await runGit(worktreePath, ['log', '-1', '--format=%s'])).trim()
+  const mergeMessage = isOnWork ? '' : message.trim()
   const needsCommit = isWritten && mergeMessage !== ''
   const findBase = async (commit: string) =>
     (await runGit(projectCwd, ['merge-base', before, commit], { goodCodes: [1] })).trim()
@@ -173,7 +177,7 @@ export const wouldMergeWorktree = (request: WrittenMerge): Promise<boolean> =>
  * what isn't committed yet, or else for the merge.
  */
 export async function mergeWorktree(request: WrittenMerge & { autoStageAll: boolean }): Promise<null> {
-  const { projectCwd, worktreePath, message, autoStageAll, only, isWritten = false } = request
+  const { projectCwd, worktreePath, message, autoStageAll, only } = request
   const plan = await prepareMerge(request)
   const { before, entries, findBase, mergeMessage, needsCommit, place, target, worktree } = plan
   const targetRef = `refs/heads/${target}`
@@ -191,12 +195,7 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
   // A tag may have the same name.
   const source = worktree.branch ? `refs/heads/${worktree.branch}` : head
   const name = worktree.branch ? `branch '${worktree.branch}'` : `commit '${head}'`
-  const written = isWritten ? message.trim() : ''
-  const [title] = written.split('\n')
-  // The person's words are for the merge, too; where the work has them already, the history still tells which is which.
-  const isOnWork = title !== '' && title === (await runGit(worktreePath, ['log', '-1', '--format=%s'])).trim()
-  const own = isOnWork && !/^merge\b/i.test(written) ? `Merge "${title}"` : written
-  const text = own || mergeMessage || `Merge ${name} into ${target}`
+  const text = mergeMessage || `Merge ${name} into ${target}`
   if (place) {
     const { root } = await requireRepository(place.path)
     const how = needsCommit ? ['--no-ff'] : []

@@ -65,8 +65,8 @@ interface Options {
   showCommitGraphListAction: boolean
   inSpace: boolean
   keep?: KeepPlaces
-  /** Whether what changes in a folder now may be what the person asked for. */
-  isCommanded?: (cwd: string) => boolean
+  /** Another one as each command of the person begins and ends. */
+  commandTurn?: number
 }
 
 /** What the Git panel lists. */
@@ -74,7 +74,7 @@ export function buildGitTreeItems(
   projects: readonly GitExplorerProject[],
   options: Options,
 ): readonly GitTreeItem[] {
-  const { expandedListIds, inSpace, isCommanded, keep = asTheyAre, showCommitGraphListAction } = options
+  const { commandTurn, expandedListIds, inSpace, keep = asTheyAre, showCommitGraphListAction } = options
   const limit = Math.max(1, options.limit)
 
   function projectItem({ project, snapshot, worktrees }: GitExplorerProject): GitTreeItem {
@@ -120,7 +120,7 @@ export function buildGitTreeItems(
     const newest = snapshot.recentCommits.slice(0, Math.max(1, options.commitDefaultVisibleItems))
     // Their order tells when they were made, so that they change places all at once. What the person commits is seen at once.
     const [recent = []] = keep(
-      `${commitsId}:${isCommanded?.(project.path)}`,
+      `${commitsId}:${commandTurn}`,
       newest.length ? [newest] : [],
       // Another project may be a clone with the same ones.
       all => [projectId, ...all.map(({ sha }) => sha)].join(),

@@ -1,3 +1,4 @@
+import { NOTHING_LEFT } from '@shared/errors.ts'
 import { LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
 import type { Velmora } from '../useVelmora.ts'
 import { showEnvTerminal } from '../workspace/panes/open-env-terminal.ts'
@@ -7,6 +8,12 @@ import { openProjectCommitPane } from './open-project-commit-pane.ts'
 export interface WayOut {
   label: string
   run: () => unknown
+}
+
+/** The actions tell their own failures by this file. */
+async function undoLast(projectId: string, worktreePath: string | null): Promise<void> {
+  const { useGitActions } = await import('./useGitActions.ts')
+  await useGitActions().undoLastCommit(projectId, worktreePath)
 }
 
 /** What a failure in a folder asks for first: until that is done, the same would only fail again. */
@@ -20,6 +27,8 @@ export function findWayOut(
   const project = own ?? store.getProjectById(store.getGitLinkedWorktreeForPath(cwd)?.projectId ?? null)
   if (!project) return null
   const [worktreePath, envId] = own ? [null, LOCAL_ENV_ID] : [cwd, worktreeEnvId(cwd)]
+  if (failure === NOTHING_LEFT)
+    return { label: 'Undo last commit', run: () => undoLast(project.id, worktreePath) }
   if (isAtChanges && isHeldUpByNewFiles(failure)) return null
   if (isHeldUpByFiles(failure))
     return isAtChanges

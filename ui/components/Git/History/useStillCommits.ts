@@ -7,6 +7,14 @@ import { isCommanded } from '@/store/git/command-news.ts'
 /** What somebody has turned to, or has just changed, is read by then. */
 const READ_MS = 2000
 
+/** Whether what changes in a checkout now was most likely asked for here: somebody has turned to it, or gave a command there. */
+export function useAwaited(place: () => string, cwd: () => string | undefined): () => boolean {
+  const isAtWork = () => isCommanded(cwd() ?? '')
+  let turnedAt = performance.now()
+  watch([place, usePaneDataVisibility(), isAtWork], () => (turnedAt = performance.now()), { flush: 'sync' })
+  return () => isAtWork() || performance.now() - Math.max(turnedAt, lastCommandAt()) < READ_MS
+}
+
 /**
  * A history grows at its top: the commit of an agent would put another one under a hand that is on its way. It waits until the hand
  * rests or has left. What the person does themselves, or turns to, is shown at once.
@@ -19,12 +27,7 @@ export function useStillCommits<T extends { key: string }>(of: {
   cwd: () => string | undefined
 }): { rows: Readonly<Ref<readonly T[]>>; handlers: ReturnType<typeof useHandAmongRows>['handlers'] } {
   const { handlers, isSteady } = useHandAmongRows()
-  const isAtWork = () => isCommanded(of.cwd() ?? '')
-  let turnedAt = performance.now()
-  watch([of.place, usePaneDataVisibility(), isAtWork], () => (turnedAt = performance.now()), {
-    flush: 'sync',
-  })
-  const isAwaited = () => isAtWork() || performance.now() - Math.max(turnedAt, lastCommandAt()) < READ_MS
+  const isAwaited = useAwaited(of.place, of.cwd)
 
   const shown = shallowRef(of.rows())
   let [before, movedAt] = [shown.value, -Infinity]

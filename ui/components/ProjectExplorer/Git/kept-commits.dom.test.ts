@@ -9,12 +9,13 @@ afterEach(() => vi.useRealTimers())
 
 test("an agent's commit moves none under the hand; what is read for the first time or committed by the person shows at once", () => {
   const log = shallowRef('')
-  const isCommanded = shallowRef(false)
+  const commandTurn = shallowRef(0)
+  const isInSight = shallowRef(true)
   const project = { id: 'p', name: 'shop', path: '/shop', scriptGroups: [] }
   const scope = effectScope()
   const { built, handlers } = scope.run(() =>
     useKeptPlaces(
-      () => true,
+      () => isInSight.value,
       keep =>
         buildGitTreeItems(
           [
@@ -33,7 +34,7 @@ test("an agent's commit moves none under the hand; what is read for the first ti
             expandedListIds: [],
             showCommitGraphListAction: false,
             inSpace: false,
-            isCommanded: () => isCommanded.value,
+            commandTurn: commandTurn.value,
             keep,
           },
         )[0]!
@@ -52,9 +53,15 @@ test("an agent's commit moves none under the hand; what is read for the first ti
   expect(read('cba')).toBe('ba')
   vi.advanceTimersByTime(2000)
   expect(read('dcba')).toBe('ba')
-  isCommanded.value = true
+  commandTurn.value++
   expect(read('edcba')).toBe('edc')
-  isCommanded.value = false
+  commandTurn.value++
   expect(built.value.join('')).toBe('edc')
+
+  isInSight.value = false
+  commandTurn.value++
+  expect(read('fedcba')).toBe('edc')
+  isInSight.value = true
+  expect(built.value.join('')).toBe('fed')
   scope.stop()
 })
