@@ -15,7 +15,8 @@ export function useStripOverflow(
   const isOverflowing = ref(false)
   const hidden = ref({ left: false, right: false })
   function measure(): void {
-    if (!strip.value) return
+    // Out of sight it has no width: without the list beside it, it would come back wider and scrolled to another place.
+    if (!strip.value?.clientWidth) return
     const { scrollLeft, scrollWidth, clientWidth } = strip.value
     isOverflowing.value = scrollWidth > clientWidth + 1 + (isOverflowing.value ? LIST_PX : 0)
     hidden.value = { left: scrollLeft > 0, right: scrollLeft + clientWidth < scrollWidth - 1 }

@@ -4,16 +4,9 @@ import { computed, type ComputedRef } from 'vue'
 import { executePaneAction } from '@/commands/shortcuts/pane-actions.ts'
 import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import { buildPaneMenu, buildStackTabMenu } from '@/model/workspace/panes/pane-menu.ts'
-import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
-import { describeTab } from '@/store/workspace/tabs/describe-tab.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
+import { listTabs } from '@/store/workspace/tabs/describe-tab.ts'
 import type { PaneScope } from './pane-scope.ts'
-
-const tabsOf = (store: Velmora) =>
-  store.state.tabs.map(({ id, name }) => ({
-    id,
-    label: store.getTabLabel(id) ?? name,
-    description: describeTab(store, id),
-  }))
 
 /** What can be done with a pane; what it offers itself comes first. */
 export function usePaneMenu(
@@ -31,7 +24,7 @@ export function usePaneMenu(
       isEmpty: !pane.binding,
       // A terminal offers it itself.
       canRename: withRename() && pane.binding?.kind !== 'shell',
-      tabs: tabsOf(store),
+      tabs: listTabs(store),
       currentTabId: tabId,
     })
     const items = toMenuItems(groups, action => executePaneAction(store, host, tabId, paneId, action))
@@ -52,7 +45,7 @@ export function usePaneStackMenu(
       count: stack.panes.length,
       isShown: index === stack.activeIndex,
       fullscreen,
-      tabs: tabsOf(store),
+      tabs: listTabs(store),
       currentTabId: tabId,
     })
     const paneId = stack.panes[index]!.id

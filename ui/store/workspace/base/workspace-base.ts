@@ -35,6 +35,7 @@ export interface WorkspaceBase
       SpaceTabs,
       | 'activeSpace'
       | 'enterSpace'
+      | 'findSpaceElsewhere'
       | 'lastAutoSwitchFrom'
       | 'pendingProject'
       | 'spaceBackOrigin'
@@ -66,7 +67,7 @@ export function createWorkspaceBase(
   const shells = createShellNames(state)
 
   const { activeSpace, enterSpace, lastAutoSwitchFrom, pendingProject } = spaces
-  const { spaceBackOrigin, tabsOfSpace, visibleTabs } = spaces
+  const { findSpaceElsewhere, spaceBackOrigin, tabsOfSpace, visibleTabs } = spaces
   const { activateTab, exitPaneFullscreen, focusPane, requestPaneFocus, togglePaneFullscreen } = focus
   const { canRedo, canUndo, findHiddenStep, findReopeningElsewhere, lastStepAt, redo } = history
   const { previewUndo } = history
@@ -92,6 +93,7 @@ export function createWorkspaceBase(
       ...shells,
       activeSpace,
       enterSpace,
+      findSpaceElsewhere,
       lastAutoSwitchFrom,
       pendingProject,
       spaceBackOrigin,

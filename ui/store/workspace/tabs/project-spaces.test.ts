@@ -1,10 +1,15 @@
 import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
-import { createBrowserBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
+import {
+  createBrowserBinding,
+  createGitCommitBinding,
+  createProjectShellBinding,
+} from '@shared/workspace/pane-binding-factories.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { buildUiState } from '@/model/app/ui-state.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 import type { Velmora } from '../../store-slices.ts'
+import { listTabs } from './describe-tab.ts'
 
 vi.mock('@/platform/toast-queue.ts', async () => {
   const { ref } = await import('vue')
@@ -242,4 +247,18 @@ test('a project that is being cloned has a space, which becomes its own or goes 
   store.createPendingProject('large', 'https://example.com/large.git')
   await store.newTerminalInActiveTab()
   expect(buildUiState(state).workspace.tabs.map(({ id }) => id)).toContain(state.activeTabId)
+})
+
+test('no two tabs look the same in a list, and those of other spaces say whose they are', async () => {
+  store.openSpace(SHOP)
+  const [first] = shown()
+  for (const name of ['shop', 'blog', 'blog']) {
+    const binding = createGitCommitBinding(`id:/${name}`, `/${name}`, `Git · ${name}`)
+    await store.openPane({ binding, placement: { mode: 'newTab' } })
+  }
+  store.activateTab(first!)
+  const blog = listTabs(store).filter(({ label }) => label === 'Git · blog')
+  expect(blog.map(({ description }) => description)).toEqual(['/blog: tab 1', '/blog: tab 2'])
+  const own = listTabs(store).filter(({ id }) => shown().includes(id))
+  expect(own.map(({ description }) => description)).toEqual([undefined, undefined])
 })
