@@ -188,3 +188,14 @@ it('keeps a text that somebody else has changed since it was read', () => {
   for (const write of writes('theirs', 'old')) write()
   expect(get(task)).toMatchObject({ body: 'theirs', plan: { markdown: 'theirs' } })
 })
+
+it('says that work is merged until somebody works on the task again', () => {
+  const task = add('a')
+  run('set_task_env', { taskId: task.id, envId: 'wt:/tree' })
+  service.noteMerged('/tree')
+  const isMergedIn = (status: string) => {
+    run('move_task', { taskId: task.id, status, beforeTaskId: null, afterTaskId: null })
+    return get(task)!.isMerged
+  }
+  expect(['humanReview', 'implementing', 'humanReview'].map(isMergedIn)).toEqual([true, false, false])
+})
