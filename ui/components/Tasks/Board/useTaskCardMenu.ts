@@ -186,7 +186,7 @@ export function useTaskCardMenu(actions: TaskBoardActions): (task: Task) => Drop
             advance.label,
             advance.icon,
             { type: 'advance', advance },
-            { disabled: !!advance.disabledReason, description: advance.disabledReason },
+            { disabled: !!advance.disabledReason, description: advance.disabledReason ?? advance.note },
           ),
         ),
         ...(todo && work === 'idle' && reason === 'proposalRequired'
