@@ -43,5 +43,7 @@ export const CHOOSE_EDITOR = 'Choose one in the terminal settings, under "File l
 
 /** The beginning of an error that is put right there, and not where the work is. */
 export const PROJECT_FOLDER_HAS = 'The project folder has'
+/** The beginning of an error that is put right by merging from the worktree itself. */
+export const BEGAN_ON = 'This work began on'
 /** The beginning of an error that is put right by merging the other way round. */
 export const WOULD_CONFLICT = 'The merge would conflict in'

@@ -20,7 +20,8 @@ beforeEach(async () => {
 })
 afterEach(() => repo.remove())
 
-const work = () => readTaskWork({ projectCwd: cwd, worktreePath: tree, paths: [] })
+const work = (beganOn: string | null = null) =>
+  readTaskWork({ projectCwd: cwd, worktreePath: tree, beganOn, paths: [] })
 const branches = () => repo.git('branch', '--format=%(refname:short)').split('\n').filter(Boolean)
 const status = () => repo.git('status', '--porcelain')
 const branch = { branch: 'task/1-fix', message: 'Fix it' }
@@ -63,6 +64,19 @@ test('tells before a merge where it would conflict', async () => {
   repo.git('-C', tree, 'commit', '-qam', 'fix')
   expect(() => repo.git('-C', tree, 'merge', 'main')).toThrow('Command failed')
   expect((await work()).conflict).toContain('the merge that has begun')
+})
+
+test('counts the work against the branch that it began on, whatever is checked out meanwhile', async () => {
+  repo.git('checkout', '-qb', 'older', 'HEAD')
+  repo.git('checkout', '-q', 'main')
+  repo.write('other', 'later\n')
+  repo.commit('later')
+  repo.git('-C', tree, 'merge', '-q', 'main')
+  repo.git('checkout', '-q', 'older')
+  const paths = ['file', 'new']
+  expect(await work('main')).toMatchObject({ paths, commits: 1, targetBranch: 'main', checkedOut: 'older' })
+  // Merged and deleted, it is no place for the work any more.
+  expect(await work('gone')).toMatchObject({ targetBranch: 'older', checkedOut: null })
 })
 
 test('brings bytes that are no UTF-8 as they are, whatever the person has diffs look like', async () => {

@@ -35,6 +35,8 @@ export interface TaskWork {
   projectCwd: string
   /** The worktree in which the work was done; null for the project's own folder. */
   worktreePath: string | null
+  /** The branch that the worktree was made from, as far as that is known. */
+  beganOn: string | null
   /** What the agents changed in the project's own folder. */
   paths: readonly string[]
 }
@@ -43,8 +45,10 @@ export interface FinishedWork {
   commits: number
   /** The first of the changed files. */
   paths: string[]
-  /** What is checked out in the project's folder. */
+  /** Where the work belongs: the branch that it began on, or else what is checked out in the project's folder. */
   targetBranch: string | null
+  /** What the project's folder has checked out in place of that. */
+  checkedOut: string | null
   /** A file with changes of somebody else in the project's folder that are in the way. */
   blockedBy: string | null
   /** Why it can't be merged there. */
@@ -68,16 +72,21 @@ async function findFolderChanges(root: string, paths: readonly string[]): Promis
 }
 
 /** What there is of a task's work, and where it would go. */
-export async function readTaskWork({ projectCwd, worktreePath, paths }: TaskWork): Promise<FinishedWork> {
-  const targetBranch = await currentBranch(projectCwd)
+export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
+  const { beganOn, paths, projectCwd, worktreePath } = work
+  const current = await currentBranch(projectCwd)
   if (!worktreePath) {
     const { root } = await requireRepository(projectCwd)
     const { own, others } = await findFolderChanges(root, paths)
     const found = { files: own.length, commits: 0, paths: own.slice(0, MAX_PATHS) }
-    return { ...found, targetBranch, blockedBy: others[0] ?? null, conflict: null }
+    const blockedBy = others[0] ?? null
+    return { ...found, targetBranch: current, checkedOut: null, blockedBy, conflict: null }
   }
+  // That branch may be gone, merged itself.
+  const origin = beganOn && beganOn !== current ? await findCommit(projectCwd, `refs/heads/${beganOn}`) : null
+  const targetBranch = origin ? beganOn : current
   const [target, head, state] = await Promise.all([
-    requireCommit(projectCwd, 'HEAD'),
+    origin ?? requireCommit(projectCwd, 'HEAD'),
     requireCommit(worktreePath, 'HEAD'),
     captureState(worktreePath),
   ])
@@ -87,6 +96,8 @@ export async function readTaskWork({ projectCwd, worktreePath, paths }: TaskWork
   const commits = Number(await runGit(projectCwd, ['rev-list', '--count', head, `^${target}`]))
   // What isn't committed yet will be one more.
   const total = commits + (state === head ? 0 : 1)
+  const found = { files: files.length, commits: total, paths: files.slice(0, MAX_PATHS), targetBranch }
+  if (origin) return { ...found, checkedOut: current ?? 'no branch', blockedBy: null, conflict: null }
   const { root } = await requireRepository(projectCwd)
   // What the work doesn't touch stays as it is, also when it isn't committed.
   const { own } = await findFolderChanges(root, files)
@@ -94,8 +105,7 @@ export async function readTaskWork({ projectCwd, worktreePath, paths }: TaskWork
     () => null,
     toErrorMessage,
   )
-  const found = { files: files.length, commits: total, paths: files.slice(0, MAX_PATHS) }
-  return { ...found, targetBranch, blockedBy: own[0] ?? null, conflict }
+  return { ...found, checkedOut: null, blockedBy: own[0] ?? null, conflict }
 }
 
 async function commitRest(worktreePath: string, message: string): Promise<void> {

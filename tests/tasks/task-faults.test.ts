@@ -160,6 +160,20 @@ test('completing a task merges its work and deletes nothing that is only in its 
   git('worktree', 'add', '-q', '-b', 'feature', own)
   expect(await complete('mine', own)).toEqual([true, true, 'the worktree stays, as it is one of your own'])
 
+  // Somebody went to another branch meanwhile.
+  const draft = { title: 'elsewhere', body: '', size: 'm', parentId: null, attachments: [] }
+  const task = await backend.invoke('create_task', { projectId, draft: { ...draft, status: 'backlog' } })
+  const { worktree } = await backend.invoke('create_task_env', { taskId: task.id })
+  writeFileSync(join(worktree.path, 'elsewhere'), 'work')
+  git('switch', '-qc', 'sale')
+  const { workflow } = await backend.invoke('complete_task', { taskId: task.id })
+  expect(workflow.completion).toMatchObject({
+    state: 'failed',
+    message: expect.stringContaining('began on main'),
+  })
+  expect([existsSync(join(shop, 'elsewhere')), existsSync(worktree.path)]).toEqual([false, true])
+  git('switch', '-q', 'main')
+
   // Saved while a hook of the merge runs.
   const hook = join(shop, '.git/hooks/post-merge')
   writeFileSync(

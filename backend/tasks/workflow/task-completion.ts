@@ -6,7 +6,7 @@ import type {
   Task,
   TaskCompletionPreview,
 } from '@shared/contract/task-records.ts'
-import { PROJECT_FOLDER_HAS, toErrorMessage } from '@shared/errors.ts'
+import { BEGAN_ON, PROJECT_FOLDER_HAS, toErrorMessage } from '@shared/errors.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { type EffectiveTaskSettings, inheritedTaskSettings } from '@shared/tasks/effective-settings.ts'
 import {
@@ -30,6 +30,8 @@ const MAX_BRANCH_NAME = 40
 const FOLDER_CHANGED = `${PROJECT_FOLDER_HAS} other uncommitted changes. Commit or stash them first.`
 const changedAlready = (path: string) =>
   `${PROJECT_FOLDER_HAS} uncommitted changes in ${path}, which this would change, too. Commit or stash them first.`
+const beganElsewhere = (branch: string, checkedOut: string) =>
+  `${BEGAN_ON} ${branch}, and the project folder has ${checkedOut} checked out. Merge it into ${branch} from its worktree.`
 const NO_FORGE =
   'This project has no repository at a code forge, so no pull request can be opened. Add a remote, or choose another action after completion.'
 
@@ -131,7 +133,8 @@ export class TaskCompletion {
     const hasOwn = !task.slice && task.envId?.startsWith(WORKTREE)
     if (leaves && !hasOwn) return { preview }
     const projectCwd = this.places.rootOf(task.projectId)
-    const work = { projectCwd, worktreePath, paths: this.changedFiles(task) }
+    const beganOn = worktreePath && this.places.findOrigin(worktreePath)
+    const work = { projectCwd, worktreePath, beganOn, paths: this.changedFiles(task) }
     const found = await gitClient.run('readTaskWork', work).catch((error: unknown) => {
       if (leaves) return null
       throw error
@@ -139,7 +142,7 @@ export class TaskCompletion {
     // A worktree that is gone keeps nobody from completing a task that does nothing there.
     if (!found) return { preview }
     const { files } = found
-    const { blockedBy, conflict, ...rest } = found
+    const { blockedBy, checkedOut, conflict, ...rest } = found
     const forgeRefusal = action === 'openPullRequest' ? await this.findForgeRefusal(projectCwd) : null
     const left = files || leaves ? null : this.leftToDeliver(task)
     if (left) {
@@ -160,6 +163,7 @@ export class TaskCompletion {
       branch: this.branchOf(task),
       refusal:
         forgeRefusal ||
+        (migrates && checkedOut && beganElsewhere(found.targetBranch!, checkedOut)) ||
         (merges && !found.targetBranch && `${PROJECT_FOLDER_HAS} no branch checked out.`) ||
         (action === 'commitToBranch' && blockedBy && FOLDER_CHANGED) ||
         (migrates && blockedBy && changedAlready(blockedBy)) ||

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { Task } from '@shared/contract/task-records.ts'
 import { gitClient } from '../../git/git-client.ts'
-import { LinkedWorktrees, TERMINAL_IS_USED } from '../../git/worktrees/linked-worktrees.ts'
+import { findTargetBranch, LinkedWorktrees, TERMINAL_IS_USED } from '../../git/worktrees/linked-worktrees.ts'
 import { isDoneStatus } from '@shared/tasks/workflow-rules.ts'
 import type { Backend } from '../../service.ts'
 import { readSettings } from '../../settings/settings-service.ts'
@@ -34,6 +34,10 @@ export class TaskPlaces {
   worktreeOf(task: Task): string | null {
     const envId = nearestEnv(this.records.tasksOf(task.projectId), task)
     return envId?.startsWith(WORKTREE) ? envId.slice(WORKTREE.length) : null
+  }
+  /** The branch to which the work of a worktree belongs; null where that isn't known. */
+  findOrigin(worktreePath: string): string | null {
+    return findTargetBranch(this.backend.database.documents, worktreePath)
   }
   hasPlace(task: Task): boolean {
     return nearestEnv(this.records.tasksOf(task.projectId), task) !== null

@@ -2,7 +2,15 @@ import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { Task, TaskStatus, TaskStatusRole } from '@shared/contract/task-records.ts'
 import { type FlatTaskSettings, listStepModeRows, usesTaskSlices } from '@shared/tasks/effective-settings.ts'
 import type { TaskAction, TaskActionContext } from '@shared/tasks/task-permissions.ts'
-import { putInto, startsAgent, statusOfRole, workflowStepForRole } from '@shared/tasks/workflow-rules.ts'
+import {
+  effectivePostCompletionAction,
+  isNoEnvTask,
+  putInto,
+  startsAgent,
+  statusOfRole,
+  workflowStepForRole,
+} from '@shared/tasks/workflow-rules.ts'
+import { afterCompletionVerb } from './completion-texts.ts'
 
 export type TaskAdvanceKind =
   | 'move'
@@ -66,6 +74,7 @@ const TASK_COMPLETION_ADVANCES: Record<Exclude<TaskAdvanceKind, 'move'>, Wording
   skipCompletion: ['Complete without it', 'i-lucide-circle-check'],
   aiCommit: ['AI commit', 'i-lucide-git-commit-horizontal'],
 }
+const APPROVED = 'Says that the work is good. It stays where it is until you complete the task'
 const FULL_ACCESS = 'The agent may edit files and run commands without asking'
 /** While somebody works on the task, or it waits for work. */
 const ADVANCE_BLOCKING_STATES = ['running', 'awaitingInput', 'queued', 'waitingOnChildren']
@@ -76,6 +85,15 @@ function moveTo(statuses: Statuses, role: TaskStatusRole, disabledReason?: strin
   if (!wording || !status) return null
   const [label, icon] = wording
   return { kind: 'move', label, icon, status: status.id, role, ...(disabledReason && { disabledReason }) }
+}
+/** What completing a task does with its work. */
+function completionNote(task: Task, settings: FlatTaskSettings | null): string {
+  const action = effectivePostCompletionAction(task, settings)
+  const verb = action && action !== 'unknown' && afterCompletionVerb(action)
+  if (verb) return `Moves it to Done, and asks first to ${verb}`
+  if (action === null && isNoEnvTask(task))
+    return 'Moves it to Done. What isn’t committed yet stays in the project folder'
+  return 'Moves it to Done, and asks first about work that isn’t merged'
 }
 function complete(
   statuses: Statuses,
@@ -135,9 +153,11 @@ export function resolveTaskAdvance(
   const state = workflow.completion?.state
   if (state === 'completing') return null
   if (state === 'failed') return complete(statuses, 'retryCompletion')
-  if (state === 'approved') return complete(statuses, 'complete')
   const completes = task.overrides?.autoCompleteOnApproval ?? settings.autoCompleteOnApproval.value
-  return complete(statuses, 'approve', completes)
+  const isApproved = state === 'approved'
+  const action = complete(statuses, isApproved ? 'complete' : 'approve', isApproved || completes)
+  const note = isApproved || completes ? completionNote(task, settings) : APPROVED
+  return action && { ...action, note }
 }
 
 const BESIDE: Partial<Record<TaskAdvanceKind, Exclude<TaskAdvanceKind, 'move'>>> = {
@@ -153,7 +173,8 @@ export function resolveSecondaryTaskAdvances(
   const primary = resolveTaskAdvance(task, statuses, settings)
   const kind = primary && BESIDE[primary.kind]
   const action = kind ? complete(statuses, kind, kind !== 'withdraw') : null
-  return action ? [action] : []
+  if (!action) return []
+  return [kind === 'complete' ? { ...action, note: completionNote(task, settings) } : action]
 }
 
 /** What an action must be allowed as. */

@@ -1,5 +1,5 @@
 import type { GitOperation } from '@shared/contract/git.ts'
-import { PROJECT_FOLDER_HAS, WOULD_CONFLICT } from '@shared/errors.ts'
+import { BEGAN_ON, PROJECT_FOLDER_HAS, WOULD_CONFLICT } from '@shared/errors.ts'
 import { branchLabel, findEnv, LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
 import { workTitle } from '@shared/work-title.ts'
 import { until } from '@vueuse/core'
@@ -24,20 +24,27 @@ const underWay = shallowReactive(new Map<string, GitOperation>())
 export const findMergeUnderWay = (worktreePath: string): GitOperation | null =>
   underWay.get(worktreePath) ?? null
 
+function findWorktree(store: Velmora, { envId, projectId }: RefusedMerge) {
+  const project = store.getProjectById(projectId)
+  const worktree = findEnv(store.getProjectEnvs(projectId), envId)?.worktree
+  if (!project || !worktree) return null
+  const { branch, path } = worktree
+  const name = branch ? branchLabel(branch) : 'the worktree'
+  const open = () => store.openGitWorktreePaneInDedicatedTab(projectId, project.path, path, name)
+  return { name, path, open }
+}
 /**
  * Merges the other way round, in the worktree, whose pane leads to the conflicts. It opens at once: what takes its time after
  * that must not come over whoever has gone on to something else.
  */
 async function settleConflicts(store: Velmora, merge: RefusedMerge): Promise<void> {
-  const { envId, projectId, target } = merge
-  const project = store.getProjectById(projectId)
-  const worktree = findEnv(store.getProjectEnvs(projectId), envId)?.worktree
-  if (!project || !worktree || !target) return
-  const { path } = worktree
-  const name = worktree.branch ? branchLabel(worktree.branch) : 'the worktree'
+  const { projectId, target } = merge
+  const place = findWorktree(store, merge)
+  if (!place || !target) return
+  const { name, path } = place
   const isRepeated = underWay.has(path)
   if (!isRepeated) underWay.set(path, { kind: 'merge', onto: target, conflictedPaths: [] })
-  void store.openGitWorktreePaneInDedicatedTab(projectId, project.path, path, name)
+  void place.open()
   if (isRepeated) return
   const merging = mergeTarget(store, merge, target, path, name).finally(() => underWay.delete(path))
   const isWaitedFor = followHands()
@@ -91,6 +98,12 @@ export function settleRefusal(
       label: 'Settle the conflicts',
       icon: 'i-lucide-git-merge',
       open: store => settleConflicts(store, merge),
+    }
+  if (refusal.startsWith(BEGAN_ON))
+    return {
+      label: 'Open worktree',
+      icon: 'i-lucide-split',
+      open: store => findWorktree(store, merge)?.open(),
     }
   const [, inWay, failedIn] =
     /is checked out, in (.+)\.$|^In (.+), where .+ is checked out: /.exec(refusal) ?? []

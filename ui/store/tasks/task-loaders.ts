@@ -1,3 +1,5 @@
+import type { Task } from '@shared/contract/task-records.ts'
+import { worktreePathOfEnvId } from '@shared/project-envs.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import {
   removeLoadedTask,
@@ -8,6 +10,9 @@ import {
 } from '@/model/tasks/task-changes.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard, getBackendGenerationKey } from '../app/stale-results.ts'
+import { markGitWorktreeChanged } from '../git/cwd-revisions.ts'
+import type { RepositoryReads } from '../git/repository-reads.ts'
+import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import { canReadTasks } from './task-access.ts'
 import { registerTaskInterest, whenTaskInterestIsTold } from './task-interest.ts'
 import { getTaskLeaseRegistry, type TaskLeaseKind } from './task-leases.ts'
@@ -25,12 +30,13 @@ export interface TaskLoaders {
   /** After the backend came back: everything that something on the page still holds. */
   reloadLoadedTasks: () => Promise<void>
 }
+type Store = Pick<ProjectResolvers, 'getProjectById'> & Pick<RepositoryReads, 'refreshGitLinkedWorktrees'>
 /** So long a board may take to be drawn. */
 const PREPARED_MS = 10_000
 type Apply = () => void
 type Read = (key: string) => Promise<Apply>
 
-export function createTaskLoaders(state: AppState): TaskLoaders {
+export function createTaskLoaders(state: AppState, store: Store): TaskLoaders {
   const { tasks } = state
   const leases = getTaskLeaseRegistry(state)
   const flights = new Map<string, Promise<void>>()
@@ -55,6 +61,20 @@ export function createTaskLoaders(state: AppState): TaskLoaders {
     return flights.get(id) ?? shared(id, load)
   }
 
+  /** Tasks may have been given worktrees while nobody listened. */
+  function findNewWorktrees(projectId: string, list: readonly Task[]): void {
+    const known = state.git.linkedWorktrees[projectId]
+    const paths = new Set(known?.map(({ path }) => path))
+    const isNew = ({ envId }: Task) => {
+      const path = envId && worktreePathOfEnvId(envId)
+      return !!path && !paths.has(path)
+    }
+    const project = store.getProjectById(projectId)
+    if (!known || !project || !list.some(isNew)) return
+    markGitWorktreeChanged(project.path)
+    void store.refreshGitLinkedWorktrees(projectId)
+  }
+
   const reads: Record<TaskLeaseKind, Read> = {
     async project(projectId) {
       const statuses = ensureTaskStatuses()
@@ -62,7 +82,10 @@ export function createTaskLoaders(state: AppState): TaskLoaders {
       statuses.catch(() => {})
       await whenTaskInterestIsTold()
       const list = await invokeBackend('list_tasks', { projectId })
-      return () => setProjectTasks(tasks, projectId, list)
+      return () => {
+        setProjectTasks(tasks, projectId, list)
+        findNewWorktrees(projectId, list)
+      }
     },
     async timeline(taskId) {
       const found = await invokeBackend('get_task', { taskId })

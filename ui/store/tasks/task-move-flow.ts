@@ -1,6 +1,5 @@
 import type { Task, TaskCompletionPreview, TaskWorkflowStep } from '@shared/contract/task-records.ts'
 import { toErrorMessage } from '@shared/errors.ts'
-import { isLocalEnvId } from '@shared/project-envs.ts'
 import { flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { missingTaskActionPermissions } from '@shared/tasks/task-permissions.ts'
 import { isDoneStatus, roleOfStatus, statusOfRole } from '@shared/tasks/workflow-rules.ts'
@@ -30,7 +29,8 @@ interface CompletionQuestion {
   number: number
   /** Its title and project: by the time the question is there, another board may be on show. */
   subject: string
-  place: { projectId: string; envId: string } | null
+  /** `envId` says where it is worked on, which may be the place of the task that it is a part of. */
+  work: Pick<Task, 'id' | 'title' | 'projectId' | 'envId'>
   preview: TaskCompletionPreview
   mode: TaskCompletionMode
 }
@@ -174,10 +174,10 @@ export function createTaskMoveFlow(
     if (isCompletionAsked(preview)) {
       const question = (shown: TaskCompletionPreview, more: string[] = []) => {
         const warnings = [...more, ...shown.warnings, ...(warning ? [warning] : []), ...concerns]
-        return { number: task.number, subject, place, preview: { ...shown, warnings }, mode }
+        return { number: task.number, subject, work, preview: { ...shown, warnings }, mode }
       }
-      const { envId, projectId } = placedTaskOf(task, tasks.byProject[task.projectId]!.byId) ?? task
-      const place = envId && !isLocalEnvId(envId) ? { projectId, envId } : null
+      const { envId } = placedTaskOf(task, tasks.byProject[task.projectId]!.byId) ?? task
+      const work = { ...task, envId }
       const project = state.data.projects.find(({ id }) => id === task.projectId)
       const subject = [task.title, project?.name].filter(Boolean).join(' · ')
       let shown = preview

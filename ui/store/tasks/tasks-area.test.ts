@@ -79,8 +79,25 @@ test('what nobody kept live is read anew, once for all who ask', async () => {
   expect(backend.countCalls('list_tasks')).toBe(1)
   const { getTaskLeaseRegistry } = await import('./task-leases.ts')
   getTaskLeaseRegistry(store.state).acquire('project', 'id:/shop', true)()
+  // Meanwhile it was given a worktree, which nobody here has heard of.
+  backend.answers.list_tasks = () => [task('a', { envId: 'wt:/w' })]
+  backend.answers.list_git_worktrees = () => [{ path: '/w', folder: '/w', branch: 'w' }]
+  store.state.git.linkedWorktrees['id:/shop'] = []
   await store.ensureProjectTasks('id:/shop')
   expect(backend.countCalls('list_tasks')).toBe(2)
+  await expect.poll(() => store.state.git.linkedWorktrees['id:/shop']).toMatchObject([{ path: '/w' }])
+})
+
+test('a task that was to be completed is done with its merge, unless it was moved since', async () => {
+  const { completeOnceMerged, takeWantedCompletion } = await import('./wanted-completions.ts')
+  await store.ensureProjectTasks('id:/shop')
+  completeOnceMerged(store.state, 'a')
+  backend.emit('tasks:changed', { upserted: [task('a', { title: 'newer' })], removedIds: [] })
+  expect([takeWantedCompletion('a'), takeWantedCompletion('a')]).toEqual([true, false])
+  completeOnceMerged(store.state, 'a')
+  for (const status of ['todo', 'backlog'])
+    backend.emit('tasks:changed', { upserted: [task('a', { status })], removedIds: [] })
+  expect(takeWantedCompletion('a')).toBe(false)
 })
 
 test('a refused move goes back, but never over what came meanwhile', async () => {

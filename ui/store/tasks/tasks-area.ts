@@ -33,7 +33,7 @@ export function createTasksArea(
 ): StoreArea<TasksOperations> {
   const commands = createTaskCommands(state, store)
   const deletion = createTaskDeletion(state, createUndoToastManager(state, useToastQueue))
-  const loaders = createTaskLoaders(state)
+  const loaders = createTaskLoaders(state, store)
   const summaries = createTaskSummaries(state)
   const comments = createSharedComments(state)
   const handlers = createTaskEventHandlers(state, store, loaders, deletion)

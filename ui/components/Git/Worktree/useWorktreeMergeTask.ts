@@ -9,6 +9,7 @@ import { attempt } from '@/store/app/attempt.ts'
 import { useGitOutcomeToasts } from '@/store/git/git-action-outcome.ts'
 import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
 import { canReadTasks, resolveTaskAccess } from '@/store/tasks/task-access.ts'
+import { takeWantedCompletion } from '@/store/tasks/wanted-completions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** The task for which a worktree was made: it names the merge, and may be done with it. */
@@ -57,7 +58,14 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
       const context = task && done && task.status !== done.id && { statuses, task, status: done.id }
       if (!context || !isTaskActionAllowed('move', resolveTaskAccess(state.settings), context))
         return tell('success', 'git-merge', `Merged into ${into}`, news ?? task?.title, remove)
-      const move = () => attempt(state, store.moveTaskWithConfirmation(task.id, done.id))
+      let isDone = false
+      const move = () =>
+        attempt(state, async () => (isDone = !!(await store.moveTaskWithConfirmation(task.id, done.id))))
+      if (takeWantedCompletion(task.id))
+        return void move().then(() => {
+          const title = `Merged ${isDone ? 'and completed ' : ''}${formatTaskRef(task)}`
+          tell('success', 'git-merge', title, news ?? task.title, remove)
+        })
       tell('success', 'git-merge', `Merged ${formatTaskRef(task)}`, news ?? task.title, [
         {
           label: `Move #${task.number} to Done`,

@@ -191,7 +191,7 @@ export function useTaskCardMenu(
             advance.label,
             advance.icon,
             { type: 'advance', advance },
-            { disabled: !!advance.disabledReason, description: advance.disabledReason },
+            { disabled: !!advance.disabledReason, description: advance.disabledReason ?? advance.note },
           ),
         ),
         ...(todo && work === 'idle' && reason === 'proposalRequired'
