@@ -3,6 +3,7 @@ import {
   type OverviewMapCamera,
   toggleOverviewMap,
 } from '@/store/workspace/tabs/overview-map.ts'
+import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
 /** What acts on the map of all tabs. */
@@ -13,6 +14,8 @@ export const createOverviewMapShortcutHandlers: ShortcutHandlerGroup = () => {
   }
   return {
     toggleOverviewMap() {
+      // It would cover a dialog that waits for an answer.
+      if (!overviewMap.open && areShortcutsBlockedByModal()) return false
       toggleOverviewMap()
       return true
     },
