@@ -136,7 +136,9 @@ export function buildChangeSectionItems(
     })
     if (collapsed) return items
     if (!changes.length) return [...items, { kind: 'empty', rowId: `empty:${id}`, label: section.emptyLabel }]
-    const below = changes.filter(({ path }) => late.has(path)).map(asLooseRow)
+    const below = [...late]
+      .flatMap(path => changes.find(change => change.path === path) ?? [])
+      .map(asLooseRow)
     for (const row of [...visibleTreeRows(nodes, open), ...below])
       items.push({ kind: 'change', rowId: `change:${id}:${row.rowId}`, section, row })
     return items

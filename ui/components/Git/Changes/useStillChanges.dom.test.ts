@@ -33,7 +33,7 @@ test('what an agent does to the files leaves each row where it is while a hand i
   }
   await nextTick()
   vi.advanceTimersByTime(5000)
-  list.value.dispatchEvent(new MouseEvent('mouseenter'))
+  list.value.dispatchEvent(new Event('pointermove'))
   still.handlers.pointermoveCapture()
 
   files.value = ['a.js', 'b.js', 'src/c.js', 'src/d.js']
@@ -43,7 +43,7 @@ test('what an agent does to the files leaves each row where it is while a hand i
   // A pointer that only lies there keeps nothing in the list that has gone.
   vi.advanceTimersByTime(10_000)
   expect(rows()).toEqual(['src', 'd.js', 'a.js', 'src/c.js'])
-  list.value.dispatchEvent(new MouseEvent('mouseleave'))
+  list.value.dispatchEvent(new Event('pointerleave'))
   vi.advanceTimersByTime(1000)
   expect(rows()).toEqual(['src', 'c.js', 'd.js', 'a.js'])
   pane.unmount()

@@ -1,5 +1,5 @@
 import type { GitWorktreeChange } from '@shared/contract/git.ts'
-import { useElementHover } from '@vueuse/core'
+import { useEventListener } from '@vueuse/core'
 import { type Ref, shallowRef, watch } from 'vue'
 import { useHandAmongRows } from '@/components/Common/useHandAmongRows.ts'
 import { isConflictedChange } from '@/model/git/change-sections.ts'
@@ -13,6 +13,19 @@ interface Changes {
   unstaged: readonly GitWorktreeChange[]
 }
 const filesOf = ({ staged, unstaged }: Changes) => [...staged, ...unstaged]
+
+/** It may also have been there before the list was. */
+function usePointerOver(list: Readonly<Ref<HTMLElement | null>>): Readonly<Ref<boolean>> {
+  const isOver = shallowRef(false)
+  let leaving: ReturnType<typeof setTimeout> | undefined
+  const note = ({ type }: Event) => {
+    clearTimeout(leaving)
+    if (type === 'pointerleave') leaving = setTimeout(() => (isOver.value = false), LEFT_MS)
+    else isOver.value = true
+  }
+  useEventListener(list, ['pointerenter', 'pointermove', 'pointerleave'], note, { passive: true })
+  return isOver
+}
 
 /**
  * Agents write, stage and commit files all day, and each would move the rows under a pointer that lies on a button. What they
@@ -29,7 +42,7 @@ export function useStillChanges(of: {
   handlers: ReturnType<typeof useHandAmongRows>['handlers']
 } {
   const { handlers, isSteady } = useHandAmongRows()
-  const isOver = useElementHover(of.list, { delayLeave: LEFT_MS })
+  const isOver = usePointerOver(of.list)
   const isAwaited = useAwaited(() => of.cwd() ?? '', of.cwd)
   const shown = shallowRef(of.changes())
   const late = shallowRef<ReadonlySet<string>>(new Set())
