@@ -92,7 +92,9 @@ function completionNote(task: Task, settings: FlatTaskSettings | null): string {
   const verb = action && action !== 'unknown' && afterCompletionVerb(action)
   if (verb) return `Moves it to Done, and asks to ${verb}`
   if (action === null && isNoEnvTask(task)) return 'Moves it to Done; its changes stay uncommitted'
-  return 'Moves it to Done, and asks whether to merge'
+  // A part is merged with the whole.
+  const isMerged = !task.slice && task.envId?.startsWith('wt:')
+  return isMerged ? 'Moves it to Done, and asks whether to merge' : 'Moves it to Done'
 }
 function complete(
   statuses: Statuses,
