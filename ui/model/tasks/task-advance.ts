@@ -74,7 +74,7 @@ const TASK_COMPLETION_ADVANCES: Record<Exclude<TaskAdvanceKind, 'move'>, Wording
   skipCompletion: ['Complete without it', 'i-lucide-circle-check'],
   aiCommit: ['AI commit', 'i-lucide-git-commit-horizontal'],
 }
-const APPROVED = 'Says that the work is good. It stays where it is until you complete the task'
+const APPROVED = 'Says that the work is good; merges nothing yet'
 const FULL_ACCESS = 'The agent may edit files and run commands without asking'
 /** While somebody works on the task, or it waits for work. */
 const ADVANCE_BLOCKING_STATES = ['running', 'awaitingInput', 'queued', 'waitingOnChildren']
@@ -90,10 +90,11 @@ function moveTo(statuses: Statuses, role: TaskStatusRole, disabledReason?: strin
 function completionNote(task: Task, settings: FlatTaskSettings | null): string {
   const action = effectivePostCompletionAction(task, settings)
   const verb = action && action !== 'unknown' && afterCompletionVerb(action)
-  if (verb) return `Moves it to Done, and asks first to ${verb}`
-  if (action === null && isNoEnvTask(task))
-    return 'Moves it to Done. What isn’t committed yet stays in the project folder'
-  return 'Moves it to Done, and asks first about work that isn’t merged'
+  if (verb) return `Moves it to Done, and asks to ${verb}`
+  if (action === null && isNoEnvTask(task)) return 'Moves it to Done; its changes stay uncommitted'
+  // A part is merged with the whole.
+  const isMerged = !task.slice && task.envId?.startsWith('wt:')
+  return isMerged ? 'Moves it to Done, and asks whether to merge' : 'Moves it to Done'
 }
 function complete(
   statuses: Statuses,
