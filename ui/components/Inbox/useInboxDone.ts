@@ -9,6 +9,7 @@ import { outlivesWindow } from '@/model/workspace/pane-drafts.ts'
 import { PAUSE_MS } from '@/platform/hand.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useInbox } from '@/store/inbox/inbox.ts'
+import { hasUnsentWords } from '@/store/inbox/thread-source.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useInboxWayBack } from './useInboxWayBack.ts'
 
@@ -80,13 +81,19 @@ export function useInboxDone(): InboxDone {
     const waits =
       asked > 1 ? `${asked} agents still wait for your answers.` : 'The agent still waits for your answer.'
     const hasReview = items.some(item => hasUnsentReview(state, item))
+    const hasMessage = items.some(item => hasUnsentWords(state, item))
     const which = items.length === 1 ? items[0]!.title : ''
     toasts.remove(told)
     told = id
     toasts.add({
       id,
       title: `${pluralizeCount(items.length, noun)} marked done`,
-      description: [which, asked && waits, hasReview && 'Your review is not sent yet.']
+      description: [
+        which,
+        asked && waits,
+        hasReview && 'Your review is not sent yet.',
+        hasMessage && 'Your message is not sent yet.',
+      ]
         .filter(Boolean)
         .join(' · '),
       icon: 'i-lucide-check',

@@ -52,8 +52,8 @@ export function createInboxDetail(
     if (!inboxOpen.value) return null
     // It may have left the list under the hands of somebody who writes there.
     const isSelected = ({ key }: InboxItem) => key === selectedKey
-    const known = before && isSelected(before) ? before : inboxListItems.value.find(isSelected)
-    return inboxItems.value.find(isSelected) ?? known ?? null
+    const known = before && isSelected(before) ? before : null
+    return inboxItems.value.find(isSelected) ?? inboxListItems.value.find(isSelected) ?? known
   })
   const shown = shallowRef<InboxDetailPane | null>(null)
   const shownKey = shallowRef<string | null>(null)

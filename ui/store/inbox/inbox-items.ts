@@ -11,9 +11,9 @@ import { createDiskSource } from './disk-source.ts'
 import { type InboxSource, offeredInboxSources } from './inbox-source.ts'
 import { createPullRequestSource } from './pull-request-source.ts'
 import { createScriptSource } from './script-source.ts'
-import { createThreadSource } from './thread-source.ts'
+import { createThreadSource, type ThreadSource } from './thread-source.ts'
 
-export interface InboxItems {
+export interface InboxItems extends Pick<ThreadSource, 'keepWritten'> {
   triage: ComputedRef<InboxTriageState>
   /** Moves on when something is done, and when something comes due. */
   nowMs: Ref<number>
@@ -31,12 +31,8 @@ export interface InboxItems {
 /** Everything that waits for the person, worked out of what the page knows anyway. */
 export function createInboxItems(store: Velmora): InboxItems {
   const { state } = store
-  const own = [
-    createThreadSource(store),
-    createPullRequestSource(store),
-    createScriptSource(store),
-    createDiskSource(store),
-  ]
+  const threads = createThreadSource(store)
+  const own = [threads, createPullRequestSource(store), createScriptSource(store), createDiskSource(store)]
   const sources = computed(() => [...own, ...offeredInboxSources()])
   const triage = computed(() => state.inbox ?? EMPTY_TRIAGE)
   // Whoever looks at one list isn't concerned by changes of the others.
@@ -73,6 +69,7 @@ export function createInboxItems(store: Velmora): InboxItems {
       ),
     )
   return {
+    keepWritten: threads.keepWritten,
     triage,
     nowMs,
     allInboxItems,

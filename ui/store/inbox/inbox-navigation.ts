@@ -29,7 +29,7 @@ export interface InboxNavigation {
 
 export function createInboxNavigation(
   store: Velmora,
-  { inboxItems, inboxVisibleItems }: InboxItems,
+  { inboxItems, inboxVisibleItems, triage }: InboxItems,
   list: InboxListModel,
   { selectedInboxItem, setInboxPaneFocused, settleInboxDetailPane }: InboxDetail,
 ): InboxNavigation {
@@ -173,9 +173,15 @@ export function createInboxNavigation(
     if (!last || last.dismissed || inboxOpen.value || store.activeSpace.value !== last.space) return null
     const items = inboxVisibleItems.value
     if (items.some(({ key }) => key === last.key)) return null
-    // Nobody has to be led to what they have before them.
-    const isElsewhere = (item: InboxItem) => !isInboxItemOnScreen(store, item)
-    return items.slice(last.index).find(isElsewhere) ?? items.findLast(isElsewhere) ?? null
+    // Nobody has to be led to what they have before them, nor to news that they have read.
+    const isRead = ({ bucket, key, occurrence }: InboxItem) =>
+      bucket === 'update' && triage.value.seen[key] === occurrence
+    const isOffered = (item: InboxItem) => !isRead(item) && !isInboxItemOnScreen(store, item)
+    const following = items.slice(last.index).find(isOffered)
+    if (following?.bucket === 'needsYou') return following
+    // Who waits comes before any news.
+    const waiting = items.findLast(item => item.bucket === 'needsYou' && isOffered(item))
+    return waiting ?? following ?? items.findLast(isOffered) ?? null
   })
   return {
     openInboxItem,

@@ -203,6 +203,29 @@ test('who is at work in an item stays with it, and no row moves, until they go e
   expect([listed(), inbox.selectedInboxItem.value?.key]).toEqual([['a'], 'ai:a'])
 })
 
+test('a thread with a half-written message stays until that is sent, whatever is done with others', async () => {
+  backend.answers.update_ai_session_composer = () => null
+  await finish('a')
+  await finish('b')
+  store.ensureAiSession('ai:a', 'scripted', '/code/shop', 'a', 'a')
+  store.setInboxOpen(true)
+  inbox.inboxFilter.value = 'updates'
+  await nextTick()
+  inbox.setSelectedInboxKey('ai:a')
+  await tell('a')
+  store.updateAiSessionComposer('ai:a', { text: 'And then', document: null })
+  await nextTick()
+  inbox.setSelectedInboxKey('ai:b')
+  await nextTick()
+  inbox.leaveInboxSelection()
+  inbox.markInboxDone(shown('ai:b'))
+  await nextTick()
+  expect([listed(), inbox.inboxListItems.value[0]?.subtitle]).toEqual([['a'], 'Unsent message'])
+  store.updateAiSessionComposer('ai:a', { text: '', document: null })
+  await nextTick()
+  expect(shown('ai:a')).toEqual([])
+})
+
 test('rows that were answered one after another stand until the hand rests, and the others keep their places', async () => {
   for (const thread of ['a', 'b', 'c', 'd']) await tell(thread, 'q')
   store.setInboxOpen(true)

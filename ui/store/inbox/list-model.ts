@@ -12,6 +12,7 @@ import type { InboxTriageState } from '@/model/inbox/triage-state.ts'
 import type { Velmora } from '../store-slices.ts'
 import { orderedProjects } from '../workspace/projects/ordered-projects.ts'
 import type { InboxItems } from './inbox-items.ts'
+import { hasUnsentWords } from './thread-source.ts'
 import { changeTriage } from './triage.ts'
 
 /** A source that isn't there by then may never come: it is switched off, or signed out. */
@@ -125,6 +126,17 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     const now = byKey(ofTab.value, key) ?? byKey(filtered.value, key) ?? known
     return now.atMs === atMs && now.bucket === bucket ? now : { ...now, atMs, bucket }
   }
+  /** Of what only keeps its place: a thread that was given something to do has nothing to tell until it is done. */
+  const atWork = computed(() =>
+    [keptItem.value, ...passed.value]
+      .filter(item => item?.source.kind === 'ai' && store.getAiThreadSummary(item.source.threadId)?.busy)
+      .map(item => item!.key)
+      .join('\n'),
+  )
+  function asItIs(item: InboxItem): InboxItem {
+    const isWorking = atWork.value.split('\n').includes(item.key) && !byKey(inboxVisibleItems.value, item.key)
+    return isWorking ? { ...item, subtitle: 'Working' } : item
+  }
   const areHeld = shallowRef(false)
   /** What they were at before, while the rows are held. */
   const passed = shallowRef<readonly InboxItem[]>([])
@@ -147,10 +159,21 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     letPassedGo()
   }
   watch([inboxOpen, filter, projectFilter, kindFilter, unreadOnly], leaveGone, { flush: 'sync' })
+  /** In which they have begun to write. */
+  const writtenKey = computed(() => {
+    const item = keptItem.value
+    return item?.key.startsWith('ai:') && hasUnsentWords(state, item) ? item.key : null
+  })
+  watch(writtenKey, key => {
+    const item = keptItem.value
+    if (!key || item?.key !== key) return
+    items.keepWritten(item)
+    change({ seen: { ...triage.value.seen, [key]: item.occurrence } })
+  })
   const groups = computed(() => {
     const kept = keptItem.value
     const others = passed.value.filter(item => item.key !== kept?.key && !isDealtWith(item)).map(inItsPlace)
-    const standing = kept ? [...others, kept] : others
+    const standing = (kept ? [...others, kept] : others).map(asItIs)
     /** One that has asked again meanwhile belongs where it stands. */
     function isLeaving(item: InboxItem): boolean {
       if (!standing.includes(item)) return false

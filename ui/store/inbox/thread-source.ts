@@ -1,6 +1,7 @@
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
-import { computed } from 'vue'
-import type { UndatedInboxItem } from '@/model/inbox/inbox-item.ts'
+import { computed, shallowRef, watch } from 'vue'
+import type { InboxItem, UndatedInboxItem } from '@/model/inbox/inbox-item.ts'
+import type { AppState } from '@/model/app/app-state.ts'
 import { resolveThreadReason } from '@/model/inbox/resolutions.ts'
 import { buildThreadInboxItems, hasInboxItems } from '@/model/inbox/thread-items.ts'
 import { keepEqualItems } from '@/model/inbox/keep-equal-items.ts'
@@ -8,8 +9,21 @@ import { computedEach } from '../app/computed-each.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { InboxSource } from './inbox-source.ts'
 
+/** Whether something stands in the thread's prompt; undefined while nobody knows, as no pane has its session. */
+export function hasUnsentWords({ aiSessions }: AppState, { source }: InboxItem): boolean | undefined {
+  const session = source.kind === 'ai' ? aiSessions[source.sessionKey] : undefined
+  if (!session?.composer) return undefined
+  const { composer, pendingAttachments } = session
+  return !!composer.text.trim() || composer.attachments.length > 0 || !!pendingAttachments?.length
+}
+
+export interface ThreadSource extends InboxSource {
+  /** Somebody writes there: it stays until that is sent, also once it has nothing more to tell. */
+  keepWritten: (item: InboxItem) => void
+}
+
 /** What threads ask, what they have finished, and what their agents tell. */
-export function createThreadSource(store: Velmora): InboxSource {
+export function createThreadSource(store: Velmora): ThreadSource {
   const { state } = store
   // An agent at work tells of its thread many times a second; hardly ever does that change anything here.
   const isTelling = computedEach(hasInboxItems)
@@ -18,10 +32,31 @@ export function createThreadSource(store: Velmora): InboxSource {
   const itemsOf = computedEach((thread: AiThreadSummary) =>
     buildThreadInboxItems(thread, () => store.getProjectIdForCwd(thread.projectRootPath ?? thread.cwd)),
   )
-  const items = computed<readonly UndatedInboxItem[]>(before =>
-    keepEqualItems(before, threads.value.flatMap(itemsOf)),
+  /** As they were when somebody began to write there, by their keys. */
+  const written = shallowRef<ReadonlyMap<string, InboxItem>>(new Map())
+  watch(
+    () => [...written.value.values()].filter(item => hasUnsentWords(state, item) === false),
+    sent => {
+      if (!sent.length) return
+      written.value = new Map([...written.value].filter(([, item]) => !sent.includes(item)))
+    },
   )
+  function writtenItems(others: readonly UndatedInboxItem[]): UndatedInboxItem[] {
+    const isThere = ({ key, source }: InboxItem) =>
+      source.kind === 'ai' &&
+      state.aiThreadSummaries[source.threadId]?.archived === false &&
+      !others.some(other => other.key === key)
+    return [...written.value.values()].filter(isThere)
+  }
+  const items = computed<readonly UndatedInboxItem[]>(before => {
+    const telling = threads.value.flatMap(itemsOf)
+    return keepEqualItems(before, [...telling, ...writtenItems(telling)])
+  })
   return {
+    keepWritten(item) {
+      const kept = { ...item, kind: 'aiCompletion', bucket: 'update', subtitle: 'Unsent message' } as const
+      written.value = new Map([...written.value, [item.key, kept]])
+    },
     prefixes: ['ai:', 'notify:'],
     items: () => items.value,
     isLoaded: () => store.areAiThreadsComplete.value,
