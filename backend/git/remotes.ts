@@ -4,6 +4,7 @@ import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
+import { findTakenBack, takenBackError } from './taken-back.ts'
 import { beginOperation } from './undo-operation.ts'
 import { currentBranch, requireStill } from './worktrees/worktrees.ts'
 
@@ -49,9 +50,12 @@ async function mergeUpstream(
   root: string,
   branch: string | null,
   how: '--no-rebase' | '--rebase',
+  bringsBack = false,
 ): Promise<void> {
   await runAlone(root, async () => {
     await requireStill(root, branch, 'nothing was merged')
+    const takenBack = branch && !bringsBack ? await findTakenBack(root, branch) : null
+    if (takenBack) throw takenBackError(takenBack)
     const name = ['rev-parse', '--symbolic-full-name', '@{upstream}']
     const upstream = (await runGit(root, name)).trim()
     // All of it was fetched before: here others wait.
@@ -59,11 +63,11 @@ async function mergeUpstream(
     await beginOperation(await requireRepository(root), here, NETWORK)
   })
 }
-async function pull(root: string, how: '--no-rebase' | '--rebase'): Promise<void> {
+async function pull(root: string, how: '--no-rebase' | '--rebase', bringsBack?: boolean): Promise<void> {
   const { branch, upstream } = await readGitStatus({ root }, 'normal')
   if (!upstream) throw new GitError('This branch has no branch on a remote to pull from. Publish it first.')
   await runGit(root, ['fetch', '--prune', '--quiet'], NETWORK)
-  await mergeUpstream(root, branch, how)
+  await mergeUpstream(root, branch, how, bringsBack)
 }
 export async function push(root: string): Promise<void> {
   const { branch, upstream } = await readGitStatus({ root }, 'normal')
@@ -76,13 +80,6 @@ export async function push(root: string): Promise<void> {
     await publish(root, branch)
   })
 }
-/** The remote's last commit was this branch's own, before it was amended or rebased: a pull would bring the old ones back. */
-async function isRewritten(root: string, branch: string): Promise<boolean> {
-  const there = await findCommit(root, `${branch}@{upstream}`)
-  if (!there) return false
-  const before = await runGit(root, ['log', '--walk-reflogs', '--format=%H', `refs/heads/${branch}`, '--'])
-  return before.split('\n').includes(there)
-}
 /** Without a remote, as git itself pushes the branch that is checked out. */
 async function runPush(root: string, branch: string, remote?: string): Promise<void> {
   const ref = `refs/heads/${branch}`
@@ -92,11 +89,11 @@ async function runPush(root: string, branch: string, remote?: string): Promise<v
     if (!/non-fast-forward|fetch first/.test(output)) throw error
     const isHere = (await currentBranch(root)) === branch
     // Git says it so only of commits that it knows.
-    if (output.includes('non-fast-forward') && (await isRewritten(root, branch).catch(() => false))) {
+    const known = output.includes('non-fast-forward')
+    const takenBack = known ? await findTakenBack(root, branch).catch(() => null) : null
+    if (takenBack) {
       const which = isHere ? '' : ` ${remote ?? (await findRemoteOf(root, branch))} ${branch}`
-      throw new GitError(
-        `The remote still has the commits as they were before you changed them, and a pull would bring those back. To replace them there, run “git push --force-with-lease${which}” in a terminal.`,
-      )
+      throw takenBackError(takenBack, which)
     }
     throw new GitError(
       isHere
@@ -131,12 +128,12 @@ export async function publish(root: string, branch: string): Promise<void> {
 const unasked = new Map<string, AbortController>()
 
 const thenTell =
-  (change: (root: string) => Promise<void>) =>
-  async (request: WithSnapshot): Answer => {
+  <T extends WithSnapshot>(change: (root: string, request: T) => Promise<void>) =>
+  async (request: T): Answer => {
     const { root, commonDir } = await requireRepository(request.cwd)
     unasked.get(commonDir)?.abort()
     await requireStill(root, request.branch, 'nothing was done')
-    await change(root)
+    await change(root, request)
     return await readRepoSnapshot(request)
   }
 const fetchAsked = thenTell(root => fetch(root))
@@ -158,8 +155,14 @@ export async function fetchRepository({
   }
   return await readRepoSnapshot(request)
 }
-export const pullRepository = thenTell(root => pull(root, '--no-rebase'))
-export const pullRepositoryRebase = thenTell(root => pull(root, '--rebase'))
+type Pull = WithSnapshot & {
+  /** Also what was taken back here and is still at the remote. */
+  bringsBack?: boolean
+}
+export const pullRepository = thenTell((root, { bringsBack }: Pull) => pull(root, '--no-rebase', bringsBack))
+export const pullRepositoryRebase = thenTell((root, { bringsBack }: Pull) =>
+  pull(root, '--rebase', bringsBack),
+)
 export const pushRepository = thenTell(push)
 /** Takes what is new and gives what is ours. */
 export const syncRepository = thenTell(async root => {
