@@ -4,7 +4,7 @@ import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
-import { findTakenBack, takenBackError } from './taken-back.ts'
+import { findTakenBack, hasDropped, takenBackError } from './taken-back.ts'
 import { beginOperation } from './undo-operation.ts'
 import { currentBranch, requireStill } from './worktrees/worktrees.ts'
 
@@ -60,7 +60,10 @@ async function mergeUpstream(
     const upstream = (await runGit(root, name)).trim()
     // All of it was fetched before: here others wait.
     const here = ['-c', 'fetch.recurseSubmodules=false', 'pull', '--quiet', '--no-edit', how, '.', upstream]
-    await beginOperation(await requireRepository(root), here, NETWORK)
+    // From here git doesn't see what the remote had before.
+    const drops = how === '--rebase' && branch && (await hasDropped(root, branch))
+    const args = drops ? ['rebase', '--quiet', '--fork-point', upstream] : here
+    await beginOperation(await requireRepository(root), args, NETWORK)
   })
 }
 async function pull(root: string, how: '--no-rebase' | '--rebase', bringsBack?: boolean): Promise<void> {
@@ -170,6 +173,10 @@ export const syncRepository = thenTell(async root => {
   await fetch(root)
   // What a status says from here on must be of the branch that was meant.
   await requireStill(root, branch, 'nothing was merged or pushed')
+  if (branch && (await hasDropped(root, branch)))
+    throw new GitError(
+      'The remote has dropped commits that are still here, and a sync would push them again. “Pull with rebase” drops them here, too.',
+    )
   if ((await readGitStatus({ root }, 'normal')).behind) await mergeUpstream(root, branch, '--no-rebase')
   const { ahead, upstream } = await readGitStatus({ root }, 'normal')
   await requireStill(root, branch, 'nothing was pushed')

@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { pullRepository, pullRepositoryRebase, pushRepository, syncRepository } from './remotes.ts'
@@ -74,4 +75,22 @@ test('what was moved to a branch of its own comes back by its pull request', asy
   elsewhere(['merge', '-q', '--no-ff', '-m', 'merged', 'origin/feature'], ['push', '-q'])
   await syncRepository(request)
   expect(subjects('origin/main')).toEqual(expect.arrayContaining(['merged', 'feature', 'here']))
+})
+
+test('what others took back at the remote is not pushed again by a sync, and goes here with a rebase', async () => {
+  repo.commit('secret')
+  await pushRepository(request)
+  // As after a clone.
+  rmSync(join(repo.cwd, '.git/logs/refs/remotes/origin/main'))
+  repo.commit('here')
+  elsewhere(
+    ['reset', '-q', '--hard', 'HEAD^'],
+    ['commit', '-q', '--allow-empty', '-m', 'instead'],
+    ['push', '-q', '--force'],
+  )
+  await expect(syncRepository(request)).rejects.toThrow('dropped commits that are still here')
+  expect([subjects('main')[0], subjects('origin/main')[0]]).toEqual(['here', 'instead'])
+  await pullRepositoryRebase(request)
+  await syncRepository(request)
+  expect(subjects('origin/main')).toEqual(['here', 'instead', 'first'])
 })

@@ -2,6 +2,32 @@ import { findCommit } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 
 const linesOf = (text: string) => text.split('\n').filter(Boolean)
+async function findUpstream(root: string, branch: string): Promise<string | null> {
+  const name = ['rev-parse', '--symbolic-full-name', `${branch}@{upstream}`]
+  const upstream = (await runGit(root, name).catch(() => '')).trim()
+  return upstream.startsWith('refs/remotes/') && (await findCommit(root, upstream)) ? upstream : null
+}
+/** In seconds; a smaller number git takes for a place in the list. */
+const LONG_AGO = 100_000_000
+/** What a branch has had, by its notes, and has no more. */
+async function listGivenUp(root: string, ref: string, had: readonly string[]): Promise<Set<string>> {
+  const input = `${[...new Set(had)].join('\n')}\n^${ref}\n`
+  return new Set(linesOf(await runGit(root, ['rev-list', '--stdin'], { input })))
+}
+
+/** Whether the branch still has commits that were taken back at the remote, as by somebody who has replaced them there. */
+export async function hasDropped(root: string, branch: string): Promise<boolean> {
+  const upstream = await findUpstream(root, branch)
+  if (!upstream) return false
+  // What it was at first, as after a clone, stands in no line of its own.
+  const first = await findCommit(root, `${upstream}@{${LONG_AGO}}`)
+  if (!first) return false
+  const notes = await runGit(root, ['log', '--walk-reflogs', '--format=%H', upstream, '--'])
+  const dropped = await listGivenUp(root, upstream, [first, ...linesOf(notes)])
+  if (!dropped.size) return false
+  const ahead = linesOf(await runGit(root, ['rev-list', `refs/heads/${branch}`, '--not', upstream]))
+  return ahead.some(sha => dropped.has(sha))
+}
 
 /**
  * Whether the remote's branch still has commits that this one gave up after they were there: amended, rebased, undone or reset. A
@@ -9,11 +35,8 @@ const linesOf = (text: string) => text.split('\n').filter(Boolean)
  */
 export async function findTakenBack(root: string, branch: string): Promise<'all' | 'below others' | null> {
   const ref = `refs/heads/${branch}`
-  const named = await runGit(root, ['rev-parse', '--symbolic-full-name', `${branch}@{upstream}`]).catch(
-    () => '',
-  )
-  const upstream = named.trim()
-  const there = upstream.startsWith('refs/remotes/') && (await findCommit(root, upstream))
+  const upstream = await findUpstream(root, branch)
+  const there = upstream && (await findCommit(root, upstream))
   if (!there) return null
   const missing = new Set(linesOf(await runGit(root, ['rev-list', there, '--not', ref])))
   if (!missing.size) return null
@@ -22,8 +45,11 @@ export async function findTakenBack(root: string, branch: string): Promise<'all'
     sha: line.slice(0, line.indexOf(' ')),
     since: /@\{(\d+)\}$/.exec(line)?.[1],
   }))
-  const input = `${[...new Set(notes.map(({ sha }) => sha))].join('\n')}\n^${ref}\n`
-  const given = new Set(linesOf(await runGit(root, ['rev-list', '--stdin'], { input })))
+  const given = await listGivenUp(
+    root,
+    ref,
+    notes.map(({ sha }) => sha),
+  )
   if (![...given].some(sha => missing.has(sha))) return null
   for (const [i, { sha }] of notes.entries()) {
     const until = notes[i - 1]?.since

@@ -234,6 +234,8 @@ export function useGitActions(): GitActions {
     const remedyFor = (message: string): CommandRemedy => {
       if (wouldBringBack(message))
         return { label: 'Bring them back', run: () => pullAgain(projectId, { bringsBack: true }) }
+      if (message.includes('“Pull with rebase” drops them'))
+        return { label: 'Pull with rebase', run: () => actions.pullWithRebase(projectId) }
       return /Pull first/.test(message)
         ? { label: 'Pull and push', run: () => actions.sync(projectId, branch) }
         : { label: 'Try again', run: () => runRemote(projectId, command, icon, { ...texts, branch }) }
