@@ -54,7 +54,10 @@ async function undoRebase({ gitDir, root }: Repository): Promise<void> {
     return ''
   }
   const [before, branch, stash] = await Promise.all(['orig-head', 'head-name', 'autostash'].map(read))
-  if (!before) return void (await runGit(root, ['rebase', '--abort'], OPTIONS))
+  if (!before) {
+    await runGit(root, ['rebase', '--abort'], OPTIONS)
+    return
+  }
   await runGit(root, ['reset', '--quiet', '--merge', before])
   await runGit(root, ['rebase', '--quit'], OPTIONS)
   if (branch?.startsWith('refs/heads/'))
