@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitPlace } from '@shared/remote-places.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -169,7 +169,7 @@ test.each([
   expect(await readOperation(join(cwd, '.git'), [])).toBeNull()
 })
 
-test('a stopped rebase waits where undoing it would lose what was written meanwhile', async () => {
+test('a stopped rebase is undone, and what was written meanwhile stays', async () => {
   branchOff()
   repo.git('config', 'core.hooksPath', '.git/hooks')
   repo.write('.git/hooks/prepare-commit-msg', '#!/bin/sh\ntouch .git/begun; sleep 60\n')
@@ -178,11 +178,11 @@ test('a stopped rebase waits where undoing it would lose what was written meanwh
   await expect.poll(() => existsSync(join(cwd, '.git/begun')), { timeout: 10_000 }).toBe(true)
   repo.write('notes', 'mine')
   await stopAtRemote({ place: commitPlace(cwd) })
-  expect(await ended).toContain('notes was changed since')
+  expect(await ended).toContain('It was stopped.')
   expect(read('notes')).toBe('mine')
   repo.write('notes', 'a\n')
   repo.git('config', 'core.hooksPath', '.git/none')
-  expect(await tasks.continueOperation({ cwd })).toMatchObject({ status: 'done' })
+  expect(await tasks.rebaseBranch({ cwd, onto: 'other' })).toMatchObject({ status: 'done' })
   expect(repo.git('log', '--format=%s').trim().split('\n')).toEqual(['ours', 'theirs', 'first'])
 })
 
@@ -276,7 +276,7 @@ test("a merge isn't undone when that would lose what was changed since", async (
   expect(repo.git('status', '--porcelain')).toBe('')
 })
 
-test('what was written since in other files stays when a revert is undone, and keeps a rebase from it', async () => {
+test('what was written since in other files stays when a revert or a rebase is undone', async () => {
   repo.write('file', 'one')
   repo.write('notes', 'base')
   repo.commit('one')
@@ -306,8 +306,25 @@ test('what was written since in other files stays when a revert is undone, and k
   ] as const)
     await expect(end({ cwd, asked })).rejects.toThrow('gone on since')
   repo.write('notes', 'mine')
-  await expect(gitChanges.abortOperation({ cwd })).rejects.toThrow('notes was changed since')
+  await expect(gitChanges.skipOperation({ cwd })).rejects.toThrow('notes was changed since')
   expect(read('notes')).toBe('mine')
+  await gitChanges.abortOperation({ cwd })
+  expect([read('file'), read('notes'), read('new')]).toEqual(['four', 'mine', 'mine'])
+  expect(repo.git('status', '--porcelain', '--branch').trim()).toBe('## other\n M notes')
+
+  // What was put aside when it began is back, too; a new file where the branch has one of its own stays.
+  repo.write('later', 'theirs')
+  repo.commit('later')
+  repo.git('config', 'rebase.autoStash', 'true')
+  repo.write('notes', 'put aside')
+  await gitChanges.rebaseBranch({ cwd, onto: 'main' })
+  expect(read('notes')).not.toBe('put aside')
+  repo.write('later', 'mine')
+  await expect(gitChanges.abortOperation({ cwd })).rejects.toThrow('later was changed since')
+  rmSync(join(cwd, 'later'))
+  await gitChanges.abortOperation({ cwd })
+  expect([read('later'), read('notes')]).toEqual(['theirs', 'put aside'])
+  expect(repo.git('stash', 'list')).toBe('')
 })
 
 test('a merge, a rebase and a picked commit stop at conflicts, go on when they are settled, or end as if never begun', async () => {

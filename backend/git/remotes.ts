@@ -5,6 +5,7 @@ import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
+import { findTakenBack, hasDropped, takenBackError } from './taken-back.ts'
 import { beginOperation } from './undo-operation.ts'
 import { currentBranch, requireStill } from './worktrees/worktrees.ts'
 
@@ -50,21 +51,27 @@ async function mergeUpstream(
   root: string,
   branch: string | null,
   how: '--no-rebase' | '--rebase',
+  bringsBack = false,
 ): Promise<void> {
   await runAlone(root, async () => {
     await requireStill(root, branch, 'nothing was merged')
+    const takenBack = branch && !bringsBack ? await findTakenBack(root, branch) : null
+    if (takenBack) throw takenBackError(takenBack)
     const name = ['rev-parse', '--symbolic-full-name', '@{upstream}']
     const upstream = (await runGit(root, name)).trim()
     // All of it was fetched before: here others wait.
     const here = ['-c', 'fetch.recurseSubmodules=false', 'pull', '--quiet', '--no-edit', how, '.', upstream]
-    await beginOperation(await requireRepository(root), here, NETWORK)
+    // From here git doesn't see what the remote had before.
+    const drops = how === '--rebase' && branch && (await hasDropped(root, branch))
+    const args = drops ? ['rebase', '--quiet', '--fork-point', upstream] : here
+    await beginOperation(await requireRepository(root), args, NETWORK)
   })
 }
-async function pull(root: string, how: '--no-rebase' | '--rebase'): Promise<void> {
+async function pull(root: string, how: '--no-rebase' | '--rebase', bringsBack?: boolean): Promise<void> {
   const { branch, upstream } = await readGitStatus({ root }, 'normal')
   if (!upstream) throw new GitError('This branch has no branch on a remote to pull from. Publish it first.')
   await runGit(root, ['fetch', '--prune', '--quiet'], NETWORK)
-  await mergeUpstream(root, branch, how)
+  await mergeUpstream(root, branch, how, bringsBack)
 }
 export async function push(root: string): Promise<void> {
   const { branch, upstream } = await readGitStatus({ root }, 'normal')
@@ -77,13 +84,6 @@ export async function push(root: string): Promise<void> {
     await publish(root, branch)
   })
 }
-/** The remote's last commit was this branch's own, before it was amended or rebased: a pull would bring the old ones back. */
-async function isRewritten(root: string, branch: string, remote = ''): Promise<boolean> {
-  const there = await findCommit(root, remote ? `refs/remotes/${remote}/${branch}` : `${branch}@{push}`)
-  if (!there) return false
-  const before = await runGit(root, ['log', '--walk-reflogs', '--format=%H', `refs/heads/${branch}`, '--'])
-  return before.split('\n').includes(there)
-}
 /** Without a remote, as git itself pushes the branch that is checked out. */
 async function runPush(root: string, branch: string, remote?: string, isNew = false): Promise<void> {
   const ref = `refs/heads/${branch}`
@@ -93,13 +93,13 @@ async function runPush(root: string, branch: string, remote?: string, isNew = fa
     if (!/non-fast-forward|fetch first/.test(output)) throw error
     const isHere = (await currentBranch(root)) === branch
     // Git says it so only of commits that it knows.
-    if (output.includes('non-fast-forward') && (await isRewritten(root, branch, remote).catch(() => false))) {
+    const known = output.includes('non-fast-forward')
+    const takenBack = known ? await findTakenBack(root, branch, { remote }).catch(() => null) : null
+    if (takenBack) {
       const there = remote ?? (await findRemoteOf(root, branch)) ?? (await findMainRemote(root))
       // Others may have named it.
       const which = isHere && !remote ? '' : ` ${[there, branch].map(quoteShellWord).join(' ')}`
-      throw new GitError(
-        `The remote still has the commits as they were before you changed them, and a pull would bring those back. To replace them there, run “git push --force-with-lease${which}” in a terminal.`,
-      )
+      throw takenBackError(takenBack, which)
     }
     throw new GitError(
       isHere
@@ -136,12 +136,12 @@ export async function publish(root: string, branch: string): Promise<void> {
 const unasked = new Map<string, AbortController>()
 
 const thenTell =
-  (change: (root: string) => Promise<void>) =>
-  async (request: WithSnapshot): Answer => {
+  <T extends WithSnapshot>(change: (root: string, request: T) => Promise<void>) =>
+  async (request: T): Answer => {
     const { root, commonDir } = await requireRepository(request.cwd)
     unasked.get(commonDir)?.abort()
     await requireStill(root, request.branch, 'nothing was done')
-    await change(root)
+    await change(root, request)
     return await readRepoSnapshot(request)
   }
 const fetchAsked = thenTell(root => fetch(root))
@@ -163,8 +163,14 @@ export async function fetchRepository({
   }
   return await readRepoSnapshot(request)
 }
-export const pullRepository = thenTell(root => pull(root, '--no-rebase'))
-export const pullRepositoryRebase = thenTell(root => pull(root, '--rebase'))
+type Pull = WithSnapshot & {
+  /** Also what was taken back here and is still at the remote. */
+  bringsBack?: boolean
+}
+export const pullRepository = thenTell((root, { bringsBack }: Pull) => pull(root, '--no-rebase', bringsBack))
+export const pullRepositoryRebase = thenTell((root, { bringsBack }: Pull) =>
+  pull(root, '--rebase', bringsBack),
+)
 export const pushRepository = thenTell(push)
 /** Takes what is new and gives what is ours. */
 export const syncRepository = thenTell(async root => {
@@ -172,6 +178,10 @@ export const syncRepository = thenTell(async root => {
   await fetch(root)
   // What a status says from here on must be of the branch that was meant.
   await requireStill(root, branch, 'nothing was merged or pushed')
+  if (branch && (await hasDropped(root, branch)))
+    throw new GitError(
+      'The remote has dropped commits that are still here, and a sync would push them again. “Pull with rebase” drops them here, too.',
+    )
   if ((await readGitStatus({ root }, 'normal')).behind) await mergeUpstream(root, branch, '--no-rebase')
   const { ahead, upstream } = await readGitStatus({ root }, 'normal')
   await requireStill(root, branch, 'nothing was pushed')

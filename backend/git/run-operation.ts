@@ -89,9 +89,10 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
   const run = (...args: string[]) => tellOutcome(cwd, repository, runGit(repository.root, args, OPTIONS))
   if (kind === 'bisect') return await run('bisect', step === 'abort' ? 'reset' : 'skip')
   // A step that is skipped is undone, too.
-  if (step !== 'continue') await spareOthers(repository, COMMANDS[kind])
+  const isRebaseSkipped = kind === 'rebase' && step === 'skip'
+  if (step !== 'continue') await spareOthers(repository, isRebaseSkipped ? 'rebase --skip' : undefined)
   if (step !== 'abort') return await run(COMMANDS[kind], `--${step}`)
-  await undoOperation(repository.root, COMMANDS[kind])
+  await undoOperation(repository, COMMANDS[kind])
   return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }) }
 }
 export const continueOperation = (request: Control) => control(request, 'continue')

@@ -1,3 +1,5 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { unstage } from './changes.ts'
 import { readOperation } from './operation.ts'
 import type { Repository } from './repository.ts'
@@ -36,18 +38,41 @@ const wouldLose = (path: string) =>
   new GitError(
     `${path} was changed since, and that would be lost. Take that change back or copy it elsewhere, then try again.`,
   )
-export async function spareOthers(repository: Repository, command: string): Promise<void> {
+export async function spareOthers(repository: Repository, step?: 'rebase --skip'): Promise<void> {
   const others = await listOthers(repository)
-  // A rebase gives every file back as it was, the others only what is staged.
-  if (others[0] !== undefined && command === 'rebase') throw wouldLose(others[0])
+  // That gives every file back as it was, all else only what is staged.
+  if (others[0] !== undefined && step) throw wouldLose(others[0])
   if (others.length) await unstage(repository.root, { place: null, only: others })
 }
-export async function undoOperation(root: string, command: string): Promise<void> {
+/** As git does it, which would give back also the files that have nothing to do with it. */
+async function undoRebase({ gitDir, root }: Repository): Promise<void> {
+  const read = async (name: string) => {
+    for (const folder of ['rebase-merge', 'rebase-apply']) {
+      const text = await readFile(join(gitDir, folder, name), 'utf8').catch(() => '')
+      if (text) return text.trim()
+    }
+    return ''
+  }
+  const [before, branch, stash] = await Promise.all(['orig-head', 'head-name', 'autostash'].map(read))
+  if (!before) {
+    await runGit(root, ['rebase', '--abort'], OPTIONS)
+    return
+  }
+  await runGit(root, ['reset', '--quiet', '--merge', before])
+  await runGit(root, ['rebase', '--quit'], OPTIONS)
+  if (branch?.startsWith('refs/heads/'))
+    await runGit(root, ['symbolic-ref', '-m', `rebase (abort): returning to ${branch}`, 'HEAD', branch])
+  // Git has put it on top of the others, where it stays if it doesn't fit.
+  if (stash) await runGit(root, ['stash', 'pop', '--quiet']).catch(() => {})
+}
+export async function undoOperation(repository: Repository, command: string): Promise<void> {
+  const { root } = repository
   // It takes a file for changed that was only written anew.
   await runGit(root, ['update-index', '-q', '--unmerged', '--refresh'], { goodCodes: [1] })
-  await runGit(root, [command, '--abort'], OPTIONS).catch((error: GitError) => {
-    const changed = /Entry '(.+)' not uptodate/.exec(error.output)?.[1]
-    throw changed ? wouldLose(changed) : error
+  const undone = command === 'rebase' ? undoRebase(repository) : runGit(root, [command, '--abort'], OPTIONS)
+  await undone.catch((error: GitError) => {
+    const changed = /Entry '(.+)' not uptodate|Untracked working tree file '(.+)' would be/.exec(error.output)
+    throw changed ? wouldLose((changed[1] ?? changed[2])!) : error
   })
 }
 
@@ -70,11 +95,11 @@ export async function beginOperation(
     const { conflicted, operation } = await readState(repository)
     if (conflicted.length || (reason !== 'stopped' && !isOneCommit)) throw error
     if (operation && operation.kind !== before?.kind) {
-      await spareOthers(repository, COMMANDS[operation.kind])
-      await undoOperation(root, COMMANDS[operation.kind])
+      await spareOthers(repository)
+      await undoOperation(repository, COMMANDS[operation.kind])
     } else if (!operation && /hook failed/.test(output)) {
       // Git forgets what it has staged for a revert.
-      await spareOthers(repository, 'revert')
+      await spareOthers(repository)
       await runGit(root, ['reset', '--quiet', '--merge'])
     }
     throw error

@@ -77,7 +77,7 @@ export function useGitPaneToolbarItems(
       ...(path
         ? []
         : [
-            item('Pull with rebase', 'git-pull-request-arrow', git.pullWithRebase, {
+            item('Pull with rebase', 'git-pull-request-arrow', id => git.pullWithRebase(id), {
               command: 'pullGitProjectRebase',
             }),
           ]),

@@ -55,10 +55,14 @@ export interface GitCommits {
     name: string,
     commit: (CommitOptions & { message: string }) | null,
   ) => Promise<boolean>
-  pullGitWorktree: WorktreeCommand
+  pullGitWorktree: WorktreeCommand<{ bringsBack?: boolean }>
   pushGitWorktree: WorktreeCommand
 }
-type WorktreeCommand = (projectId: string, cwd: string, options?: { rethrow?: boolean }) => Promise<boolean>
+type WorktreeCommand<T = unknown> = (
+  projectId: string,
+  cwd: string,
+  options?: { rethrow?: boolean } & T,
+) => Promise<boolean>
 
 export function createGitCommits(
   context: GitStoreContext,
@@ -149,10 +153,10 @@ export function createGitCommits(
           'merge',
         )
       }),
-    pullGitWorktree(projectId, cwd, { rethrow } = {}) {
+    pullGitWorktree(projectId, cwd, { rethrow, bringsBack } = {}) {
       const limit = gitRecentCommitLimit(context)
       const send = () =>
-        whileAtRemote(cwd, 'Pull', () => invokeBackend('pull_git_repository', { cwd, limit }))
+        whileAtRemote(cwd, 'Pull', () => invokeBackend('pull_git_repository', { cwd, limit, bringsBack }))
       return inWorktree(projectId, cwd, send, rethrow)
     },
     pushGitWorktree(projectId, cwd, { rethrow } = {}) {

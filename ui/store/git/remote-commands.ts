@@ -14,6 +14,8 @@ type RemoteCommand = (
     unasked?: boolean
     /** For which it is meant. */
     branch?: string | null
+    /** Only a pull: also what was taken back here and is still at the remote. */
+    bringsBack?: boolean
   },
 ) => Promise<GitOutcome<GitRepoSnapshot | null>>
 
@@ -44,9 +46,9 @@ export function createGitRemoteCommands(
   const fetching = new Set<string>()
   const command =
     (name: Name, withWorktree: boolean): RemoteCommand =>
-    async (projectId, { silent, unasked, branch } = {}) => {
+    async (projectId, { silent, unasked, branch, bringsBack } = {}) => {
       const limit = gitRecentCommitLimit(context)
-      const request = name === 'fetch_git_repository' ? { limit, unasked } : { limit, branch }
+      const request = name === 'fetch_git_repository' ? { limit, unasked } : { limit, branch, bringsBack }
       if (unasked && git.loadingRemoteProjectIds.has(projectId)) return { status: 'unsent' }
       const outcome = await mutateProject(projectId, cwd => invokeBackend(name, { cwd, ...request }), {
         busy: unasked ? fetching : git.loadingRemoteProjectIds,

@@ -34,6 +34,13 @@ interface Told {
   description: string
 }
 
+interface PullHow {
+  /** Also what was taken back here and is still at the remote: for who was told of it. */
+  bringsBack?: boolean
+}
+/** Whether it was refused for that. */
+const wouldBringBack = (message: string) => message.includes('a pull would bring those back')
+
 /** The git commands that a person starts by hand. One toast tells how each ended. */
 export interface GitActions {
   initRepository: (projectId: string) => Promise<void>
@@ -46,12 +53,12 @@ export interface GitActions {
   openAmendMessageDialog: (projectId: string, worktreePath?: string | null) => Promise<void>
   submitAmendMessage: (projectId: string, text: string) => Promise<boolean>
   /** These are true when anything was moved. */
-  pull: (projectId: string) => Promise<boolean>
-  pullWithRebase: (projectId: string) => Promise<boolean>
+  pull: (projectId: string, how?: PullHow) => Promise<boolean>
+  pullWithRebase: (projectId: string, how?: PullHow) => Promise<boolean>
   push: (projectId: string) => Promise<boolean>
   /** The branch of a worktree. */
   pushWorktree: (projectId: string, path: string) => Promise<boolean>
-  pullWorktree: (projectId: string, path: string) => Promise<boolean>
+  pullWorktree: (projectId: string, path: string, how?: PullHow) => Promise<boolean>
   sync: (projectId: string, branch?: string | null) => Promise<boolean>
   fetch: (projectId: string) => Promise<boolean>
 }
@@ -173,12 +180,13 @@ export function useGitActions(): GitActions {
     projectId: string,
     command: (
       id: string,
-      options: { silent: true; branch?: string | null },
+      options: { silent: true; branch?: string | null; bringsBack?: boolean },
     ) => Promise<GitOutcome<GitRepoSnapshot | null>>,
     icon: string,
     texts: {
       /** For which it was asked first. */
       branch?: string | null
+      bringsBack?: boolean
       failed: string
       nothing: Told & { actions?: Toast['actions'] }
       done: (
@@ -194,7 +202,7 @@ export function useGitActions(): GitActions {
     const path = store.getProjectById(projectId)?.path ?? ''
     const before = summaryOf(projectId)
     const isAfterCommit = store.state.git.committingProjectIds.has(projectId) || hasOrders(path)
-    const { branch = before?.branch } = texts
+    const { branch = before?.branch, bringsBack } = texts
     // A remote takes its time, and they may have gone on to another project.
     const ofProject = (text: string) =>
       store.state.data.projects.length > 1 ? `${nameOf(projectId)}: ${text}` : text
@@ -210,7 +218,7 @@ export function useGitActions(): GitActions {
       return false
     }
     wait.begin()
-    const outcome = await command(projectId, { silent: true, branch }).finally(wait.end)
+    const outcome = await command(projectId, { silent: true, branch, bringsBack }).finally(wait.end)
     const findBegun = () => (before?.operation ? null : summaryOf(projectId)?.operation)
     // Where something else changes the repository meanwhile, it is read once more only later.
     if (outcome.status === 'failed' && !before?.operation && outcome.message.startsWith('Merge conflict '))
@@ -222,13 +230,18 @@ export function useGitActions(): GitActions {
     const isStopped = wait.isStopped() && !operation
     const isFailed = outcome.status === 'failed' && !isStopped && !conflicts
     const isUnanswered = outcome.status === 'failed' && outcome.message === UNANSWERED
-    const isRefused = isFailed && /Pull first/.test(outcome.message)
-    end?.(
-      isFailed && !isUnanswered ? outcome.message : null,
-      isRefused
+    const pullAgain = command === store.pullGitProjectRebase ? actions.pullWithRebase : actions.pull
+    const remedyFor = (message: string): CommandRemedy => {
+      if (wouldBringBack(message))
+        return { label: 'Bring them back', run: () => pullAgain(projectId, { bringsBack: true }) }
+      if (message.includes('“Pull with rebase” drops them'))
+        return { label: 'Pull with rebase', run: () => actions.pullWithRebase(projectId) }
+      return /Pull first/.test(message)
         ? { label: 'Pull and push', run: () => actions.sync(projectId, branch) }
-        : { label: 'Try again', run: () => runRemote(projectId, command, icon, { ...texts, branch }) },
-    )
+        : { label: 'Try again', run: () => runRemote(projectId, command, icon, { ...texts, branch }) }
+    }
+    if (isFailed && !isUnanswered) end?.(outcome.message, remedyFor(outcome.message))
+    else end?.(null)
     if (outcome.status === 'unsent' && store.state.git.loadingRemoteProjectIds.has(projectId)) {
       tell('neutral', icon, `${name} not started`, `${nameOf(projectId)} still waits for its remote.`)
       tellRemoteFirst(path)
@@ -331,6 +344,10 @@ export function useGitActions(): GitActions {
     })
   }
 
+  const bringBackIn = (projectId: string, path: string): CommandRemedy => ({
+    label: 'Bring them back',
+    run: () => actions.pullWorktree(projectId, path, { bringsBack: true }),
+  })
   const actions: GitActions = {
     async initRepository(projectId: string): Promise<void> {
       try {
@@ -427,8 +444,9 @@ export function useGitActions(): GitActions {
       tell('success', 'message-square-text', 'Amended commit message', change)
       return true
     },
-    pull: (projectId: string) =>
+    pull: (projectId, how) =>
       runRemote(projectId, store.pullGitProject, 'download', {
+        ...how,
         failed: 'Pull failed',
         nothing: {
           title: 'Already up to date',
@@ -444,8 +462,9 @@ export function useGitActions(): GitActions {
               }
             : null,
       }),
-    pullWithRebase: (projectId: string) =>
+    pullWithRebase: (projectId, how) =>
       runRemote(projectId, store.pullGitProjectRebase, 'git-pull-request-arrow', {
+        ...how,
         failed: 'Pull (rebase) failed',
         nothing: {
           title: 'Already up to date',
@@ -466,10 +485,12 @@ export function useGitActions(): GitActions {
       const push = () => store.pushGitWorktree(projectId, path, { rethrow: true })
       const pullAndPush = async () =>
         (await actions.pullWorktree(projectId, path)) && (await actions.pushWorktree(projectId, path))
-      const remedyFor = (message: string) =>
-        /Pull first/.test(message)
+      const remedyFor = (message: string) => {
+        if (wouldBringBack(message)) return bringBackIn(projectId, path)
+        return /Pull first/.test(message)
           ? { label: 'Pull and push', run: pullAndPush }
           : { label: 'Try again', run: () => actions.pushWorktree(projectId, path) }
+      }
       if (!(await runInWorktree(path, 'upload', 'Push', push, remedyFor))) return false
       const isNothing = !!upstream && !ahead
       const count = upstream ? `${pluralizeCount(ahead, 'commit')} pushed from ` : 'Published '
@@ -479,10 +500,11 @@ export function useGitActions(): GitActions {
       tellLatest(path, 'success', 'upload', title, description)
       return true
     },
-    async pullWorktree(projectId, path) {
-      const pull = () => store.pullGitWorktree(projectId, path, { rethrow: true })
-      const again = { label: 'Try again', run: () => actions.pullWorktree(projectId, path) }
-      if (!(await runInWorktree(path, 'download', 'Pull', pull, () => again))) return false
+    async pullWorktree(projectId, path, how) {
+      const pull = () => store.pullGitWorktree(projectId, path, { rethrow: true, ...how })
+      const again = { label: 'Try again', run: () => actions.pullWorktree(projectId, path, how) }
+      const remedyFor = (message: string) => (wouldBringBack(message) ? bringBackIn(projectId, path) : again)
+      if (!(await runInWorktree(path, 'download', 'Pull', pull, remedyFor))) return false
       const summary = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary
       const title = `Pulled from ${remoteOf(summary)}`
       tellLatest(path, 'success', 'download', title, `${branchOf(summary)} has all that is there.`)

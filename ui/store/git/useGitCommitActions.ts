@@ -201,7 +201,7 @@ export function useGitCommitActions(): GitCommitActions {
     async deleteTag(projectId, name) {
       const isSure = await ask({
         title: 'Delete tag?',
-        description: `This will delete "${name}" from this repository. The tag stays on any remote that already has it.`,
+        description: `This will delete "${name}" from this repository. The tag stays on any remote that already has it, and comes back from there with the next fetch.`,
         confirmLabel: 'Delete',
       })
       if (!isSure) return false

@@ -1,0 +1,96 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { pullRepository, pullRepositoryRebase, pushRepository, syncRepository } from './remotes.ts'
+import { TestRepository } from './test-repository.ts'
+
+let repo: TestRepository
+let request: { cwd: string; limit: number }
+beforeEach(() => {
+  repo = new TestRepository()
+  request = { cwd: repo.cwd, limit: 5 }
+  repo.git('init', '-q', '--bare', '-b', 'main', join(repo.folder, 'remote'))
+  repo.git('remote', 'add', 'origin', join(repo.folder, 'remote'))
+  repo.commit('first')
+  repo.git('push', '-q', '-u', 'origin', 'main')
+})
+afterEach(() => repo.remove())
+
+const subjects = (ref: string) => repo.git('log', '--format=%s', ref).trim().split('\n')
+function elsewhere(...commands: string[][]): void {
+  const clone = join(repo.folder, 'clone')
+  repo.git('clone', '-q', join(repo.folder, 'remote'), clone)
+  for (const command of commands)
+    repo.git(
+      '-C',
+      clone,
+      '-c',
+      'user.name=O',
+      '-c',
+      'user.email=o@o',
+      '-c',
+      'commit.gpgSign=false',
+      ...command,
+    )
+}
+
+test.each<[string, () => void]>([
+  ['amended', () => repo.git('commit', '-q', '--allow-empty', '--amend', '-m', 'instead')],
+  [
+    'undone',
+    () => {
+      repo.git('reset', '-q', '--hard', 'HEAD^')
+      repo.commit('instead')
+    },
+  ],
+])('what was %s does not come back from the remote unless it is wanted', async (_, takeBack) => {
+  repo.commit('secret')
+  await pushRepository(request)
+  takeBack()
+  const before = subjects('main')
+  for (const exchange of [pushRepository, syncRepository, pullRepository, pullRepositoryRebase])
+    await expect(exchange(request)).rejects.toThrow('as they were before you changed them')
+  expect(subjects('main')).toEqual(before)
+  expect(subjects('origin/main')).toEqual(['secret', 'first'])
+
+  elsewhere(['commit', '-q', '--allow-empty', '-m', 'of others'], ['push', '-q'])
+  // It isn't known here yet what the remote has.
+  await expect(pushRepository(request)).rejects.toThrow('Pull first')
+  await expect(syncRepository(request)).rejects.toThrow('on top of some that you changed or undid')
+  expect(subjects('main')).toEqual(before)
+  await pullRepository({ ...request, bringsBack: true })
+  expect(subjects('main')).toEqual(expect.arrayContaining(['secret', 'instead', 'of others']))
+  await syncRepository(request)
+  expect(subjects('origin/main')).toEqual(subjects('main'))
+})
+
+test('what was moved to a branch of its own comes back by its pull request', async () => {
+  repo.commit('feature')
+  repo.git('branch', 'feature')
+  repo.git('reset', '-q', '--hard', 'HEAD^')
+  repo.git('push', '-q', 'origin', 'feature')
+  repo.commit('here')
+  // The times of what moved a branch are known to the second.
+  await new Promise(done => setTimeout(done, 1100))
+  elsewhere(['merge', '-q', '--no-ff', '-m', 'merged', 'origin/feature'], ['push', '-q'])
+  await syncRepository(request)
+  expect(subjects('origin/main')).toEqual(expect.arrayContaining(['merged', 'feature', 'here']))
+})
+
+test('what others took back at the remote is not pushed again by a sync, and goes here with a rebase', async () => {
+  repo.commit('secret')
+  await pushRepository(request)
+  // As after a clone.
+  rmSync(join(repo.cwd, '.git/logs/refs/remotes/origin/main'))
+  repo.commit('here')
+  elsewhere(
+    ['reset', '-q', '--hard', 'HEAD^'],
+    ['commit', '-q', '--allow-empty', '-m', 'instead'],
+    ['push', '-q', '--force'],
+  )
+  await expect(syncRepository(request)).rejects.toThrow('dropped commits that are still here')
+  expect([subjects('main')[0], subjects('origin/main')[0]]).toEqual(['here', 'instead'])
+  await pullRepositoryRebase(request)
+  await syncRepository(request)
+  expect(subjects('origin/main')).toEqual(['here', 'instead', 'first'])
+})

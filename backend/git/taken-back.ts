@@ -1,0 +1,82 @@
+import { findCommit } from './repository.ts'
+import { GitError, runGit } from './run-git.ts'
+
+const linesOf = (text: string) => text.split('\n').filter(Boolean)
+async function findUpstream(root: string, branch: string, way = 'upstream'): Promise<string | null> {
+  const name = ['rev-parse', '--symbolic-full-name', `${branch}@{${way}}`]
+  const upstream = (await runGit(root, name).catch(() => '')).trim()
+  return upstream.startsWith('refs/remotes/') && (await findCommit(root, upstream)) ? upstream : null
+}
+/** In seconds; a smaller number git takes for a place in the list. */
+const LONG_AGO = 100_000_000
+/** What a branch has had, by its notes, and has no more. */
+async function listGivenUp(root: string, ref: string, had: readonly string[]): Promise<Set<string>> {
+  const input = `${[...new Set(had)].join('\n')}\n^${ref}\n`
+  return new Set(linesOf(await runGit(root, ['rev-list', '--stdin'], { input })))
+}
+
+/** Whether the branch still has commits that were taken back at the remote, as by somebody who has replaced them there. */
+export async function hasDropped(root: string, branch: string): Promise<boolean> {
+  const upstream = await findUpstream(root, branch)
+  if (!upstream) return false
+  // What it was at first, as after a clone, stands in no line of its own.
+  const first = await findCommit(root, `${upstream}@{${LONG_AGO}}`)
+  if (!first) return false
+  const notes = await runGit(root, ['log', '--walk-reflogs', '--format=%H', upstream, '--'])
+  const dropped = await listGivenUp(root, upstream, [first, ...linesOf(notes)])
+  if (!dropped.size) return false
+  const ahead = linesOf(await runGit(root, ['rev-list', `refs/heads/${branch}`, '--not', upstream]))
+  return ahead.some(sha => dropped.has(sha))
+}
+
+/**
+ * Whether the remote's branch still has commits that this one gave up after they were there: amended, rebased, undone or reset. A
+ * merge would bring them back. One that was moved to another branch before it was pushed, and comes by a pull request, is none.
+ */
+export async function findTakenBack(
+  root: string,
+  branch: string,
+  /** For a push, which may go elsewhere than a pull comes from: to this remote, or as git itself would. */
+  push?: { remote?: string },
+): Promise<'all' | 'below others' | null> {
+  const ref = `refs/heads/${branch}`
+  const upstream = push?.remote
+    ? `refs/remotes/${push.remote}/${branch}`
+    : await findUpstream(root, branch, push && 'push')
+  const there = upstream && (await findCommit(root, upstream))
+  if (!there) return null
+  const missing = new Set(linesOf(await runGit(root, ['rev-list', there, '--not', ref])))
+  if (!missing.size) return null
+  const log = ['log', '--walk-reflogs', '--date=unix', '--format=%H %gd', ref, '--']
+  const notes = linesOf(await runGit(root, log)).map(line => ({
+    sha: line.slice(0, line.indexOf(' ')),
+    since: /@\{(\d+)\}$/.exec(line)?.[1],
+  }))
+  const given = await listGivenUp(
+    root,
+    ref,
+    notes.map(({ sha }) => sha),
+  )
+  if (![...given].some(sha => missing.has(sha))) return null
+  for (const [i, { sha }] of notes.entries()) {
+    const until = notes[i - 1]?.since
+    if (!until || !given.has(sha)) continue
+    // Without a note of its own, as after a clone, it was never anything else.
+    const shared =
+      (await findShared(root, sha, `${upstream}@{${until}}`)) ?? (await findShared(root, sha, upstream))
+    if (shared && missing.has(shared)) return given.has(there) ? 'all' : 'below others'
+  }
+  return null
+}
+const findShared = (root: string, one: string, other: string) =>
+  runGit(root, ['merge-base', one, other], { goodCodes: [1] }).then(
+    text => text.trim(),
+    () => null,
+  )
+
+export const takenBackError = (kind: 'all' | 'below others', which = '') =>
+  new GitError(
+    kind === 'all'
+      ? `The remote still has the commits as they were before you changed them, and a pull would bring those back. To replace them there, run “git push --force-with-lease${which}” in a terminal.`
+      : 'The remote has new commits on top of some that you changed or undid here, and a pull would bring those back. To be without them for good, pull and then revert them.',
+  )
