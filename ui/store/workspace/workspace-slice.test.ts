@@ -248,6 +248,27 @@ test('a dashboard is saved as it changes, deleted and brought back', async () =>
   expect(paneIds()).toHaveLength(2)
 })
 
+test('a pane that is closed while its tab gets another name is a step of its own, and the name stays', async () => {
+  const [, pane] = [await openShell(), await openShell()]
+  const tabId = active().id
+  await store.renameTab(tabId, 'Build')
+  const { upsert_dashboard: save } = backend.answers
+  let answer = () => {}
+  const isAnswered = new Promise<void>(resolve => (answer = resolve))
+  backend.answers.upsert_dashboard = async (...given) => {
+    await isAnswered
+    return save!(...given)
+  }
+  const named = store.renameTab(tabId, 'Watch')
+  const before = store.lastStepAt()
+  store.closeTabPane(active().id, pane!)
+  expect(store.lastStepAt()).toBeGreaterThan(before)
+  const closed = store.closeTab(tabId)
+  answer()
+  await Promise.all([named, closed])
+  expect(backend.stored.data.dashboards[0]!.name).toBe('Watch')
+})
+
 test('a pane has a name of its own until it is called again by what it shows; a command is renamed itself', async () => {
   const pane = await openShell()
   const other = await openShell()

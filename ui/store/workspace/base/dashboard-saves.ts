@@ -20,8 +20,14 @@ export interface DashboardSaves {
   markDashboardDirty: (tab: WorkspaceTab) => void
   /** Whether all of the given tabs are saved now. */
   flushDirtyDashboards: (tabs: readonly WorkspaceTab[]) => Promise<boolean>
-  /** `describe` is asked when its turn has come, and so knows what was written before it. */
-  upsertDashboard: (describe: () => DashboardSavePayload) => Promise<SavedDashboard | null>
+  /**
+   * `describe` is asked when its turn has come, and so knows what was written before it. What `take` changes is known to the
+   * next one.
+   */
+  upsertDashboard: (
+    describe: () => DashboardSavePayload,
+    take?: (saved: SavedDashboard) => void,
+  ) => Promise<SavedDashboard | null>
   deleteSavedDashboard: (dashboardId: string) => Promise<boolean>
   replaceSavedDashboards: (describe: () => SavedDashboard[]) => Promise<boolean>
 }
@@ -33,7 +39,11 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
   onAppStateReset(state, () => clearTimeout(timer), { detached: true })
 
   /** What the backend answered, or null when it failed or the page has started anew. */
-  function write<T>(request: () => Promise<T>, changeOf: (reply: T) => AppDataChange): Promise<T | null> {
+  function write<T>(
+    request: () => Promise<T>,
+    changeOf: (reply: T) => AppDataChange,
+    take?: (reply: T) => void,
+  ): Promise<T | null> {
     const isCurrent = createStaleResultGuard(state)
     const run = async () => {
       if (!isCurrent()) return null
@@ -41,6 +51,7 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
         const reply = await request()
         if (!isCurrent()) return null
         applyAppDataChange(state, changeOf(reply))
+        take?.(reply)
         return reply
       } catch (error) {
         if (isCurrent()) recordError(state, 'workspace', error)
@@ -51,7 +62,12 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
     queue = result
     return result
   }
-  async function upsertDashboard(describe: () => DashboardSavePayload): Promise<SavedDashboard | null> {
+  async function upsertDashboard(
+    describe: () => DashboardSavePayload,
+    take?: (saved: SavedDashboard) => void,
+  ): Promise<SavedDashboard | null> {
+    const find = ({ dashboard }: { dashboard: SavedDashboard }) =>
+      state.data.dashboards.find(({ id }) => id === dashboard.id) ?? dashboard
     const reply = await write(
       () => {
         const dashboard = describe()
@@ -60,8 +76,9 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
         return invokeBackend('upsert_dashboard', { ...dashboard, activeEnvByProject, base })
       },
       ({ change }) => change,
+      saved => take?.(find(saved)),
     )
-    return reply && (state.data.dashboards.find(({ id }) => id === reply.dashboard.id) ?? reply.dashboard)
+    return reply && find(reply)
   }
 
   async function saveTab(tab: WorkspaceTab): Promise<void> {

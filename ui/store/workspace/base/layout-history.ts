@@ -46,9 +46,10 @@ export interface LayoutHistory {
   redo: () => Promise<readonly string[]>
   /**
    * Runs a change as one step that can be undone; changes within it belong to it. Gives the number of the step, or null
-   * when nothing changed or it is part of another.
+   * when nothing changed or it is part of another. What follows a change of the saved dashboards, which had to be waited for,
+   * names them as they were before: so the wait is no part of the step, and what is done meanwhile has steps of its own.
    */
-  commitHistoryMutation: (change: () => void) => number | null
+  commitHistoryMutation: (change: () => void, dashboardsBefore?: SavedDashboard[]) => number | null
   /** The same for a change that may have to wait; one that needn't is done when the call returns. */
   commitHistoryMutationAsync: (change: () => MaybePromise<unknown>) => Promise<number | null>
   /** For what only follows where somebody goes: nobody wants to take that back by itself. */
@@ -282,12 +283,13 @@ export function createLayoutHistory(
       )
       return then!.size > now!.size && [...now!].every(paneId => then!.has(paneId))
     },
-    commitHistoryMutation(change) {
+    commitHistoryMutation(change, dashboardsBefore) {
       if (depth) {
         change()
         return null
       }
       const before = capture()
+      if (dashboardsBefore) before.dashboards = toRaw(dashboardsBefore)
       within(change)
       return push(before)
     },

@@ -40,7 +40,7 @@ export interface Dashboards {
 
 /** Layouts that the person keeps under a name. */
 export function createDashboards(context: WorkspaceContext): Dashboards {
-  const { state, commitHistoryMutation, commitHistoryMutationAsync, upsertDashboard } = context
+  const { state, commitHistoryMutation, upsertDashboard } = context
   const findSaved = (id: string | null | undefined) => state.data.dashboards.find(saved => saved.id === id)
   const findOpenTab = (id: string) => state.tabs.find(({ dashboardId }) => dashboardId === id)
 
@@ -50,19 +50,19 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
   async function saveWorkspaceAsDashboard(tab: WorkspaceTab, meta: DashboardMeta): Promise<boolean> {
     const { id, root, dashboardId = null, activeEnvByProject } = tab
     if (!root) return false
-    let isSaved = false
-    await commitHistoryMutationAsync(async () => {
-      const saved = await upsertDashboard(() => ({
-        dashboardId,
-        name: meta.name,
-        icon: dashboardIcon(meta.icon),
-        attachedProjectId: meta.attachedProjectId ?? null,
-        activeEnvByProject: { ...activeEnvByProject },
-        root,
-      }))
-      isSaved = saved !== null
+    const { dashboards } = state.data
+    const saved = await upsertDashboard(() => ({
+      dashboardId,
+      name: meta.name,
+      icon: dashboardIcon(meta.icon),
+      attachedProjectId: meta.attachedProjectId ?? null,
+      activeEnvByProject: { ...activeEnvByProject },
+      root,
+    }))
+    if (!saved) return false
+    commitHistoryMutation(() => {
       const open = findTab(state, id)
-      if (!saved || !open) return
+      if (!open) return
       const isCurrent = open.root === root && open.activeEnvByProject === activeEnvByProject
       Object.assign(open, {
         kind: 'dashboard',
@@ -74,8 +74,8 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
         readOnly: isCurrent,
       })
       if (!isCurrent) context.markDashboardDirty(open)
-    })
-    return isSaved
+    }, dashboards)
+    return true
   }
   async function updateDashboardMeta(
     dashboardId: string,
@@ -83,18 +83,23 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
   ): Promise<boolean> {
     const known = findSaved(dashboardId)
     if (!known) return false
-    const saved = await upsertDashboard(() => ({
-      dashboardId,
-      name,
-      icon: dashboardIcon(icon),
-      attachedProjectId: attachedProjectId ?? null,
-      activeEnvByProject: null,
-      root: (findSaved(dashboardId) ?? known).root,
-    }))
-    if (!saved) return false
-    for (const tab of state.tabs)
-      if (tab.dashboardId === dashboardId) Object.assign(tab, { name: saved.name, icon: saved.icon })
-    return true
+    const { dashboards } = state.data
+    const saved = await upsertDashboard(
+      () => ({
+        dashboardId,
+        name,
+        icon: dashboardIcon(icon),
+        attachedProjectId: attachedProjectId ?? null,
+        activeEnvByProject: null,
+        root: (findSaved(dashboardId) ?? known).root,
+      }),
+      ({ icon, name }) =>
+        commitHistoryMutation(() => {
+          for (const tab of state.tabs)
+            if (tab.dashboardId === dashboardId) Object.assign(tab, { name, icon })
+        }, dashboards),
+    )
+    return saved !== null
   }
 
   async function saveDashboard(
@@ -133,10 +138,11 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
     return { tabId }
   }
   async function deleteDashboard(dashboardId: string, name: string): Promise<void> {
-    const removed = context.snapshotPaneBindings()
     const saved = findSaved(dashboardId)
-    const step = await commitHistoryMutationAsync(async () => {
-      if (!(await context.deleteSavedDashboard(dashboardId))) return
+    const { dashboards } = state.data
+    if (!(await context.deleteSavedDashboard(dashboardId))) return
+    const removed = context.snapshotPaneBindings()
+    const step = commitHistoryMutation(() => {
       const index = state.tabs.findIndex(tab => tab.dashboardId === dashboardId)
       const tab = state.tabs[index]
       if (!tab) return
@@ -146,18 +152,18 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       state.tabs.splice(index, 1)
       delete state.focusedPaneByTab[tab.id]
       context.syncActiveTabAfterRemoval(tab.id, index)
-    })
+    }, dashboards)
     showUndoToastFor(context, {
       title: 'Dashboard deleted',
       description: [name ? `"${name}" was deleted.` : 'The dashboard was deleted.'],
       step,
       gone: removed(),
-      putBack: () =>
-        commitHistoryMutationAsync(async () => {
-          if (!saved || findSaved(dashboardId)) return
-          if (await context.replaceSavedDashboards(() => [...state.data.dashboards, saved]))
-            openDashboard(dashboardId)
-        }),
+      async putBack() {
+        if (!saved || findSaved(dashboardId)) return
+        const before = state.data.dashboards
+        if (await context.replaceSavedDashboards(() => [...state.data.dashboards, saved]))
+          commitHistoryMutation(() => openDashboard(dashboardId), before)
+      },
     })
   }
   async function promptDeleteSavedDashboard(dashboardId: string): Promise<void> {
@@ -211,18 +217,14 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       const name = state.renameDashboardName.trim()
       if (!id || !name) return
       const { renameDashboardIcon: icon, renameDashboardAttachedProjectId: attachedProjectId } = state
-      await commitHistoryMutationAsync(async () => {
-        if (await updateDashboardMeta(id, { name, icon, attachedProjectId })) cancelRenameDashboard(state)
-      })
+      if (await updateDashboardMeta(id, { name, icon, attachedProjectId })) cancelRenameDashboard(state)
     },
     async renameDashboard(tabId, text) {
       const name = text.trim()
       const { dashboardId, icon } = getTab(state, tabId)
       if (!name || !dashboardId) return
       const attachedProjectId = findSaved(dashboardId)?.attachedProjectId
-      await commitHistoryMutationAsync(async () => {
-        await updateDashboardMeta(dashboardId, { name, icon, attachedProjectId })
-      })
+      await updateDashboardMeta(dashboardId, { name, icon, attachedProjectId })
     },
     async promptDeleteDashboard(tabId = state.activeTabId) {
       const id = findTab(state, tabId)?.dashboardId
