@@ -2,6 +2,7 @@ import { otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs/tabs.ts'
 import { listAvailableWorkspaceTemplates } from '@/model/workspace/templates.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { isInPane } from '../../held-keys/waiting-words.ts'
+import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { useTabRenameHandles } from '../registries.ts'
 import { isWorkspaceCovered, showWorkspace } from '../shortcut-target.ts'
 import {
@@ -40,6 +41,9 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
     const side = by > 0 ? 'after' : 'before'
     return workspaceAction(store, () => store.reorderTabs(state.activeTabId, neighbour.id, side))()
   }
+  /** Behind a dialog it would be neither seen nor written in. */
+  const newPane = (open: () => unknown) => () =>
+    !areShortcutsBlockedByModal() && state.data.projects.length > 0 && openingAction(store, open)()
   const numbered: ShortcutHandlerMap = {}
   for (let n = 0; n < 8; n++) numbered[`goToWorkspaceTab${n + 1}`] = goTo(n)
 
@@ -54,12 +58,9 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
     cycleRecentTabsBackward: handledAction(store, () => store.cycleRecentTabs('backward')),
     navigateBack: () => store.canNavigateBack() && handledAction(store, store.navigateBack)(),
     navigateForward: () => store.canNavigateForward() && handledAction(store, store.navigateForward)(),
-    newTerminalInActiveTab: () =>
-      state.data.projects.length > 0 && openingAction(store, store.newTerminalInActiveTab)(),
-    newAiPaneInActiveTab: () =>
-      state.data.projects.length > 0 && openingAction(store, store.newAiPaneInActiveTab)(),
-    newAiPaneInDedicatedTab: () =>
-      state.data.projects.length > 0 && openingAction(store, store.newAiPaneInDedicatedTab)(),
+    newTerminalInActiveTab: newPane(store.newTerminalInActiveTab),
+    newAiPaneInActiveTab: newPane(store.newAiPaneInActiveTab),
+    newAiPaneInDedicatedTab: newPane(store.newAiPaneInDedicatedTab),
     renameWorkspaceTab() {
       showWorkspace(store)
       return useTabRenameHandles().get('workspace')?.requestTabRename(state.activeTabId) ?? false
