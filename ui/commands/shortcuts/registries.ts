@@ -48,6 +48,8 @@ export interface TerminalPaneHandle {
   toggleRawMode: () => boolean
   /** Keys may be meant for the text that stands behind the cursor, or anywhere on a screen that a program fills. */
   isBeforeText: () => boolean
+  /** A command was begun that doesn't run yet. */
+  isHalfWritten: () => boolean
 }
 export const useTerminalPaneHandles = createKeyedRegistry<TerminalPaneHandle>()
 export const useTaskPaneHandles = createKeyedRegistry<{

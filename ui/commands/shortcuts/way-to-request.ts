@@ -2,10 +2,11 @@ import { nextTick } from 'vue'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { isWriting } from '@/platform/hand.ts'
 import type { Velmora } from '@/store/store-slices.ts'
-import { hold, isInPane } from '../held-keys/waiting-words.ts'
+import { hold, isInPane, SHELLS, textOf } from '../held-keys/waiting-words.ts'
 import { useAiPaneRegistry } from './ai-pane-handles.ts'
 import { hasJustAnswered } from './answer-too-soon.ts'
-import { isEditableElement } from './scope-resolution.ts'
+import { useTerminalPaneHandles } from './registries.ts'
+import { isEditableElement, isPageLevelTarget } from './scope-resolution.ts'
 import { areWordsStray, bringStray, endStray, type StrayWords } from './stray-words.ts'
 
 // The way of the keyboard to what an agent asks, and back to where the person was.
@@ -67,6 +68,8 @@ interface WayBack extends PaneAddress {
   caret: Range | null
   isFullscreen: boolean
   isInPane: boolean
+  /** Words stand there that wait for more of them. */
+  isHalfWritten: boolean
   /** The thread to which the key led, once it has the keyboard. */
   thread: HTMLElement | null
   /** When the key led to which thread. */
@@ -78,12 +81,16 @@ interface WayBack extends PaneAddress {
 }
 let wayBack: WayBack | null = null
 
+function isHalfWritten(holder: HTMLElement, paneId: string): boolean {
+  if (holder.closest(SHELLS)) return useTerminalPaneHandles().get(paneId)?.isHalfWritten() ?? false
+  return isEditableElement(holder) && textOf(holder).trim() !== ''
+}
 /** To be called before a key leads from a pane to what a thread asks elsewhere, which may hide that pane. */
 export function noteWayBack({ state }: Pick<Velmora, 'state'>, { paneId, tabId }: PaneAddress): void {
   const { activeElement: holder } = document
   // From one question to the next the way leads back to before the first.
   if (wayBack) return void Object.assign(wayBack, { thread: null, hasStayed: false })
-  if (!(holder instanceof HTMLElement) || holder === document.body) return
+  if (!(holder instanceof HTMLElement)) return
   const selection = getSelection()
   const caret = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null
   const way = {
@@ -92,7 +99,8 @@ export function noteWayBack({ state }: Pick<Velmora, 'state'>, { paneId, tabId }
     holder,
     caret,
     isFullscreen: !!state.fullscreenPane,
-    isInPane: holder.closest('[data-pane-id]') !== null,
+    isInPane: isPageLevelTarget(holder) || holder.closest('[data-pane-id]') !== null,
+    isHalfWritten: isHalfWritten(holder, paneId),
     thread: null,
     visits: new Map(),
     isRound: false,
@@ -105,6 +113,9 @@ export function beginRound(): void {
   if (wayBack) wayBack.isRound = true
 }
 export const isOnRound = (): boolean => wayBack?.isRound === true
+/** Somebody has followed the key, or a notice, to what that thread asks, and is there since. */
+export const hasLedTo = (thread: Element | null | undefined): boolean =>
+  !!thread && wayBack?.thread === thread
 /** Whether what is begun in a thread's prompt may be meant for where the person was: they have answered only just now. */
 export function isInPassing(prompt: Element): boolean {
   if (!wayBack?.thread?.contains(prompt)) return false
@@ -180,11 +191,12 @@ function goBack(store: Places, way: WayBack): boolean {
   store.focusPane(tabId, paneId, { keepKeyboard: true })
   // Within its tab the whole window has gone from pane to pane with them.
   if (isFullscreen && !store.state.fullscreenPane) store.togglePaneFullscreen(tabId, paneId)
-  if (holder.checkVisibility()) goOnWriting(way, words)
+  const isThere = () => !isPageLevelTarget(holder) && holder.checkVisibility()
+  if (isThere()) goOnWriting(way, words)
   // A tab that was hidden stands a moment later.
   else
     void nextTick(() => {
-      if (holder.checkVisibility()) return goOnWriting(way, words)
+      if (isThere()) return goOnWriting(way, words)
       hold(words?.take(false) ?? '', field => isInPane(field, paneId))
       store.requestPaneFocus(paneId)
     })
@@ -200,12 +212,18 @@ export function takeWayBack(store: Places): boolean {
   if (waiting && Date.now() - (way.visits.get(waiting) ?? -Infinity) < TWICE_MS) return true
   return goBack(store, way)
 }
+/** Beside the agent the answer leads back to wherever that was. The whole window changes only for words that wait for more of them. */
+const leadsBack = ({ state }: Pick<Velmora, 'state'>, way: WayBack) =>
+  way.tabId === state.activeTabId || way.isHalfWritten
+/** Whether an answer to what the key has just led to changes the tab. */
+export const changesTabOnceAnswered = (store: Pick<Velmora, 'state'>): boolean =>
+  wayBack !== null && wayBack.tabId !== store.state.activeTabId && leadsBack(store, wayBack)
 /**
- * For any answer: who was called away from a field writes on there at once, unless they have begun to write to the agent. The
- * reason for a refusal is written in place of the answer.
+ * For any answer: who was called away is back, unless they have begun to write to the agent. The reason for a refusal is written in
+ * place of the answer.
  */
-export function returnToField(store: Places): boolean {
+export function returnOnceAnswered(store: Places): boolean {
   const way = wayBack
   const mayGo = !!way?.thread && !way.hasStayed && !areWordsStray()
-  return mayGo && isEditableElement(way.holder) && goBack(store, way)
+  return mayGo && leadsBack(store, way) && goBack(store, way)
 }

@@ -20,6 +20,7 @@ interface HandleOptions {
   list: () => { selectAll: () => void; scrollToTop: () => void; scrollToBottom: () => void } | null
   peekBlocks: () => boolean
   toggleRawMode: () => boolean
+  isHalfWritten: () => boolean
   paste: () => Promise<void>
   onError: (error: unknown) => void
 }
@@ -36,6 +37,7 @@ export function useTerminalPaneShortcutHandles({
   list,
   peekBlocks,
   toggleRawMode,
+  isHalfWritten,
   paste,
   onError,
 }: HandleOptions): void {
@@ -88,6 +90,7 @@ export function useTerminalPaneShortcutHandles({
     stopCommand,
     peekBlocks,
     toggleRawMode,
+    isHalfWritten,
     isBeforeText() {
       const buffer = terminal.value?.buffer.active
       const line = buffer?.getLine(buffer.baseY + buffer.cursorY)

@@ -4,7 +4,7 @@ import type { Velmora } from '@/store/useVelmora.ts'
 import { AI_RAIL_KEY, type AiPaneController, useAiPaneRegistry } from '../ai-pane-handles.ts'
 import type { ShortcutTarget } from '../shortcut-target.ts'
 import { ignoreAnswersOnTheWay, isTooSoonToAnswer } from '../answer-too-soon.ts'
-import { beginRound, noteWayBack, returnToField, stayThere, takeWayBack } from '../way-to-request.ts'
+import { beginRound, noteWayBack, returnOnceAnswered, stayThere, takeWayBack } from '../way-to-request.ts'
 import { createAiPaneShortcutHandlers } from './ai.ts'
 
 const toasts = vi.hoisted(() => ({ value: [] as { id: string; open: boolean }[] }))
@@ -73,20 +73,22 @@ it('leads back from a request that was left open, and tells who else waits', asy
   vi.useRealTimers()
 })
 
+const PLACE = { tab: 'hidden', from: 'textarea', words: '', talks: false }
 it.each([
-  ['who was called away from a field is back in it', 'input', false, true],
-  ['who came from a button stays', 'button', false, false],
-  ['who talks with that agent by now stays', 'input', true, false],
-])('once they have answered, %s', (_, from, talks, isBack) => {
-  document.body.innerHTML = `<div data-pane-id="p1"><${from}></${from}></div>
+  ['who was beside the agent is back', { ...PLACE, tab: 'shown', from: 'button' }, true],
+  ['who talks with that agent by now stays', { ...PLACE, tab: 'shown', talks: true }, false],
+  ['who has left half a sentence in another tab is back in it', { ...PLACE, words: 'git sta' }, true],
+  ['who has left nothing in another tab stays', PLACE, false],
+])('once they have answered, %s', (_, { from, tab, talks, words }, isBack) => {
+  document.body.innerHTML = `<div data-pane-id="p1"><${from}>${words}</${from}></div>
     <div data-ai-thread-surface="pane"><section data-shortcut-scope="aiPendingInput" tabindex="0"></section></div>`
   const [origin, request] = [document.querySelector<HTMLElement>(from)!, document.querySelector('section')!]
-  const store = { state: {}, focusPane: () => {} } as unknown as Velmora
+  const store = { state: { activeTabId: 'shown' }, focusPane: () => {} } as unknown as Velmora
   origin.focus()
-  noteWayBack(store, { tabId: 'tab', paneId: 'p1' })
+  noteWayBack(store, { tabId: tab, paneId: 'p1' })
   request.focus()
   if (talks) stayThere()
-  expect([returnToField(store), document.activeElement]).toEqual([isBack, isBack ? origin : request])
+  expect([returnOnceAnswered(store), document.activeElement]).toEqual([isBack, isBack ? origin : request])
   takeWayBack(store)
 })
 
