@@ -27,6 +27,8 @@ const hasLedToRequest = (event: KeyboardEvent) =>
   (LEADS.test(event.key) && !isCommand(event)) || asksForRequest(event)
 /** Whoever does has seen it, or knows that it comes. */
 export const hasAskedForRequest = (): boolean => before !== null && asksForRequest(before)
+/** The last key was one that leads to what is asked, not to the pane in which that happens to stand. */
+export const hasGoneToRequest = (): boolean => before !== null && hasLedToRequest(before)
 
 let held: {
   press: KeyboardEvent

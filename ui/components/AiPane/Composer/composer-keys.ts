@@ -38,7 +38,7 @@ export function useComposerKeys(actions: {
   canStop: () => boolean
   recallHistory: (event: KeyboardEvent) => boolean
   /** Asked before a key sends: what stands there may not be meant for the agent. */
-  holdsBack?: (event: KeyboardEvent) => boolean
+  holdsBack?: (event: KeyboardEvent, waits?: boolean) => boolean
   submit: () => unknown
   /** For after the turn, also while that waits for an answer. */
   queue: () => unknown
@@ -145,9 +145,9 @@ export function useComposerKeys(actions: {
       if (event.isComposing || event.defaultPrevented) return false
       if (actions.recallHistory(event)) return true
       if (actions.isSuggesting() || breaksLine(event) || !match(event, 'sendAiPrompt')) return false
-      if (actions.holdsBack?.(event)) return true
-      // The pane's own command has the same key: with nothing written it means the proposal.
       const { acceptAiNextStep, steerAiGeneration } = actions.bindings()
+      if (actions.holdsBack?.(event, !!steerAiGeneration)) return true
+      // The pane's own command has the same key: with nothing written it means the proposal.
       const accepts = !!acceptAiNextStep && keyEventMatchesBinding(event, acceptAiNextStep)
       // Where this is the only key that sends, it does all.
       if (!accepts || !actions.acceptNextStep()) (steerAiGeneration ? actions.queue : actions.submit)()

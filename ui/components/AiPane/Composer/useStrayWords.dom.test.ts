@@ -14,7 +14,7 @@ import { useStrayWords } from './useStrayWords.ts'
 vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ remove: () => {} }) }))
 
 /** Somebody was called away from a field and has answered the agent, above whose prompt a draft stands. */
-function answerInPassing({ draft = '', from = 'textarea', passedMs = 500 } = {}) {
+function answerInPassing({ draft = '', from = 'textarea', passedMs = 500, refusesUnnoticed = false } = {}) {
   document.body.innerHTML = `<div data-pane-id="p"><${from} tabindex="0"></${from}></div>
     <div data-ai-thread-surface="pane"><b data-shortcut-scope="aiPendingInput" tabindex="0"></b><p></p></div>`
   const [origin, request] = [document.querySelector<HTMLElement>(from)!, document.querySelector('b')!]
@@ -25,7 +25,14 @@ function answerInPassing({ draft = '', from = 'textarea', passedMs = 500 } = {})
     content: plainTextDocument(draft),
   })
   const scope = effectScope()
-  const words = scope.run(() => useStrayWords({ editor: () => editor, syncComposerDraft: () => {} }))!
+  const words = scope.run(() =>
+    useStrayWords({
+      editor: () => editor,
+      syncComposerDraft: () => {},
+      refusesUnnoticed: () => refusesUnnoticed,
+      notice: () => void (refusesUnnoticed = false),
+    }),
+  )!
   onTestFinished(() => {
     scope.stop()
     editor.destroy()
@@ -46,10 +53,10 @@ function answerInPassing({ draft = '', from = 'textarea', passedMs = 500 } = {})
     answerAgain: noteAnswer,
     write: (text: string) => editor.commands.insertContentAt(editor.state.doc.content.size - 1, text),
     /** Whether the key sends. */
-    press: (afterMs: number, init: KeyboardEventInit = {}) => {
+    press: (afterMs: number, { waits = false, ...init }: KeyboardEventInit & { waits?: boolean } = {}) => {
       const event = new KeyboardEvent('keydown', { key: 'Enter', ...init })
       Object.defineProperty(event, 'timeStamp', { value: (now += afterMs) })
-      return !words.holdsBack(event)
+      return !words.holdsBack(event, waits)
     },
     read: () => composerText(editor),
     goBack: () => (takeWayBack(store), inserted.mock.calls.map(([, , text]) => text)),
@@ -82,6 +89,17 @@ test.each([
   const { press, write } = answerInPassing(how)
   write('thanks')
   expect(press(50)).toBe(true)
+})
+
+test('words refuse what was asked while the person was elsewhere only once the first key has said so; they may wait behind it at once', () => {
+  const { press, read, write } = answerInPassing({ passedMs: 3500, refusesUnnoticed: true })
+  write('great, and then the tests')
+  expect([press(50), press(900, { ctrlKey: true, waits: true }), read()]).toEqual([
+    false,
+    true,
+    'great, and then the tests',
+  ])
+  expect([press(50), press(900), press(50)]).toEqual([false, true, true])
 })
 
 test('the way back takes along what was written since, and leaves the draft before it', () => {

@@ -5,12 +5,22 @@ import { isInPassing, stayThere } from '@/commands/shortcuts/way-to-request.ts'
 import { SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { applyComposerContent, composerText } from './composer-document.ts'
 
-/** Words that may have been meant for where the person was before they answered the agent: one key alone doesn't send them. */
-export function useStrayWords(options: { editor: () => Editor | undefined; syncComposerDraft: () => void }): {
+/**
+ * Words that may have been meant for where the person was before they answered the agent, or that would refuse what they haven't
+ * noticed: one key alone doesn't send them.
+ */
+export function useStrayWords(options: {
+  editor: () => Editor | undefined
+  syncComposerDraft: () => void
+  /** Sent, what stands there would refuse something that was asked while the person was elsewhere. */
+  refusesUnnoticed: () => boolean
+  notice: () => void
+}): {
   isStray: ComputedRef<boolean>
   /** A key was pressed to send them. */
   isHeldBack: ComputedRef<boolean>
-  holdsBack: (event: KeyboardEvent) => boolean
+  /** `waits`: the key refuses nothing. */
+  holdsBack: (event: KeyboardEvent, waits?: boolean) => boolean
 } {
   /** As it stood when a key was to send it, if nothing was written since. */
   const unsent = shallowRef<JSONContent | null>(null)
@@ -51,17 +61,22 @@ export function useStrayWords(options: { editor: () => Editor | undefined; syncC
   onScopeDispose(() => isOwn.value && endStray())
   return {
     isStray: isOwn,
-    isHeldBack: computed(() => isOwn.value && unsent.value !== null),
-    holdsBack(event) {
+    isHeldBack: computed(() => unsent.value !== null && (isOwn.value || options.refusesUnnoticed())),
+    holdsBack(event, waits = false) {
       const editor = options.editor()
-      if (!editor || !isOwn.value) return false
+      if (!editor || (!isOwn.value && !options.refusesUnnoticed())) return false
       const { altKey, ctrlKey, key, metaKey, repeat, shiftKey, timeStamp } = event
       const all = unsent.value ?? editor.getJSON()
       // Nobody has read sooner that it wasn't sent: an empty line is written as fast.
-      if (unsent.value && !repeat && timeStamp - heldBackAt > SETTLE_MS) {
+      const isConfirmed = unsent.value !== null && timeStamp - heldBackAt > SETTLE_MS
+      if (!repeat && (isConfirmed || (waits && !isOwn.value))) {
         applyComposerContent(editor, all)
-        endStray()
-        stayThere()
+        unsent.value = null
+        if (isOwn.value) {
+          endStray()
+          stayThere()
+        }
+        if (!waits) options.notice()
         return false
       }
       // Where it is meant a new line may follow.
