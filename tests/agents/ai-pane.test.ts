@@ -162,7 +162,7 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await page.keyboard.type('1sentence')
   await expect.poll(() => other.innerText()).toBe('half a sentence')
 
-  // A refusal may want its reason: they stay, until the same key leads back.
+  // So they are if they refuse it.
   await prompt().nth(0).click()
   await page.keyboard.type('edit notes.md yet again')
   await page.keyboard.press('Enter')
@@ -172,11 +172,9 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await page.keyboard.press('ControlOrMeta+Shift+Y')
   await request.and(page.locator(':focus')).waitFor()
   await page.keyboard.press('3')
-  await prompt().nth(0).and(page.locator(':focus')).waitFor()
-  await page.keyboard.press('ControlOrMeta+Shift+Y')
   await other.and(page.locator(':focus')).waitFor()
 
-  // So does the key that leads from pane to pane, unless a sentence waits there.
+  // The key that leads from pane to pane leads to what is asked, too, unless a sentence waits there.
   await prompt().nth(0).click()
   await page.keyboard.type('edit notes.md again')
   await page.keyboard.press('Enter')
