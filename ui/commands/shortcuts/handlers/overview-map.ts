@@ -3,7 +3,6 @@ import {
   type OverviewMapCamera,
   toggleOverviewMap,
 } from '@/store/workspace/tabs/overview-map.ts'
-import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
 /** What acts on the map of all tabs. */
@@ -14,8 +13,6 @@ export const createOverviewMapShortcutHandlers: ShortcutHandlerGroup = () => {
   }
   return {
     toggleOverviewMap() {
-      // It would cover a dialog that waits for an answer.
-      if (!overviewMap.open && areShortcutsBlockedByModal()) return false
       toggleOverviewMap()
       return true
     },
