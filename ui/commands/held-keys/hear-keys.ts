@@ -57,7 +57,10 @@ function isSecondHalf({ ctrlKey, key, metaKey, repeat, timeStamp: at }: Keyboard
   const isTwice = press !== '' && press === last.press && (repeat || at - last.at < TWICE_MS)
   // What closed with the first half leaves the keyboard with what lay behind it.
   const hasClosed = last.dialog !== null && !last.dialog.contains(holder)
-  const isSecond = isTwice && (isInField ? place !== last.place : awaitedSince >= last.at || hasClosed)
+  // An answer leads back at once, perhaps to a button.
+  const hasAnswered = !!last.place?.closest(REQUEST) && !holder.closest(REQUEST)
+  const isSecond =
+    isTwice && (isInField ? place !== last.place : awaitedSince >= last.at || hasClosed || hasAnswered)
   if (!isSecond) last = { press, at, place, dialog: holder.closest(DIALOGS) }
   else if (repeat) last.at = at
   return isSecond

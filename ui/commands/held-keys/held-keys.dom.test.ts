@@ -400,6 +400,20 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       },
       { A: '1', heard: 'asks Enter' },
     ],
+  'the second half of an answer that led back to a button does not press it, nor does its key while it is held':
+    [
+      async () => {
+        focus('#answer')
+        press('Enter')
+        focus('#elsewhere')
+        press('Enter')
+        await wait(500)
+        press('Enter', false, true)
+        await wait(500)
+        press('Enter')
+      },
+      { heard: 'answer Enter, elsewhere Enter' },
+    ],
   'another field of the same pane is another place, only those of a terminal take turns': [
     async () => {
       find('#a').insertAdjacentHTML('beforeend', '<input id="A2" />')
