@@ -8,7 +8,7 @@ import { noteAnswer } from '@/commands/shortcuts/answer-too-soon.ts'
 import { areWordsStray } from '@/commands/shortcuts/stray-words.ts'
 import { noteWayBack, takeWayBack } from '@/commands/shortcuts/way-to-request.ts'
 import { plainTextDocument } from '@/model/ai/prompt/prompt-document.ts'
-import { composerText } from './composer-document.ts'
+import { applyComposerContent, composerText } from './composer-document.ts'
 import { useStrayWords } from './useStrayWords.ts'
 
 vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ remove: () => {} }) }))
@@ -49,6 +49,7 @@ function answerInPassing({ draft = '', from = 'textarea', passedMs = 500, refuse
   now += passedMs
   editor.view.dom.focus()
   return {
+    editor,
     words,
     answerAgain: noteAnswer,
     write: (text: string) => editor.commands.insertContentAt(editor.state.doc.content.size - 1, text),
@@ -100,6 +101,15 @@ test('words refuse what was asked while the person was elsewhere only once the f
     'great, and then the tests',
   ])
   expect([press(50), press(900), press(50)]).toEqual([false, true, true])
+})
+
+test('what comes from elsewhere after the first key is sent, too', () => {
+  const { editor, press, read, write } = answerInPassing({ passedMs: 3500, refusesUnnoticed: true })
+  write('look at this')
+  expect(press(50)).toBe(false)
+  applyComposerContent(editor, plainTextDocument('look at this\ntill.ts:12'))
+  press(900)
+  expect([press(900), read()]).toEqual([true, 'look at this\ntill.ts:12'])
 })
 
 test('the way back takes along what was written since, and leaves the draft before it', () => {

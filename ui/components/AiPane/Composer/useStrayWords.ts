@@ -25,6 +25,8 @@ export function useStrayWords(options: {
   /** As it stood when a key was to send it, if nothing was written since. */
   const unsent = shallowRef<JSONContent | null>(null)
   let heldBackAt = -Infinity
+  /** With the line that the key has begun. What came since from elsewhere, such as a quote, is there to be sent, too. */
+  let heldBack: Editor['state']['doc'] | undefined
   /** What stood there before. */
   let before: Editor['state']['doc'] | undefined
   const words: StrayWords = {
@@ -66,9 +68,10 @@ export function useStrayWords(options: {
       const editor = options.editor()
       if (!editor || (!isOwn.value && !options.refusesUnnoticed())) return false
       const { altKey, ctrlKey, key, metaKey, repeat, shiftKey, timeStamp } = event
-      const all = unsent.value ?? editor.getJSON()
+      const known = heldBack?.eq(editor.state.doc) ? unsent.value : null
+      const all = known ?? editor.getJSON()
       // Nobody has read sooner that it wasn't sent: an empty line is written as fast.
-      const isConfirmed = unsent.value !== null && timeStamp - heldBackAt > SETTLE_MS
+      const isConfirmed = known !== null && timeStamp - heldBackAt > SETTLE_MS
       if (!repeat && (isConfirmed || (waits && !isOwn.value))) {
         applyComposerContent(editor, all)
         unsent.value = null
@@ -83,6 +86,7 @@ export function useStrayWords(options: {
       const isLine = key === 'Enter' && !altKey && !ctrlKey && !metaKey && !shiftKey
       if (isLine && !repeat) editor.commands.splitBlock()
       unsent.value = all
+      heldBack = editor.state.doc
       heldBackAt = timeStamp
       return true
     },
