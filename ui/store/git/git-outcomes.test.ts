@@ -190,9 +190,16 @@ test('what is tried again is meant for the branch for which it failed', async ()
   let branch = 'main'
   const sent: unknown[] = []
   const fail = (request: { branch?: string }) => Promise.reject(new Error(`No ${sent.push(request.branch)}`))
+  const refusePull = (request: { branch?: string }) =>
+    Promise.reject(new Error(`${sent.push(request.branch)} are there, and a pull would bring those back.`))
   backend.answers.get_git_repo_snapshot = () => ({ summary: { branch }, recentCommits: [] })
-  Object.assign(backend.answers, { push_git_repository: fail, merge_git_branch: fail })
+  Object.assign(backend.answers, {
+    push_git_repository: fail,
+    merge_git_branch: fail,
+    pull_git_repository: refusePull,
+  })
   for (const act of [
+    () => useGitActions().pull('id:/again'),
     () => useGitActions().push('id:/again'),
     () => useGitBranchActions().mergeBranch('id:/again', 'cards'),
   ]) {
@@ -203,7 +210,7 @@ test('what is tried again is meant for the branch for which it failed', async ()
     await store.refreshGitProject('id:/again')
     await commandNews.at(-1)!.remedy!.run()
   }
-  expect(sent).toEqual(['main', 'main', 'main', 'main'])
+  expect(sent).toEqual(Array(6).fill('main'))
 })
 
 test('a command whose answer was lost with the backend is not said to have failed', async () => {

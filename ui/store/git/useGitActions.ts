@@ -37,6 +37,8 @@ interface Told {
 interface PullHow {
   /** Also what was taken back here and is still at the remote: for who was told of it. */
   bringsBack?: boolean
+  /** For which it is meant, if that may no longer be the one checked out. */
+  branch?: string | null
 }
 /** Whether it was refused for that. */
 const wouldBringBack = (message: string) => message.includes('a pull would bring those back')
@@ -233,9 +235,9 @@ export function useGitActions(): GitActions {
     const pullAgain = command === store.pullGitProjectRebase ? actions.pullWithRebase : actions.pull
     const remedyFor = (message: string): CommandRemedy => {
       if (wouldBringBack(message))
-        return { label: 'Bring them back', run: () => pullAgain(projectId, { bringsBack: true }) }
+        return { label: 'Bring them back', run: () => pullAgain(projectId, { bringsBack: true, branch }) }
       if (message.includes('“Pull with rebase” drops them'))
-        return { label: 'Pull with rebase', run: () => actions.pullWithRebase(projectId) }
+        return { label: 'Pull with rebase', run: () => actions.pullWithRebase(projectId, { branch }) }
       return /Pull first/.test(message)
         ? { label: 'Pull and push', run: () => actions.sync(projectId, branch) }
         : { label: 'Try again', run: () => runRemote(projectId, command, icon, { ...texts, branch }) }
