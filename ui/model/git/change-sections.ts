@@ -136,9 +136,8 @@ export function buildChangeSectionItems(
     })
     if (collapsed) return items
     if (!changes.length) return [...items, { kind: 'empty', rowId: `empty:${id}`, label: section.emptyLabel }]
-    const below = [...late]
-      .flatMap(path => changes.find(change => change.path === path) ?? [])
-      .map(asLooseRow)
+    const joined = new Map(changes.filter(({ path }) => late.has(path)).map(change => [change.path, change]))
+    const below = [...late].flatMap(path => joined.get(path) ?? []).map(asLooseRow)
     for (const row of [...visibleTreeRows(nodes, open), ...below])
       items.push({ kind: 'change', rowId: `change:${id}:${row.rowId}`, section, row })
     return items
