@@ -269,6 +269,19 @@ test('a pane that is closed while its tab gets another name is a step of its own
   expect(backend.stored.data.dashboards[0]!.name).toBe('Watch')
 })
 
+test('of two tabs that got their names at once, the later one can be taken back alone', async () => {
+  await openShell()
+  const first = active().id
+  store.newWorkspace()
+  await openShell()
+  const { upsert_dashboard: save } = backend.answers
+  backend.answers.upsert_dashboard = (given: SavedDashboard) =>
+    save!({ ...given, dashboardId: given.name } as never)
+  await Promise.all([store.renameTab(first, 'Build'), store.renameTab(active().id, 'Watch')])
+  await store.undo()
+  expect(backend.stored.data.dashboards.map(({ name }) => name)).toEqual(['Build'])
+})
+
 test('a pane has a name of its own until it is called again by what it shows; a command is renamed itself', async () => {
   const pane = await openShell()
   const other = await openShell()

@@ -28,7 +28,7 @@ export interface DashboardSaves {
     describe: () => DashboardSavePayload,
     take?: (saved: SavedDashboard) => void,
   ) => Promise<SavedDashboard | null>
-  deleteSavedDashboard: (dashboardId: string) => Promise<boolean>
+  deleteSavedDashboard: (describe: () => string) => Promise<boolean>
   replaceSavedDashboards: (describe: () => SavedDashboard[]) => Promise<boolean>
 }
 
@@ -129,9 +129,9 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
       if (tabs.some(({ dirty }) => dirty)) await saveDirtyDashboards()
       return tabs.every(({ dirty }) => !dirty)
     },
-    deleteSavedDashboard: async dashboardId =>
+    deleteSavedDashboard: async describe =>
       (await write(
-        () => invokeBackend('delete_dashboard', { dashboardId }),
+        () => invokeBackend('delete_dashboard', { dashboardId: describe() }),
         change => change,
       )) !== null,
     replaceSavedDashboards: async describe =>

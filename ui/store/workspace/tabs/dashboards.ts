@@ -43,6 +43,11 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
   const { state, commitHistoryMutation, upsertDashboard } = context
   const findSaved = (id: string | null | undefined) => state.data.dashboards.find(saved => saved.id === id)
   const findOpenTab = (id: string) => state.tabs.find(({ dashboardId }) => dashboardId === id)
+  /** The dashboards as a change finds them once its turn has come: to take it back leaves what was saved before it. */
+  function noteBefore<T>(describe: () => T): { describe: () => T; find: () => SavedDashboard[] } {
+    let before = state.data.dashboards
+    return { describe: () => ((before = state.data.dashboards), describe()), find: () => before }
+  }
 
   const shownLayout = ({ root }: SavedDashboard) =>
     layoutValue(withShellLabels(root, state.explorer.shellLabels))
@@ -50,8 +55,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
   async function saveWorkspaceAsDashboard(tab: WorkspaceTab, meta: DashboardMeta): Promise<boolean> {
     const { id, root, dashboardId = null, activeEnvByProject } = tab
     if (!root) return false
-    const { dashboards } = state.data
-    const saved = await upsertDashboard(() => ({
+    const before = noteBefore(() => ({
       dashboardId,
       name: meta.name,
       icon: dashboardIcon(meta.icon),
@@ -59,6 +63,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       activeEnvByProject: { ...activeEnvByProject },
       root,
     }))
+    const saved = await upsertDashboard(before.describe)
     if (!saved) return false
     commitHistoryMutation(() => {
       const open = findTab(state, id)
@@ -74,7 +79,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
         readOnly: isCurrent,
       })
       if (!isCurrent) context.markDashboardDirty(open)
-    }, dashboards)
+    }, before.find())
     return true
   }
   async function updateDashboardMeta(
@@ -83,21 +88,18 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
   ): Promise<boolean> {
     const known = findSaved(dashboardId)
     if (!known) return false
-    const { dashboards } = state.data
-    const saved = await upsertDashboard(
-      () => ({
-        dashboardId,
-        name,
-        icon: dashboardIcon(icon),
-        attachedProjectId: attachedProjectId ?? null,
-        activeEnvByProject: null,
-        root: (findSaved(dashboardId) ?? known).root,
-      }),
-      ({ icon, name }) =>
-        commitHistoryMutation(() => {
-          for (const tab of state.tabs)
-            if (tab.dashboardId === dashboardId) Object.assign(tab, { name, icon })
-        }, dashboards),
+    const before = noteBefore(() => ({
+      dashboardId,
+      name,
+      icon: dashboardIcon(icon),
+      attachedProjectId: attachedProjectId ?? null,
+      activeEnvByProject: null,
+      root: (findSaved(dashboardId) ?? known).root,
+    }))
+    const saved = await upsertDashboard(before.describe, ({ icon, name }) =>
+      commitHistoryMutation(() => {
+        for (const tab of state.tabs) if (tab.dashboardId === dashboardId) Object.assign(tab, { name, icon })
+      }, before.find()),
     )
     return saved !== null
   }
@@ -139,8 +141,8 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
   }
   async function deleteDashboard(dashboardId: string, name: string): Promise<void> {
     const saved = findSaved(dashboardId)
-    const { dashboards } = state.data
-    if (!(await context.deleteSavedDashboard(dashboardId))) return
+    const before = noteBefore(() => dashboardId)
+    if (!(await context.deleteSavedDashboard(before.describe))) return
     const removed = context.snapshotPaneBindings()
     const step = commitHistoryMutation(() => {
       const index = state.tabs.findIndex(tab => tab.dashboardId === dashboardId)
@@ -152,7 +154,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       state.tabs.splice(index, 1)
       delete state.focusedPaneByTab[tab.id]
       context.syncActiveTabAfterRemoval(tab.id, index)
-    }, dashboards)
+    }, before.find())
     showUndoToastFor(context, {
       title: 'Dashboard deleted',
       description: [name ? `"${name}" was deleted.` : 'The dashboard was deleted.'],
@@ -160,9 +162,9 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       gone: removed(),
       async putBack() {
         if (!saved || findSaved(dashboardId)) return
-        const before = state.data.dashboards
-        if (await context.replaceSavedDashboards(() => [...state.data.dashboards, saved]))
-          commitHistoryMutation(() => openDashboard(dashboardId), before)
+        const before = noteBefore(() => [...state.data.dashboards, saved])
+        if (await context.replaceSavedDashboards(before.describe))
+          commitHistoryMutation(() => openDashboard(dashboardId), before.find())
       },
     })
   }
