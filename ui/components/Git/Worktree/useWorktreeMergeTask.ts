@@ -61,20 +61,20 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
       let isDone = false
       const move = () =>
         attempt(state, async () => (isDone = !!(await store.moveTaskWithConfirmation(task.id, done.id))))
-      if (takeWantedCompletion(task.id))
-        return void move().then(() => {
-          const title = `Merged ${isDone ? 'and completed ' : ''}${formatTaskRef(task)}`
-          tell('success', 'git-merge', title, news ?? task.title, remove)
-        })
-      tell('success', 'git-merge', `Merged ${formatTaskRef(task)}`, news ?? task.title, [
+      const offer: Toast['actions'] = [
         {
           label: `Move #${task.number} to Done`,
           color: 'neutral',
           variant: 'outline',
           onClick: () => void move(),
         },
-        ...remove,
-      ])
+      ]
+      const tellEnd = () => {
+        const title = `Merged ${isDone ? 'and completed ' : ''}${formatTaskRef(task)}`
+        tell('success', 'git-merge', title, news ?? task.title, [...(isDone ? [] : offer), ...remove])
+      }
+      if (takeWantedCompletion(task.id)) void move().then(tellEnd)
+      else tellEnd()
     },
   }
 }
