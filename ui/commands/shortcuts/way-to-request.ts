@@ -1,5 +1,6 @@
 import { nextTick } from 'vue'
 import type { PaneAddress } from '@/model/workspace/state.ts'
+import { findPaneAddress } from '@/model/workspace/tabs/tab-lookup.ts'
 import { isWriting } from '@/platform/hand.ts'
 import type { Velmora } from '@/store/store-slices.ts'
 import { hold, isInPane, SHELLS, textOf } from '../held-keys/waiting-words.ts'
@@ -185,9 +186,11 @@ type Places = Pick<Velmora, 'focusPane' | 'requestPaneFocus' | 'state' | 'toggle
 function goBack(store: Places, way: WayBack): boolean {
   const words = endStray()
   endWay()
-  const { holder, isFullscreen, paneId, tabId } = way
+  const { holder, isFullscreen, paneId } = way
+  // It may have gone to another tab meanwhile, or been closed.
+  const tabId = findPaneAddress(store.state, paneId)?.tabId
   // What stood over the panes leaves nobody in the one below it.
-  if (!holder.isConnected && !way.isInPane) return false
+  if (!tabId || (!holder.isConnected && !way.isInPane)) return false
   store.focusPane(tabId, paneId, { keepKeyboard: true })
   // Within its tab the whole window has gone from pane to pane with them.
   if (isFullscreen && !store.state.fullscreenPane) store.togglePaneFullscreen(tabId, paneId)

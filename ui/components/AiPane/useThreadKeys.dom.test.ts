@@ -122,7 +122,7 @@ test('who types on before their answer has arrived writes to the agent, and one 
       new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }),
     )
   const store = {
-    state: {},
+    state: { tabs: [{ id: 't', root: { kind: 'terminal', id: 'other' } }], glances: [], paneOverlays: [] },
     focusPane: vi.fn(),
     requestPaneFocus: vi.fn(),
     togglePaneFullscreen: vi.fn(),

@@ -20,6 +20,12 @@ afterEach(() => {
   toasts.value = []
 })
 
+const workspaceOf = (id: string, paneId = 'p1') => ({
+  tabs: [{ id, root: { kind: 'terminal', id: paneId } }],
+  glances: [],
+  paneOverlays: [],
+})
+
 it('acts on the thread that has the keyboard, not on that of the pane beside it', () => {
   document.body.innerHTML = '<div data-ai-thread-surface="rail"><textarea></textarea></div>'
   const cleared: string[] = []
@@ -49,7 +55,7 @@ it('leads back from a request that was left open, and tells who else waits', asy
     hidden: { ...asking(Date.now() - 4000), threadId: 'hidden', turnCount: 0 },
   }
   const store = {
-    state: { aiThreadSummaries: summaries },
+    state: { aiThreadSummaries: summaries, ...workspaceOf('tab') },
     focusPane: () => {},
   } as unknown as Velmora
   origin.focus()
@@ -73,17 +79,19 @@ it('leads back from a request that was left open, and tells who else waits', asy
   vi.useRealTimers()
 })
 
-const PLACE = { tab: 'hidden', from: 'textarea', words: '', talks: false }
+const PLACE = { tab: 'hidden', from: 'textarea', words: '', talks: false, isGone: false }
 it.each([
   ['who was beside the agent is back', { ...PLACE, tab: 'shown', from: 'button' }, true],
   ['who talks with that agent by now stays', { ...PLACE, tab: 'shown', talks: true }, false],
   ['who has left half a sentence in another tab is back in it', { ...PLACE, words: 'git sta' }, true],
   ['who has left nothing in another tab stays', PLACE, false],
-])('once they have answered, %s', (_, { from, tab, talks, words }, isBack) => {
+  ['who has left a tab that was closed since stays', { ...PLACE, words: 'git sta', isGone: true }, false],
+])('once they have answered, %s', (_, { from, isGone, tab, talks, words }, isBack) => {
   document.body.innerHTML = `<div data-pane-id="p1"><${from}>${words}</${from}></div>
     <div data-ai-thread-surface="pane"><section data-shortcut-scope="aiPendingInput" tabindex="0"></section></div>`
   const [origin, request] = [document.querySelector<HTMLElement>(from)!, document.querySelector('section')!]
-  const store = { state: { activeTabId: 'shown' }, focusPane: () => {} } as unknown as Velmora
+  const state = { activeTabId: 'shown', ...workspaceOf(isGone ? 'new' : tab, isGone ? 'new' : 'p1') }
+  const store = { state, focusPane: () => {} } as unknown as Velmora
   origin.focus()
   noteWayBack(store, { tabId: tab, paneId: 'p1' })
   request.focus()

@@ -18,7 +18,10 @@ function answerInPassing({ draft = '', from = 'textarea', passedMs = 500, refuse
   document.body.innerHTML = `<div data-pane-id="p"><${from} tabindex="0"></${from}></div>
     <div data-ai-thread-surface="pane"><b data-shortcut-scope="aiPendingInput" tabindex="0"></b><p></p></div>`
   const [origin, request] = [document.querySelector<HTMLElement>(from)!, document.querySelector('b')!]
-  const store = { state: {}, focusPane: () => {} } as never
+  const store = {
+    state: { tabs: [{ id: 't', root: { kind: 'terminal', id: 'p' } }], glances: [], paneOverlays: [] },
+    focusPane: () => {},
+  } as never
   const editor = new Editor({
     element: document.querySelector('p')!,
     extensions: [Document, Paragraph, Text],
