@@ -77,6 +77,18 @@ test('what was moved to a branch of its own comes back by its pull request', asy
   expect(subjects('origin/main')).toEqual(expect.arrayContaining(['merged', 'feature', 'here']))
 })
 
+test('a pull that was undone can be repeated, and nobody is told to replace what others made', async () => {
+  repo.commit('own')
+  await pushRepository(request)
+  elsewhere(['commit', '-q', '--allow-empty', '-m', 'of others'], ['push', '-q'])
+  await pullRepository(request)
+  repo.git('reset', '-q', '--hard', 'HEAD^')
+  await expect(pullRepository(request)).resolves.toBeTruthy()
+  expect(subjects('main')).toEqual(['of others', 'own', 'first'])
+  repo.git('reset', '-q', '--hard', 'HEAD^^')
+  await expect(pullRepository(request)).rejects.toThrow('on top of some that you changed or undid')
+})
+
 test('what others took back at the remote is not pushed again by a sync, and goes here with a rebase', async () => {
   repo.commit('secret')
   await pushRepository(request)

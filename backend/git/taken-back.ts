@@ -9,6 +9,8 @@ async function findUpstream(root: string, branch: string, way = 'upstream'): Pro
 }
 /** In seconds; a smaller number git takes for a place in the list. */
 const LONG_AGO = 100_000_000
+/** How git notes that a branch was moved to a commit that there was already. */
+const CAME_FROM_ELSEWHERE = /^(reset|branch|clone): |^(pull|merge|fetch)\b.*: fast-forward$/i
 /** What a branch has had, by its notes, and has no more. */
 async function listGivenUp(root: string, ref: string, had: readonly string[]): Promise<Set<string>> {
   const input = `${[...new Set(had)].join('\n')}\n^${ref}\n`
@@ -47,24 +49,30 @@ export async function findTakenBack(
   if (!there) return null
   const missing = new Set(linesOf(await runGit(root, ['rev-list', there, '--not', ref])))
   if (!missing.size) return null
-  const log = ['log', '--walk-reflogs', '--date=unix', '--format=%H %gd', ref, '--']
-  const notes = linesOf(await runGit(root, log)).map(line => ({
-    sha: line.slice(0, line.indexOf(' ')),
-    since: /@\{(\d+)\}$/.exec(line)?.[1],
-  }))
+  const log = ['log', '--walk-reflogs', '--date=unix', '--format=%H %gd %gs', ref, '--']
+  const notes = linesOf(await runGit(root, log)).map(line => {
+    const [, sha = '', since, how = ''] = /^(\w+) \S+@\{(\d+)\} ?(.*)$/.exec(line) ?? []
+    return { sha, since, how }
+  })
   const given = await listGivenUp(
     root,
     ref,
     notes.map(({ sha }) => sha),
   )
   if (![...given].some(sha => missing.has(sha))) return null
+  const made = new Set(notes.flatMap(({ sha, how }) => (CAME_FROM_ELSEWHERE.test(how) ? [] : sha)))
   for (const [i, { sha }] of notes.entries()) {
-    const until = notes[i - 1]?.since
+    const { since: until, how = '' } = notes[i - 1] ?? {}
     if (!until || !given.has(sha)) continue
     // Without a note of its own, as after a clone, it was never anything else.
     const shared =
       (await findShared(root, sha, `${upstream}@{${until}}`)) ?? (await findShared(root, sha, upstream))
-    if (shared && missing.has(shared)) return given.has(there) ? 'all' : 'below others'
+    if (!shared || !missing.has(shared)) continue
+    if (made.has(shared) || !how.startsWith('reset: '))
+      return given.has(there) && missing.has(there) ? 'all' : 'below others'
+    // A pull was undone. What others made may come again, and must not be replaced there.
+    for (const theirs of linesOf(await runGit(root, ['rev-list', shared, '--not', ref])))
+      if (!made.has(theirs)) missing.delete(theirs)
   }
   return null
 }
