@@ -17,18 +17,31 @@ async function listGivenUp(root: string, ref: string, had: readonly string[]): P
   return new Set(linesOf(await runGit(root, ['rev-list', '--stdin'], { input })))
 }
 
-/** Whether the branch still has commits that were taken back at the remote, as by somebody who has replaced them there. */
-export async function hasDropped(root: string, branch: string): Promise<boolean> {
+/** What was the remote's branch and was taken back there, as by somebody who has replaced it, as far as this one still has some of it. */
+export async function findDropped(root: string, branch: string): Promise<string[]> {
   const upstream = await findUpstream(root, branch)
-  if (!upstream) return false
+  if (!upstream) return []
   // What it was at first, as after a clone, stands in no line of its own.
   const first = await findCommit(root, `${upstream}@{${LONG_AGO}}`)
-  if (!first) return false
+  if (!first) return []
   const notes = await runGit(root, ['log', '--walk-reflogs', '--format=%H', upstream, '--'])
-  const dropped = await listGivenUp(root, upstream, [first, ...linesOf(notes)])
-  if (!dropped.size) return false
+  const had = [...new Set([first, ...linesOf(notes)])]
+  const dropped = await listGivenUp(root, upstream, had)
+  if (!dropped.size) return []
   const ahead = linesOf(await runGit(root, ['rev-list', `refs/heads/${branch}`, '--not', upstream]))
-  return ahead.some(sha => dropped.has(sha))
+  return ahead.some(sha => dropped.has(sha)) ? had.filter(sha => dropped.has(sha)) : []
+}
+/** A rebase onto the remote's branch that leaves out what was dropped there, also where that was merged with its successor. */
+export async function rebaseWithout(root: string, upstream: string, dropped: string[]): Promise<string[]> {
+  const parents = [upstream, ...dropped].flatMap(sha => ['-p', sha])
+  const past = await runGit(root, [
+    'commit-tree',
+    ...parents,
+    '-m',
+    'All that was there',
+    `${upstream}^{tree}`,
+  ])
+  return ['rebase', '--quiet', '--onto', upstream, past.trim()]
 }
 
 /**
