@@ -17,7 +17,7 @@ async function listGivenUp(root: string, ref: string, had: readonly string[]): P
   return new Set(linesOf(await runGit(root, ['rev-list', '--stdin'], { input })))
 }
 
-/** What was the remote's branch and was taken back there, as by somebody who has replaced it, as far as this one still has some of it. */
+/** What the remote's branch was until somebody took it back there; none where this one has nothing of that. */
 export async function findDropped(root: string, branch: string): Promise<string[]> {
   const upstream = await findUpstream(root, branch)
   if (!upstream) return []
@@ -60,8 +60,8 @@ export async function findTakenBack(
     : await findUpstream(root, branch, push && 'push')
   const there = upstream && (await findCommit(root, upstream))
   if (!there) return null
-  const missing = new Set(linesOf(await runGit(root, ['rev-list', there, '--not', ref])))
-  if (!missing.size) return null
+  const missing = linesOf(await runGit(root, ['rev-list', there, '--not', ref]))
+  if (!missing.length) return null
   const log = ['log', '--walk-reflogs', '--date=unix', '--format=%H %gd %gs', ref, '--']
   const notes = linesOf(await runGit(root, log)).map(line => {
     const [, sha = '', since, how = ''] = /^(\w+) \S+@\{(\d+)\} ?(.*)$/.exec(line) ?? []
@@ -72,20 +72,20 @@ export async function findTakenBack(
     ref,
     notes.map(({ sha }) => sha),
   )
-  if (![...given].some(sha => missing.has(sha))) return null
+  const back = new Set(missing.filter(sha => given.has(sha)))
   const made = new Set(notes.flatMap(({ sha, how }) => (CAME_FROM_ELSEWHERE.test(how) ? [] : sha)))
   for (const [i, { sha }] of notes.entries()) {
-    const { since: until, how = '' } = notes[i - 1] ?? {}
-    if (!until || !given.has(sha)) continue
+    if (!back.size) return null
+    const next = notes[i - 1]
+    if (!next?.since || !given.has(sha)) continue
     // Without a note of its own, as after a clone, it was never anything else.
     const shared =
-      (await findShared(root, sha, `${upstream}@{${until}}`)) ?? (await findShared(root, sha, upstream))
-    if (!shared || !missing.has(shared)) continue
-    if (made.has(shared) || !how.startsWith('reset: '))
-      return given.has(there) && missing.has(there) ? 'all' : 'below others'
+      (await findShared(root, sha, `${upstream}@{${next.since}}`)) ?? (await findShared(root, sha, upstream))
+    if (!shared || !back.has(shared)) continue
+    if (made.has(shared) || !next.how.startsWith('reset: ')) return back.has(there) ? 'all' : 'below others'
     // A pull was undone. What others made may come again, and must not be replaced there.
     for (const theirs of linesOf(await runGit(root, ['rev-list', shared, '--not', ref])))
-      if (!made.has(theirs)) missing.delete(theirs)
+      if (!made.has(theirs)) back.delete(theirs)
   }
   return null
 }
