@@ -5,7 +5,7 @@ import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
-import { findTakenBack, hasDropped, takenBackError } from './taken-back.ts'
+import { findDropped, findTakenBack, rebaseWithout, takenBackError } from './taken-back.ts'
 import { beginOperation } from './undo-operation.ts'
 import { currentBranch, requireStill } from './worktrees/worktrees.ts'
 
@@ -62,8 +62,8 @@ async function mergeUpstream(
     // All of it was fetched before: here others wait.
     const here = ['-c', 'fetch.recurseSubmodules=false', 'pull', '--quiet', '--no-edit', how, '.', upstream]
     // From here git doesn't see what the remote had before.
-    const drops = how === '--rebase' && branch && (await hasDropped(root, branch))
-    const args = drops ? ['rebase', '--quiet', '--fork-point', upstream] : here
+    const dropped = how === '--rebase' && branch ? await findDropped(root, branch) : []
+    const args = dropped.length ? await rebaseWithout(root, upstream, dropped) : here
     await beginOperation(await requireRepository(root), args, NETWORK)
   })
 }
@@ -178,7 +178,7 @@ export const syncRepository = thenTell(async root => {
   await fetch(root)
   // What a status says from here on must be of the branch that was meant.
   await requireStill(root, branch, 'nothing was merged or pushed')
-  if (branch && (await hasDropped(root, branch)))
+  if (branch && (await findDropped(root, branch)).length)
     throw new GitError(
       'The remote has dropped commits that are still here, and a sync would push them again. “Pull with rebase” drops them here, too.',
     )

@@ -77,7 +77,22 @@ test('what was moved to a branch of its own comes back by its pull request', asy
   expect(subjects('origin/main')).toEqual(expect.arrayContaining(['merged', 'feature', 'here']))
 })
 
-test('what others took back at the remote is not pushed again by a sync, and goes here with a rebase', async () => {
+test('a pull that was undone can be repeated, and nobody is told to replace what others made', async () => {
+  repo.commit('own')
+  await pushRepository(request)
+  elsewhere(['commit', '-q', '--allow-empty', '-m', 'of others'], ['push', '-q'])
+  await pullRepository(request)
+  repo.git('reset', '-q', '--hard', 'HEAD^')
+  await expect(pullRepository(request)).resolves.toBeTruthy()
+  expect(subjects('main')).toEqual(['of others', 'own', 'first'])
+  repo.git('reset', '-q', '--hard', 'HEAD^^')
+  await expect(pullRepository(request)).rejects.toThrow('on top of some that you changed or undid')
+})
+
+test.each([
+  ['', false],
+  [', also once it was merged', true],
+])('what others took back is not pushed again by a sync, and goes with a rebase%s', async (_, isMerged) => {
   repo.commit('secret')
   await pushRepository(request)
   // As after a clone.
@@ -90,6 +105,7 @@ test('what others took back at the remote is not pushed again by a sync, and goe
   )
   await expect(syncRepository(request)).rejects.toThrow('dropped commits that are still here')
   expect([subjects('main')[0], subjects('origin/main')[0]]).toEqual(['here', 'instead'])
+  if (isMerged) await pullRepository(request)
   await pullRepositoryRebase(request)
   await syncRepository(request)
   expect(subjects('origin/main')).toEqual(['here', 'instead', 'first'])

@@ -9,24 +9,39 @@ async function findUpstream(root: string, branch: string, way = 'upstream'): Pro
 }
 /** In seconds; a smaller number git takes for a place in the list. */
 const LONG_AGO = 100_000_000
+/** How git notes that a branch was moved to a commit that there was already. */
+const CAME_FROM_ELSEWHERE = /^(reset|branch|clone): |^(pull|merge|fetch)\b.*: fast-forward$/i
 /** What a branch has had, by its notes, and has no more. */
 async function listGivenUp(root: string, ref: string, had: readonly string[]): Promise<Set<string>> {
   const input = `${[...new Set(had)].join('\n')}\n^${ref}\n`
   return new Set(linesOf(await runGit(root, ['rev-list', '--stdin'], { input })))
 }
 
-/** Whether the branch still has commits that were taken back at the remote, as by somebody who has replaced them there. */
-export async function hasDropped(root: string, branch: string): Promise<boolean> {
+/** What the remote's branch was until somebody took it back there; none where this one has nothing of that. */
+export async function findDropped(root: string, branch: string): Promise<string[]> {
   const upstream = await findUpstream(root, branch)
-  if (!upstream) return false
+  if (!upstream) return []
   // What it was at first, as after a clone, stands in no line of its own.
   const first = await findCommit(root, `${upstream}@{${LONG_AGO}}`)
-  if (!first) return false
+  if (!first) return []
   const notes = await runGit(root, ['log', '--walk-reflogs', '--format=%H', upstream, '--'])
-  const dropped = await listGivenUp(root, upstream, [first, ...linesOf(notes)])
-  if (!dropped.size) return false
+  const had = [...new Set([first, ...linesOf(notes)])]
+  const dropped = await listGivenUp(root, upstream, had)
+  if (!dropped.size) return []
   const ahead = linesOf(await runGit(root, ['rev-list', `refs/heads/${branch}`, '--not', upstream]))
-  return ahead.some(sha => dropped.has(sha))
+  return ahead.some(sha => dropped.has(sha)) ? had.filter(sha => dropped.has(sha)) : []
+}
+/** A rebase onto the remote's branch that leaves out what was dropped there, also where that was merged with its successor. */
+export async function rebaseWithout(root: string, upstream: string, dropped: string[]): Promise<string[]> {
+  const parents = [upstream, ...dropped].flatMap(sha => ['-p', sha])
+  const past = await runGit(root, [
+    'commit-tree',
+    ...parents,
+    '-m',
+    'All that was there',
+    `${upstream}^{tree}`,
+  ])
+  return ['rebase', '--quiet', '--onto', upstream, past.trim()]
 }
 
 /**
@@ -45,26 +60,32 @@ export async function findTakenBack(
     : await findUpstream(root, branch, push && 'push')
   const there = upstream && (await findCommit(root, upstream))
   if (!there) return null
-  const missing = new Set(linesOf(await runGit(root, ['rev-list', there, '--not', ref])))
-  if (!missing.size) return null
-  const log = ['log', '--walk-reflogs', '--date=unix', '--format=%H %gd', ref, '--']
-  const notes = linesOf(await runGit(root, log)).map(line => ({
-    sha: line.slice(0, line.indexOf(' ')),
-    since: /@\{(\d+)\}$/.exec(line)?.[1],
-  }))
+  const missing = linesOf(await runGit(root, ['rev-list', there, '--not', ref]))
+  if (!missing.length) return null
+  const log = ['log', '--walk-reflogs', '--date=unix', '--format=%H %gd %gs', ref, '--']
+  const notes = linesOf(await runGit(root, log)).map(line => {
+    const [, sha = '', since, how = ''] = /^(\w+) \S+@\{(\d+)\} ?(.*)$/.exec(line) ?? []
+    return { sha, since, how }
+  })
   const given = await listGivenUp(
     root,
     ref,
     notes.map(({ sha }) => sha),
   )
-  if (![...given].some(sha => missing.has(sha))) return null
+  const back = new Set(missing.filter(sha => given.has(sha)))
+  const made = new Set(notes.flatMap(({ sha, how }) => (CAME_FROM_ELSEWHERE.test(how) ? [] : sha)))
   for (const [i, { sha }] of notes.entries()) {
-    const until = notes[i - 1]?.since
-    if (!until || !given.has(sha)) continue
+    if (!back.size) return null
+    const next = notes[i - 1]
+    if (!next?.since || !given.has(sha)) continue
     // Without a note of its own, as after a clone, it was never anything else.
     const shared =
-      (await findShared(root, sha, `${upstream}@{${until}}`)) ?? (await findShared(root, sha, upstream))
-    if (shared && missing.has(shared)) return given.has(there) ? 'all' : 'below others'
+      (await findShared(root, sha, `${upstream}@{${next.since}}`)) ?? (await findShared(root, sha, upstream))
+    if (!shared || !back.has(shared)) continue
+    if (made.has(shared) || !next.how.startsWith('reset: ')) return back.has(there) ? 'all' : 'below others'
+    // A pull was undone. What others made may come again, and must not be replaced there.
+    for (const theirs of linesOf(await runGit(root, ['rev-list', shared, '--not', ref])))
+      if (!made.has(theirs)) back.delete(theirs)
   }
   return null
 }
