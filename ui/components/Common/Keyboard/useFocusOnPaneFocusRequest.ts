@@ -13,6 +13,9 @@ const hasWords = (field: HTMLElement) =>
 /** A dialog or menu is no place to go on to: from there one comes back to the same field. */
 const LAYERS = '[data-dismissable-layer], [role="dialog"], [role="menu"]'
 
+/** Also an empty field is gone back to there: in the prompt below it the words would answer all questions at once. */
+const ASKED = '[data-shortcut-scope="aiPendingInput"]'
+
 /**
  * Calls `focus` when the workspace wants the keyboard in this pane and the pane is there to take it. Who left in the middle of a
  * sentence writes on in the field where that stands, whatever else the pane would choose; what stands in a page only that knows.
@@ -33,10 +36,12 @@ export function useFocusOnPaneFocusRequest(options: { paneId: () => string; focu
     } else if (!target.closest(LAYERS)) hasGone = true
   })
   onScopeDispose(onGuestFocus((frame, id) => id === options.paneId() && (last = frame)))
+  const isGoneBackTo = (field: HTMLElement) =>
+    hasWords(field) || (!isAtButton && (!hasGone || field.closest(ASKED) !== null))
   function focus(): void {
     const isLeft = isGuest()
       ? last?.isConnected
-      : last && isEditableElement(last) && (!(hasGone || isAtButton) || hasWords(last)) && canHoldFocus(last)
+      : last && isEditableElement(last) && isGoneBackTo(last) && canHoldFocus(last)
     if (last && isLeft) last.focus({ preventScroll: true })
     else options.focus()
   }
