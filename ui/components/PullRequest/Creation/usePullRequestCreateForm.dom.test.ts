@@ -12,6 +12,7 @@ backend.addProject('/shop')
 let commits: { sha: string; subject: string }[] = []
 backend.answers.get_git_branch_merge_preview = () => ({ commits, files: [] })
 backend.answers.watch_git_worktree = backend.answers.unwatch_git_worktree = () => null
+backend.answers.get_git_branch_pr_status = () => null
 const page = await backend.openPage()
 await page.init()
 const { installToastQueue } = await import('@/platform/toast-queue.ts')
@@ -82,4 +83,16 @@ test('what an agent commits while the description is written is shown before it 
   backend.answers.create_pull_request = sent
   await submit()
   expect(JSON.stringify(sent.mock.calls)).toContain('"headSha":"b"')
+})
+
+test('a branch that has an open request into the same base says so before anything is written', async () => {
+  const summary = { number: 7, title: 'Add figs', state: 'open', headRef: 'figs', baseRef: 'main' }
+  backend.answers.get_git_branch_pr_status = () => ({ branch: 'figs', pullRequest: summary, fetchedAtMs: 1 })
+  const { edit, existing } = openForm()
+  Object.assign(page.state.pullRequests.createModal, { open: true, projectId: 'id:/shop', cwd: '/shop' })
+  await nextTick()
+  edit({ base: 'main', head: 'figs' })
+  await expect.poll(() => existing.value?.number).toBe(7)
+  edit({ base: 'next' })
+  expect(existing.value).toBeNull()
 })

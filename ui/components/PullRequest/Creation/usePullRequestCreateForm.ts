@@ -5,6 +5,7 @@ import { computed, reactive, ref, watch } from 'vue'
 import { keepReplacedText } from '@/components/Common/Keyboard/useFieldHistory.ts'
 import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
 import { branchNameOnRemote } from '@/model/git/branch-rows.ts'
+import { openPullRequestOfBranch } from '@/model/pull-requests/pull-request-of-branch.ts'
 import { type Toast, useToastQueue } from '@/platform/backend-bridge.ts'
 import { dismissCommandNews } from '@/store/git/command-news.ts'
 import { offerRemoteStop } from '@/store/git/offer-remote-stop.ts'
@@ -66,6 +67,13 @@ export function usePullRequestCreateForm() {
       fields.base !== fields.head &&
       !modal.value.submitting,
   )
+
+  /** The one that would be shown in place of a new one; into another base the branch may have a second. */
+  const existing = computed(() => {
+    const { projectId, submitting } = modal.value
+    const known = submitting ? null : openPullRequestOfBranch(app.state, projectId ?? '', fields.head)
+    return known?.baseRef === fields.base ? known : null
+  })
 
   /** Once it can be read it stays, whatever is committed meanwhile. */
   let titledFor = ''
@@ -158,8 +166,10 @@ export function usePullRequestCreateForm() {
   watch(
     () => fields.head,
     head => {
-      if (modal.value.cwd && head && head !== defaults.value?.headBranch)
-        void store.loadPullRequestCreateDefaults(head)
+      const { cwd, projectId } = modal.value
+      if (!cwd || !head) return
+      if (head !== defaults.value?.headBranch) void store.loadPullRequestCreateDefaults(head)
+      if (projectId) void store.refreshBranchPrStatus(projectId, cwd, head)
     },
   )
   watch(
@@ -300,6 +310,7 @@ export function usePullRequestCreateForm() {
     close,
     fields,
     edit,
+    existing,
     branches,
     branchesLoading,
     canSubmit,

@@ -187,12 +187,18 @@ test('who has gone on to the next pull request hears there that a review was ref
 })
 
 test('comments of an older commit aren’t sent before the person has looked at them', async () => {
-  const { addToReview, reanchorDraft, staleDrafts, submitReview, actions } = open()
+  const { addToReview, discardDraft, reanchorDraft, staleDrafts, submitReview, actions } = open()
   addToReview(comment(1, 'one'))
+  addToReview(comment(2, 'two'))
   headSha.value = 'b2'
   expect(await submitReview('approve', '')).toBe(false)
-  expect(actions.submitError.value).toContain('a.ts:1')
+  expect(actions.submitError.value).toContain('a.ts:1, a.ts:2')
+  discardDraft(comment(2, 'two'))
+  await nextTick()
+  expect(actions.submitError.value).toContain('a.ts:1. Discard')
   reanchorDraft(staleDrafts.value[0]!)
+  await nextTick()
+  expect(actions.submitError.value).toBeNull()
   void submitReview('approve', '')
   await requests[0]!.answer()
   expect(requests[0]!.sent).toMatchObject(['p', 1, { comments: [{ body: 'one' }] }])

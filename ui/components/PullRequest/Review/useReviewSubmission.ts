@@ -1,5 +1,5 @@
 import type { ReviewVerdict } from '@shared/pull-requests/reviews.ts'
-import { type WritableComputedRef } from 'vue'
+import { watch, type WritableComputedRef } from 'vue'
 import { READ_MS } from '@/components/Common/Keyboard/haste.ts'
 import { captureSent, useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import {
@@ -39,7 +39,7 @@ export function useReviewSubmission(source: {
   >
   input: Pick<
     PullRequestReviewInput,
-    'replyDrafts' | 'settleComment' | 'submitting' | 'submitReview' | 'reportSubmitError'
+    'replyDrafts' | 'settleComment' | 'submitting' | 'submitError' | 'submitReview' | 'reportSubmitError'
   >
   ready: () => boolean
   unreadCommits: UnreadCommits
@@ -55,6 +55,17 @@ export function useReviewSubmission(source: {
   let warned: string | null = null
   /** A second click belongs to the first, as long as nobody can have read how that ended. */
   let readAt = -Infinity
+
+  // What was said of outdated comments goes with them, however they went.
+  watch(
+    () => {
+      const stale = input.submitError.value ? pending.staleDrafts.value : []
+      return stale.length ? staleDraftsMessage(stale) : null
+    },
+    (now, before) => {
+      if (before && input.submitError.value === before) input.submitError.value = now
+    },
+  )
 
   async function submit(event: ReviewVerdict, body: string): Promise<boolean> {
     if (input.submitting.value) return false
