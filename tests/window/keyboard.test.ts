@@ -134,8 +134,6 @@ test('keys lead out of a list or a sentence to what shows, and from anywhere to 
   await keyboard.type('and then')
   await keyboard.press('Control+Alt+t')
   await terminal.waitFor({ state: 'attached' })
-  // No hand is there with the next key at once.
-  await page.waitForTimeout(300)
 
   await keyboard.press('Control+Shift+y')
   await focused.and(request).waitFor()

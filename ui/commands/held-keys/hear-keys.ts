@@ -25,7 +25,9 @@ import {
   keepOn,
   keepTypedNowhere,
   MENUS,
+  noteAnyPress,
   noteField,
+  noteGoing,
   passedOn,
   passKeyOn,
   settleSoon,
@@ -137,6 +139,7 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
 
   let pressedOn: Element | null = null
   listen('keydown', event => {
+    noteAnyPress()
     pressedOn = findHolder()
     if (passedOn.has(event) || event.isComposing || SILENT.test(event.key)) return
     const hasLeft = leavesClosed(event)
@@ -165,10 +168,12 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
     last.press = ''
     noteInput(event)
   })
+  listen('focusin', noteGoing)
   listen('focusin', settleSoon)
   listen('focusout', noteLeaving)
   // Who goes on by hand begins anew there.
   listen('pointerdown', event => {
+    noteAnyPress()
     writtenAt = -Infinity
     noteHand()
     endCutOffSentence()

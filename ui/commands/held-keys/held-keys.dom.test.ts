@@ -11,8 +11,15 @@ const { useHeldKeys } = await import('./hear-keys.ts')
 const { dropNextAnswer } = await import('../shortcuts/answer-too-soon.ts')
 const { focusComingRequest } = await import('../shortcuts/way-to-request.ts')
 const { turnFromQuestion } = await import('./question-above.ts')
-const { expectDialog, expectEnd, expectField, expectOpening, passKeyOn, tellDialogsAreWatched } =
-  await import('./waiting-words.ts')
+const {
+  expectDialog,
+  expectEnd,
+  expectField,
+  expectOpening,
+  mayTakeKeyboard,
+  passKeyOn,
+  tellDialogsAreWatched,
+} = await import('./waiting-words.ts')
 
 type Field = HTMLElement & { value?: string }
 const find = (selector: string) => document.querySelector<Field>(selector)!
@@ -146,6 +153,17 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       type('me')
     },
     { D: 'Name', heard: 'ok N, ok a' },
+  ],
+  'who goes on by key before the field of a new pane is there stays where that led, and is heard there': [
+    async () => {
+      ask('b')
+      find('#A').onkeydown = () => focus('#answer')
+      press('y', true)
+      await wait(1000)
+      if (mayTakeKeyboard('b')) focus('#B')
+      type('c')
+    },
+    { heard: 'answer c' },
   ],
   'what Tab leads to hears its keys at once': [
     () => {

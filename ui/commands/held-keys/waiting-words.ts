@@ -448,7 +448,20 @@ export function isForAwaited(event: KeyboardEvent): boolean {
 }
 
 /** The pane that was last asked to take the keyboard, and what had it then. */
-let asked: { paneId: string; holder: Element; isByKey: boolean } | null = null
+let asked: { paneId: string; holder: Element; isByKey: boolean; isBeforePress?: boolean } | null = null
+/** What is pressed just now may lead somewhere at once. */
+let isPressing = false
+export function noteAnyPress(): void {
+  isPressing = true
+  if (asked) asked.isBeforePress = true
+  setTimeout(() => (isPressing = false))
+}
+/** Who has gone elsewhere since a pane was asked for isn't called back there, however late it or its field comes. */
+export function noteGoing({ target }: Event): void {
+  if (!isPressing || !asked?.isBeforePress || isInPane(target as Element, asked.paneId)) return
+  asked = null
+  if (awaited?.isPane) awaited = null
+}
 /**
  * Whether a key has led to the pane: who came by a press reads, and goes on by hand. Nor did anybody go there when it is only
  * what is left after a tab has closed.
