@@ -60,7 +60,7 @@ export function goesOnFromButton(event: KeyboardEvent): boolean {
   words.give()
   return words.insert(key)
 }
-/** A single word looks for an entry of a menu; with the next one the menu closes, and all that was typed in it is for the sentence. */
+/** What begins an entry of a menu looks for that, as a single word does; other words close it, and are for the sentence. */
 export function goesOnFromMenu(event: KeyboardEvent): boolean {
   const { key } = event
   const field = left
@@ -72,7 +72,8 @@ export function goesOnFromMenu(event: KeyboardEvent): boolean {
   if (search === null || !isLetter(event) || !canHoldFocus(field)) return false
   search += key
   // The first blank would choose what is ticked.
-  if (!search.trim() || !search.includes(' ')) return key === ' ' && textOf(field) !== ''
+  if (!search.trim()) return key === ' ' && textOf(field) !== ''
+  if (!search.includes(' ') || words.beginsEntry(menu, search)) return false
   isLeavingMenu = true
   menu.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
   words.typeIntoNextField(search, holder => holder === field)

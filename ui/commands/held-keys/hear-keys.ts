@@ -12,6 +12,7 @@ import { isKeptByQuestion, isForSentenceBelow, noteOpening, returnsFrom } from '
 import { endSending, isForBelow, noteInput, noteSending } from './sending-dialog.ts'
 import {
   awaitedSince,
+  beginsEntry,
   DIALOGS,
   findHolder,
   give,
@@ -72,10 +73,14 @@ function isSecondHalf({ ctrlKey, key, metaKey, repeat, timeStamp: at }: Keyboard
 const CORRECTING_MS = 2000
 /** When a letter was last typed where nobody writes, from where the keyboard may go on to a button. */
 let writtenAt = -Infinity
-/** Words were typed in a menu. A single one looks for an entry, which Enter chooses. */
+/** What was typed there without a pause. */
+let written = ''
+/** Words were typed in a menu that begin no entry of it. What does looks for that, and Enter chooses it. */
 let isSentence = false
 function noteLetter(event: KeyboardEvent): void {
-  if (isLetter(event) && event.key !== ' ' && !isEditableElement(findHolder())) writtenAt = event.timeStamp
+  if (!isLetter(event) || event.key === ' ' || isEditableElement(findHolder())) return
+  written += event.key
+  writtenAt = event.timeStamp
 }
 /**
  * A question came in the middle of a sentence: the blank between two words is no answer, nor does a sentence choose from a menu,
@@ -84,16 +89,20 @@ function noteLetter(event: KeyboardEvent): void {
 function isBetweenWords({ key, timeStamp }: KeyboardEvent): boolean {
   const holder = findHolder()
   const isInSentence = timeStamp - writtenAt < (key === 'Backspace' ? CORRECTING_MS : PAUSE_MS)
+  if (!isInSentence) written = ''
+  const menu = holder.closest(MENUS)
   const isMeant =
     key === 'Backspace'
       ? isEditableElement(holder)
-      : holder.closest(MENUS)
-        ? key === 'Enter' && !isSentence
+      : menu
+        ? !isSentence && (key === 'Enter' || beginsEntry(menu, `${written} `))
         : !(holder.matches(BUTTONS) || (key === ' ' && isSentenceKeptAt(holder))) ||
           (key === ' ' && holder.matches(INBOX_ROW))
   const isWritingOn = /^(?:Enter|Backspace| )$/.test(key) && isInSentence && !isMeant
   isSentence = isInSentence && (isSentence || isWritingOn)
-  writtenAt = isWritingOn ? timeStamp : -Infinity
+  const isInName = menu !== null && key === ' ' && isInSentence
+  if (isInName) written += key
+  writtenAt = isWritingOn || isInName ? timeStamp : -Infinity
   if (isWritingOn) keepOn(key === 'Enter' ? ' ' : key)
   return isWritingOn
 }

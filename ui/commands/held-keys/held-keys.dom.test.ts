@@ -353,6 +353,17 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { heard: 'menu  , menu f, menu u, menu Enter, menu f, menu i, menu x, menu i, menu t' },
   ],
+  'a name of several words finds its entry of a menu, also beside a sentence that was left': [
+    async () => {
+      add(MENU)
+      find('[role="menu"]').innerHTML = '<b role="menuitemcheckbox">3 big panes</b>'
+      type('Say')
+      click('#beside')
+      focus('[role="menu"]')
+      type('3 big p\n')
+    },
+    { A: 'Say', heard: 'menu 3, menu  , menu b, menu i, menu g, menu  , menu p, menu Enter' },
+  ],
   'Backspace takes back letters that stand nowhere, and deletes what is marked there only later': [
     async () => {
       focus('#elsewhere')

@@ -47,6 +47,14 @@ export const DIALOGS = '[role="dialog"], [role="alertdialog"]'
 export const TASK_CARD = '[data-task-card]'
 /** Letters look up there what to choose. */
 export const MENUS = ':is([role="menu"], [role="listbox"])[data-state="open"]'
+const ENTRIES = '[role^="menuitem"], [role="option"]'
+/** The blank in it looks for that entry, too. */
+export function beginsEntry(menu: Element, text: string): boolean {
+  const plain = (words: string) => words.trimStart().replace(/\s+/g, ' ').toLowerCase()
+  return [...menu.querySelectorAll(ENTRIES)].some(entry =>
+    plain(entry.textContent ?? '').startsWith(plain(text)),
+  )
+}
 export const SHELLS = '[data-shortcut-scope^="terminalP"]'
 const RAIL = '[data-shortcut-scope="aiRailPane"]'
 /** Enter chooses there what was looked for, also when it is typed before the search is there. */
