@@ -438,6 +438,21 @@ test('what was closed last within a tab comes back by the same key as a tab', as
   expect(store.state.tabs).toHaveLength(2)
 })
 
+test('a closed pane comes back by that key also when something was changed since, and only once', async () => {
+  const [pane, other] = [await openShell(), await openShell()]
+  const { tabId: last } = store.newWorkspace()
+  await openShell()
+  await store.closeTab(last)
+  store.closeTabPane(active().id, other)
+  store.renamePane(pane, 'Server')
+
+  store.reopenLastClosedWorkspace()
+  expect(paneIds()).toEqual([pane, other])
+  expect(store.getPaneTitle(pane)).toBe('Server')
+  store.reopenLastClosedWorkspace()
+  expect(store.state.tabs).toHaveLength(2)
+})
+
 test('words in a thread that was never sent can be had back after its tab was closed', async () => {
   backend.answers.ensure_ai_session_view = () => new Promise(() => {})
   const pane = await openShell()

@@ -35,6 +35,12 @@ interface LayoutHistorySnapshot {
   shellLabels: Record<string, string>
 }
 
+interface ClosedPanes {
+  at: number
+  isGone: () => boolean
+  putBack: () => void
+}
+
 export interface LayoutHistory {
   canUndo: ComputedRef<boolean>
   canRedo: ComputedRef<boolean>
@@ -56,10 +62,12 @@ export interface LayoutHistory {
   changeWithoutStep: (change: () => void) => void
   /** For tabs whose project or folder has gone: no step brings them back. */
   removeForGood: (isGone: (tab: WorkspaceTab) => boolean, remove: () => void) => void
-  /** Notes that the last step closed something within a tab, if it was one. */
-  noteClosing: (step: number | null) => void
+  /** Notes that the last step closed something within a tab, if it was one, and how that comes back once there are later steps. */
+  noteClosing: (step: number | null, closed?: Omit<ClosedPanes, 'at'>) => void
   /** Whether the next step back brings back what was closed so. */
   canReopen: () => boolean
+  /** What was closed so last, if it isn't back. */
+  findClosed: () => ClosedPanes | null
   /** Whether the step is still the last thing that happened. */
   isLastStep: (step: number) => boolean
   /** When that was. */
@@ -109,6 +117,7 @@ export function createLayoutHistory(
   { getScriptById, isInUse }: Pick<WorkspaceSelectors, 'getScriptById' | 'isInUse'>,
   { findSpaceElsewhere }: Pick<SpaceTabs, 'findSpaceElsewhere'>,
 ): LayoutHistory {
+  let closed: ClosedPanes | null = null
   const undoStack = shallowRef<LayoutHistorySnapshot[]>([])
   const redoStack = shallowRef<LayoutHistorySnapshot[]>([])
   let step = 0
@@ -121,6 +130,7 @@ export function createLayoutHistory(
     () => {
       undoStack.value = []
       redoStack.value = []
+      closed = null
       depth = 0
       epoch++
       step++
@@ -244,9 +254,12 @@ export function createLayoutHistory(
     canRedo: computed(() => redoStack.value.length > 0),
     undo: () => travel(undoStack, redoStack),
     redo: () => travel(redoStack, undoStack),
-    noteClosing(number) {
-      if (number !== null) closings.add(undoStack.value.at(-1)!)
+    noteClosing(number, panes) {
+      if (number === null) return
+      closings.add(undoStack.value.at(-1)!)
+      closed = panes ? { ...panes, at: Date.now() } : null
     },
+    findClosed: () => (closed?.isGone() ? closed : null),
     canReopen: () => undoStack.value.length > 0 && closings.has(undoStack.value.at(-1)!),
     isLastStep: number => number === step,
     lastStepAt: () => steppedAt,
@@ -296,6 +309,7 @@ export function createLayoutHistory(
     changeWithoutStep: within,
     removeForGood(isGone, remove) {
       within(remove)
+      closed = null
       for (const snapshot of undoStack.value) snapshot.tabs = snapshot.tabs.filter(tab => !isGone(tab))
       const now = capture()
       undoStack.value = undoStack.value.filter(

@@ -255,7 +255,12 @@ export function createPaneOperations(
         paneIds.map(paneId => findLeaf(former, paneId)?.binding ?? null),
       )
     })
-    context.noteClosing(step)
+    const back = () => putBack(tabId, former, paneIds)
+    context.noteClosing(step, {
+      // A tab that was closed since comes back first.
+      isGone: () => !!findTab(state, tabId) && paneIds.some(paneId => !findPaneNode(state, paneId)),
+      putBack: back,
+    })
     const gone = removed()
     noteLeftRunning(context, gone, names)
     showUndoToastFor(context, {
@@ -263,7 +268,7 @@ export function createPaneOperations(
       description: [...names.values()],
       step: undoToast ? step : null,
       gone,
-      putBack: () => putBack(tabId, former, paneIds),
+      putBack: back,
     })
   }
   function closeTabPanes(tabId: string, paneIds: readonly string[], options: CloseOptions = {}): void {

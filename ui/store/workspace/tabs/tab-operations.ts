@@ -282,7 +282,10 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
             !state.tabs.some(tab => tab.dashboardId === dashboardId)
           : !findTab(state, id),
       )
-      if (closed) reopenClosedWorkspace(closed.id)
+      // Something else was changed since, such as the name of its tab.
+      const panes = context.findClosed()
+      if (panes && panes.at >= (closed?.closedAt ?? 0)) panes.putBack()
+      else if (closed) reopenClosedWorkspace(closed.id)
     },
     navigateBack: () => navigate('back', 'forward'),
     navigateForward: () => navigate('forward', 'back'),
