@@ -1,5 +1,6 @@
 import { canHoldFocus } from '@/platform/editor-focus.ts'
 import { FIELDS } from '@/platform/hand.ts'
+import { MODIFIER_KEYS } from '../shortcuts/key-events.ts'
 import { isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
 import * as words from './waiting-words.ts'
 import { findHolder, isLetter, textOf } from './waiting-words.ts'
@@ -65,7 +66,10 @@ export function goesOnFromMenu(event: KeyboardEvent): boolean {
   const { key } = event
   const field = left
   const holder = findHolder()
-  const menu = field && !words.isKeyboardExpected() && holder.closest(OPEN)
+  const open = holder.closest(OPEN)
+  // A menu that a key opens belongs to what has the keyboard, not to a field that was left for a button before.
+  if (!open && !isLetter(event) && !MODIFIER_KEYS.has(key)) search = null
+  const menu = field && !words.isKeyboardExpected() && open
   // Beside its search there may be buttons, which stay once they were pressed.
   if (!menu || (menu.querySelector(FIELDS) && !holder.matches('button'))) return false
   if (WALKING.test(key)) search = null

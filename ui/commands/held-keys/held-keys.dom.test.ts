@@ -552,8 +552,15 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
           press('ArrowDown')
           await wait(1000)
           type('n')
+          // What a key opens has nothing to do with the sentence.
+          focus('#A')
+          click('#beside')
+          press('F10')
+          focus(menu)
+          await wait(1000)
+          type('r s')
         },
-        { A: 'Say no one else', heard: 'menu n, menu o, menu n, menu o, menu n' },
+        { A: 'Say no one else', heard: 'menu n, menu o, menu n, menu o, menu n, menu r, menu s' },
       ],
     ]),
   ),
