@@ -53,6 +53,8 @@ export function goesOnFromButton(event: KeyboardEvent): boolean {
   if (key === 'Tab') isByButton = false
   if (!left || !isByButton || !isLetter(event) || (key === ' ' && !textOf(left))) return false
   const holder = findHolder()
+  // Entries of a menu are buttons, too.
+  if (holder.closest(words.MENUS)) return false
   // A button may be gone once it was pressed.
   if (!isPageLevelTarget(holder) && !(holder.matches('button') && isBeside(holder, left))) return false
   if ((/\d/.test(key) && holder.closest(REQUEST)) || !canHoldFocus(left)) return false

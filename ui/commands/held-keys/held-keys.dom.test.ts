@@ -364,6 +364,17 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Say', heard: 'menu 3, menu  , menu b, menu i, menu g, menu  , menu p, menu Enter' },
   ],
+  'letters look for an entry also where one is marked, though a button beside the sentence was pressed before':
+    [
+      () => {
+        type('Say')
+        click('#beside')
+        add(MENU.replace('></div>', '><button role="menuitem" id="entry"></button></div>'))
+        focus('#entry')
+        type('re')
+      },
+      { A: 'Say', heard: 'entry r, entry e' },
+    ],
   'Backspace takes back letters that stand nowhere, and deletes what is marked there only later': [
     async () => {
       focus('#elsewhere')
