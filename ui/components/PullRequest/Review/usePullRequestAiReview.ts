@@ -72,6 +72,9 @@ export function usePullRequestAiReview(
     if (!at) return null
     try {
       const envId = await ensurePullRequestEnv(at.projectId, at.number, { rethrow: true })
+      const tab = store.activeTab.value
+      // The thread for which it was made comes into this tab.
+      if (tab && envId) store.setActiveEnv(tab.id, at.projectId, envId, { keepPanes: true })
       return worktreePathOfEnvId(envId)
     } catch (error) {
       // In the project's own folder, under another name: to ask that first would be one more wait for the forge.

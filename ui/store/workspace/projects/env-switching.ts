@@ -18,8 +18,6 @@ import type { BackendSessions } from '../../ai/sessions/backend-sessions.ts'
 import { type AiLeaf, createEnvAiPanes, isAiLeaf } from '../base/env-ai-panes.ts'
 import type { WorktreeEnv } from '../base/project-envs.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
-import { showEnvTerminal } from '../panes/open-env-terminal.ts'
-import { useVelmora } from '../../useVelmora.ts'
 
 export interface EnvSwitching {
   /**
@@ -199,9 +197,14 @@ export function createEnvSwitching(
       context.activateTab(tabId)
       switching.setActiveEnv(tabId, env.projectId, env.id)
     }
+    async function openTerminal(): Promise<void> {
+      const { showEnvTerminal } = await import('../panes/open-env-terminal.ts')
+      const { useVelmora } = await import('../../useVelmora.ts')
+      showEnvTerminal(useVelmora(), env.projectId, env.id)
+    }
     const action = hasThread
       ? { label: 'New thread there', onClick: openThread }
-      : { label: 'Open terminal', onClick: () => showEnvTerminal(useVelmora(), env.projectId, env.id) }
+      : { label: 'Open terminal', onClick: () => void openTerminal() }
     useToastQueue().add({
       title: `Worktree “${env.label}” is ready`,
       icon: 'i-lucide-circle-check',
