@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { GitDiffFile, GitFileTexts, GitRefDiff } from '@shared/contract/git.ts'
 import { pullRequestPlace } from '@shared/remote-places.ts'
 import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
-import type { PullRequestDiff, ReviewLineComment } from '@shared/pull-requests/reviews.ts'
+import type { FoundLine, PullRequestDiff, ReviewLineComment } from '@shared/pull-requests/reviews.ts'
 import { gitClient } from '../git/git-client.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
 import type { PlacedComment, PullRequestFacts, ToldThread } from './forges/forge.ts'
@@ -132,9 +132,13 @@ export class LocalPulls {
   async findLines(
     place: Place,
     { from, to, path, lines }: { from: string; to: string; path: string; lines: number[] },
-  ): Promise<number[] | null> {
+  ): Promise<FoundLine[] | null> {
     const moves = await gitClient.run('readLineMoves', { cwd: place.repo.root, from, to })
-    return moves && lines.map(line => nearLine(moves[path], line))
+    if (!moves) return null
+    return lines.map(line => ({
+      line: nearLine(moves[path], line),
+      isChanged: moveLine(moves[path], line) === null,
+    }))
   }
 
   /** By range, what the last ones change: their files are read one by one, and all need to know where it begins. */

@@ -52,6 +52,7 @@ import type {
   PullRequestTimelineData,
 } from '../pull-requests/records.ts'
 import type {
+  FoundLine,
   PullRequestDiff,
   PullRequestViewedFiles,
   ReviewLineComment,
@@ -133,7 +134,7 @@ export interface PullRequestsCommands {
   /** Where lines of an earlier head stand in a later one; null when that can't be told. */
   find_pull_request_lines: Command<
     InProject & { path: string; from: string; to: string; lines: number[] },
-    number[] | null
+    FoundLine[] | null
   >
   get_pull_request_viewed_files: Read<PullRequestViewedFiles | null>
   get_pull_request_actions: Command<OfPullRequest, PullRequestActions | null>

@@ -5,6 +5,7 @@ import { worktreeEnvId } from '@shared/project-envs.ts'
 import { createBoundLeaf, listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
@@ -504,6 +505,32 @@ test('a worktree that is made takes no thread away in which something was said, 
   const goThere = told.at(-1)!.actions![0]!.onClick as () => void
   goThere()
   expect(panes()).toMatchObject([{ cwd: '/trees/made', threadTabs: ['first', expect.any(String)] }])
+})
+
+test('what runs stays in sight when a worktree is made, and a notice leads there', async () => {
+  const tabId = await openCommand()
+  const { binding, id } = listLayoutPanes(store.activeTab.value!.root)[0]!
+  const key = getBindingRuntimeKey(binding, id)!
+  const running = {
+    key,
+    sessionKind: 'script',
+    status: 'running',
+    exitCode: null,
+    lastExitSuccess: null,
+  } as const
+  store.state.scriptRuntime[key] = { ...running, ownerPaneId: id }
+  backend.answers.create_git_worktree = () => worktrees.push(worktree('/trees/made')) && worktrees.at(-1)
+  const make = () => store.enterNewEnv(tabId, project().id, () => store.createEnvWorktree(project().id, ''))
+  await make()
+  expect([place(), store.getActiveEnvId(tabId, project().id)]).toEqual([['/shop/web'], 'local'])
+  const goThere = told.at(-1)!.actions![0]!.onClick as () => void
+  goThere()
+  await vi.waitFor(() => expect(place()).toEqual(['/trees/made']))
+
+  delete store.state.scriptRuntime[key]
+  store.activateTab(tabId)
+  await make()
+  expect(place()).toEqual(['/trees/made/web'])
 })
 
 test('words for a commit outlast the worktree in which they were to be made', async () => {

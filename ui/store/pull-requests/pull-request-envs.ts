@@ -13,6 +13,7 @@ import { followCommand } from '../git/command-news.ts'
 import { useGitOutcomeToasts } from '../git/git-action-outcome.ts'
 import { offerRemoteStop } from '../git/offer-remote-stop.ts'
 import { useVelmora } from '../useVelmora.ts'
+import { showEnv } from '../workspace/panes/open-env-terminal.ts'
 
 interface CheckoutOptions {
   /** The caller tells of failures itself. */
@@ -107,14 +108,13 @@ export async function checkoutPullRequest(
   return done?.branch ?? null
 }
 
-/** In a worktree of its own, to which the active tab then goes. */
-export async function checkoutPullRequestEnv(
+/** A worktree of its own for it, which may be there already. */
+export async function ensurePullRequestEnv(
   projectId: string,
   number: number,
   options: CheckoutOptions = {},
 ): Promise<string | null> {
-  const store = useVelmora()
-  const make = async () =>
+  return (
     findPullRequestEnvId(projectId, number) ??
     (await attempt(projectId, keyOf('environment', projectId, number), options, async cwd => {
       const { path } = await runWithWorktreeSpaceCheck(state, projectId, allowance =>
@@ -129,7 +129,19 @@ export async function checkoutPullRequestEnv(
       )
       return worktreeEnvId(path)
     }))
+  )
+}
+/** In a worktree of its own, to which the active tab then goes. */
+export async function checkoutPullRequestEnv(
+  projectId: string,
+  number: number,
+  options: CheckoutOptions = {},
+): Promise<string | null> {
+  const store = useVelmora()
   // Where the person was when they asked.
   const tabId = store.activeTab.value?.id
-  return tabId ? await store.enterNewEnv(tabId, projectId, make, { takesAll: true }) : await make()
+  const known = findPullRequestEnvId(projectId, number)
+  if (known && tabId) showEnv(store, tabId, projectId, known)
+  const make = () => ensurePullRequestEnv(projectId, number, options)
+  return known || !tabId ? await make() : await store.enterNewEnv(tabId, projectId, make)
 }

@@ -18,6 +18,7 @@ import type {
   PullRequestTimelineData,
 } from '@shared/pull-requests/records.ts'
 import type {
+  FoundLine,
   PullRequestDiff,
   PullRequestViewedFiles,
   ReviewLineComment,
@@ -102,7 +103,7 @@ export interface PullRequestReviewReadOperations {
   findPullRequestLines: (
     projectId: string,
     wanted: { path: string; from: string; to: string; lines: number[] },
-  ) => Promise<number[] | null>
+  ) => Promise<FoundLine[] | null>
   getPullRequestReviewThreads: Getter<ReviewThreadsResult>
   loadPullRequestReviewThreads: Loader<ReviewThreadsResult>
   getPullRequestViewedFiles: Getter<PullRequestViewedFiles>

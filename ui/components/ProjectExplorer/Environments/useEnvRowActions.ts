@@ -3,21 +3,18 @@ import type { DropdownMenuItem } from '@nuxt/ui'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { worktreeTitle } from '@shared/project-envs.ts'
-import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import { createAiBinding, createProjectShellBinding } from '@shared/workspace/pane-binding-factories.ts'
+import { createAiBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import type { MenuEntry } from '@/model/app/menu-entry.ts'
 import { worktreeBinding } from '@/model/git/git-pane-bindings.ts'
-import { followsEnv, retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { isLocalDesktopHost, openFileInEditor, openPathInFileManager } from '@/store/app/open-local.ts'
 import { onceAtRef } from '@/store/git/slow-refs.ts'
 import { canCreateEnvPullRequest, openPullRequestCreate } from '@/store/pull-requests/open-create.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
-import { openEnvTerminal, showEnvTerminal } from '@/store/workspace/panes/open-env-terminal.ts'
+import { openEnvTerminal, showEnv } from '@/store/workspace/panes/open-env-terminal.ts'
 import type { EnvNaming } from './useEnvNaming.ts'
-import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { attempt } from '@/store/app/attempt.ts'
 
 export interface EnvRowActions {
@@ -115,18 +112,7 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
     updateFromPullRequest: env => void updateFromPullRequest(env),
     rename,
     remove,
-    select(project, env) {
-      const tab = findWorkspaceTab(store.state, tabId())
-      const isShown = listLayoutPanes(tab?.root ?? null).some(
-        pane => followsEnv(pane.binding) && store.getPaneProject(pane)?.id === project.id,
-      )
-      if (tab && (isShown || !tab.root)) store.setActiveEnv(tab.id, project.id, env.id)
-      // Also the one that is chosen already: whoever presses it wants to see it.
-      if (tab && isShown) return store.activateTab(tab.id)
-      if (tab?.root) return showEnvTerminal(store, project.id, env.id)
-      const binding = retargetBindingToEnv(createProjectShellBinding(project), env, [project.path])
-      void attempt(store.state, store.openPane({ binding, placement: { mode: 'activeTab' } }))
-    },
+    select: (project, env) => showEnv(store, tabId(), project.id, env.id),
     menuOf(project, env, task) {
       const { rootPath: path, worktree } = env
       const open: Entry[] = [

@@ -1,3 +1,4 @@
+import type { FoundLine } from '@shared/pull-requests/reviews.ts'
 import { watch } from 'vue'
 import type { WorkspaceDraftHandle } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { isOldSide, type ReviewAnchor } from '@/model/pull-requests/review/review-anchors.ts'
@@ -8,12 +9,19 @@ export interface AnchoredDraft {
   headSha?: string | null
 }
 
+export type FindLines = (
+  path: string,
+  from: string,
+  to: string,
+  lines: number[],
+) => Promise<FoundLine[] | null>
+
 /** Keeps a half-written comment at its line when newer commits move that, also while nobody had it open. */
 export function useFollowedAnchor<Draft extends AnchoredDraft>(source: {
   draft: Pick<WorkspaceDraftHandle<Draft>, 'value' | 'captureUpdate'>
   headSha: () => string | null
   isPosting: () => boolean
-  findLines: (path: string, from: string, to: string, lines: number[]) => Promise<number[] | null>
+  findLines: FindLines
 }): void {
   const { draft, findLines, headSha, isPosting } = source
   watch(
@@ -25,7 +33,7 @@ export function useFollowedAnchor<Draft extends AnchoredDraft>(source: {
       // The old side moves only with the base.
       const isMovable = from && !isOldSide(side)
       const found = isMovable ? await findLines(path, from, to, [line, startLine ?? line]) : null
-      const [last = line, first = last] = found ?? []
+      const [last = line, first = last] = found?.map(at => at.line) ?? []
       const isMoved = last !== line || (startLine !== undefined && first !== startLine)
       const moved = { ...anchor, line: last, ...(startLine !== undefined && { startLine: first }) }
       update(now =>

@@ -5,6 +5,7 @@ import {
   draftCommentKey,
   draftLocation,
   isSameDraftLine,
+  moveDrafts,
   REVIEW_COMMENTS,
   type ReviewDraftComment,
   sanitizeReviewDrafts,
@@ -39,6 +40,8 @@ export interface PendingReviewDrafts {
   discardAllDrafts: () => () => void
   /** The lines are right at the new commit, too. */
   reanchorDraft: (comment: ReviewLineComment) => void
+  /** By their keys, to where newer commits moved their lines. */
+  moveDrafts: (moves: ReadonlyMap<string, ReviewDraftComment>) => void
   recordSubmission: (fingerprint: string) => void
   /** For when it was sent: takes away just those comments, whatever the pane shows then. */
   captureSubmittedBatch: (fingerprint: string, comments: Drafts) => () => void
@@ -132,6 +135,7 @@ export function usePendingReviewDrafts(source: {
         now.map(draft => (isSameDraftLine(draft, comment) ? { ...draft, headSha: head } : draft)),
       )
     },
+    moveDrafts: moves => captureChange()(now => moveDrafts(now, moves)),
     recordSubmission: fingerprint => captureChange()(now => now, fingerprint),
     captureSubmittedBatch(fingerprint, comments) {
       const change = captureChange()

@@ -7,7 +7,7 @@ import { FakeBackend } from '@/store/app/fake-adapter.ts'
 const opened: unknown[] = []
 const checkOut = vi.fn(() => Promise.resolve('wt:/work/pull-7'))
 vi.mock('@/store/pull-requests/pull-request-envs.ts', () => ({
-  checkoutPullRequestEnv: checkOut,
+  ensurePullRequestEnv: checkOut,
   findPullRequestEnvId: () => null,
 }))
 vi.mock('@/store/workspace/routing/context-routing.ts', () => ({

@@ -15,7 +15,7 @@ import { recordError } from '@/store/app/app-log.ts'
 import { attempt } from '@/store/app/attempt.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { usePullRequestCheckoutSync } from '@/store/pull-requests/checkout-sync.ts'
-import { checkoutPullRequestEnv, findPullRequestEnvId } from '@/store/pull-requests/pull-request-envs.ts'
+import { ensurePullRequestEnv, findPullRequestEnvId } from '@/store/pull-requests/pull-request-envs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 import { createPullRequestActionFlow } from '../pull-request-action-flow.ts'
@@ -71,7 +71,10 @@ export function usePullRequestAiReview(
     const at = place()
     if (!at) return null
     try {
-      const envId = await checkoutPullRequestEnv(at.projectId, at.number, { rethrow: true })
+      const envId = await ensurePullRequestEnv(at.projectId, at.number, { rethrow: true })
+      const tab = store.activeTab.value
+      // The thread for which it was made comes into this tab.
+      if (tab && envId) store.setActiveEnv(tab.id, at.projectId, envId, { keepPanes: true })
       return worktreePathOfEnvId(envId)
     } catch (error) {
       // In the project's own folder, under another name: to ask that first would be one more wait for the forge.

@@ -1,7 +1,7 @@
 import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
 import { createBoundLeaf } from '@shared/workspace/layout-tree.ts'
-import { mount } from '@vue/test-utils'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { enableAutoUnmount, mount } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { defineComponent, h, nextTick, ref } from 'vue'
 import type { PaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { listShownThreads } from '@/model/pull-requests/review/thread-actions.ts'
@@ -25,7 +25,9 @@ const request = (...sent: unknown[]) =>
 vi.mock('@/store/pull-requests/pull-requests-area.ts', () => ({
   usePullRequests: () => ({
     getPullRequest: () => null,
-    findPullRequestLines: async (_: string, { lines }: { lines: number[] }) => lines.map(line => line + 5),
+    // Five lines were added above; the first one was changed.
+    findPullRequestLines: async (_: string, { lines }: { lines: number[] }) =>
+      lines.map(line => ({ line: line + 5, isChanged: line === 1 })),
     createPullRequestReviewComment: request,
     submitPullRequestReview: request,
     replyToPullRequestReviewThread: request,
@@ -46,7 +48,7 @@ function open(paneId = pane.id) {
   let review: ReturnType<typeof usePullRequestReview>
   const View = defineComponent(() => {
     review = usePullRequestReview({
-      pane: () => findPaneNode(state, paneId)!.leaf,
+      pane: () => findPaneNode(state, paneId)?.leaf ?? pane,
       projectId: () => 'p',
       number: () => number.value,
       headSha: () => headSha.value,
@@ -68,6 +70,7 @@ function open(paneId = pane.id) {
 const comment = (line: number, body: string) => ({ path: 'a.ts', side: 'RIGHT', line, body }) as const
 const click = { path: 'a.ts', side: 'new', line: 3, extend: false } as const
 
+enableAutoUnmount(afterEach)
 beforeEach(() => {
   requests.splice(0)
   clearWorkspaceDraftsForResource([])
@@ -202,6 +205,20 @@ test('comments of an older commit aren’t sent before the person has looked at 
   void submitReview('approve', '')
   await requests[0]!.answer()
   expect(requests[0]!.sent).toMatchObject(['p', 1, { comments: [{ body: 'one' }] }])
+})
+
+test('comments that wait go along with their lines, but for those whose lines were changed', async () => {
+  const { addToReview, drafts, editDraft, actions, staleDrafts } = open()
+  for (const line of [1, 2, 7]) addToReview(comment(line, `at ${line}`))
+  await editDraft(comment(7, ''))
+  headSha.value = 'b2'
+  const places = () => drafts.value.map(({ line, body }) => `${line} ${body}`)
+  // The one that is being changed waits, and so does what would come to its place.
+  await vi.waitFor(() => expect(actions.anchor.value?.line).toBe(12))
+  expect(places()).toEqual(['1 at 1', '2 at 2', '7 at 7'])
+  actions.cancelComment()
+  await vi.waitFor(() => expect(places()).toEqual(['1 at 1', '7 at 2', '12 at 7']))
+  expect(staleDrafts.value.map(({ body }) => body)).toEqual(['at 1'])
 })
 
 test('a pane that shows another pull request keeps the comments of both apart', async () => {

@@ -10,6 +10,7 @@ import { createUndoToastManager } from '@/store/app/undo-toasts.ts'
 import { getProjectForgeCapabilities } from '@/store/forges/forge-capabilities.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { provideUploadTargets } from '../Threads/upload-targets.ts'
+import { useFollowedDrafts } from './useFollowedDrafts.ts'
 import { type PendingReviewDrafts, usePendingReviewDrafts } from './usePendingReviewDrafts.ts'
 import {
   type PullRequestReviewInput,
@@ -49,6 +50,15 @@ export function usePullRequestReview(
   })
   const subject = () => pullRequestKey(projectId() ?? '', number() ?? 0)
   const pending = usePendingReviewDrafts({ pane, headSha, pullRequest: subject })
+  useFollowedDrafts({
+    pending,
+    headSha,
+    isHeld: draft => {
+      const corrected = actions.corrected.value
+      return actions.submitting.value || (!!corrected && isSameDraftLine(corrected, draft))
+    },
+    findLines: actions.findLines,
+  })
   const submission = useReviewSubmission({
     pending,
     input: actions,

@@ -31,7 +31,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { createPullRequestActionFlow } from '../pull-request-action-flow.ts'
 import type { TextUpdate } from '../Threads/upload-targets.ts'
-import { type AnchoredDraft, useFollowedAnchor } from './useFollowedAnchor.ts'
+import { type AnchoredDraft, type FindLines, useFollowedAnchor } from './useFollowedAnchor.ts'
 
 interface ComposerDraft extends AnchoredDraft {
   body: string
@@ -67,6 +67,7 @@ export interface PullRequestReviewInput {
   anchor: ComputedRef<ReviewAnchor | null>
   /** The comment of the review that is being changed. */
   corrected: ComputedRef<ReviewDraftComment | null>
+  findLines: FindLines
   anchorError: Ref<string | null>
   composerBody: WritableComputedRef<string>
   composerError: Ref<string | null>
@@ -139,12 +140,13 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     return path('comment-posting', anchor && draftLocation(anchor), anchor && anchor.side)()
   })
   const posted = new WeakMap<ReviewAnchor, string>()
+  const findLines: FindLines = async (path, from, to, lines) =>
+    store.findPullRequestLines(projectId() ?? '', { path, from, to, lines })
   useFollowedAnchor({
     draft: composer,
     headSha,
     isPosting: () => postGate.pending.value,
-    findLines: async (path, from, to, lines) =>
-      store.findPullRequestLines(projectId() ?? '', { path, from, to, lines }),
+    findLines,
   })
 
   const anchorError = ref<string | null>(null)
@@ -273,6 +275,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     settleComment,
     anchor: computed(() => composer.value.value.anchor),
     corrected: computed(() => composer.value.value.corrects ?? null),
+    findLines,
     anchorError,
     composerBody: computed({
       get: () => composer.value.value.body,

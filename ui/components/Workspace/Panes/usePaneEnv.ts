@@ -44,9 +44,11 @@ export function usePaneEnv(tabId: () => string, pane: () => LayoutLeaf): PaneEnv
     isOffered: computed(
       () =>
         !!project.value &&
-        // These stay where they are: a thread and a task where they work, a review at its worktree, and the steps of an
-        // automation in the folders that they name.
-        !['ai', 'automation', 'gitWorktree', 'task'].includes(pane().binding?.kind ?? '') &&
+        // These stay where they are: a thread and a task where they work, a review at its worktree, a pull request at its
+        // branch, and the steps of an automation in the folders that they name.
+        !['ai', 'automation', 'gitWorktree', 'pullRequest', 'pullRequestDiff', 'task'].includes(
+          pane().binding?.kind ?? '',
+        ) &&
         (envs.value.length > 1 || !isLocalEnvId(effectiveEnvId.value)),
     ),
     switchTo(id) {

@@ -29,6 +29,22 @@ export const draftCommentKey = (draft: ReviewDraftComment): string => {
 /** One comment waits at a line. */
 export const isSameDraftLine = (a: ReviewLineComment, b: ReviewLineComment): boolean =>
   a.path === b.path && a.side === b.side && a.line === b.line
+/** By their keys, where some of them stand now. One stays where it is as long as another waits at its new line. */
+export function moveDrafts(
+  drafts: readonly ReviewDraftComment[],
+  moves: ReadonlyMap<string, ReviewDraftComment>,
+): readonly ReviewDraftComment[] {
+  const placed = drafts.map(draft => moves.get(draftCommentKey(draft)) ?? draft)
+  const isMoved = (at: number) => placed[at] !== drafts[at]
+  const blocked = drafts.filter(
+    (_, at) =>
+      isMoved(at) &&
+      placed.some((other, i) => i !== at && !isMoved(i) && isSameDraftLine(other, placed[at]!)),
+  )
+  if (!blocked.length) return placed
+  const keys = new Set(blocked.map(draftCommentKey))
+  return moveDrafts(drafts, new Map([...moves].filter(([key]) => !keys.has(key))))
+}
 export const draftLocation = ({ path, line }: Pick<ReviewLineComment, 'path' | 'line'>): string =>
   `${path}:${line}`
 

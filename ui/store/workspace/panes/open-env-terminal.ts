@@ -3,12 +3,19 @@ import {
   createProjectShellBinding,
   createShellBindingInstance,
 } from '@shared/workspace/pane-binding-factories.ts'
-import { getBindingEnvId, retargetBindingToEnv } from '@/model/workspace/panes/pane-environments.ts'
+import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import {
+  followsEnv,
+  getBindingEnvId,
+  retargetBindingToEnv,
+} from '@/model/workspace/panes/pane-environments.ts'
+import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { findPaneShowing } from '@/model/workspace/panes/pane-lookups.ts'
 import { attempt } from '../../app/attempt.ts'
 import type { Velmora } from '../../useVelmora.ts'
 
 type Store = Pick<Velmora, 'focusPane' | 'getProjectById' | 'getProjectEnvs' | 'openPane' | 'state'>
+type Switching = Store & Pick<Velmora, 'activateTab' | 'getPaneProject' | 'setActiveEnv'>
 
 /** A fresh terminal in an environment of the project, in a tab of its own. */
 export function openEnvTerminal(store: Store, projectId: string, envId: string): void {
@@ -28,4 +35,20 @@ export function showEnvTerminal(store: Store, projectId: string, envId: string):
   )
   if (open) store.focusPane(open.tabId, open.paneId)
   else openEnvTerminal(store, projectId, envId)
+}
+/** Lets a tab work in an environment that somebody chose; where nothing of the project can follow, a terminal there is shown. */
+export function showEnv(store: Switching, tabId: string, projectId: string, envId: string): void {
+  const tab = findWorkspaceTab(store.state, tabId)
+  const isShown = listLayoutPanes(tab?.root ?? null).some(
+    pane => followsEnv(pane.binding) && store.getPaneProject(pane)?.id === projectId,
+  )
+  if (tab && (isShown || !tab.root)) store.setActiveEnv(tab.id, projectId, envId)
+  // Also the one that is chosen already: whoever presses it wants to see it.
+  if (tab && isShown) return store.activateTab(tab.id)
+  if (tab?.root) return showEnvTerminal(store, projectId, envId)
+  const project = store.getProjectById(projectId)
+  const env = findEnv(store.getProjectEnvs(projectId), envId)
+  if (!project || !env) return
+  const binding = retargetBindingToEnv(createProjectShellBinding(project), env, [project.path])
+  void attempt(store.state, store.openPane({ binding, placement: { mode: 'activeTab' } }))
 }

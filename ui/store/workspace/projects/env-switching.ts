@@ -4,11 +4,13 @@ import { findLeaf, listLayoutPanes, mapLayoutPanes } from '@shared/workspace/lay
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { watch } from 'vue'
 import { getBindingEnvId, getPaneEnvId, switchLeafEnv } from '@/model/workspace/panes/pane-environments.ts'
 import { isSessionBegun } from '@/model/ai/page-session.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
+import { paneDisplayStatus } from '@/model/terminals/script-status.ts'
 import { allTabs, findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
 import { findPaneWrittenIn, isWriting } from '@/platform/hand.ts'
@@ -29,20 +31,18 @@ export interface EnvSwitching {
     options?: {
       /** Nobody has chosen it: a thread that works there has come to the front. No pane changes its place for that. */
       keepPanes?: boolean
-      /** There is nothing in it yet to be read: only terminals go there, not a commit that somebody is writing. */
+      /** There is nothing in it yet to be read: only idle terminals go there, not a commit that somebody is writing. */
       isNew?: boolean
     },
   ) => void
   /**
-   * Lets the tab show what is only being made, unless the person chose another environment there meanwhile, or is in a thread in
-   * which something was said: that one stays in front.
+   * Lets the tab show what is only being made, unless the person chose another environment there meanwhile. Nothing that they
+   * are at goes out of sight for it: where nothing else can go there, a notice leads there.
    */
   enterNewEnv: (
     tabId: string,
     projectId: string,
     make: () => Promise<string | null>,
-    /** Somebody has chosen it for all that the tab shows. */
-    options?: { takesAll?: boolean },
   ) => Promise<string | null>
   /** Takes a pane to an environment of its project and keeps it there; null lets it go with its tab again. */
   pinPaneEnv: (
@@ -186,6 +186,32 @@ export function createEnvSwitching(
     else state.focusedPaneByTab[tab.id] = id
   }
 
+  /** It has nothing that would go out of sight in another environment. */
+  function isIdleTerminal({ id, binding }: LayoutLeaf): boolean {
+    const key = getBindingRuntimeKey(binding, id)
+    return isTerminalBinding(binding) && (!key || paneDisplayStatus(state, key) !== 'running')
+  }
+  function offerWay(tabId: string, env: WorktreeEnv, hasThread: boolean): void {
+    function openThread(): void {
+      if (!findTab(state, tabId)) return
+      context.activateTab(tabId)
+      switching.setActiveEnv(tabId, env.projectId, env.id)
+    }
+    async function openTerminal(): Promise<void> {
+      const { showEnvTerminal } = await import('../panes/open-env-terminal.ts')
+      const { useVelmora } = await import('../../useVelmora.ts')
+      showEnvTerminal(useVelmora(), env.projectId, env.id)
+    }
+    const action = hasThread
+      ? { label: 'New thread there', onClick: openThread }
+      : { label: 'Open terminal', onClick: () => void openTerminal() }
+    useToastQueue().add({
+      title: `Worktree “${env.label}” is ready`,
+      icon: 'i-lucide-circle-check',
+      actions: [{ ...action, color: 'neutral', variant: 'outline' }],
+    })
+  }
+
   const switching: EnvSwitching = {
     pinPaneEnv(tabId, paneId, envId, { isKept = true } = {}) {
       const tab = findTab(state, tabId)
@@ -211,7 +237,7 @@ export function createEnvSwitching(
         const project = context.getPaneProject(leaf)
         if (project?.id !== projectId) return leaf
         if (shown) return leaf.id === shown.id ? aiPanes.enterEnv(shown, project, env!, envs) : leaf
-        const stays = leaf.pinnedEnvId || (isNew && !isTerminalBinding(leaf.binding))
+        const stays = leaf.pinnedEnvId || (isNew && !isIdleTerminal(leaf))
         return stays ? leaf : switchEnv(leaf, getPaneEnvId(leaf, tab, projectId, envs), env!, envs)
       }
       context.commitHistoryMutation(() => {
@@ -222,36 +248,33 @@ export function createEnvSwitching(
         context.markDashboardDirty(tab)
       })
     },
-    async enterNewEnv(tabId, projectId, make, { takesAll = false } = {}) {
+    async enterNewEnv(tabId, projectId, make) {
       const before = context.getActiveEnvId(tabId, projectId)
       const known = getProjectEnvs(projectId)
       const envId = await make()
       const isStill = (...known: string[]) => known.includes(context.getActiveEnvId(tabId, projectId))
       const env = findEnv(getProjectEnvs(projectId), envId)
       if (!env || !isStill(before)) return envId
+      const isMade = !findEnv(known, env.id)
       const thread = findThreadInUse(tabId, projectId)
       const threadId = thread?.binding.threadId
       const session = threadId && state.aiSessions[aiThreadSessionKey(threadId)]
       // Another thread in its place would get the next message, which is written for this one.
-      if (session && isSessionBegun(session) && !findEnv(known, env.id)) {
-        const onClick = () => {
-          if (!findTab(state, tabId)) return
-          context.activateTab(tabId)
-          switching.setActiveEnv(tabId, projectId, env.id)
-        }
-        useToastQueue().add({
-          title: `Worktree “${env.label}” is ready`,
-          icon: 'i-lucide-circle-check',
-          actions: [{ label: 'New thread there', color: 'neutral', variant: 'outline', onClick }],
-        })
+      if (session && isSessionBegun(session) && isMade) {
+        offerWay(tabId, env, true)
         return envId
       }
       const goesAlong = !!threadId && (await store.moveUnsentThread(threadId, env.rootPath))
       // Who has gone on writing in what would change has turned away from what was still being made.
       const writtenIn = !goesAlong && isWriting() ? findPaneWrittenIn() : null
       const isAway = writtenIn !== null && writtenIn === (thread?.id ?? writtenIn)
-      if (isStill(before, env.id) && !isAway)
-        switching.setActiveEnv(tabId, projectId, env.id, { isNew: !takesAll })
+      if (!isStill(before, env.id)) return envId
+      const root = findTab(state, tabId)?.root ?? null
+      const canGo = (leaf: LayoutLeaf) =>
+        !leaf.pinnedEnvId && isIdleTerminal(leaf) && context.getPaneProject(leaf)?.id === projectId
+      const isSeen = !isAway && (!!thread || listLayoutPanes(root).some(canGo))
+      if (isSeen || (!isAway && !root)) switching.setActiveEnv(tabId, projectId, env.id, { isNew: true })
+      if (!isSeen && isMade) offerWay(tabId, env, !!thread)
       return envId
     },
     leaveRemovedEnvs,

@@ -1,0 +1,47 @@
+import { watch } from 'vue'
+import { isOldSide } from '@/model/pull-requests/review/review-anchors.ts'
+import { draftCommentKey, type ReviewDraftComment } from '@/model/pull-requests/review/review-drafts.ts'
+import type { FindLines } from './useFollowedAnchor.ts'
+import type { PendingReviewDrafts } from './usePendingReviewDrafts.ts'
+
+/**
+ * Comments that wait for their review go with their lines when newer commits move those. One whose lines were changed stays
+ * where it is, for the person to decide.
+ */
+export function useFollowedDrafts(source: {
+  pending: Pick<PendingReviewDrafts, 'staleDrafts' | 'moveDrafts'>
+  headSha: () => string | null
+  /** One that is being changed, or sent, is known by where it stands. */
+  isHeld: (draft: ReviewDraftComment) => boolean
+  findLines: FindLines
+}): void {
+  const { findLines, headSha, isHeld, pending } = source
+  const listMovable = () =>
+    pending.staleDrafts.value.filter(draft => draft.headSha && !isOldSide(draft.side) && !isHeld(draft))
+  async function findNow(draft: ReviewDraftComment, to: string): Promise<ReviewDraftComment | null> {
+    const { line, path, startLine = line } = draft
+    const [last, first] = (await findLines(path, draft.headSha!, to, [line, startLine])) ?? []
+    const isSame = last && first && !last.isChanged && !first.isChanged
+    if (!isSame || last.line - first.line !== line - startLine) return null
+    const start = draft.startLine === undefined ? {} : { startLine: first.line }
+    return { ...draft, ...start, line: last.line, headSha: to }
+  }
+  async function follow(drafts: readonly ReviewDraftComment[], to: string): Promise<void> {
+    const found = await Promise.all(
+      drafts.map(async draft => [draftCommentKey(draft), await findNow(draft, to)] as const),
+    )
+    if (headSha() !== to) return
+    // Some may be held by now.
+    const keys = new Set(listMovable().map(draftCommentKey))
+    const moves = found.flatMap(([key, now]) => (now && keys.has(key) ? [[key, now] as const] : []))
+    if (moves.length) pending.moveDrafts(new Map(moves))
+  }
+  watch(
+    () => [headSha(), ...listMovable().map(draftCommentKey)].join('\n'),
+    () => {
+      const to = headSha()
+      if (to) void follow(listMovable(), to)
+    },
+    { immediate: true },
+  )
+}
