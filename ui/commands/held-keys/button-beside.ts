@@ -79,7 +79,7 @@ export function goesOnFromMenu(event: KeyboardEvent): boolean {
   search += key
   // The first blank would choose what is ticked.
   if (!search.trim()) return key === ' ' && textOf(field) !== ''
-  if (!search.includes(' ') || words.beginsEntry(menu, search)) return false
+  if (!search.includes(' ') || words.findEntry(menu, search)) return false
   isLeavingMenu = true
   menu.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
   words.typeIntoNextField(search, holder => holder === field)

@@ -12,8 +12,8 @@ import { isKeptByQuestion, isForSentenceBelow, noteOpening, returnsFrom } from '
 import { endSending, isForBelow, noteInput, noteSending } from './sending-dialog.ts'
 import {
   awaitedSince,
-  beginsEntry,
   DIALOGS,
+  findEntry,
   findHolder,
   give,
   giveUp,
@@ -75,12 +75,29 @@ const CORRECTING_MS = 2000
 let writtenAt = -Infinity
 /** What was typed there without a pause. */
 let written = ''
-/** Words were typed in a menu that begin no entry of it. What does looks for that, and Enter chooses it. */
+/** Words were typed in a menu that begin no entry of it: Enter chooses nothing. */
 let isSentence = false
 function noteLetter(event: KeyboardEvent): void {
   if (!isLetter(event) || event.key === ' ' || isEditableElement(findHolder())) return
   written += event.key
   writtenAt = event.timeStamp
+}
+/** Until then a menu remembers what was typed in it. */
+const SEARCH_MS = 1000
+/** By itself it finds an entry only by a single word: a blank would choose the one that is marked. */
+function findsInMenu(event: KeyboardEvent): boolean {
+  const name = written + event.key
+  const menu = findHolder().closest(MENUS)
+  if (!menu || !isLetter(event) || !/\S\s/.test(name) || event.timeStamp - writtenAt >= SEARCH_MS)
+    return false
+  const entry = isSentence ? undefined : findEntry(menu, name)
+  entry?.focus()
+  isSentence = !entry
+  if (entry && event.key === ' ') {
+    written = name
+    writtenAt = event.timeStamp
+  }
+  return entry !== undefined
 }
 /**
  * A question came in the middle of a sentence: the blank between two words is no answer, nor does a sentence choose from a menu,
@@ -90,19 +107,16 @@ function isBetweenWords({ key, timeStamp }: KeyboardEvent): boolean {
   const holder = findHolder()
   const isInSentence = timeStamp - writtenAt < (key === 'Backspace' ? CORRECTING_MS : PAUSE_MS)
   if (!isInSentence) written = ''
-  const menu = holder.closest(MENUS)
   const isMeant =
     key === 'Backspace'
       ? isEditableElement(holder)
-      : menu
-        ? !isSentence && (key === 'Enter' || beginsEntry(menu, `${written} `))
+      : holder.closest(MENUS)
+        ? key === 'Enter' && !isSentence
         : !(holder.matches(BUTTONS) || (key === ' ' && isSentenceKeptAt(holder))) ||
           (key === ' ' && holder.matches(INBOX_ROW))
   const isWritingOn = /^(?:Enter|Backspace| )$/.test(key) && isInSentence && !isMeant
   isSentence = isInSentence && (isSentence || isWritingOn)
-  const isInName = menu !== null && key === ' ' && isInSentence
-  if (isInName) written += key
-  writtenAt = isWritingOn || isInName ? timeStamp : -Infinity
+  writtenAt = isWritingOn ? timeStamp : -Infinity
   if (isWritingOn) keepOn(key === 'Enter' ? ' ' : key)
   return isWritingOn
 }
@@ -119,6 +133,7 @@ const DECISIONS: readonly ((event: KeyboardEvent) => boolean)[] = [
   isForAwaited,
   goesOnFromButton,
   isForSentenceBelow,
+  findsInMenu,
   isBetweenWords,
 ]
 

@@ -356,13 +356,16 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
   'a name of several words finds its entry of a menu, also beside a sentence that was left': [
     async () => {
       add(MENU)
-      find('[role="menu"]').innerHTML = '<b role="menuitemcheckbox">3 big panes</b>'
+      find('[role="menu"]').innerHTML =
+        '<b tabindex="-1" role="option">3 boxes</b><b tabindex="-1" role="option" id="big">3 big panes</b>'
       type('Say')
       click('#beside')
       focus('[role="menu"]')
-      type('3 big p\n')
+      type('3 ')
+      await wait(700)
+      type('big p\n')
     },
-    { A: 'Say', heard: 'menu 3, menu  , menu b, menu i, menu g, menu  , menu p, menu Enter' },
+    { A: 'Say', heard: 'menu 3, big Enter' },
   ],
   'letters look for an entry also where one is marked, though a button beside the sentence was pressed before':
     [

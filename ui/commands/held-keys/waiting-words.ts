@@ -48,11 +48,11 @@ export const TASK_CARD = '[data-task-card]'
 /** Letters look up there what to choose. */
 export const MENUS = ':is([role="menu"], [role="listbox"])[data-state="open"]'
 const ENTRIES = '[role^="menuitem"], [role="option"]'
-/** The blank in it looks for that entry, too. */
-export function beginsEntry(menu: Element, text: string): boolean {
+/** The entry of a menu whose name begins so. */
+export function findEntry(menu: Element, text: string): HTMLElement | undefined {
   const plain = (words: string) => words.trimStart().replace(/\s+/g, ' ').toLowerCase()
-  return [...menu.querySelectorAll(ENTRIES)].some(entry =>
-    plain(entry.textContent ?? '').startsWith(plain(text)),
+  return [...menu.querySelectorAll<HTMLElement>(ENTRIES)].find(({ textContent }) =>
+    plain(textContent).startsWith(plain(text)),
   )
 }
 export const SHELLS = '[data-shortcut-scope^="terminalP"]'

@@ -1,6 +1,7 @@
 import { nextTick } from 'vue'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { findPaneAddress } from '@/model/workspace/tabs/tab-lookup.ts'
+import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
 import { isWriting } from '@/platform/hand.ts'
 import type { Velmora } from '@/store/store-slices.ts'
 import { hold, isInPane, SHELLS, textOf } from '../held-keys/waiting-words.ts'
@@ -14,6 +15,7 @@ import { areWordsStray, bringStray, endStray, type StrayWords } from './stray-wo
 
 const ATTEMPTS = 60
 const PAUSE_MS = 50
+const NAME_LENGTH = 30
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 const THREAD = '[data-ai-thread-surface]'
 
@@ -218,6 +220,15 @@ export function takeWayBack(store: Places): boolean {
 /** Beside the agent the answer leads back to wherever that was. The whole window changes only for words that wait for more of them. */
 const leadsBack = ({ state }: Pick<Velmora, 'state'>, way: WayBack) =>
   way.tabId === state.activeTabId || way.isHalfWritten
+/** The place to which the way leads back, as in "back to the commit message". */
+export function nameWayBack(): string {
+  const holder = wayBack?.holder
+  if (holder?.closest(SHELLS)) return 'the terminal'
+  const agent = holder?.closest(THREAD)?.closest('[aria-label]')?.ariaLabel
+  if (agent) return `“${truncateAtWord(agent, NAME_LENGTH)}”`
+  const name = holder && isEditableElement(holder) ? holder.ariaLabel : null
+  return name ? `the ${name.charAt(0).toLowerCase()}${name.slice(1)}` : 'where you were'
+}
 /** Whether an answer to what the key has just led to changes the tab. */
 export const changesTabOnceAnswered = (store: Pick<Velmora, 'state'>): boolean =>
   wayBack !== null && wayBack.tabId !== store.state.activeTabId && leadsBack(store, wayBack)

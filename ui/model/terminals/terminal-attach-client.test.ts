@@ -7,7 +7,7 @@ const encode = (text: string) => Buffer.from(text).toString('base64')
 let screen: string
 let undrawn: (() => void)[]
 let autoDraw: boolean
-let stream: { epoch: number; text: string; end?: number }
+let stream: { epoch: number; text: string; end?: number; sessionId?: string }
 let attached: number
 let written: string[]
 let replies: TerminalInputResult[]
@@ -27,10 +27,10 @@ beforeEach(() => {
     {
       async attach() {
         attached++
-        const { epoch, text, end = text.length } = stream
+        const { epoch, text, end = text.length, sessionId = 's' } = stream
         return {
           epoch,
-          sessionId: 's',
+          sessionId,
           seedBase64: encode(text),
           seedEndOffset: end,
         } as TerminalAttachResult
@@ -54,6 +54,7 @@ beforeEach(() => {
       onError: error => errors.push(String(error)),
       onInputRejected: reason => errors.push(reason),
       claimInput: text => claim?.(text) ?? text,
+      readLine: () => screen.split('$ ')[1] ?? '',
     },
   )
 })
@@ -203,4 +204,22 @@ test('the rest of a line goes nowhere when its beginning was lost, and what come
     await settle()
   }
   expect([written, errors]).toEqual([['l', 's', '\r'], ['Error: gone']])
+})
+
+test('the next shell is given what was half written when the one before went, and runs it only once that was seen', async () => {
+  stream.text = '$ git log'
+  await open()
+  client.resync()
+  await settle()
+  expect(written).toEqual([])
+  stream = { epoch: 2, text: '$ ', sessionId: 'next' }
+  client.resync()
+  client.input(' -1')
+  await settle()
+  client.input('\r')
+  await settle()
+  expect([written, screen]).toEqual([['git log -1'], '$ '])
+  client.input('\r')
+  await settle()
+  expect(written.at(-1)).toBe('\r')
 })

@@ -46,6 +46,8 @@ export interface TerminalAttachSinks {
   onInputLost?: () => void
   /** Takes what was typed before anything was shown, as far as it isn't for the program; answers the rest. */
   claimInput?: (text: string) => string
+  /** What is half written at the prompt, while the shell that is shown has gone: the next one is given it. */
+  readLine?: () => string
 }
 
 const DEFAULTS = {
@@ -248,6 +250,8 @@ export class TerminalAttachClient {
   private seed(attachment: TerminalAttachResult): void {
     this.sinks.onAttached?.(attachment)
     const isFirst = this.epoch === null
+    const isOtherShell = this.sessionId !== null && attachment.sessionId !== this.sessionId
+    const line = (isOtherShell && this.sinks.readLine?.()) || ''
     this.epoch = attachment.epoch
     this.sessionId = attachment.sessionId
     this.cursor = attachment.seedEndOffset
@@ -264,6 +268,11 @@ export class TerminalAttachClient {
     const { epoch, seedEndOffset, blocks } = attachment
     this.sinks.onBytes?.(epoch, seedEndOffset - seed.length, seed, true, blocks, seed.length)
     if (isFirst && this.typed) this.typed = this.sinks.claimInput?.(this.typed) ?? this.typed
+    if (line) {
+      this.typed = line + this.typed
+      // The first Enter only lets it be seen.
+      this.tornAt = performance.now()
+    }
     const bytes = new Uint8Array(RESET.length + seed.length)
     bytes.set(RESET)
     bytes.set(seed, RESET.length)

@@ -28,6 +28,7 @@ interface TerminalViewOptions {
   onPhase: (phase: TerminalAttachPhase) => void
   onBytes?: TerminalAttachSinks['onBytes']
   onInputLost?: () => void
+  readLine?: TerminalAttachSinks['readLine']
   claimInput?: TerminalAttachSinks['claimInput']
   onError: (error: unknown) => void
 }
@@ -87,6 +88,7 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
       onPhase: options.onPhase,
       onBytes: options.onBytes,
       onInputLost: options.onInputLost,
+      readLine: options.readLine,
       claimInput: options.claimInput,
       onError,
       onInputRejected: reason => onError(new Error(terminalInputRejectionMessage[reason])),

@@ -97,6 +97,8 @@ export function useAskUserForm(
   handlers: {
     submit: (requestIds: string[]) => void
     updateAnswers: (answers: QuestionAnswers, requestId: string) => void
+    /** What was written here doesn't fit. */
+    correct: () => void
   },
   onReady: () => void,
 ): AskUserForm {
@@ -183,6 +185,7 @@ export function useAskUserForm(
     const before = step.value
     handlePrimary()
     if (step.value !== before) settle(PAUSE_MS)
+    else if (row.value && isInvalid(row.value)) handlers.correct()
   }
   const getAnswer = (field: AskUserQuestion) => row.value?.request.answers[questionKey(field)]
   function updateAnswer(field: AskUserQuestion, answer: QuestionAnswer): void {

@@ -31,6 +31,7 @@ export interface TerminalEmulatorOptions {
   paneId: string
   container: Readonly<Ref<HTMLElement | null>>
   onInputLost?: () => void
+  readLine?: TerminalAttachSinks['readLine']
   claimInput?: TerminalAttachSinks['claimInput']
   onError: (error: unknown) => void
   /** Whether the view shows the terminal as it is. */
@@ -146,6 +147,7 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
       return options.onBytes
     },
     onInputLost: options.onInputLost,
+    readLine: options.readLine,
     claimInput: options.claimInput,
     onError,
   })
