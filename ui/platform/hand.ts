@@ -174,15 +174,16 @@ export function keepFree(isFor: (taker: Element) => boolean): () => void {
   }
 }
 
-let isForPlace: typeof isKeptFor = null
+let isForPlace: ((taker: Element) => boolean) | null = null
 /** What comes into the workspace just now leaves the person where they are, also in a page that lies over it. */
 export const isKeyboardKept = (): boolean => isKeptFor !== null && isKeptFor === isForPlace
 /** Leaves the keyboard where it is, as long as that place is in sight. Gives how that ends. */
 export function keepKeyboard(): () => void {
   const place = findPlace(document.activeElement)
   if (!place) return () => {}
-  isForPlace = taker => !place.checkVisibility() || place.contains(taker)
-  const end = keepFree(isForPlace)
+  const isFor = (taker: Element) => !place.checkVisibility() || place.contains(taker)
+  isForPlace = isFor
+  const end = keepFree(isFor)
   return () => void setTimeout(end, SETTLE_MS)
 }
 

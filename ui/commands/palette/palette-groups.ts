@@ -1,6 +1,7 @@
-import { computed, type ComputedRef } from 'vue'
+import { computed, type ComputedRef, type Ref } from 'vue'
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import { doByItself, findPaneWrittenIn, isWriting, keepKeyboard, untilHandsRest } from '@/platform/hand.ts'
+import { useSettledValue } from '@/store/app/settled-value.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
 import type { CommandPaletteGroup, CommandPaletteItem, PaletteSource } from './palette-item.ts'
@@ -12,7 +13,7 @@ import { buildGitItems } from './providers/git.ts'
 import { buildHelpItems } from './providers/help.ts'
 import { buildKeyCommandItems } from './providers/key-commands.ts'
 import { buildLibraryItems } from './providers/library.ts'
-import { buildMenuItems } from './providers/menus.ts'
+import { type FindMenuItems, readMenus } from './providers/menus.ts'
 import {
   buildInstallItems,
   buildPackageItems,
@@ -85,16 +86,15 @@ export function createVelmoraCommandPaletteGroups(): ComputedRef<CommandPaletteG
   const groups = paletteGroups.map(({ build, ...group }) =>
     computed(() => ({ ...group, items: build(source) })),
   )
-  const all = computed(() => groups.flatMap(({ value }) => value.items))
-  // They come and go with what is shown: nobody keeps them, or knows without seeing it what they are for.
-  const menus = computed(() => ({
-    id: 'menus',
-    label: 'Menus',
-    searchOrder: 1,
-    onlySearched: true,
-    items: palette.open ? buildMenuItems(all.value) : [],
-  }))
-  return computed(() => [...groups.flatMap(({ value }) => splitExtensions(value)), menus.value])
+  return computed(() => groups.flatMap(({ value }) => splitExtensions(value)))
+}
+/** Menus come and go with what is shown: nobody keeps them, and they change while somebody types. */
+export function usePaletteMenuItems(groups: Readonly<Ref<readonly CommandPaletteGroup[]>>): FindMenuItems {
+  const find = useSettledValue(
+    () => (palette.open ? readMenus(groups.value.flatMap(({ items }) => items)) : null),
+    500,
+  )
+  return query => find.value?.(query) ?? []
 }
 
 /** Every item followed by what lies in it. */
