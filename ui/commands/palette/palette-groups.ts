@@ -90,11 +90,13 @@ export function createVelmoraCommandPaletteGroups(): ComputedRef<CommandPaletteG
 }
 /** Menus come and go with what is shown: nobody keeps them, and they change while somebody types. */
 export function usePaletteMenuItems(groups: Readonly<Ref<readonly CommandPaletteGroup[]>>): FindMenuItems {
-  const find = useSettledValue(
-    () => (palette.open ? readMenus(groups.value.flatMap(({ items }) => items)) : null),
-    500,
-  )
-  return query => find.value?.(query) ?? []
+  const read = () => ({ key: palette.key, find: readMenus(groups.value.flatMap(({ items }) => items)) })
+  const known = useSettledValue(() => (palette.open ? read() : null), 500)
+  return query => {
+    // Who types as it opens is faster than that.
+    const { find } = known.value?.key === palette.key ? known.value : read()
+    return find(query)
+  }
 }
 
 /** Every item followed by what lies in it. */
