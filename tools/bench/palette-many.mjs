@@ -114,7 +114,7 @@ export async function measure() {
     await fill(page, projects)
     await page.reload()
     await page.waitForFunction(() => window.store?.state.ready && !window.store.state.initializing)
-    await page.evaluate(`(${tellThreads})(${THREADS * PROJECTS}, ${JSON.stringify(projects)})`)
+    await page.evaluate(`(${tellThreads.toString()})(${THREADS * PROJECTS}, ${JSON.stringify(projects)})`)
     // The first opening reads the branches and worktrees of all.
     await page.keyboard.press('Control+k')
     await page.waitForFunction(

@@ -346,7 +346,10 @@ export async function expectOpening(
   open: () => unknown,
   { mayFillPane = false, patienceMs = PANE_PATIENCE_MS } = {},
 ): Promise<void> {
-  if (isDoneByItself()) return void (await open())
+  if (isDoneByItself()) {
+    await open()
+    return
+  }
   const from = { paneId: mayFillPane ? null : getActivePaneId() }
   const before = new Set(document.querySelectorAll(IN_FRONT))
   // Nobody else tells of each dialog.
