@@ -97,6 +97,13 @@ export function createAutomationsService(
     tell(automation, 'failed', error ?? '')
   }
 
+  /** Those that ran when the program was killed don't go on by themselves. */
+  function tellInterrupted(): void {
+    for (const automation of live())
+      if (runs.endInterrupted(automation.id))
+        tell(automation, 'was interrupted', 'Orvo ended while it ran. Start it again if it is still needed.')
+  }
+
   const stored = () => readPart(backend.database.documents, 'automations')
   const projects = () => listProjects(backend.database.documents)
   /** One whose project is gone rests. */
@@ -282,6 +289,7 @@ export function createAutomationsService(
       },
       notify_automation_frontend_ready() {
         triggers.start()
+        tellInterrupted()
         for (const listener of listeners) listener()
         return null
       },

@@ -191,6 +191,11 @@ it('shows a run truly that the end of the program cut off, with the steps that i
     ['one', 'succeeded'],
     ['slow', 'canceled'],
   ])
+  const told: unknown[] = []
+  backend.onEvent('automation:notification', ({ title }) => told.push(title))
+  for (let n = 0; n < 2; n++) await later.handlers.notify_automation_frontend_ready!(null)
+  expect(told).toEqual(['“A” was interrupted'])
+  await later.close!()
 })
 
 it('tells once that what starts by itself fails, and anew after it went well', async () => {

@@ -36,6 +36,17 @@ export class RunRecords {
       .slice(0, limit)
       .map(run => this.settle(run))
   }
+  /** Writes down the end of what ran when the program was killed. Gives whether there was any, but for what a task has asked for. */
+  endInterrupted(automationId: string): boolean {
+    const left = this.stored(automationId).filter(
+      ({ executionId, status }) => status === 'running' && !this.isRunning(executionId),
+    )
+    for (const { executionId } of left) {
+      const run = this.get(executionId)
+      if (run) this.put(run)
+    }
+    return left.some(({ subject }) => !subject)
+  }
   private stored(automationId: string): AutomationDebugRunSummary[] {
     return this.backend.database.documents.get<AutomationDebugRunSummary[]>(INDEX, automationId) ?? []
   }

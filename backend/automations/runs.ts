@@ -38,6 +38,9 @@ export class Runs {
   list(automationId: string, limit: number) {
     return this.records.list(automationId, limit)
   }
+  endInterrupted(automationId: string): boolean {
+    return this.records.endInterrupted(automationId)
+  }
   get(executionId: string): AutomationDebugRun | null {
     const going = this.running.get(executionId)?.record ?? this.shown.get(executionId)?.run
     return going ?? this.records.get(executionId)

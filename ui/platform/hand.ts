@@ -49,8 +49,22 @@ const isInUse = (field: Element | null): field is Element =>
 /** The last thing that somebody did was to go to a tab or pane. */
 let hasArrived = false
 
+/** What is done just now was asked for by nobody at the keyboard. */
+let isByItself = false
+export const isDoneByItself = (): boolean => isByItself
+/** Begins what nobody at the keyboard asks for: they haven't turned to it, and no dialog of theirs is in its way. */
+export function doByItself<Result>(act: () => Result): Result {
+  isByItself = true
+  try {
+    return act()
+  } finally {
+    isByItself = false
+  }
+}
+
 /** Somebody asks for something by other means than a key. */
 export function noteTurning(): void {
+  if (isByItself) return
   hasArrived = false
   writtenIn = talkedIn = isKeptFor = null
   writtenAt = -Infinity
@@ -95,7 +109,7 @@ const lookForPage = () =>
 export const isWriting = (): boolean => isInUse(writtenIn)
 
 /** A key has only led somewhere. */
-export const noteArrival = (): void => void (hasArrived = true)
+export const noteArrival = (): void => void (hasArrived ||= !isByItself)
 /** Whether what opens now leaves somebody where they are: they went there, or write there, after it was asked for. */
 export const staysHere = (): boolean => hasArrived || isWriting()
 
@@ -158,6 +172,19 @@ export function keepFree(isFor: (taker: Element) => boolean): () => void {
   return () => {
     if (isKeptFor === isFor) isKeptFor = null
   }
+}
+
+let isForPlace: ((taker: Element) => boolean) | null = null
+/** What comes into the workspace just now leaves the person where they are, also in a page that lies over it. */
+export const isKeyboardKept = (): boolean => isKeptFor !== null && isKeptFor === isForPlace
+/** Leaves the keyboard where it is, as long as that place is in sight. Gives how that ends. */
+export function keepKeyboard(): () => void {
+  const place = findPlace(document.activeElement)
+  if (!place) return () => {}
+  const isFor = (taker: Element) => !place.checkVisibility() || place.contains(taker)
+  isForPlace = isFor
+  const end = keepFree(isFor)
+  return () => void setTimeout(end, SETTLE_MS)
 }
 
 function mayTakeKeyboard(taker: Element): boolean {

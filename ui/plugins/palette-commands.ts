@@ -3,8 +3,8 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 /** Lets automations run what the command palette offers. */
 export function installPaletteCommands(): void {
-  setPaletteCommandRunner(async commandId => {
+  setPaletteCommandRunner(async (commandId, focus) => {
     const { runPaletteCommand } = await import('@/commands/palette/palette-groups.ts')
-    await runPaletteCommand(useVelmora(), commandId)
+    await runPaletteCommand(useVelmora(), commandId, focus)
   })
 }

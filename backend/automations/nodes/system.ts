@@ -43,7 +43,7 @@ const open: Steps['openAction'] = async context => {
 const runPaletteCommand: Steps['runCommandPaletteCommandAction'] = async context => {
   const { commandId } = context.node.data
   if (typeof commandId !== 'string') throw new Error('No command is chosen.')
-  await context.askPage('runCommandPalette', { commandId })
+  await context.askPage('runCommandPalette', { commandId, focus: context.focus === true })
 }
 
 const runShellCommand: Steps['runShellCommandAction'] = async context => {

@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { watch } from 'vue'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
-import { FIELDS, isAtKeys, isWriting, noteTurning, PAUSE_MS } from '@/platform/hand.ts'
+import { FIELDS, isAtKeys, isDoneByItself, isWriting, noteTurning, PAUSE_MS } from '@/platform/hand.ts'
 import { hideText } from '@/store/app/kept-texts.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { shownPane } from '@/store/workspace/base/shown-pane.ts'
@@ -354,6 +354,10 @@ export async function expectOpening(
   open: () => unknown,
   { mayFillPane = false, patienceMs = PANE_PATIENCE_MS } = {},
 ): Promise<void> {
+  if (isDoneByItself()) {
+    await open()
+    return
+  }
   const from = { paneId: mayFillPane ? null : getActivePaneId() }
   const before = new Set(document.querySelectorAll(IN_FRONT))
   // Nobody else tells of each dialog.

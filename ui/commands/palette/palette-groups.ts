@@ -1,4 +1,7 @@
-import { computed, type ComputedRef } from 'vue'
+import { computed, type ComputedRef, type Ref } from 'vue'
+import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
+import { doByItself, findPaneWrittenIn, isWriting, keepKeyboard, untilHandsRest } from '@/platform/hand.ts'
+import { useSettledValue } from '@/store/app/settled-value.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
 import type { CommandPaletteGroup, CommandPaletteItem, PaletteSource } from './palette-item.ts'
@@ -10,7 +13,7 @@ import { buildGitItems } from './providers/git.ts'
 import { buildHelpItems } from './providers/help.ts'
 import { buildKeyCommandItems } from './providers/key-commands.ts'
 import { buildLibraryItems } from './providers/library.ts'
-import { buildMenuItems } from './providers/menus.ts'
+import { type FindMenuItems, readMenus } from './providers/menus.ts'
 import {
   buildInstallItems,
   buildPackageItems,
@@ -83,16 +86,17 @@ export function createVelmoraCommandPaletteGroups(): ComputedRef<CommandPaletteG
   const groups = paletteGroups.map(({ build, ...group }) =>
     computed(() => ({ ...group, items: build(source) })),
   )
-  const all = computed(() => groups.flatMap(({ value }) => value.items))
-  // They come and go with what is shown: nobody keeps them, or knows without seeing it what they are for.
-  const menus = computed(() => ({
-    id: 'menus',
-    label: 'Menus',
-    searchOrder: 1,
-    onlySearched: true,
-    items: palette.open ? buildMenuItems(all.value) : [],
-  }))
-  return computed(() => [...groups.flatMap(({ value }) => splitExtensions(value)), menus.value])
+  return computed(() => groups.flatMap(({ value }) => splitExtensions(value)))
+}
+/** Menus come and go with what is shown: nobody keeps them, and they change while somebody types. */
+export function usePaletteMenuItems(groups: Readonly<Ref<readonly CommandPaletteGroup[]>>): FindMenuItems {
+  const read = () => ({ key: palette.key, find: readMenus(groups.value.flatMap(({ items }) => items)) })
+  const known = useSettledValue(() => (palette.open ? read() : null), 500)
+  return query => {
+    // Who types as it opens is faster than that.
+    const { find } = known.value?.key === palette.key ? known.value : read()
+    return find(query)
+  }
 }
 
 /** Every item followed by what lies in it. */
@@ -108,17 +112,40 @@ export function findVelmoraCommandPaletteItem(store: Velmora, id: string): Comma
 }
 /** A push may go on for minutes; who asked for it isn't kept waiting longer than this. */
 const LONGEST_ANSWER_MS = 45_000
-/** For automations, which store what to do by its id. */
-export async function runPaletteCommand(store: Velmora, id: string): Promise<void> {
+/**
+ * For automations, which store what to do by its id. Whoever works in the window meanwhile goes on there; with `focus` they
+ * have asked for it, and get the keyboard to where it leads unless they write.
+ */
+export async function runPaletteCommand(store: Velmora, id: string, focus = false): Promise<void> {
+  await untilHandsRest()
   const item = findVelmoraCommandPaletteItem(store, id)
   if (!item) throw new Error(`Command palette item not found: ${id}`)
-  const work = Promise.resolve(item.onSelect?.())
+  const writtenIn = isWriting() ? findPaneWrittenIn() : null
+  const letKeyboardGo = focus ? () => {} : keepKeyboard()
+  try {
+    if (
+      (await inTime(
+        item,
+        doByItself(() => item.onSelect?.()),
+      )) === false
+    )
+      throw new Error(`“${item.label}” had nothing to do in the window.`)
+  } finally {
+    letKeyboardGo()
+    const left = writtenIn && findPaneNode(store.state, writtenIn)
+    if (left && left.tab.id !== store.state.activeTabId) {
+      store.focusPane(left.tab.id, writtenIn)
+      store.requestPaneFocus(writtenIn)
+    }
+  }
+}
+async function inTime({ label }: CommandPaletteItem, work: unknown): Promise<unknown> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const tooLong = new Promise<never>((_, reject) => {
     const late = new Error(
-      `"${item.label}" took longer than ${LONGEST_ANSWER_MS / 1000} seconds. It may still be running.`,
+      `"${label}" took longer than ${LONGEST_ANSWER_MS / 1000} seconds. It may still be running.`,
     )
     timer = setTimeout(reject, LONGEST_ANSWER_MS, late)
   })
-  await Promise.race([work, tooLong]).finally(() => clearTimeout(timer))
+  return Promise.race([work, tooLong]).finally(() => clearTimeout(timer))
 }

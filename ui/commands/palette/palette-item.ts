@@ -79,8 +79,6 @@ export interface CommandPaletteGroup {
   label: string
   /** Where a search finds items of several groups equally good, those of the lowest go first; 0 without one. */
   searchOrder?: number
-  /** It has too much to be read through. */
-  onlySearched?: boolean
   items: CommandPaletteItem[]
 }
 

@@ -10,6 +10,7 @@ import {
 import {
   type AskedWord,
   cachedSearchText,
+  initialOf,
   type NormalizedPaletteText,
   type TextMatch,
   type TextRange,
@@ -91,9 +92,12 @@ function toSearchedItem(item: CommandPaletteItem): SearchedItem {
 }
 /** A list as it is searched key after key. */
 interface SearchedList {
-  items: readonly SearchedItem[]
+  items: readonly CommandPaletteItem[]
+  /** The same once they were looked at. */
+  searched: (SearchedItem | undefined)[]
   /**
-   * The first character of each label, 0 for a setting: looking into thousands of items takes longer than searching them.
+   * The first character of each label, 0 for a setting: for a first letter it says enough of most items, whose texts needn't
+   * be looked at then, nor prepared.
    */
   initials: Uint16Array
 }
@@ -101,11 +105,11 @@ const searchedLists = new WeakMap<readonly CommandPaletteItem[], SearchedList>()
 function toSearchedList(items: readonly CommandPaletteItem[]): SearchedList {
   let known = searchedLists.get(items)
   if (!known) {
-    const searched = items.map(toSearchedItem)
-    const initials = Uint16Array.from(searched, ({ fields, item }) =>
-      item.kind === 'setting' ? 0 : (fields[0]?.text.compact.charCodeAt(0) ?? 0),
-    )
-    searchedLists.set(items, (known = { items: searched, initials }))
+    const initials = Uint16Array.from(items, ({ kind, label, search }) => {
+      const [first = ''] = [search?.fields?.label ?? label].flat()
+      return kind === 'setting' ? 0 : initialOf(first)
+    })
+    searchedLists.set(items, (known = { items, searched: [], initials }))
   }
   return known
 }
@@ -211,6 +215,15 @@ function scorePaletteItem(
   }
 }
 
+/** Whether a word of the query, and not just a letter, may stand for one in this text. */
+export function holdsWordOf(query: string, text: string): boolean {
+  const searched = cachedSearchText(text)
+  return takeSearchWords(cachedSearchText(query)).some((word, place) => {
+    const match = matchText(word, place, searched)
+    return match !== null && match.kind !== 'scattered' && word.text.length > 1
+  })
+}
+
 /** Touches most of the search: words that begin alike, a slip of the finger, letters that are scattered. */
 const TRIAL = 'te rnu oe'
 const TRIED_ITEMS = 2000
@@ -312,10 +325,10 @@ export function searchPaletteLists(
   const initial = only?.charCodeAt(0)
   let hasEnough = false
   let index = 0
-  for (const { initials, items } of lists.map(toSearchedList))
+  for (const { initials, items, searched: known } of lists.map(toSearchedList))
     for (let at = 0; at < items.length; at++, index++) {
       if (hasEnough && initials[at] && initials[at] !== initial) continue
-      const searched = items[at]!
+      const searched = (known[at] ??= toSearchedItem(items[at]!))
       if (hasEnough && isHopeless(searched)) continue
       const scored = scorePaletteItem(searched, text, words, index)
       if (!scored) continue

@@ -71,6 +71,14 @@ function simplifyText(original: string, origins?: number[]): string {
   }
   return simple.trimEnd()
 }
+/** The code of the character with which a text begins when it is compared; 0 without one. */
+export function initialOf(original: string): number {
+  for (let at = 0; at < original.length; at++) {
+    const plain = SIMPLE[original.charCodeAt(at)] ?? simplify(original[at]!)
+    if (plain && plain !== ' ') return plain.charCodeAt(0)
+  }
+  return 0
+}
 function splitWords(normalized: string): SearchWord[] {
   const words: SearchWord[] = []
   let start = 0

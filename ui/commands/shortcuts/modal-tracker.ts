@@ -1,4 +1,5 @@
 import { computed, type ComputedRef, type MaybeRefOrGetter, onScopeDispose, ref, toValue, watch } from 'vue'
+import { isDoneByItself } from '@/platform/hand.ts'
 
 interface ModalOptions {
   /** False for what lies over the page without taking it over, such as a hover card. */
@@ -59,7 +60,8 @@ export function useModalOpenTracker(
 /** The kit's own dialogs aren't counted: their backdrop tells of them. */
 export const isKitDialogOpen = (): boolean =>
   document.querySelector('[data-slot="overlay"][data-state="open"]') !== null
-/** Whether a dialog covers the workspace, whose commands must then rest. */
-export const areShortcutsBlockedByModal = (): boolean => blockingCount.value > 0 || isKitDialogOpen()
+/** Whether a dialog covers the workspace, whose commands must then rest: a key pressed there is meant for the dialog. */
+export const areShortcutsBlockedByModal = (): boolean =>
+  !isDoneByItself() && (blockingCount.value > 0 || isKitDialogOpen())
 /** Whether something waits for an answer, as menus, popovers and the overview map don't. */
 export const isQuestionInFront = (): boolean => frontCount.value > 0 || isKitDialogOpen()

@@ -11,6 +11,8 @@ export interface PaletteContent {
   groups: readonly CommandPaletteGroup[] | (() => readonly CommandPaletteGroup[])
   /** Whose items go first among equals. */
   prioritizedProjectId: string | null
+  /** What there is too much of to be listed, or made before a word can mean it. */
+  findMore?: (term: string) => readonly (readonly CommandPaletteItem[])[]
   /** Goes before everything that is found. */
   leadGroup?: CommandPaletteGroup | null
   /** What to offer after what was found, or in place of it; with a `searchOrder` below 0 before it. */
@@ -64,15 +66,18 @@ export function useShownPalette(
   watch(searched, (lists, _, onCleanup) => onCleanup(prepareInIdleTime(lists)), { immediate: true })
 
   function browse(): { id: string; label: string; entries: RankedItem[] }[] {
-    return groups.value.map(({ id, label, items, onlySearched }) => ({
+    return groups.value.map(({ id, label, items }) => ({
       id,
       label,
-      entries: onlySearched ? [] : listFirst(items).map(asFound),
+      entries: listFirst(items).map(asFound),
     }))
   }
   function search(): ReturnType<typeof browse> {
-    const { leadGroup, prioritizedProjectId, searchFallback } = content()
-    const found = searchPaletteLists(searched.value, term.value, { projectId: prioritizedProjectId })
+    const { findMore, leadGroup, prioritizedProjectId, searchFallback } = content()
+    const more = levels.value.length ? [] : (findMore?.(term.value) ?? [])
+    const found = searchPaletteLists([...searched.value, ...more], term.value, {
+      projectId: prioritizedProjectId,
+    })
     if (levels.value.length) return [{ id: 'results', label: 'Results', entries: found }]
     const help = new Set(groups.value.find(({ id }) => id === 'help')?.items)
     const fallback =

@@ -1,6 +1,7 @@
 import { watch } from 'vue'
 import { sameList } from '@/model/app/lists.ts'
 import type { AppState } from '@/model/app/app-state.ts'
+import { isKeyboardKept } from '@/platform/hand.ts'
 import { shownPane } from '@/store/workspace/base/shown-pane.ts'
 
 /** Closes a page that lies over the workspace as soon as the person turns to a tab or pane, be it the one they were in. */
@@ -21,6 +22,8 @@ export function useCloseOnFocusChange(options: {
   // Opening the page may itself follow a change of tab in the same moment.
   watch(open, isOpen => isOpen && (openedAt = listPlaces()), { immediate: true, flush: 'sync' })
   watch(listPlaces, places => {
-    if (open() && !sameList(places, openedAt)) close()
+    if (!open() || sameList(places, openedAt)) return
+    if (isKeyboardKept()) openedAt = places
+    else close()
   })
 }

@@ -3,7 +3,7 @@ import type { AutomationActionRequest } from '@shared/contract/automations.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
 
-type RunCommand = (commandId: string) => Promise<void>
+type RunCommand = (commandId: string, focus: boolean) => Promise<void>
 let runCommand: RunCommand | null = null
 /** The palette's commands lie above the store, which is given the way to them when the window starts. */
 export function setPaletteCommandRunner(run: RunCommand): void {
@@ -16,7 +16,7 @@ async function runAutomationFrontendAction(
 ): Promise<unknown> {
   if (kind === 'runCommandPalette') {
     if (!runCommand) throw new Error('Command palette is not ready yet.')
-    if (typeof payload.commandId === 'string') await runCommand(payload.commandId)
+    if (typeof payload.commandId === 'string') await runCommand(payload.commandId, payload.focus === true)
     return null
   }
   // The backend may be newer than the page.

@@ -147,13 +147,14 @@ watch(
 
 const PLACES = '[data-pane-id], [data-ai-thread-surface]'
 /** Acts on the row, thread or text that has the keyboard, as the key would. */
-function runWhere(place: Element | null | undefined, id: string, label: string, named?: string): void {
+function runWhere(place: Element | null | undefined, id: string, label: string, named?: string): boolean {
   if (place instanceof HTMLElement && place.closest(PLACES) && canHoldFocus(place))
     place.focus({ preventScroll: true })
   // The file that the row named may have gone meanwhile, and the key would take the next one.
   const isSame = !named || askForOffer(id)?.label === named
-  if (!isSame || !dispatchShortcutAction(id))
-    useToastQueue().add({ title: `Nothing to do for “${label}” now` })
+  const isDone = isSame && dispatchShortcutAction(id)
+  if (!isDone) useToastQueue().add({ title: `Nothing to do for “${label}” now` })
+  return isDone
 }
 
 /**

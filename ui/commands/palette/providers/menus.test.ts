@@ -3,7 +3,7 @@ import { expect, it } from 'vitest'
 import { offerMenus } from '../offered-menus.ts'
 import type { CommandPaletteItem } from '../palette-item.ts'
 import { searchPaletteLists } from '../search-ranking.ts'
-import { buildMenuItems } from './menus.ts'
+import { readMenus } from './menus.ts'
 
 it('what menus offer is found by what it does, never by the name of its thing, and once', () => {
   const done: string[] = []
@@ -38,7 +38,7 @@ it('what menus offer is found by what it does, never by the name of its thing, a
     named('setting:git', 'Worktrees to remove', 'setting'),
   ]
   const find = (query: string) =>
-    searchPaletteLists([others, buildMenuItems(others)], query).map(({ item }) => item)
+    searchPaletteLists([others, ...readMenus(others)(query)], query).map(({ item }) => item)
   const labels = (query: string) => find(query).map(({ label }) => label)
 
   expect(labels('remove worktree')).toEqual([
@@ -52,5 +52,5 @@ it('what menus offer is found by what it does, never by the name of its thing, a
   find('delete fix')[0]!.onSelect!()
   expect(done).toEqual(['Delete environment…'])
   scope.stop()
-  expect(buildMenuItems(others)).toEqual([])
+  expect(readMenus(others)('delete')).toEqual([])
 })

@@ -2,6 +2,7 @@ import type { DropdownMenuItem } from '@nuxt/ui'
 import { listOfferedMenus, type OfferedMenu } from '../offered-menus.ts'
 import type { CommandPaletteItem } from '../palette-item.ts'
 import { menuOfRow } from '../palette-store.ts'
+import { holdsWordOf } from '../search-ranking.ts'
 
 /** Those that are called by the application, not by somebody who named a branch or wrote a commit. */
 const COMMANDS =
@@ -63,20 +64,39 @@ function nameItem(item: CommandPaletteItem, isEnd: boolean, menu: OfferedMenu): 
   }
 }
 
+/** Gives what a query can mean in the menus, which are read once: of thousands of entries only those few are made items. */
+export type FindMenuItems = (query: string) => readonly (readonly CommandPaletteItem[])[]
+
 /**
  * What can be done from the menus of what the person has before them, and of every project and worktree, unless it is among
  * the other items.
  */
-export function buildMenuItems(others: readonly CommandPaletteItem[]): CommandPaletteItem[] {
+export function readMenus(others: readonly CommandPaletteItem[]): FindMenuItems {
   const commands = others.filter(({ id }) => COMMANDS.test(id))
   const known = new Set(commands.flatMap(({ id, label }) => [id, wordsOf(label)]))
   const { value: row } = menuOfRow
   const ofRow: OfferedMenu[] = row ? [{ ...row, id: 'row', isInHand: true, isChosen: true }] : []
-  return [...ofRow, ...listOfferedMenus()].flatMap(menu =>
-    menu.items.flat().flatMap(entry => {
+  /** By what they are called: most menus have the same entries. */
+  const entries = new Map<string, { entry: DropdownMenuItem; menu: OfferedMenu }[]>()
+  for (const menu of [...ofRow, ...listOfferedMenus()])
+    for (const entry of menu.items.flat()) {
+      const name = [entry.label, ...(entry.color === 'error' ? ENDS_IT : [])].join(' ')
+      const alike = entries.get(name)
+      if (alike) alike.push({ entry, menu })
+      else entries.set(name, [{ entry, menu }])
+    }
+  const make = (name: string) =>
+    entries.get(name)!.flatMap(({ entry, menu }) => {
       const item = toItem(entry, `menu:${menu.id}:${entry.label}`)
       const isKnown = item && (known.has(wordsOf(item.label)) || known.has(`system:command:${entry.command}`))
       return item && !isKnown ? [nameItem(item, entry.color === 'error', menu)] : []
-    }),
-  )
+    })
+  const made = new Map<string, CommandPaletteItem[]>()
+  return query =>
+    [...entries.keys()]
+      .filter(name => holdsWordOf(query, name))
+      .map(name => {
+        if (!made.has(name)) made.set(name, make(name))
+        return made.get(name)!
+      })
 }
