@@ -7,7 +7,7 @@ import type { Backend, Handlers, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { createCommentDrafts } from './comment-drafts.ts'
 import { createTask, requireTitle } from './new-task.ts'
-import { moveTask, putInStatus } from './move-task.ts'
+import { moveTask, putInStatus, requireStillIn } from './move-task.ts'
 import { requireSeen, TaskComments } from './task-comments.ts'
 import { TaskDeletion } from './task-deletion.ts'
 import { resolveTaskNotification } from './task-notification.ts'
@@ -195,9 +195,10 @@ export function createTasksService(
           change(taskId, edit => {
             edit.update(taskId, { overrides: patchOverrides(edit.get(taskId).overrides, patch) })
           }),
-        async move_task({ cancelRunningStep, allowLowDisk, isWayBack, ...request }) {
+        async move_task({ cancelRunningStep, allowLowDisk, from, isWayBack, ...request }) {
           const { taskId, status } = request
           const task = records.get(taskId)
+          requireStillIn(task, from, status)
           if (task.status !== status) completion.requireNotCompleting(task)
           if (isAtWork(task) && task.status !== status) {
             if (!cancelRunningStep) throw new Error('stepRunning:An agent works on this task.')
@@ -259,8 +260,10 @@ export function createTasksService(
         },
         approve_task_review: ({ taskId }) => completion.approve(taskId),
         withdraw_task_approval: ({ taskId }) => completion.withdraw(taskId),
-        complete_task: ({ taskId, runPostCompletion }) =>
-          completion.complete(taskId, runPostCompletion !== false),
+        complete_task({ from, taskId, runPostCompletion }) {
+          requireStillIn(records.get(taskId), from, statusOfRole(TASK_STATUSES, 'done')!.id)
+          return completion.complete(taskId, runPostCompletion !== false)
+        },
         retry_task_post_completion: ({ taskId }) => completion.complete(taskId, true),
         preview_task_completion: ({ taskId }) => completion.preview(taskId),
         commit_task_changes: ({ taskId }) => completion.commitChanges(taskId),

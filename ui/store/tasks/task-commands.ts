@@ -128,6 +128,10 @@ export function createTaskCommands(
     if (workflow) tellFinishedTask(state, store, { workflow }, task)
     return task
   }
+  function seenIn(taskId: string): { from?: string } {
+    const task = findTaskById(tasks, taskId)
+    return task ? { from: task.status } : {}
+  }
   function takeEntry(entry: TaskTimelineEntry): TaskTimelineEntry {
     applyTaskTimelineChanges(tasks, { taskId: entry.taskId!, upserted: [entry], removedIds: [] })
     return entry
@@ -138,6 +142,7 @@ export function createTaskCommands(
     updateTask: (taskId, patch, over) => runTaskMutation('update_task', { taskId, patch, over }),
     moveTask: (taskId, status, { beforeTaskId = null, afterTaskId = null, ...how } = {}) =>
       finishing(taskId, async () => {
+        const from = seenIn(taskId)
         const endMove = moveTaskOptimistically(tasks, taskId, { status, beforeTaskId, afterTaskId })
         try {
           const payload = {
@@ -145,6 +150,7 @@ export function createTaskCommands(
             status,
             beforeTaskId,
             afterTaskId,
+            ...from,
             ...(how.cancelRunningStep && { cancelRunningStep: true as const }),
             ...(how.isWayBack && { isWayBack: true as const }),
           }
@@ -163,6 +169,7 @@ export function createTaskCommands(
       finishing(taskId, () =>
         runTaskMutation('complete_task', {
           taskId,
+          ...seenIn(taskId),
           ...(runPostCompletion === false && { runPostCompletion }),
         }),
       ),
