@@ -249,9 +249,9 @@ export function createTasksService(
           prepareTaskSuggestion(settings(), places.rootOf(projectId), body),
         normalize_task_suggestion: ({ raw }) => normalizeTaskSuggestion(settings(), raw),
 
-        async stop_task_step({ taskId }) {
-          await completion.stop(taskId)
-          await engine.stop(taskId)
+        async stop_task_step({ taskId, runId }) {
+          if (!runId) await completion.stop(taskId)
+          await engine.stop(taskId, runId)
           return records.get(taskId)
         },
         retry_task_step({ taskId, allowLowDisk }) {

@@ -142,7 +142,8 @@ export interface TasksCommands {
   /** Lasts as long as the agent works on its answer. */
   reply_to_task_comment: Command<{ entryId: string }, TaskTimelineEntry>
 
-  stop_task_step: ChangesTask
+  /** `runId` is the work that the person saw: what has begun since goes on. */
+  stop_task_step: ChangesTask<{ runId?: string }>
   retry_task_step: ChangesTask<LowDisk>
   approve_task_review: ChangesTask
   withdraw_task_approval: ChangesTask

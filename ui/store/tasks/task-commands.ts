@@ -159,7 +159,11 @@ export function createTaskCommands(
           endMove?.()
         }
       }),
-    stopTaskStep: taskId => runTaskMutation('stop_task_step', { taskId }),
+    stopTaskStep(taskId) {
+      const { runId, state: now } = findTaskById(tasks, taskId)?.workflow ?? {}
+      const isAtWork = now === 'running' || now === 'awaitingInput'
+      return runTaskMutation('stop_task_step', { taskId, ...(isAtWork && runId && { runId }) })
+    },
     retryTaskStep: async taskId =>
       take(await runTaskCommandWithEnvCheck(state, 'retry_task_step', { taskId })),
     approveTaskReview: taskId => finishing(taskId, () => runTaskMutation('approve_task_review', { taskId })),
