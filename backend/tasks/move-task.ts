@@ -33,13 +33,6 @@ export function putInStatus(
   edit.event(taskId, author, { kind: 'statusChanged', from, to: status })
 }
 
-/** A phone may be out of reach for a while, and what it asks for late be made of what it saw then. */
-export function requireStillIn({ number, status }: Task, from: string | undefined, to: string): void {
-  if (from === undefined || status === from || status === to) return
-  const now = TASK_STATUSES.find(({ id }) => id === status)?.label ?? status
-  throw new Error(`#${number} was moved to ${now} meanwhile, and stays there.`)
-}
-
 /** What the task waited for in its old column is over. */
 export function putAnew(edit: TaskEdit, taskId: string, status: string, neighbours?: Neighbours): void {
   const { status: from, workflow } = edit.get(taskId)

@@ -1,5 +1,5 @@
 import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
-import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import { requireStillIn, statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { WorkflowAutomations } from '../automations/workflow-automations.ts'
 import { type Client, OWN_WINDOW } from '../clients.ts'
@@ -7,7 +7,7 @@ import type { Backend, Handlers, Service } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
 import { createCommentDrafts } from './comment-drafts.ts'
 import { createTask, requireTitle } from './new-task.ts'
-import { moveTask, putInStatus, requireStillIn } from './move-task.ts'
+import { moveTask, putInStatus } from './move-task.ts'
 import { requireSeen, TaskComments } from './task-comments.ts'
 import { TaskDeletion } from './task-deletion.ts'
 import { resolveTaskNotification } from './task-notification.ts'
@@ -198,7 +198,7 @@ export function createTasksService(
         async move_task({ cancelRunningStep, allowLowDisk, from, isWayBack, ...request }) {
           const { taskId, status } = request
           const task = records.get(taskId)
-          requireStillIn(task, from, status)
+          requireStillIn(TASK_STATUSES, task, { from, to: status })
           if (task.status !== status) completion.requireNotCompleting(task)
           if (isAtWork(task) && task.status !== status) {
             if (!cancelRunningStep) throw new Error('stepRunning:An agent works on this task.')
@@ -261,7 +261,8 @@ export function createTasksService(
         approve_task_review: ({ taskId }) => completion.approve(taskId),
         withdraw_task_approval: ({ taskId }) => completion.withdraw(taskId),
         complete_task({ from, taskId, runPostCompletion }) {
-          requireStillIn(records.get(taskId), from, statusOfRole(TASK_STATUSES, 'done')!.id)
+          const to = statusOfRole(TASK_STATUSES, 'done')!.id
+          requireStillIn(TASK_STATUSES, records.get(taskId), { from, to })
           return completion.complete(taskId, runPostCompletion !== false)
         },
         retry_task_post_completion: ({ taskId }) => completion.complete(taskId, true),

@@ -32,6 +32,8 @@ export interface TaskMoveOptions extends Omit<TaskPlace, 'status'> {
   cancelRunningStep?: boolean
   /** It takes back the last move. */
   isWayBack?: boolean
+  /** The column in which the person saw it, unless that is where it is shown now. */
+  from?: string
 }
 
 /** Each is a command of the backend, which owns the tasks; what it answers is shown at once. */
@@ -142,7 +144,7 @@ export function createTaskCommands(
     updateTask: (taskId, patch, over) => runTaskMutation('update_task', { taskId, patch, over }),
     moveTask: (taskId, status, { beforeTaskId = null, afterTaskId = null, ...how } = {}) =>
       finishing(taskId, async () => {
-        const from = seenIn(taskId)
+        const seen = seenIn(taskId)
         const endMove = moveTaskOptimistically(tasks, taskId, { status, beforeTaskId, afterTaskId })
         try {
           const payload = {
@@ -150,7 +152,8 @@ export function createTaskCommands(
             status,
             beforeTaskId,
             afterTaskId,
-            ...from,
+            ...seen,
+            ...(how.from && { from: how.from }),
             ...(how.cancelRunningStep && { cancelRunningStep: true as const }),
             ...(how.isWayBack && { isWayBack: true as const }),
           }
