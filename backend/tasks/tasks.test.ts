@@ -208,12 +208,12 @@ it('leaves a task where it was moved last when an older wish comes late', async 
     TaskStatus,
   ]
   const place = { taskId: task.id, beforeTaskId: null, afterTaskId: null, from: first }
-  await run('move_task', { ...place, status: desk })
+  run('move_task', { ...place, status: desk })
   const late = [
-    () => run('move_task', { ...place, status: phone }),
+    () => Promise.resolve(run('move_task', { ...place, status: phone })),
     async () => run('complete_task', { taskId: task.id, from: first }),
   ]
   for (const wish of late) await expect(wish()).rejects.toThrow('stays there')
-  await run('move_task', { ...place, status: desk })
+  run('move_task', { ...place, status: desk })
   expect(get(task)?.status).toBe(desk)
 })

@@ -247,9 +247,9 @@ it('asks before a working agent is stopped, and never runs a step twice', async 
   run('retry_task_step', { taskId: task.id })
   await next(2)
   const { runId } = get(task).workflow
-  await run('stop_task_step', { taskId: task.id, runId: 'earlier' })
+  await Promise.resolve(run('stop_task_step', { taskId: task.id, runId: 'earlier' }))
   expect(stands(task)).toBe('todo running planning')
-  await run('stop_task_step', { taskId: task.id, runId: runId! })
+  await Promise.resolve(run('stop_task_step', { taskId: task.id, runId: runId! }))
   expect(stands(task)).toBe('todo stopped planning')
 })
 
