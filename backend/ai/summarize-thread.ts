@@ -19,6 +19,7 @@ import type {
   SubagentCell,
 } from '@shared/ai/thread-summary.ts'
 import type { ThreadDetails } from './thread-store.ts'
+import { isPrompt } from './turns.ts'
 
 const SNIPPET = 200
 const HEADLINE = 600
@@ -277,6 +278,7 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
     })),
     grid: agents.slice(0, GRID),
     lastTurnId: last?.id ?? null,
+    lastPromptId: view.turns.findLast(isPrompt)?.id,
     lastTurnCompletedAtMs: details.lastTurnCompletedAtMs,
     ...(last?.stopped && { lastTurnStopped: true }),
     ...(last?.steered && { lastTurnSteered: true }),

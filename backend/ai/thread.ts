@@ -676,12 +676,13 @@ export class Thread {
         })
     })
   }
-  /** What it asked before a restart needs no answer any more: its work goes on elsewhere. */
+  /** Its work goes on elsewhere: what it asked before a restart needs no answer any more, and nobody has to see to its failure. */
   withdraw(): void {
-    if (this.working || !hasPendingInput(this.view)) return
-    this.dropPendingInput()
+    const isAsking = hasPendingInput(this.view)
+    if (this.working || (!isAsking && this.view.status !== 'error')) return
+    if (isAsking) this.dropPendingInput()
     this.record.change(view => {
-      const queuedPrompts = holdBack(view.queuedPrompts, ENDED)
+      const queuedPrompts = isAsking ? holdBack(view.queuedPrompts, ENDED) : view.queuedPrompts
       Object.assign(view, { status: 'ready', unreadBadge: null, queuedPrompts })
     })
     this.record.tellSummary()

@@ -144,7 +144,7 @@ export class WorkThreads implements AgentWork {
       this.stopped.delete(threadId)
     })
     this.beginning.set(threadId, beginning)
-    if (await beginning) return await this.end(threadId)
+    if (await beginning) return await this.whenEnded(threadId)
     return { outcome: 'stopped', answer: '', plan: null, error: null }
   }
   private async begin(work: ThreadWork, prompt: string): Promise<boolean> {
@@ -191,13 +191,18 @@ export class WorkThreads implements AgentWork {
       this.requireBudget(thread.agent.account)
       thread.send({ prompt, attachments, recordHistory: false }, { source })
     })
-    return await this.end(threadId)
+    return await this.whenEnded(threadId)
   }
   /** Nobody can be asked whether it may cost more. */
   private requireBudget(agentId: string): void {
     if (this.threads.host.findSpentBudget(agentId)) throw new Error(BUDGET_SPENT)
   }
-  async end(threadId: string): Promise<WorkEnd> {
+  end(threadId: string): Promise<WorkEnd> {
+    // It may have asked something before this was begun.
+    if (this.waiting.has(threadId)) for (const listener of this.listeners) listener(threadId, true)
+    return this.whenEnded(threadId)
+  }
+  private async whenEnded(threadId: string): Promise<WorkEnd> {
     const thread = await this.whenBegun(threadId, found => found)
     // What the person adds meanwhile belongs to it.
     while (thread.isWorking) await thread.whenIdle()

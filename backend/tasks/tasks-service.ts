@@ -1,5 +1,5 @@
 import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
-import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import { requireStillIn, statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { WorkflowAutomations } from '../automations/workflow-automations.ts'
 import { type Client, OWN_WINDOW } from '../clients.ts'
@@ -195,9 +195,10 @@ export function createTasksService(
           change(taskId, edit => {
             edit.update(taskId, { overrides: patchOverrides(edit.get(taskId).overrides, patch) })
           }),
-        async move_task({ cancelRunningStep, allowLowDisk, isWayBack, ...request }) {
+        async move_task({ cancelRunningStep, allowLowDisk, from, isWayBack, ...request }) {
           const { taskId, status } = request
           const task = records.get(taskId)
+          requireStillIn(TASK_STATUSES, task, { from, to: status })
           if (task.status !== status) completion.requireNotCompleting(task)
           if (isAtWork(task) && task.status !== status) {
             if (!cancelRunningStep) throw new Error('stepRunning:An agent works on this task.')
@@ -248,9 +249,9 @@ export function createTasksService(
           prepareTaskSuggestion(settings(), places.rootOf(projectId), body),
         normalize_task_suggestion: ({ raw }) => normalizeTaskSuggestion(settings(), raw),
 
-        async stop_task_step({ taskId }) {
-          await completion.stop(taskId)
-          await engine.stop(taskId)
+        async stop_task_step({ taskId, runId }) {
+          if (!runId) await completion.stop(taskId)
+          await engine.stop(taskId, runId)
           return records.get(taskId)
         },
         retry_task_step({ taskId, allowLowDisk }) {
@@ -259,8 +260,11 @@ export function createTasksService(
         },
         approve_task_review: ({ taskId }) => completion.approve(taskId),
         withdraw_task_approval: ({ taskId }) => completion.withdraw(taskId),
-        complete_task: ({ taskId, runPostCompletion }) =>
-          completion.complete(taskId, runPostCompletion !== false),
+        complete_task({ from, taskId, runPostCompletion }) {
+          const to = statusOfRole(TASK_STATUSES, 'done')!.id
+          requireStillIn(TASK_STATUSES, records.get(taskId), { from, to })
+          return completion.complete(taskId, runPostCompletion !== false)
+        },
         retry_task_post_completion: ({ taskId }) => completion.complete(taskId, true),
         preview_task_completion: ({ taskId }) => completion.preview(taskId),
         commit_task_changes: ({ taskId }) => completion.commitChanges(taskId),

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
-import type { Task } from '@shared/contract/task-records.ts'
+import type { Task, TaskStatus } from '@shared/contract/task-records.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import { openBackend, type RunningBackend } from '../service.ts'
 import { createTasksService } from './tasks-service.ts'
@@ -198,4 +198,22 @@ it('says that work is merged until somebody works on the task again', () => {
     return get(task)!.isMerged
   }
   expect(['humanReview', 'implementing', 'humanReview'].map(isMergedIn)).toEqual([true, false, false])
+})
+
+it('leaves a task where it was moved last when an older wish comes late', async () => {
+  const task = add('a')
+  const [{ id: first }, { id: desk }, { id: phone }] = run('list_task_statuses', null) as [
+    TaskStatus,
+    TaskStatus,
+    TaskStatus,
+  ]
+  const place = { taskId: task.id, beforeTaskId: null, afterTaskId: null, from: first }
+  run('move_task', { ...place, status: desk })
+  const late = [
+    () => Promise.resolve(run('move_task', { ...place, status: phone })),
+    async () => run('complete_task', { taskId: task.id, from: first }),
+  ]
+  for (const wish of late) await expect(wish()).rejects.toThrow('stays there')
+  run('move_task', { ...place, status: desk })
+  expect(get(task)?.status).toBe(desk)
 })

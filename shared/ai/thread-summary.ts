@@ -91,6 +91,8 @@ export interface AiThreadSummary {
   /** The first of its sub-agents, those that are told of in `subagents`. */
   grid: SubagentCell[]
   lastTurnId: string | null
+  /** What is being answered, or was last. */
+  lastPromptId?: string
   lastTurnCompletedAtMs: number | null
   /** Somebody stopped it. */
   lastTurnStopped?: boolean

@@ -27,6 +27,10 @@ interface LowDisk {
   /** Makes a new worktree although the disk is nearly full. */
   allowLowDisk?: true
 }
+interface SeenIn {
+  /** The column in which the person saw the task. If somebody has moved it since, that stands, and nothing is changed. */
+  from?: string
+}
 interface WorkflowCell {
   projectId: string
   step: TaskWorkflowStep
@@ -105,7 +109,8 @@ export interface TasksCommands {
       cancelRunningStep?: true
       /** It takes back the last move: tasks that went on with that wait again. */
       isWayBack?: true
-    } & LowDisk
+    } & LowDisk &
+      SeenIn
   >
   set_task_blocked_by: ChangesTask<{ blockerIds: string[] }>
   set_task_parent: ChangesTask<{ parentId: string | null }>
@@ -137,12 +142,13 @@ export interface TasksCommands {
   /** Lasts as long as the agent works on its answer. */
   reply_to_task_comment: Command<{ entryId: string }, TaskTimelineEntry>
 
-  stop_task_step: ChangesTask
+  /** `runId` is the work that the person saw: what has begun since goes on. */
+  stop_task_step: ChangesTask<{ runId?: string }>
   retry_task_step: ChangesTask<LowDisk>
   approve_task_review: ChangesTask
   withdraw_task_approval: ChangesTask
   request_task_fixes: ChangesTask<{ findings: TaskFixFinding[] }>
-  complete_task: ChangesTask<{ runPostCompletion?: false }>
+  complete_task: ChangesTask<{ runPostCompletion?: false } & SeenIn>
   retry_task_post_completion: ChangesTask
   commit_task_changes: ChangesTask
   /** Changes nothing. */

@@ -34,6 +34,17 @@ export const findStatusByName = (statuses: readonly TaskStatus[], text: string) 
 export const isDoneStatus = (statuses: readonly TaskStatus[], id: string) =>
   roleOfStatus(statuses, id) === 'done'
 
+/** A phone may be out of reach for a while, and what it asks for late be made of what the person saw then. */
+export function requireStillIn(
+  statuses: readonly TaskStatus[],
+  { number, status }: Pick<Task, 'number' | 'status'>,
+  { from, to }: { from: string | undefined; to: string },
+): void {
+  if (from === undefined || status === from || status === to) return
+  const now = statuses.find(({ id }) => id === status)?.label ?? status
+  throw new Error(`#${number} was moved to ${now} meanwhile, and stays there.`)
+}
+
 export function countRunningStepsByStep(tasks: Iterable<Task>): Record<TaskWorkflowStep, number> {
   const counts = { planning: 0, implementation: 0, review: 0 }
   for (const { workflow } of tasks)

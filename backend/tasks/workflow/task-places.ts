@@ -129,7 +129,8 @@ export class TaskPlaces {
     if (canMake && !this.hasPlace(task())) await this.makeFor(this.ownerOf(task()), allowLowDisk)
     const path = this.worktreeOf(task())
     if (!path) return { cwd: projectRootPath, projectRootPath }
-    if (!existsSync(path))
+    // Deleted by hand, it comes back with all that was committed there.
+    if (!existsSync(path) && !(await this.worktrees.restore(projectRootPath, path)))
       throw new Error(`The worktree ${path} is gone. Choose another environment for the task, and retry.`)
     const known = (await this.worktrees.list(projectRootPath)).find(worktree => worktree.path === path)
     const cwd = known?.folder && existsSync(known.folder) ? known.folder : path

@@ -242,6 +242,15 @@ it('asks before a working agent is stopped, and never runs a step twice', async 
   run('restore_task_batch', { batchId })
   const { timeline } = run('get_task', { taskId: task.id })!
   expect([stands(task), timeline.at(-1)?.event?.kind]).toEqual(['todo stopped planning', 'stepStopped'])
+
+  // Stop, pressed on a phone that was out of reach, comes when the step has been stopped and tried again.
+  run('retry_task_step', { taskId: task.id })
+  await next(2)
+  const { runId } = get(task).workflow
+  await Promise.resolve(run('stop_task_step', { taskId: task.id, runId: 'earlier' }))
+  expect(stands(task)).toBe('todo running planning')
+  await Promise.resolve(run('stop_task_step', { taskId: task.id, runId: runId! }))
+  expect(stands(task)).toBe('todo stopped planning')
 })
 
 it('lets a task wait again when what it waited for comes back, unless somebody has a hand in it by now', async () => {

@@ -250,7 +250,7 @@ export class TaskEngine {
       if (!handler && this.automations) {
         const size = resolveTaskSize(run.task, flattenEffectiveTaskSettings(settings))!
         const tell = (log: AutomationDebugRun) =>
-          this.automations!.runs.showRun(log, () => void this.stop(taskId))
+          this.automations!.runs.showRun(log, () => void this.stop(taskId, runId))
         run.log = new RunLog(runId, builtinWorkflowId(step, size), taskId, tell)
       }
       const begun = { state: 'running', reason: null, error: null, runId } as const
@@ -453,8 +453,10 @@ export class TaskEngine {
   listAgentsOf(taskId: string): string[] {
     return [...(this.runs.get(taskId)?.threads ?? [])]
   }
-  async stop(taskId: string): Promise<void> {
+  /** A step that the person didn't see yet, as `runId` tells, isn't what they stop. */
+  async stop(taskId: string, runId?: string): Promise<void> {
     const run = this.runs.get(taskId)
+    if (runId && run?.runId !== runId) return
     const task = this.records.get(taskId)
     if (!run) {
       if (task.workflow.state === 'queued') this.change(task, { state: 'stopped', reason: null })

@@ -46,10 +46,11 @@ export function useActivityRowActions(): ActivityRowActions {
     return thread && store.openAiThreadFromHistory(thread)
   })
   async function stop(node: ActivityItemNode): Promise<void> {
+    const stopSeen = store.prepareActivityStop(node.item)
     const agreed =
       !interruptsWork(node) ||
       (await askConfirmation({ title: `Stop ${node.label}`, confirmLabel: 'Stop', confirmColor: 'error' }))
-    if (agreed === true) await store.stopActivityItem(node.item)
+    if (agreed === true) await stopSeen()
   }
 
   /** The same thing in the panel of scripts. */

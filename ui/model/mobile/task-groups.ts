@@ -42,10 +42,19 @@ export function mobileTaskNeedsYouReason(
   if (workflow.state === 'awaitingInput') return 'input'
   return status?.role === 'humanReview' && workflow.completion?.state !== 'completing' ? 'review' : undefined
 }
-export function countTasksNeedingYou(tasks: readonly AskingTask[], statuses: readonly TaskStatus[]): number {
-  const byId = new Map(statuses.map(status => [status.id, status]))
-  return tasks.filter(task => mobileTaskNeedsYouReason(task, byId.get(task.status))).length
+/** What its agent asks is a question of its thread, and told there. */
+export function isTaskToDecideOn(task: AskingTask, status: TaskStatus | undefined): boolean {
+  const reason = mobileTaskNeedsYouReason(task, status)
+  return !!reason && reason !== 'input'
 }
+const countTasks =
+  (isCounted: (task: AskingTask, status: TaskStatus | undefined) => unknown) =>
+  (tasks: readonly AskingTask[], statuses: readonly TaskStatus[]): number => {
+    const byId = new Map(statuses.map(status => [status.id, status]))
+    return tasks.filter(task => isCounted(task, byId.get(task.status))).length
+  }
+export const countTasksNeedingYou = countTasks(mobileTaskNeedsYouReason)
+export const countTasksToDecideOn = countTasks(isTaskToDecideOn)
 
 const closedAt = ({ task }: MobileTaskRowModel) => task.closedAt ?? task.updatedAt
 const byUpdate = (a: MobileTaskRowModel, b: MobileTaskRowModel) => b.task.updatedAt - a.task.updatedAt

@@ -88,6 +88,7 @@ function moveTo(statuses: Statuses, role: TaskStatusRole, disabledReason?: strin
 }
 /** What completing a task does with its work. */
 function completionNote(task: Task, settings: FlatTaskSettings | null): string {
+  if (task.isMerged && !task.envId) return 'Moves it to Done; its work is merged'
   const action = effectivePostCompletionAction(task, settings)
   const verb = action && action !== 'unknown' && afterCompletionVerb(action)
   if (verb) return `Moves it to Done, and asks to ${verb}`
@@ -155,7 +156,8 @@ export function resolveTaskAdvance(
   if (state === 'completing') return null
   if (state === 'failed') return complete(statuses, 'retryCompletion')
   const completes = task.overrides?.autoCompleteOnApproval ?? settings.autoCompleteOnApproval.value
-  const isApproved = state === 'approved'
+  // Who has merged the work has approved it.
+  const isApproved = state === 'approved' || !!task.isMerged
   const action = complete(statuses, isApproved ? 'complete' : 'approve', isApproved || completes)
   const note = isApproved || completes ? completionNote(task, settings) : APPROVED
   return action && { ...action, note }
@@ -173,6 +175,7 @@ export function resolveSecondaryTaskAdvances(
 ): TaskAdvanceAction[] {
   const primary = resolveTaskAdvance(task, statuses, settings)
   const kind = primary && BESIDE[primary.kind]
+  if (kind === 'withdraw' && task.workflow.completion?.state !== 'approved') return []
   const action = kind ? complete(statuses, kind, kind !== 'withdraw') : null
   if (!action) return []
   return [kind === 'complete' ? { ...action, note: completionNote(task, settings) } : action]

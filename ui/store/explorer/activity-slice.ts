@@ -22,11 +22,16 @@ export interface ActivitySlice {
   findProjectWork: (projectId: string) => Promise<ActivityItem[]>
   /** False when it goes on; the person has been told why. */
   stopActivityItem: (item: ActivityItem) => Promise<boolean>
+  /** For a question: what is stopped then is what was at work when the person was asked. */
+  prepareActivityStop: (item: ActivityItem) => () => Promise<boolean>
 }
 
-function stop({ executionId, sessionId, stop: how, threadId }: ActivityItem): Promise<null> {
+function stop(
+  { executionId, sessionId, stop: how, threadId }: ActivityItem,
+  userTurnId: string | undefined,
+): Promise<null> {
   if (how === 'terminalSession' && sessionId) return invokeBackend('stop_session', { sessionId })
-  if (how === 'aiTurn' && threadId) return invokeBackend('stop_ai_session_thread', { threadId })
+  if (how === 'aiTurn' && threadId) return invokeBackend('stop_ai_session_thread', { threadId, userTurnId })
   if (how === 'aiAgentProcess' && threadId) return invokeBackend('close_ai_session_thread', { threadId })
   if (how === 'automationExecution' && executionId)
     return invokeBackend('cancel_automation_execution', { executionId })
@@ -87,6 +92,22 @@ export function createActivitySlice(
     return (refreshing ??= refresh())
   }
 
+  const promptOf = ({ threadId }: ActivityItem) => state.aiThreadSummaries[threadId ?? '']?.lastPromptId
+  async function stopItem(item: ActivityItem, userTurnId = promptOf(item)): Promise<boolean> {
+    let isStopped = true
+    try {
+      // The turn may have ended since the list was made; then its agent is what is still there.
+      const isIdle = item.stop === 'aiTurn' && state.aiThreadSummaries[item.threadId ?? '']?.busy === false
+      await stop(isIdle ? { ...item, stop: 'aiAgentProcess' } : item, userTurnId)
+    } catch (error) {
+      console.error('Failed to stop activity item:', error)
+      state.error = toErrorMessage(error)
+      isStopped = false
+    }
+    await refreshActivity()
+    return isStopped
+  }
+
   return {
     refreshActivity,
     activityNodes: computed(() =>
@@ -118,19 +139,10 @@ export function createActivitySlice(
       await refreshActivity()
       return state.activity.items.filter(({ key, live }) => live && projects.value.get(key)?.id === projectId)
     },
-    async stopActivityItem(item) {
-      let isStopped = true
-      try {
-        // The turn may have ended since the list was made; then its agent is what is still there.
-        const isIdle = item.stop === 'aiTurn' && state.aiThreadSummaries[item.threadId ?? '']?.busy === false
-        await stop(isIdle ? { ...item, stop: 'aiAgentProcess' } : item)
-      } catch (error) {
-        console.error('Failed to stop activity item:', error)
-        state.error = toErrorMessage(error)
-        isStopped = false
-      }
-      await refreshActivity()
-      return isStopped
+    stopActivityItem: item => stopItem(item),
+    prepareActivityStop(item) {
+      const prompt = promptOf(item)
+      return () => stopItem(item, prompt)
     },
   }
 }

@@ -27,9 +27,10 @@ export function useForgeCapabilities(projectId: MaybeRefOrGetter<string | null |
   return {
     snapshot,
     can(key) {
-      // Who may only read has what every forge is taken to show.
+      // Who may only read has what every forge is taken to show. Which files they have read is kept in the pane.
       const mayWrite = hasRemoteControlPermission(state.settings, 'allowGitMutations')
-      return canUseForgeCapability(snapshot.value, key) && (mayWrite || canUseForgeCapability(undefined, key))
+      const isToRead = key !== 'threads.viewedFiles' && canUseForgeCapability(undefined, key)
+      return canUseForgeCapability(snapshot.value, key) && (mayWrite || isToRead)
     },
   }
 }

@@ -32,6 +32,8 @@ export interface TaskMoveOptions extends Omit<TaskPlace, 'status'> {
   cancelRunningStep?: boolean
   /** It takes back the last move. */
   isWayBack?: boolean
+  /** The column in which the person saw it, unless that is where it is shown now. */
+  from?: string
 }
 
 /** Each is a command of the backend, which owns the tasks; what it answers is shown at once. */
@@ -128,6 +130,10 @@ export function createTaskCommands(
     if (workflow) tellFinishedTask(state, store, { workflow }, task)
     return task
   }
+  function seenIn(taskId: string): { from?: string } {
+    const task = findTaskById(tasks, taskId)
+    return task ? { from: task.status } : {}
+  }
   function takeEntry(entry: TaskTimelineEntry): TaskTimelineEntry {
     applyTaskTimelineChanges(tasks, { taskId: entry.taskId!, upserted: [entry], removedIds: [] })
     return entry
@@ -138,6 +144,7 @@ export function createTaskCommands(
     updateTask: (taskId, patch, over) => runTaskMutation('update_task', { taskId, patch, over }),
     moveTask: (taskId, status, { beforeTaskId = null, afterTaskId = null, ...how } = {}) =>
       finishing(taskId, async () => {
+        const seen = seenIn(taskId)
         const endMove = moveTaskOptimistically(tasks, taskId, { status, beforeTaskId, afterTaskId })
         try {
           const payload = {
@@ -145,6 +152,8 @@ export function createTaskCommands(
             status,
             beforeTaskId,
             afterTaskId,
+            ...seen,
+            ...(how.from && { from: how.from }),
             ...(how.cancelRunningStep && { cancelRunningStep: true as const }),
             ...(how.isWayBack && { isWayBack: true as const }),
           }
@@ -153,7 +162,11 @@ export function createTaskCommands(
           endMove?.()
         }
       }),
-    stopTaskStep: taskId => runTaskMutation('stop_task_step', { taskId }),
+    stopTaskStep(taskId) {
+      const { runId, state: now } = findTaskById(tasks, taskId)?.workflow ?? {}
+      const isAtWork = now === 'running' || now === 'awaitingInput'
+      return runTaskMutation('stop_task_step', { taskId, ...(isAtWork && runId && { runId }) })
+    },
     retryTaskStep: async taskId =>
       take(await runTaskCommandWithEnvCheck(state, 'retry_task_step', { taskId })),
     approveTaskReview: taskId => finishing(taskId, () => runTaskMutation('approve_task_review', { taskId })),
@@ -163,6 +176,7 @@ export function createTaskCommands(
       finishing(taskId, () =>
         runTaskMutation('complete_task', {
           taskId,
+          ...seenIn(taskId),
           ...(runPostCompletion === false && { runPostCompletion }),
         }),
       ),

@@ -1,6 +1,6 @@
 import { attempt } from '../app/attempt.ts'
 import type { EventPayload } from '@shared/contract/index.ts'
-import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
+import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import { taskAccessCanWrite } from '@shared/tasks/task-permissions.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import {
@@ -60,6 +60,11 @@ function refreshAfterCompletion(
     void store.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
 }
 
+/** Where an agent is at work there is a folder, also if somebody had deleted it: the step has brought it back. */
+const worksInGoneFolder = ({ git }: AppState, { envId, projectId, workflow }: Task): boolean =>
+  (workflow.state === 'running' || workflow.state === 'awaitingInput') &&
+  !!git.linkedWorktrees[projectId]?.some(({ path, prunable }) => prunable && envId === `wt:${path}`)
+
 export function createTaskEventHandlers(
   state: AppState,
   store: Store,
@@ -69,13 +74,15 @@ export function createTaskEventHandlers(
   const { tasks } = state
   return {
     applyTasksChangedEvent(change) {
-      const leaving = change.upserted.filter(
-        ({ envId, id }) => !envId && findTaskById(tasks, id)?.envId?.startsWith('wt:'),
+      const moved = change.upserted.filter(
+        task =>
+          (!task.envId && findTaskById(tasks, task.id)?.envId?.startsWith('wt:')) ||
+          worksInGoneFolder(state, task),
       )
       for (const task of change.upserted) noteTaskWorktree(state, store, task)
       applyTaskChanges(tasks, change)
       // Mostly because the worktree went.
-      for (const projectId of new Set(leaving.map(task => task.projectId)))
+      for (const projectId of new Set(moved.map(task => task.projectId)))
         refreshWorktrees(state, store, projectId)
     },
     applyTaskTimelineChangedEvent(change) {

@@ -2,7 +2,7 @@ import type { Task, TaskCompletionPreview, TaskWorkflowStep } from '@shared/cont
 import { toErrorMessage } from '@shared/errors.ts'
 import { flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { missingTaskActionPermissions } from '@shared/tasks/task-permissions.ts'
-import { isDoneStatus, roleOfStatus, statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import { isDoneStatus, requireStillIn, roleOfStatus, statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import { shallowReactive } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { completionLeavesWork, isCompletionAsked } from '@/model/tasks/completion-texts.ts'
@@ -208,7 +208,10 @@ export function createTaskMoveFlow(
         description: concerns.join(' '),
         confirmLabel: 'Complete anyway',
       }))
-    return mayGoOn === true ? 'none' : null
+    if (mayGoOn !== true) return null
+    const to = statusOfRole(tasks.statuses, 'done')?.id ?? ''
+    requireStillIn(tasks.statuses, findTaskById(tasks, taskId) ?? task, { from: task.status, to })
+    return 'none'
   }
 
   async function checkCompletion(taskId: string, warning?: string) {
@@ -279,7 +282,7 @@ export function createTaskMoveFlow(
       )
     }
     try {
-      return await run(options)
+      return await run({ ...options, ...(task && { from: task.status }) })
     } catch (error) {
       if (!isStepRunningError(error)) throw error
     }

@@ -8,7 +8,9 @@ import { canReadTasks } from './task-access.ts'
 export const boardToDecideOn = shallowRef<string | null>(null)
 
 /** The boards on which something waits for the person, known before anybody opens one. */
-export function useWaitingTasks(): ComputedRef<{ project: Project; count: number }[]> {
+export function useWaitingTasks(
+  countTasks = countTasksNeedingYou,
+): ComputedRef<{ project: Project; count: number }[]> {
   const store = useVelmora()
   const { state } = store
   watch(
@@ -24,7 +26,7 @@ export function useWaitingTasks(): ComputedRef<{ project: Project; count: number
   return computed(() =>
     state.data.projects.flatMap(project => {
       const tasks = state.tasks.summaries?.[project.id]?.tasks ?? []
-      const count = countTasksNeedingYou(tasks, state.tasks.statuses)
+      const count = countTasks(tasks, state.tasks.statuses)
       return count ? [{ project, count }] : []
     }),
   )
