@@ -1,3 +1,4 @@
+import type { GitLogCommit } from '@shared/contract/git.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import { isTaskActionAllowed } from '@shared/tasks/task-permissions.ts'
 import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
@@ -16,7 +17,16 @@ import { useVelmora } from '@/store/useVelmora.ts'
 export function useWorktreeMergeTask(worktreePath: () => string): {
   defaultMessage: ComputedRef<string | null>
   /** Says that the work is merged, and offers to have the task done with it. Of a worktree that was to go and stays it says why, and offers to delete it. */
-  tellMerged: (into: string, worktree: { projectId: string; path: string; keptFor: string | null }) => void
+  tellMerged: (
+    into: string,
+    worktree: {
+      projectId: string
+      path: string
+      keptFor: string | null
+      /** The last commit that was merged from there, beside what wasn't committed. */
+      work: GitLogCommit | null
+    },
+  ) => void
 } {
   const store = useVelmora()
   const { state } = store
@@ -39,7 +49,7 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
     defaultMessage: computed(
       () => found.value && `Merge ${formatTaskRef(found.value)}: ${found.value.title}`,
     ),
-    tellMerged(into, { keptFor, path, projectId }) {
+    tellMerged(into, { keptFor, path, projectId, work }) {
       const news = keptFor ? `The worktree stays, as ${keptFor}.` : undefined
       const remove: Toast['actions'] =
         keptFor && hasRemoteControlPermission(state.settings, 'allowDiskCleanup')
@@ -73,7 +83,7 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
         const title = `Merged ${isDone ? 'and completed ' : ''}${formatTaskRef(task)}`
         tell('success', 'git-merge', title, news ?? task.title, [...(isDone ? [] : offer), ...remove])
       }
-      if (takeWantedCompletion(task.id)) void move().then(tellEnd)
+      if (takeWantedCompletion(task.id, into, work)) void move().then(tellEnd)
       else tellEnd()
     },
   }
