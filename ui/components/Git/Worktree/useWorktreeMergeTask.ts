@@ -16,6 +16,8 @@ import { useVelmora } from '@/store/useVelmora.ts'
 /** The task for which a worktree was made: it names the merge, and may be done with it. */
 export function useWorktreeMergeTask(worktreePath: () => string): {
   defaultMessage: ComputedRef<string | null>
+  /** A task may have been given the worktree since it was shown. */
+  findLate: () => Promise<void>
   /** Says that the work is merged, and offers to have the task done with it. Of a worktree that was to go and stays it says why, and offers to delete it. */
   tellMerged: (
     into: string,
@@ -32,20 +34,19 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
   const { state } = store
   const { tell } = useGitOutcomeToasts()
   const found = shallowRef<Task | null>(null)
-  watch(
-    () => (canReadTasks(state.settings) ? worktreePath() : ''),
-    async path => {
-      found.value = null
-      const task = path ? await store.findTaskForWorktree(path).catch(() => null) : null
-      if (!task || path !== worktreePath()) return
-      found.value = task
-      // Its statuses and its present state are needed after the merge.
-      await store.ensureProjectTasks(task.projectId).catch(() => {})
-    },
-    { immediate: true },
-  )
+  const findPath = () => (canReadTasks(state.settings) ? worktreePath() : '')
+  async function find(path: string): Promise<void> {
+    found.value = null
+    const task = path ? await store.findTaskForWorktree(path).catch(() => null) : null
+    if (!task || path !== worktreePath()) return
+    found.value = task
+    // Its statuses and its present state are needed after the merge.
+    await store.ensureProjectTasks(task.projectId).catch(() => {})
+  }
+  watch(findPath, find, { immediate: true })
 
   return {
+    findLate: async () => void (found.value ?? (await find(findPath()))),
     defaultMessage: computed(
       () => found.value && `Merge ${formatTaskRef(found.value)}: ${found.value.title}`,
     ),
