@@ -145,7 +145,7 @@ export function useGitStashActions(): GitStashActions {
           length > before
             ? `${name} · ${pluralizeCount(length, 'entry', 'entries')} in total.`
             : 'Stash list refreshed.',
-        // No pane shows them.
+        // Their pane names them only once nothing else is changed there.
         {
           actions: [
             {
