@@ -46,7 +46,9 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
   watch(findPath, find, { immediate: true })
 
   return {
-    findLate: async () => void (found.value ?? (await find(findPath()))),
+    async findLate() {
+      if (!found.value) await find(findPath())
+    },
     defaultMessage: computed(
       () => found.value && `Merge ${formatTaskRef(found.value)}: ${found.value.title}`,
     ),
