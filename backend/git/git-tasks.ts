@@ -48,6 +48,7 @@ import {
 import { restoreWorktree } from './worktrees/restore-worktree.ts'
 import {
   addWorktree,
+  bringBranchHere,
   findGoneTargets,
   hasUnmergedWork,
   isDirty,
@@ -99,6 +100,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     applySplit: alone(applySplit),
     branchFromFolder,
     branchFromWorktree,
+    bringBranchHere,
     commitFiles: alone(commitFiles),
     captureChanges: alone(captureChanges),
     captureStaged: alone(captureStaged),

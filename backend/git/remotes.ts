@@ -5,7 +5,7 @@ import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
-import { findDropped, findTakenBack, rebaseWithout, takenBackError } from './taken-back.ts'
+import { droppedError, findDropped, findTakenBack, rebaseWithout, takenBackError } from './taken-back.ts'
 import { beginOperation } from './undo-operation.ts'
 import { currentBranch, requireStill } from './worktrees/worktrees.ts'
 
@@ -57,13 +57,14 @@ async function mergeUpstream(
     await requireStill(root, branch, 'nothing was merged')
     const takenBack = branch && !bringsBack ? await findTakenBack(root, branch) : null
     if (takenBack) throw takenBackError(takenBack)
+    const dropped = branch ? await findDropped(root, branch) : []
+    if (dropped.length && how !== '--rebase' && !bringsBack) throw droppedError()
     const name = ['rev-parse', '--symbolic-full-name', '@{upstream}']
     const upstream = (await runGit(root, name)).trim()
     // All of it was fetched before: here others wait.
     const here = ['-c', 'fetch.recurseSubmodules=false', 'pull', '--quiet', '--no-edit', how, '.', upstream]
     // From here git doesn't see what the remote had before.
-    const dropped = how === '--rebase' && branch ? await findDropped(root, branch) : []
-    const args = dropped.length ? await rebaseWithout(root, upstream, dropped) : here
+    const args = dropped.length && how === '--rebase' ? await rebaseWithout(root, upstream, dropped) : here
     await beginOperation(await requireRepository(root), args, NETWORK)
   })
 }
@@ -73,19 +74,24 @@ async function pull(root: string, how: '--no-rebase' | '--rebase', bringsBack?: 
   await runGit(root, ['fetch', '--prune', '--quiet'], NETWORK)
   await mergeUpstream(root, branch, how, bringsBack)
 }
-export async function push(root: string): Promise<void> {
+export async function push(root: string, bringsBack?: boolean): Promise<void> {
   const { branch, upstream } = await readGitStatus({ root }, 'normal')
   if (!branch) throw new GitError('No branch is checked out, so there is nothing to push.')
   if (!upstream) return await publish(root, branch)
-  await runPush(root, branch).catch(async (error: unknown) => {
+  await runPush(root, branch, { bringsBack }).catch(async (error: unknown) => {
     // It was given another name since, or begun from a branch of the remote. Git wants to be told which one is meant: its own.
     if (!/upstream branch of your current branch does not match/.test((error as GitError).output ?? ''))
       throw error
-    await publish(root, branch)
+    await publish(root, branch, bringsBack)
   })
 }
 /** Without a remote, as git itself pushes the branch that is checked out. */
-async function runPush(root: string, branch: string, remote?: string, isNew = false): Promise<void> {
+async function runPush(
+  root: string,
+  branch: string,
+  { remote, isNew, bringsBack }: { remote?: string; isNew?: boolean; bringsBack?: boolean },
+): Promise<void> {
+  if (!bringsBack && (await findDropped(root, branch, { remote })).length) throw droppedError()
   const ref = `refs/heads/${branch}`
   const to = remote ? [...(isNew ? ['--set-upstream'] : []), remote, `${ref}:${ref}`] : []
   await runGit(root, ['push', '--quiet', ...to], NETWORK).catch(async (error: unknown) => {
@@ -119,11 +125,11 @@ async function findRemoteOf(root: string, branch: string): Promise<string | null
     .split('\0')
   return theirs === ref && remote && (await findCommit(root, upstream)) ? remote : null
 }
-export async function publish(root: string, branch: string): Promise<void> {
+export async function publish(root: string, branch: string, bringsBack?: boolean): Promise<void> {
   const ref = `refs/heads/${branch}`
   const known = await findRemoteOf(root, branch)
   // Who pushes to a fork goes on pulling from where the others' work is.
-  await runPush(root, branch, known ?? (await findMainRemote(root)), !known)
+  await runPush(root, branch, { remote: known ?? (await findMainRemote(root)), isNew: !known, bringsBack })
   if (await findCommit(root, ref)) return
   // Git noted the remote for a name that was given up while the push waited.
   await runGit(root, ['config', '--remove-section', `branch.${branch}`]).catch(() => {})
@@ -163,31 +169,36 @@ export async function fetchRepository({
   }
   return await readRepoSnapshot(request)
 }
-type Pull = WithSnapshot & {
-  /** Also what was taken back here and is still at the remote. */
+type Exchange = WithSnapshot & {
+  /** Also what was taken back, here or at the remote, and is still on the other side. */
   bringsBack?: boolean
 }
-export const pullRepository = thenTell((root, { bringsBack }: Pull) => pull(root, '--no-rebase', bringsBack))
-export const pullRepositoryRebase = thenTell((root, { bringsBack }: Pull) =>
+export const pullRepository = thenTell((root, { bringsBack }: Exchange) =>
+  pull(root, '--no-rebase', bringsBack),
+)
+export const pullRepositoryRebase = thenTell((root, { bringsBack }: Exchange) =>
   pull(root, '--rebase', bringsBack),
 )
-export const pushRepository = thenTell(push)
+export const pushRepository = thenTell((root, { bringsBack }: Exchange) => push(root, bringsBack))
 /** Takes what is new and gives what is ours. */
-export const syncRepository = thenTell(async root => {
+export const syncRepository = thenTell(async (root, { bringsBack }: Exchange) => {
   const branch = await currentBranch(root)
   await fetch(root)
   // What a status says from here on must be of the branch that was meant.
   await requireStill(root, branch, 'nothing was merged or pushed')
-  if (branch && (await findDropped(root, branch)).length)
-    throw new GitError(
-      'The remote has dropped commits that are still here, and a sync would push them again. “Pull with rebase” drops them here, too.',
-    )
-  if ((await readGitStatus({ root }, 'normal')).behind) await mergeUpstream(root, branch, '--no-rebase')
+  if ((await readGitStatus({ root }, 'normal')).behind)
+    await mergeUpstream(root, branch, '--no-rebase', bringsBack)
   const { ahead, upstream } = await readGitStatus({ root }, 'normal')
   await requireStill(root, branch, 'nothing was pushed')
-  if (ahead || !upstream) await push(root)
+  if (ahead || !upstream) await push(root, bringsBack)
 })
-export async function pushWorktree({ cwd }: { cwd: string }): Promise<null> {
-  await push((await requireRepository(cwd)).root)
+export async function pushWorktree({
+  cwd,
+  bringsBack,
+}: {
+  cwd: string
+  bringsBack?: boolean
+}): Promise<null> {
+  await push((await requireRepository(cwd)).root, bringsBack)
   return null
 }

@@ -90,23 +90,31 @@ test('a pull that was undone can be repeated, and nobody is told to replace what
 })
 
 test.each([
-  ['', false],
-  [', also once it was merged', true],
-])('what others took back is not pushed again by a sync, and goes with a rebase%s', async (_, isMerged) => {
-  repo.commit('secret')
-  await pushRepository(request)
-  // As after a clone.
-  rmSync(join(repo.cwd, '.git/logs/refs/remotes/origin/main'))
-  repo.commit('here')
-  elsewhere(
-    ['reset', '-q', '--hard', 'HEAD^'],
-    ['commit', '-q', '--allow-empty', '-m', 'instead'],
-    ['push', '-q', '--force'],
-  )
-  await expect(syncRepository(request)).rejects.toThrow('dropped commits that are still here')
-  expect([subjects('main')[0], subjects('origin/main')[0]]).toEqual(['here', 'instead'])
-  if (isMerged) await pullRepository(request)
-  await pullRepositoryRebase(request)
-  await syncRepository(request)
-  expect(subjects('origin/main')).toEqual(['here', 'instead', 'first'])
-})
+  ['amended', [['commit', '-q', '--allow-empty', '-m', 'instead']]],
+  ['reset', []],
+])(
+  'what others %s there is not given back to the remote unless it is wanted, and goes with a rebase',
+  async (_, then) => {
+    repo.commit('secret')
+    await pushRepository(request)
+    // As after a clone.
+    rmSync(join(repo.cwd, '.git/logs/refs/remotes/origin/main'))
+    repo.commit('here')
+    elsewhere(['reset', '-q', '--hard', 'HEAD^'], ...then, ['push', '-q', '--force'])
+    const theirs = then.length ? ['instead', 'first'] : ['first']
+    for (const exchange of [pullRepository, syncRepository, pushRepository])
+      await expect(exchange(request)).rejects.toThrow('dropped commits that are still here')
+    expect([subjects('main'), subjects('origin/main')]).toEqual([['here', 'secret', 'first'], theirs])
+    // Also once it was merged.
+    await pullRepository({ ...request, bringsBack: true })
+    await expect(pushRepository(request)).rejects.toThrow('dropped commits that are still here')
+    const merged = repo.git('rev-parse', 'main').trim()
+    await pullRepositoryRebase(request)
+    await syncRepository(request)
+    expect(subjects('origin/main')).toEqual(['here', ...theirs])
+
+    repo.git('reset', '-q', '--hard', merged)
+    await syncRepository({ ...request, bringsBack: true })
+    expect(subjects('origin/main')).toEqual(expect.arrayContaining(['secret', ...theirs]))
+  },
+)

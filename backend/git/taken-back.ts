@@ -17,10 +17,17 @@ async function listGivenUp(root: string, ref: string, had: readonly string[]): P
   return new Set(linesOf(await runGit(root, ['rev-list', '--stdin'], { input })))
 }
 
+/** For a push, which may go elsewhere than a pull comes from: to this remote, or as git itself would. */
+interface Push {
+  remote?: string
+}
+const findTheirs = async (root: string, branch: string, push?: Push) =>
+  push?.remote ? `refs/remotes/${push.remote}/${branch}` : await findUpstream(root, branch, push && 'push')
+
 /** What the remote's branch was until somebody took it back there; none where this one has nothing of that. */
-export async function findDropped(root: string, branch: string): Promise<string[]> {
-  const upstream = await findUpstream(root, branch)
-  if (!upstream) return []
+export async function findDropped(root: string, branch: string, push?: Push): Promise<string[]> {
+  const upstream = await findTheirs(root, branch, push)
+  if (!upstream || !(await findCommit(root, upstream))) return []
   // What it was at first, as after a clone, stands in no line of its own.
   const first = await findCommit(root, `${upstream}@{${LONG_AGO}}`)
   if (!first) return []
@@ -51,13 +58,10 @@ export async function rebaseWithout(root: string, upstream: string, dropped: str
 export async function findTakenBack(
   root: string,
   branch: string,
-  /** For a push, which may go elsewhere than a pull comes from: to this remote, or as git itself would. */
-  push?: { remote?: string },
+  push?: Push,
 ): Promise<'all' | 'below others' | null> {
   const ref = `refs/heads/${branch}`
-  const upstream = push?.remote
-    ? `refs/remotes/${push.remote}/${branch}`
-    : await findUpstream(root, branch, push && 'push')
+  const upstream = await findTheirs(root, branch, push)
   const there = upstream && (await findCommit(root, upstream))
   if (!there) return null
   const missing = linesOf(await runGit(root, ['rev-list', there, '--not', ref]))
@@ -100,4 +104,8 @@ export const takenBackError = (kind: 'all' | 'below others', which = '') =>
     kind === 'all'
       ? `The remote still has the commits as they were before you changed them, and a pull would bring those back. To replace them there, run “git push --force-with-lease${which}” in a terminal.`
       : 'The remote has new commits on top of some that you changed or undid here, and a pull would bring those back. To be without them for good, pull and then revert them.',
+  )
+export const droppedError = () =>
+  new GitError(
+    'The remote has dropped commits that are still here, and a push would bring them back there. “Pull with rebase” drops them here, too.',
   )

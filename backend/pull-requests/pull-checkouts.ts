@@ -94,11 +94,12 @@ export class PullCheckouts {
     await requireSpace(parent, readSettings(documents), allowLowDisk)
     const { path } = await gitClient.run('addPullWorktree', { cwd, pull, parent })
     const { detail } = (await this.reader.facts(place, number, false)).value
+    const base = await gitClient.run('bringBranchHere', { cwd, name: detail.baseRef })
     documents.put('worktree', path, {
       displayName: `#${number} ${detail.summary.title}`.slice(0, 60).trim(),
       awaitingName: false,
       threadId: null,
-      targetBranch: detail.baseRef,
+      targetBranch: base,
       pullRequest: number,
       pullRequestRepo: place.repo.repoFullName,
       pullRequestPush: pull.push,

@@ -98,9 +98,8 @@ interface CommitMessageTarget {
 type Change = InFolder & { only?: readonly string[] }
 type ChangePath = Command<Change & { path: string }, GitWorktreeSnapshot>
 type ChangeAll = Command<Change, GitWorktreeSnapshot>
-type WithRemote = Command<InCheckout & { limit: number }, GitRepoSnapshot | null>
-/** Refused where it would merge what was taken back here and is still at the remote, unless that is what is wanted. */
-type Pull = Command<InCheckout & { limit: number; bringsBack?: boolean }, GitRepoSnapshot | null>
+/** Refused where it would bring back what was taken back, here or at the remote, unless that is what is wanted. */
+type WithRemote = Command<InCheckout & { limit: number; bringsBack?: boolean }, GitRepoSnapshot | null>
 /** With `asked` only as long as that waits there: an agent may have settled it since, and come to the next. */
 type ControlOperation = Command<
   InFolder & { asked?: Pick<GitOperation, 'kind' | 'step'> },
@@ -189,11 +188,11 @@ export interface GitCommands {
   undo_last_git_commit: Command<LastCommit, GitWorktreeSnapshot>
   /** One that nobody has asked for ends when somebody asks for more. */
   fetch_git_repository: Command<InFolder & { limit: number; unasked?: boolean }, GitRepoSnapshot | null>
-  pull_git_repository: Pull
-  pull_git_repository_rebase: Pull
+  pull_git_repository: WithRemote
+  pull_git_repository_rebase: WithRemote
   push_git_repository: WithRemote
   sync_git_repository: WithRemote
-  push_git_worktree: Command<InFolder, null>
+  push_git_worktree: Command<InFolder & { bringsBack?: boolean }, null>
   checkout_git_reference: Command<
     InFolder & { name: string; kind: string; limit: number },
     GitRepoSnapshot | null

@@ -82,6 +82,21 @@ test('a worktree of a project in a subfolder begins at a branch and goes with it
   expect(git('branch', '--format=%(refname:short)')).toBe('main\n')
 })
 
+test('what begins on a branch that only the remote has goes back into that', async () => {
+  git('commit', '-q', '--allow-empty', '-m', 'first')
+  git('remote', 'add', 'origin', join(folder, 'remote'))
+  for (const name of ['next', 'sale/old', 'main']) git('update-ref', `refs/remotes/origin/${name}`, 'main')
+  git('symbolic-ref', 'refs/remotes/origin/HEAD', 'refs/remotes/origin/main')
+  const baseOf = async (start: string) =>
+    (await addWorktree({ cwd, parent: join(folder, 'trees'), name: 'new', start })).base
+  expect(await baseOf('origin/next')).toBe('next')
+  expect(await baseOf('sale/old')).toBe('sale/old')
+  expect(await baseOf('origin/main')).toBe('main')
+  const made = git('for-each-ref', '--format=%(refname:short) %(upstream:short)', 'refs/heads')
+  expect(made).toContain('next origin/next\nsale/old origin/sale/old\n')
+  await expect(baseOf('old')).rejects.toThrow('There is no branch old')
+})
+
 test('a hook that fails once all is checked out leaves a worktree, and a branch, that can be used', async () => {
   git('commit', '-q', '--allow-empty', '-m', 'first')
   git('branch', 'other')

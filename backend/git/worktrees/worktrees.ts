@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { whenAnswering } from '../../answering-folders.ts'
 import { addWorktreeFolder } from '../check-out.ts'
+import { findCommit } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
 
 export interface Worktree {
@@ -148,6 +149,27 @@ async function isFree(cwd: string, branch: string): Promise<boolean> {
   return (await readWorktrees(cwd)).every(worktree => worktree.branch !== branch)
 }
 
+/**
+ * The branch here that stands for one of a remote, named with the remote or without. It is made where only the remote has it: what
+ * begins there goes back into it. Any other name stays as it is.
+ */
+export async function bringBranchHere({ cwd, name }: { cwd: string; name: string }): Promise<string> {
+  if (await findCommit(cwd, `refs/heads/${name}`)) return name
+  const places = [`refs/remotes/${name}`, `refs/remotes/*/${name}`]
+  const refs = (await runGit(cwd, ['for-each-ref', '--format=%(refname)', ...places])).split('\n')
+  const [theirs] = refs
+    .filter(ref => ref.endsWith(`/${name}`) && !ref.endsWith('/HEAD'))
+    .toSorted((one, other) => Number(other.includes('/origin/')) - Number(one.includes('/origin/')))
+  if (!theirs) return name
+  const [, branch = ''] = /^refs\/remotes\/[^/]+\/(.+)$/.exec(theirs) ?? []
+  if (await findCommit(cwd, `refs/heads/${branch}`)) return branch
+  // Another branch may be in the way of its name, such as one that is called like its folder.
+  return await runGit(cwd, ['branch', '--track', '--', branch, theirs]).then(
+    () => branch,
+    () => name,
+  )
+}
+
 /** Makes a worktree with a branch of its own; `base` is the branch from which it comes. */
 export async function addWorktree({
   cwd,
@@ -157,6 +179,7 @@ export async function addWorktree({
   existing = '',
 }: AddWorktree): Promise<Worktree & { base: string | null }> {
   if (start?.startsWith('-')) throw new GitError(`${start} is no branch.`)
+  const begun = start && (await bringBranchHere({ cwd, name: start }))
   const known = existing && (await isFree(cwd, existing)) ? existing : null
   const from = known ? `refs/heads/${known}` : (start ?? 'HEAD')
   const commit = await runGit(cwd, ['rev-parse', '--verify', '--quiet', `${from}^{commit}`]).catch(() => {
@@ -166,7 +189,7 @@ export async function addWorktree({
         : 'A worktree needs a commit to begin with. Make a first commit.',
     )
   })
-  const [prefix, base] = await Promise.all([readPrefix(cwd), start ?? currentBranch(cwd)])
+  const [prefix, base] = await Promise.all([readPrefix(cwd), begun ?? currentBranch(cwd)])
   // One that a remote still has couldn't be pushed there.
   const places = [`refs/heads/${OWN_BRANCHES}*`, `refs/remotes/*/${OWN_BRANCHES}*`]
   const refs = (await runGit(cwd, ['for-each-ref', '--format=%(refname)', ...places])).split('\n')

@@ -12,7 +12,7 @@ export interface CommandNews {
   /** Why it failed; null while it runs. */
   failure: string | null
   failedAt?: number
-  remedy?: CommandRemedy
+  remedies?: readonly CommandRemedy[]
   /** The files that held it up are out of its way by now. */
   isFree?: boolean
 }
@@ -121,19 +121,19 @@ function tellIfLong(name: string): () => void {
 export function followCommand(
   cwd: string,
   name: string,
-): (failure: string | null, remedy?: CommandRemedy) => void {
+): (failure: string | null, remedies?: readonly CommandRemedy[]) => void {
   dismissOlderNews(cwd)
   dismissCommandNews(cwd, name)
   commandNews.push({ cwd, name, failure: null })
   const news = commandNews.at(-1)!
   const endTelling = tellIfLong(name)
-  return (failure, remedy) => {
+  return (failure, remedies) => {
     endTelling()
     // The same was begun again meanwhile, which tells its own end.
     if (!commandNews.includes(news)) return
     if (failure === null) dismissCommandNews(cwd, name)
     else {
-      Object.assign(news, { failure, failedAt: performance.now(), remedy })
+      Object.assign(news, { failure, failedAt: performance.now(), remedies })
       if (isHeldUpByFiles(failure) || asksToResolve(failure)) followObstacle(news)
     }
   }

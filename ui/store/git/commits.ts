@@ -55,13 +55,13 @@ export interface GitCommits {
     name: string,
     commit: (CommitOptions & { message: string }) | null,
   ) => Promise<boolean>
-  pullGitWorktree: WorktreeCommand<{ bringsBack?: boolean }>
+  pullGitWorktree: WorktreeCommand<{ withRebase?: boolean }>
   pushGitWorktree: WorktreeCommand
 }
 type WorktreeCommand<T = unknown> = (
   projectId: string,
   cwd: string,
-  options?: { rethrow?: boolean } & T,
+  options?: { rethrow?: boolean; bringsBack?: boolean } & T,
 ) => Promise<boolean>
 
 export function createGitCommits(
@@ -153,14 +153,15 @@ export function createGitCommits(
           'merge',
         )
       }),
-    pullGitWorktree(projectId, cwd, { rethrow, bringsBack } = {}) {
+    pullGitWorktree(projectId, cwd, { rethrow, bringsBack, withRebase } = {}) {
       const limit = gitRecentCommitLimit(context)
-      const send = () =>
-        whileAtRemote(cwd, 'Pull', () => invokeBackend('pull_git_repository', { cwd, limit, bringsBack }))
+      const name = withRebase ? 'pull_git_repository_rebase' : 'pull_git_repository'
+      const send = () => whileAtRemote(cwd, 'Pull', () => invokeBackend(name, { cwd, limit, bringsBack }))
       return inWorktree(projectId, cwd, send, rethrow)
     },
-    pushGitWorktree(projectId, cwd, { rethrow } = {}) {
-      const send = () => whileAtRemote(cwd, 'Push', () => invokeBackend('push_git_worktree', { cwd }))
+    pushGitWorktree(projectId, cwd, { rethrow, bringsBack } = {}) {
+      const send = () =>
+        whileAtRemote(cwd, 'Push', () => invokeBackend('push_git_worktree', { cwd, bringsBack }))
       return inWorktree(projectId, cwd, send, rethrow, pushingWorktreeKeys)
     },
   }

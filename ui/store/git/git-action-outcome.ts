@@ -174,7 +174,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       const isStopped = reason === GIT_STOPPED
       end?.(
         isFailed && !isUnanswered && !isStopped ? reason || fallback : null,
-        again && { label: 'Try again', run: again },
+        again && [{ label: 'Try again', run: again }],
       )
       if (isFailed && isStopped)
         tell(

@@ -29,7 +29,7 @@ test('a push that works at last leaves no word of the one that failed, and a che
   expect(told()).toEqual(['Push failed'])
   // For who has looked elsewhere meanwhile.
   expect(commandNews).toMatchObject([
-    { cwd: '/shop/login', name: 'Push', failure: 'Pull first', remedy: { label: 'Pull and push' } },
+    { cwd: '/shop/login', name: 'Push', failure: 'Pull first', remedies: [{ label: 'Pull and push' }] },
   ])
   backend.answers.push_git_worktree = () => null
   await pushWorktree('id:/shop', '/shop/login')
@@ -208,7 +208,7 @@ test('what is tried again is meant for the branch for which it failed', async ()
     await act()
     branch = 'private'
     await store.refreshGitProject('id:/again')
-    await commandNews.at(-1)!.remedy!.run()
+    await commandNews.at(-1)!.remedies![0]!.run()
   }
   expect(sent).toEqual(Array(6).fill('main'))
 })

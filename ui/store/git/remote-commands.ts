@@ -14,7 +14,7 @@ type RemoteCommand = (
     unasked?: boolean
     /** For which it is meant. */
     branch?: string | null
-    /** Only a pull: also what was taken back here and is still at the remote. */
+    /** Also what was taken back, here or at the remote, and is still on the other side. */
     bringsBack?: boolean
   },
 ) => Promise<GitOutcome<GitRepoSnapshot | null>>

@@ -34,14 +34,25 @@ interface Told {
   description: string
 }
 
-interface PullHow {
-  /** Also what was taken back here and is still at the remote: for who was told of it. */
+interface ExchangeHow {
+  /** Also what was taken back, here or at the remote: for who was told of it. */
   bringsBack?: boolean
   /** For which it is meant, if that may no longer be the one checked out. */
   branch?: string | null
 }
-/** Whether it was refused for that. */
-const wouldBringBack = (message: string) => message.includes('a pull would bring those back')
+/** What to choose from where an exchange was refused for that; null where it was for something else. */
+function findChoice(
+  message: string,
+  ways: Record<'bringBack' | 'keep' | 'drop', CommandRemedy['run']>,
+): CommandRemedy[] | null {
+  if (message.includes('a pull would bring those back'))
+    return [{ label: 'Bring them back', run: ways.bringBack }]
+  if (!message.includes('“Pull with rebase” drops them')) return null
+  return [
+    { label: 'Pull with rebase', run: ways.drop },
+    { label: 'Keep them', run: ways.keep },
+  ]
+}
 
 /** The git commands that a person starts by hand. One toast tells how each ended. */
 export interface GitActions {
@@ -55,12 +66,16 @@ export interface GitActions {
   openAmendMessageDialog: (projectId: string, worktreePath?: string | null) => Promise<void>
   submitAmendMessage: (projectId: string, text: string) => Promise<boolean>
   /** These are true when anything was moved. */
-  pull: (projectId: string, how?: PullHow) => Promise<boolean>
-  pullWithRebase: (projectId: string, how?: PullHow) => Promise<boolean>
+  pull: (projectId: string, how?: ExchangeHow) => Promise<boolean>
+  pullWithRebase: (projectId: string, how?: ExchangeHow) => Promise<boolean>
   push: (projectId: string) => Promise<boolean>
   /** The branch of a worktree. */
-  pushWorktree: (projectId: string, path: string) => Promise<boolean>
-  pullWorktree: (projectId: string, path: string, how?: PullHow) => Promise<boolean>
+  pushWorktree: (projectId: string, path: string, how?: ExchangeHow) => Promise<boolean>
+  pullWorktree: (
+    projectId: string,
+    path: string,
+    how?: ExchangeHow & { withRebase?: boolean },
+  ) => Promise<boolean>
   sync: (projectId: string, branch?: string | null) => Promise<boolean>
   fetch: (projectId: string) => Promise<boolean>
 }
@@ -233,16 +248,18 @@ export function useGitActions(): GitActions {
     const isFailed = outcome.status === 'failed' && !isStopped && !conflicts
     const isUnanswered = outcome.status === 'failed' && outcome.message === UNANSWERED
     const pullAgain = command === store.pullGitProjectRebase ? actions.pullWithRebase : actions.pull
-    const remedyFor = (message: string): CommandRemedy => {
-      if (wouldBringBack(message))
-        return { label: 'Bring them back', run: () => pullAgain(projectId, { bringsBack: true, branch }) }
-      if (message.includes('“Pull with rebase” drops them'))
-        return { label: 'Pull with rebase', run: () => actions.pullWithRebase(projectId, { branch }) }
-      return /Pull first/.test(message)
-        ? { label: 'Pull and push', run: () => actions.sync(projectId, branch) }
-        : { label: 'Try again', run: () => runRemote(projectId, command, icon, { ...texts, branch }) }
-    }
-    if (isFailed && !isUnanswered) end?.(outcome.message, remedyFor(outcome.message))
+    const again = (how?: ExchangeHow) => runRemote(projectId, command, icon, { ...texts, branch, ...how })
+    const remediesFor = (message: string): CommandRemedy[] =>
+      findChoice(message, {
+        bringBack: () => pullAgain(projectId, { bringsBack: true, branch }),
+        keep: () => again({ bringsBack: true }),
+        drop: () => actions.pullWithRebase(projectId, { branch }),
+      }) ?? [
+        /Pull first/.test(message)
+          ? { label: 'Pull and push', run: () => actions.sync(projectId, branch) }
+          : { label: 'Try again', run: () => again() },
+      ]
+    if (isFailed && !isUnanswered) end?.(outcome.message, remediesFor(outcome.message))
     else end?.(null)
     if (outcome.status === 'unsent' && store.state.git.loadingRemoteProjectIds.has(projectId)) {
       tell('neutral', icon, `${name} not started`, `${nameOf(projectId)} still waits for its remote.`)
@@ -278,7 +295,7 @@ export function useGitActions(): GitActions {
     icon: string,
     name: string,
     run: () => Promise<boolean>,
-    remedyFor: (message: string) => CommandRemedy,
+    remediesFor: (message: string) => CommandRemedy[],
   ): Promise<boolean> {
     const end = followCommand(path, name)
     try {
@@ -290,7 +307,7 @@ export function useGitActions(): GitActions {
       const message = toErrorMessage(error)
       const isUnanswered = message === UNANSWERED
       const isStopped = message === GIT_STOPPED
-      end(isUnanswered || isStopped ? null : message, remedyFor(message))
+      end(isUnanswered || isStopped ? null : message, remediesFor(message))
       if (isStopped) {
         if (name === 'Push') tellLatest(path, 'neutral', icon, `${name} stopped`, STOPPED_AT_REMOTE)
       } else if (isUnanswered) tellLatest(path, 'warning', icon, withoutAnswer(`${name} failed`), message)
@@ -346,10 +363,12 @@ export function useGitActions(): GitActions {
     })
   }
 
-  const bringBackIn = (projectId: string, path: string): CommandRemedy => ({
-    label: 'Bring them back',
-    run: () => actions.pullWorktree(projectId, path, { bringsBack: true }),
-  })
+  const findChoiceIn = (projectId: string, path: string, message: string, keep: CommandRemedy['run']) =>
+    findChoice(message, {
+      bringBack: () => actions.pullWorktree(projectId, path, { bringsBack: true }),
+      keep,
+      drop: () => actions.pullWorktree(projectId, path, { withRebase: true }),
+    })
   const actions: GitActions = {
     async initRepository(projectId: string): Promise<void> {
       try {
@@ -481,19 +500,20 @@ export function useGitActions(): GitActions {
             : null,
       }),
     push: projectId => push(projectId),
-    async pushWorktree(projectId, path) {
+    async pushWorktree(projectId, path, how) {
       const summaryNow = () => store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary
       const { ahead = 0, branch, upstream } = summaryNow() ?? {}
-      const push = () => store.pushGitWorktree(projectId, path, { rethrow: true })
+      const push = () => store.pushGitWorktree(projectId, path, { rethrow: true, ...how })
       const pullAndPush = async () =>
         (await actions.pullWorktree(projectId, path)) && (await actions.pushWorktree(projectId, path))
-      const remedyFor = (message: string) => {
-        if (wouldBringBack(message)) return bringBackIn(projectId, path)
-        return /Pull first/.test(message)
-          ? { label: 'Pull and push', run: pullAndPush }
-          : { label: 'Try again', run: () => actions.pushWorktree(projectId, path) }
-      }
-      if (!(await runInWorktree(path, 'upload', 'Push', push, remedyFor))) return false
+      const again = (options = how) => actions.pushWorktree(projectId, path, options)
+      const remediesFor = (message: string) =>
+        findChoiceIn(projectId, path, message, () => again({ bringsBack: true })) ?? [
+          /Pull first/.test(message)
+            ? { label: 'Pull and push', run: pullAndPush }
+            : { label: 'Try again', run: () => again() },
+        ]
+      if (!(await runInWorktree(path, 'upload', 'Push', push, remediesFor))) return false
       const isNothing = !!upstream && !ahead
       const count = upstream ? `${pluralizeCount(ahead, 'commit')} pushed from ` : 'Published '
       const remote = remoteOf(summaryNow())
@@ -504,9 +524,12 @@ export function useGitActions(): GitActions {
     },
     async pullWorktree(projectId, path, how) {
       const pull = () => store.pullGitWorktree(projectId, path, { rethrow: true, ...how })
-      const again = { label: 'Try again', run: () => actions.pullWorktree(projectId, path, how) }
-      const remedyFor = (message: string) => (wouldBringBack(message) ? bringBackIn(projectId, path) : again)
-      if (!(await runInWorktree(path, 'download', 'Pull', pull, remedyFor))) return false
+      const again = (options = how) => actions.pullWorktree(projectId, path, options)
+      const remediesFor = (message: string) =>
+        findChoiceIn(projectId, path, message, () => again({ bringsBack: true })) ?? [
+          { label: 'Try again', run: () => again() },
+        ]
+      if (!(await runInWorktree(path, 'download', 'Pull', pull, remediesFor))) return false
       const summary = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary
       const title = `Pulled from ${remoteOf(summary)}`
       tellLatest(path, 'success', 'download', title, `${branchOf(summary)} has all that is there.`)

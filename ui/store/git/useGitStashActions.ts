@@ -47,10 +47,10 @@ export function useGitStashActions(): GitStashActions {
     },
     title: string,
     describe: (list: GitStash[]) => string,
-    color: Toast['color'] = 'success',
+    { color = 'success', actions }: Pick<Partial<Toast>, 'color' | 'actions'> = {},
   ): Stashes {
     const list = await toasts.attempt(run, { ...failure, icon, projectId })
-    if (list) toasts.tell(color, icon, title, describe(list))
+    if (list) toasts.tell(color, icon, title, describe(list), actions)
     return list
   }
   const restore =
@@ -145,6 +145,16 @@ export function useGitStashActions(): GitStashActions {
           length > before
             ? `${name} · ${pluralizeCount(length, 'entry', 'entries')} in total.`
             : 'Stash list refreshed.',
+        // Their pane names them only once nothing else is changed there.
+        {
+          actions: [
+            {
+              label: 'Manage stashes…',
+              color: 'neutral',
+              onClick: () => void store.openGitStashPalette(projectId, given.worktreePath ?? null),
+            },
+          ],
+        },
       )
     },
     async dropStash(projectId, stash) {
@@ -162,7 +172,7 @@ export function useGitStashActions(): GitStashActions {
         { title: 'Drop stash failed', fallback: 'The stash could not be dropped.', ref: stash.id },
         'Dropped stash',
         () => `"${labelOf(stash)}" was permanently discarded.`,
-        'warning',
+        { color: 'warning' },
       )
     },
   }

@@ -97,7 +97,7 @@ export async function checkoutPullRequest(
       invokeBackend('checkout_pull_request', { cwd, number }),
     ).catch((error: unknown) => {
       const again = { label: 'Try again', run: () => checkoutPullRequest(projectId, number) }
-      end(error instanceof Stopped ? null : toErrorMessage(error), again)
+      end(error instanceof Stopped ? null : toErrorMessage(error), [again])
       throw error
     })
     end(null)

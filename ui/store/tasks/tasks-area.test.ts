@@ -88,16 +88,29 @@ test('what nobody kept live is read anew, once for all who ask', async () => {
   await expect.poll(() => store.state.git.linkedWorktrees['id:/shop']).toMatchObject([{ path: '/w' }])
 })
 
-test('a task that was to be completed is done with its merge, unless it was moved since', async () => {
+test('a task that was to be completed is done with that merge alone, unless it was moved since', async () => {
   const { completeOnceMerged, takeWantedCompletion } = await import('./wanted-completions.ts')
   await store.ensureProjectTasks('id:/shop')
-  completeOnceMerged(store.state, 'a')
+  const want = () => completeOnceMerged(store.state, 'a', 'main')
+  const take = (sha = '1', parents: string[] = [], into = 'main') =>
+    takeWantedCompletion('a', into, { sha, parents })
+  want()
   backend.emit('tasks:changed', { upserted: [task('a', { title: 'newer' })], removedIds: [] })
-  expect([takeWantedCompletion('a'), takeWantedCompletion('a')]).toEqual([true, false])
-  completeOnceMerged(store.state, 'a')
+  expect([take(), take()]).toEqual([true, false])
+  const merges: [Parameters<typeof take>, boolean][] = [
+    [['1'], true],
+    [['2', ['1', '0']], true],
+    [['3', ['2']], false],
+    [['1', [], 'next'], false],
+  ]
+  for (const [merge, isIt] of merges) {
+    want()({ sha: '1', parents: [] })
+    expect(take(...merge)).toBe(isIt)
+  }
+  want()
   for (const status of ['todo', 'backlog'])
     backend.emit('tasks:changed', { upserted: [task('a', { status })], removedIds: [] })
-  expect(takeWantedCompletion('a')).toBe(false)
+  expect(take()).toBe(false)
 })
 
 test('a refused move goes back, but never over what came meanwhile', async () => {

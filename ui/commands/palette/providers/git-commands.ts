@@ -391,6 +391,7 @@ export function useGitCommandRows(store: Velmora): {
         icon: 'git-graph',
         words: 'git commit tree history branches',
         purpose: 'graph log',
+        names: ['History'],
         prepare: () => store.prepareGitCommitGraph(id, 'auto', []),
         run: () => store.openGitCommitGraphPaneInDedicatedTab(id, path, `Git Tree · ${name}`),
       },

@@ -1,3 +1,4 @@
+import type { GitLogCommit } from '@shared/contract/git.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import { isTaskActionAllowed } from '@shared/tasks/task-permissions.ts'
 import { statusOfRole } from '@shared/tasks/workflow-rules.ts'
@@ -15,31 +16,43 @@ import { useVelmora } from '@/store/useVelmora.ts'
 /** The task for which a worktree was made: it names the merge, and may be done with it. */
 export function useWorktreeMergeTask(worktreePath: () => string): {
   defaultMessage: ComputedRef<string | null>
+  /** A task may have been given the worktree since it was shown. */
+  findLate: () => Promise<void>
   /** Says that the work is merged, and offers to have the task done with it. Of a worktree that was to go and stays it says why, and offers to delete it. */
-  tellMerged: (into: string, worktree: { projectId: string; path: string; keptFor: string | null }) => void
+  tellMerged: (
+    into: string,
+    worktree: {
+      projectId: string
+      path: string
+      keptFor: string | null
+      /** The last commit that was merged from there, beside what wasn't committed. */
+      work: GitLogCommit | null
+    },
+  ) => void
 } {
   const store = useVelmora()
   const { state } = store
   const { tell } = useGitOutcomeToasts()
   const found = shallowRef<Task | null>(null)
-  watch(
-    () => (canReadTasks(state.settings) ? worktreePath() : ''),
-    async path => {
-      found.value = null
-      const task = path ? await store.findTaskForWorktree(path).catch(() => null) : null
-      if (!task || path !== worktreePath()) return
-      found.value = task
-      // Its statuses and its present state are needed after the merge.
-      await store.ensureProjectTasks(task.projectId).catch(() => {})
-    },
-    { immediate: true },
-  )
+  const findPath = () => (canReadTasks(state.settings) ? worktreePath() : '')
+  async function find(path: string): Promise<void> {
+    found.value = null
+    const task = path ? await store.findTaskForWorktree(path).catch(() => null) : null
+    if (!task || path !== worktreePath()) return
+    found.value = task
+    // Its statuses and its present state are needed after the merge.
+    await store.ensureProjectTasks(task.projectId).catch(() => {})
+  }
+  watch(findPath, find, { immediate: true })
 
   return {
+    async findLate() {
+      if (!found.value) await find(findPath())
+    },
     defaultMessage: computed(
       () => found.value && `Merge ${formatTaskRef(found.value)}: ${found.value.title}`,
     ),
-    tellMerged(into, { keptFor, path, projectId }) {
+    tellMerged(into, { keptFor, path, projectId, work }) {
       const news = keptFor ? `The worktree stays, as ${keptFor}.` : undefined
       const remove: Toast['actions'] =
         keptFor && hasRemoteControlPermission(state.settings, 'allowDiskCleanup')
@@ -73,7 +86,7 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
         const title = `Merged ${isDone ? 'and completed ' : ''}${formatTaskRef(task)}`
         tell('success', 'git-merge', title, news ?? task.title, [...(isDone ? [] : offer), ...remove])
       }
-      if (takeWantedCompletion(task.id)) void move().then(tellEnd)
+      if (takeWantedCompletion(task.id, into, work)) void move().then(tellEnd)
       else tellEnd()
     },
   }
