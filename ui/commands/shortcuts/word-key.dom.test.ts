@@ -18,22 +18,22 @@ it('who takes a prompt back word by word closes nothing with presses too many, b
   }
   expect(pressAt(5000)).toBe(true)
   words.textContent = ''
-  expect(pressAt(5900)).toBe(true)
-  expect(pressAt(6500)).toBe(true)
-  expect(pressAt(7600)).toBe(false)
-  expect(pressAt(7700, document.querySelector('textarea')!)).toBe(false)
+  expect(pressAt(7000)).toBe(true)
+  expect(pressAt(9000)).toBe(true)
+  expect(pressAt(11_600)).toBe(false)
+  expect(pressAt(11_700, document.querySelector('textarea')!)).toBe(false)
 
   words.textContent = 'half a draft'
   document.body.insertAdjacentHTML('beforeend', '<i data-workspace-tab-id="one"></i>')
   notePressOn(document.querySelector('i'))
-  expect(pressAt(9000)).toBe(false)
+  expect(pressAt(13_000)).toBe(false)
   document.querySelector('i')!.remove()
-  expect(pressAt(9200)).toBe(true)
+  expect(pressAt(13_200)).toBe(true)
   notePressOn(prompt)
-  expect(pressAt(9500)).toBe(true)
+  expect(pressAt(13_500)).toBe(true)
   // Tab after tab was closed, and a draft came to the front.
   noteClosing()
-  expect(pressAt(9600)).toBe(false)
+  expect(pressAt(13_600)).toBe(false)
 })
 
 it.each([

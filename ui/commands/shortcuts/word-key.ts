@@ -1,7 +1,7 @@
 /** A field in which this key takes back a word, as in the command line of a terminal beside it. */
 const FIELD = '[data-takes-words-back], textarea:not(.xterm-helper-textarea)'
-/** Who takes several back may press too often. */
-const PAUSE_MS = 1000
+/** Who takes several back may press too often, also after a look at what is left. */
+const PAUSE_MS = 2500
 /** What comes to the front takes its time, too. */
 const CLOSING_MS = 2000
 
