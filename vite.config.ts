@@ -71,7 +71,9 @@ const packIcons: Plugin = {
           /fill=(\\*")none\1 stroke=\1currentColor\1 stroke-linecap=\1round\1 stroke-linejoin=\1round\1 stroke-width=\1(?:2)\1/g,
           '~',
         )
-        .replaceAll(/(\\*")width\1:24,\1height\1:24,\1body\1:/g, '$1usual$1:'),
+        .replaceAll(/(\\*")width\1:24,\1height\1:24,\1body\1:/g, '$1usual$1:')
+        // Within a text each of its own quotation marks takes three characters.
+        .replaceAll(/=(\\+")([^"\\]*)\1/g, "='$2'"),
   },
 }
 
