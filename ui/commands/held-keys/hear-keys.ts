@@ -163,7 +163,6 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
 
   let pressedOn: Element | null = null
   listen('keydown', event => {
-    noteAnyPress()
     pressedOn = findHolder()
     if (passedOn.has(event) || event.isComposing || SILENT.test(event.key)) return
     const hasLeft = leavesClosed(event)
@@ -173,6 +172,8 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
       event.stopImmediatePropagation()
       return
     }
+    // What is kept for later leads nowhere.
+    noteAnyPress()
     noteSending(event)
     if (isLetter(event) && isEditableElement(event.target)) noteField(event.target as Element)
     if (hasLeft && (isCommand(event) || !isPageLevelTarget(document.activeElement))) passKeyOn(event)

@@ -165,6 +165,19 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { heard: 'answer c' },
   ],
+  'what gives the keyboard back as it closes takes nothing from the new pane for which somebody types on': [
+    async () => {
+      focus('#list')
+      ask('b')
+      type('l')
+      focus('#beside')
+      await wait(100)
+      if (mayTakeKeyboard('b')) focus('#B')
+      await wait()
+      type('s')
+    },
+    { B: 'ls' },
+  ],
   'what Tab leads to hears its keys at once': [
     () => {
       add(DIALOG)

@@ -1,6 +1,13 @@
 import { computed, type ComputedRef, type Ref } from 'vue'
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
-import { doByItself, findPaneWrittenIn, isWriting, keepKeyboard, untilHandsRest } from '@/platform/hand.ts'
+import {
+  doByItself,
+  findPaneWrittenIn,
+  isKeyboardKept,
+  isWriting,
+  keepKeyboard,
+  untilHandsRest,
+} from '@/platform/hand.ts'
 import { useSettledValue } from '@/store/app/settled-value.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
@@ -121,25 +128,23 @@ export async function runPaletteCommand(store: Velmora, id: string, focus = fals
   const item = findVelmoraCommandPaletteItem(store, id)
   if (!item) throw new Error(`Command palette item not found: ${id}`)
   const writtenIn = isWriting() ? findPaneWrittenIn() : null
-  const letKeyboardGo = focus ? () => {} : keepKeyboard()
+  const letKeyboardGo = focus && !writtenIn ? () => {} : keepKeyboard()
   try {
-    if (
-      (await inTime(
-        item,
-        doByItself(() => item.onSelect?.()),
-      )) === false
-    )
-      throw new Error(`“${item.label}” had nothing to do in the window.`)
+    const work = doByItself(() => item.onSelect?.())
+    // What answers later had something to do, be it a pull that finds nothing new.
+    if (work === false) throw new Error(`“${item.label}” had nothing to do in the window.`)
+    await inTime(item, work)
   } finally {
+    // Who has gone elsewhere by themselves since stays there.
+    const left = writtenIn && isKeyboardKept() && findPaneNode(store.state, writtenIn)
     letKeyboardGo()
-    const left = writtenIn && findPaneNode(store.state, writtenIn)
     if (left && left.tab.id !== store.state.activeTabId) {
       store.focusPane(left.tab.id, writtenIn)
       store.requestPaneFocus(writtenIn)
     }
   }
 }
-async function inTime({ label }: CommandPaletteItem, work: unknown): Promise<unknown> {
+async function inTime({ label }: CommandPaletteItem, work: unknown): Promise<void> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const tooLong = new Promise<never>((_, reject) => {
     const late = new Error(
@@ -147,5 +152,5 @@ async function inTime({ label }: CommandPaletteItem, work: unknown): Promise<unk
     )
     timer = setTimeout(reject, LONGEST_ANSWER_MS, late)
   })
-  return Promise.race([work, tooLong]).finally(() => clearTimeout(timer))
+  await Promise.race([work, tooLong]).finally(() => clearTimeout(timer))
 }

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { createApp } from 'vue'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
@@ -21,4 +21,32 @@ it('what an automation does in the window happens behind an open dialog, which k
   expect(document.activeElement).toBe(button)
 
   await expect(runPaletteCommand(store, 'system:command:renameWorkspaceTab')).rejects.toThrow('nothing to do')
+})
+
+it('a pull that finds nothing new is done, and calls nobody back who has gone elsewhere meanwhile', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/shop')
+  const snapshot = () => ({ summary: { branch: 'main', upstream: 'origin/main' }, recentCommits: [] })
+  Object.assign(backend.answers, { get_git_repo_snapshot: snapshot, pull_git_repository: snapshot })
+  const store = await backend.openPage()
+  await store.init()
+  await store.refreshGitProject('id:/shop')
+  const { installToastQueue } = await import('@/platform/toast-queue.ts')
+  installToastQueue(createApp({}))
+  const { runPaletteCommand } = await import('./palette-groups.ts')
+  await store.newTerminalInActiveTab()
+  document.body.innerHTML = `<section data-pane-id="${store.activePaneId.value}"><textarea>a</textarea></section>`
+  const field = document.querySelector('textarea')!
+  field.focus()
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+
+  const answer = backend.hold('pull_git_repository')
+  const pull = runPaletteCommand(store, 'git:pull:id:/shop')
+  await vi.waitFor(() => expect(backend.countCalls('pull_git_repository')).toBe(1))
+  document.body.dispatchEvent(new MouseEvent('pointerdown', { bubbles: true }))
+  store.newWorkspace()
+  const { activeTabId } = store.state
+  answer()
+  await pull
+  expect(store.state.activeTabId).toBe(activeTabId)
 })
