@@ -11,6 +11,11 @@ export interface StrayWords {
 const stray = shallowRef<StrayWords | null>(null)
 export const isStray = (words: StrayWords): boolean => stray.value === words
 export const areWordsStray = (): boolean => stray.value !== null
+/** So long somebody may not have seen that the first key sent nothing. */
+const READ_MS = 2000
+let heldBackAt = -Infinity
+export const noteHeldBack = (): void => void (heldBackAt = performance.now())
+export const mayBelieveSent = (): boolean => performance.now() - heldBackAt < READ_MS
 export const noteStray = (words: StrayWords): void => void (stray.value = words)
 /** Gives them to whoever takes them along. */
 export function endStray(): StrayWords | null {

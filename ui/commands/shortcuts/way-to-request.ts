@@ -9,7 +9,7 @@ import { useAiPaneRegistry } from './ai-pane-handles.ts'
 import { hasJustAnswered } from './answer-too-soon.ts'
 import { useTerminalPaneHandles } from './registries.ts'
 import { isEditableElement, isPageLevelTarget } from './scope-resolution.ts'
-import { areWordsStray, bringStray, endStray, type StrayWords } from './stray-words.ts'
+import { areWordsStray, bringStray, endStray, mayBelieveSent, type StrayWords } from './stray-words.ts'
 
 // The way of the keyboard to what an agent asks, and back to where the person was.
 
@@ -209,10 +209,14 @@ function goBack(store: Places, way: WayBack): boolean {
 }
 /** The key is pressed twice to go out of sight, also by who had already pressed it once. */
 const TWICE_MS = 700
-/** Goes back to where the person was; false when they haven't come by the key, or that place is gone. */
+/**
+ * Goes back to where the person was; false when they haven't come by the key, or that place is gone. Who has written to the agent
+ * since looks for what it asks next.
+ */
 export function takeWayBack(store: Places): boolean {
   const way = wayBack
-  if (!way) return false
+  const isAtRequest = !!document.activeElement?.closest(REQUEST)
+  if (!way || (!isAtRequest && (way.hasStayed || mayBelieveSent()))) return false
   const waiting = way.isRound && findThreadAnswered()
   if (waiting && Date.now() - (way.visits.get(waiting) ?? -Infinity) < TWICE_MS) return true
   return goBack(store, way)

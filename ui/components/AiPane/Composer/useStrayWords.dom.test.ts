@@ -63,7 +63,11 @@ function answerInPassing({ draft = '', from = 'textarea', passedMs = 500, refuse
       return !words.holdsBack(event, waits)
     },
     read: () => composerText(editor),
-    goBack: () => (takeWayBack(store), inserted.mock.calls.map(([, , text]) => text)),
+    goBack: (afterMs: number) => {
+      now += afterMs
+      takeWayBack(store)
+      return inserted.mock.calls.map(([, , text]) => text)
+    },
   }
 }
 
@@ -119,5 +123,7 @@ test('the way back takes along what was written since, and leaves the draft befo
   const { goBack, press, read, write } = answerInPassing({ draft: 'half a ' })
   write('git status')
   press(50)
-  expect([goBack(), read(), areWordsStray()]).toEqual([['git status'], 'half a ', false])
+  // Who presses it so soon believes that they were sent, and looks for what the agent asks.
+  expect([goBack(500), areWordsStray()]).toEqual([[], true])
+  expect([goBack(2000), read(), areWordsStray()]).toEqual([['git status'], 'half a ', false])
 })

@@ -1,6 +1,12 @@
 import type { Editor, EditorEvents, JSONContent } from '@tiptap/core'
 import { computed, type ComputedRef, onScopeDispose, shallowRef, watch } from 'vue'
-import { endStray, isStray, noteStray, type StrayWords } from '@/commands/shortcuts/stray-words.ts'
+import {
+  endStray,
+  isStray,
+  noteHeldBack,
+  noteStray,
+  type StrayWords,
+} from '@/commands/shortcuts/stray-words.ts'
 import { isInPassing, stayThere } from '@/commands/shortcuts/way-to-request.ts'
 import { SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { applyComposerContent, composerText } from './composer-document.ts'
@@ -88,6 +94,7 @@ export function useStrayWords(options: {
       unsent.value = all
       heldBack = editor.state.doc
       heldBackAt = timeStamp
+      noteHeldBack()
       return true
     },
   }
