@@ -680,6 +680,44 @@ test('threads that worked in one worktree go on together when it is deleted, als
   expect(changed).toBe('?? A.md\n?? B.md\n')
 })
 
+test.each([
+  ['free', [], { branch: 'winter', targetBranch: 'next' }, 'winter\n'],
+  ['checked out in the project', ['switch', '-q', 'winter'], { targetBranch: 'winter' }, 'winter\n'],
+  ['merged', ['merge', '-q', 'winter'], { targetBranch: 'next' }, 'winter\nlater\n'],
+])('a branch that stays when its worktree is deleted has its thread: %s', async (_, meanwhile, made, log) => {
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd: project }).toString()
+  const commit = (cwd: string, name: string) => git('-C', cwd, 'commit', '-qm', name, '--allow-empty')
+  git('init', '-q', '-b', 'next')
+  commit(project, 'first')
+  const thread = await ThreadClient.open(backend, {
+    cwd: project,
+    projectRootPath: project,
+    target: 'newWorktree',
+  })
+  const { cwd: worktreePath } = thread.follow()
+  git('-C', worktreePath, 'switch', '-qc', 'winter')
+  commit(worktreePath, 'winter')
+  await backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath })
+  if (meanwhile.length) git(...meanwhile)
+  if (meanwhile[0] === 'merge') commit(project, 'later')
+  await thread.send('say go on')
+  const { cwd } = await thread.idle()
+  const [worktree] = await backend.invoke('list_git_worktrees', { cwd: project })
+  expect(worktree).toMatchObject({ path: cwd, ...made })
+  expect(
+    git(
+      '-C',
+      cwd,
+      'log',
+      '--reverse',
+      '--format=%s',
+      'HEAD',
+      `^${git('rev-list', '--max-parents=0', 'HEAD').trim()}`,
+    ),
+  ).toBe(log)
+})
+
 test('lists hold only threads in which something was said', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread

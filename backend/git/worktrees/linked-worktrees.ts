@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { basename, isAbsolute, join, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { shortSlug, slugify } from '@shared/agent-ids.ts'
 import type { GitLinkedWorktree, WorktreeDeleteConfirmation } from '@shared/contract/git.ts'
 import { getRelativePath, isPathInside } from '@shared/paths.ts'
@@ -21,8 +21,14 @@ const MAX_NAME = 40
 /** Why a worktree stays: who worked there goes on. A terminal that was closed counts as long as it can be brought back. */
 export const TERMINAL_IS_USED = 'a terminal that you worked in is still open there'
 
-/** Where the work of worktrees that are gone went, for the threads that go on. */
+/** Where the work of worktrees that are gone is, for the threads that go on. */
 const GONE = 'gone-worktrees'
+interface Gone {
+  /** Stays without its worktree. */
+  branch: string | null
+  /** Where the work was meant to go. */
+  target: string | null
+}
 
 /** What we know of a worktree beside git. */
 type Details = Pick<
@@ -145,6 +151,7 @@ export class LinkedWorktrees {
 
   /** Brings back a folder in a worktree that was deleted by hand; false where that can't be. */
   async restore(cwd: string, folder: string): Promise<boolean> {
+    if (this.findGone(folder)) return false
     const isBack = await gitClient.run('restoreWorktree', { cwd, folder }).catch((error: unknown) => {
       console.error('[git] a deleted worktree could not be checked out again:', error)
       return false
@@ -153,14 +160,24 @@ export class LinkedWorktrees {
     return isBack
   }
 
-  /** Its thread goes on where its work is, whatever the project has checked out meanwhile. */
-  private async takeGoneTarget(cwd: string, path: string): Promise<string | null> {
-    const { documents } = this.backend.database
-    const target = documents.get<string>(GONE, path)
-    if (!target) return null
-    documents.delete(GONE, path)
+  /** What was noted as its worktree was deleted here, not by hand. */
+  private findGone(folder: string): Gone | null {
+    // Earlier only the target was noted.
+    const gone = this.backend.database.documents.get<Gone | string>(GONE, folder)
+    if (gone) return typeof gone === 'string' ? { branch: null, target: gone } : gone
+    const parent = dirname(folder)
+    return parent === folder ? null : this.findGone(parent)
+  }
+  /**
+   * Its thread goes on where its work is, whatever the project has checked out meanwhile: on the branch that it was on, or, once
+   * that was merged or deleted, where it went.
+   */
+  private async findFormerWork(cwd: string, folder: string): Promise<Gone> {
+    const { branch, target } = this.findGone(folder) ?? { branch: null, target: null }
+    if (branch && (await gitClient.run('isUnfinished', { cwd, branch, target }))) return { branch, target }
+    if (!target) return { branch: null, target }
     const { gone } = await gitClient.run('findGoneTargets', { cwd, targets: [target] })
-    return gone.length ? null : target
+    return { branch: null, target: gone.length ? null : target }
   }
 
   async create(request: NewWorktree): Promise<GitLinkedWorktree> {
@@ -173,12 +190,16 @@ export class LinkedWorktrees {
     const name = shortSlug(nameHint ?? '', MAX_NAME)
     const settings = readSettings(this.backend.database.documents)
     await requireSpace(parent, settings, request.allowLowDisk)
-    const [former] = (request.inPlaceOf && getRelativePath(request.inPlaceOf, parent)?.split('/')) || []
+    const { inPlaceOf } = request
+    const [former] = (inPlaceOf && getRelativePath(inPlaceOf, parent)?.split('/')) || []
+    const left = inPlaceOf ? await this.findFormerWork(cwd, inPlaceOf) : null
     const worktree = await gitClient.run('addWorktree', {
       cwd,
       parent: resolve(parent),
       name: name || former || (threadId ? `thread-${randomBytes(3).toString('hex')}` : 'worktree'),
-      start: targetBranch ?? (former ? await this.takeGoneTarget(cwd, join(parent, former)) : null),
+      // A branch that is checked out elsewhere by now goes on in another one.
+      start: targetBranch ?? left?.branch ?? left?.target ?? null,
+      ...(left?.branch && { existing: left.branch }),
       // Who names a branch that there is wants to work in that.
       ...(!threadId && !targetBranch && nameHint && { existing: nameHint.trim() }),
     })
@@ -192,9 +213,10 @@ export class LinkedWorktrees {
       awaitingName: !name,
       threadId,
       // What is made here goes back there, unless the person says otherwise.
-      targetBranch: worktree.base,
+      targetBranch: (worktree.branch === left?.branch && left?.target) || worktree.base,
     }
     this.backend.database.documents.put(KIND, worktree.path, details)
+    this.backend.database.documents.delete(GONE, worktree.path)
     return this.describe(worktree)
   }
 
@@ -281,13 +303,15 @@ export class LinkedWorktrees {
     this.removals.begin({ path: worktreePath })
     const targetBranch = this.findTarget(worktreePath)
     const request = { cwd: projectCwd, path: worktreePath, onlyIfSaved, targetBranch }
-    const { kept, rest } = await diskClient.run('removeWorktree', request).catch(async (error: unknown) => {
-      await this.removals.settle({ path: worktreePath })
-      throw error
-    })
+    const { kept, rest, branch } = await diskClient
+      .run('removeWorktree', request)
+      .catch(async (error: unknown) => {
+        await this.removals.settle({ path: worktreePath })
+        throw error
+      })
     const { documents } = this.backend.database
     if (!kept) {
-      if (targetBranch && this.findThread(worktreePath)) documents.put(GONE, worktreePath, targetBranch)
+      documents.put(GONE, worktreePath, { branch: branch ?? null, target: targetBranch } satisfies Gone)
       documents.delete(KIND, worktreePath)
     }
     if (rest) this.removals.deleteLater({ path: worktreePath }, rest)

@@ -54,6 +54,8 @@ export interface RemovedWorktree {
   kept: string | null
   /** Its folder under another name, which is still to be deleted. */
   rest: string | null
+  /** The branch that it had checked out and that stays. */
+  branch?: string | null
 }
 
 /** The one way in which a worktree goes, and its branch when that is ours. */
@@ -88,9 +90,9 @@ export async function removeWorktree(request: RemoveWorktree): Promise<RemovedWo
   }
   if (entry) await forgetEntry(entry)
   // The folder is gone by now, whatever becomes of its branch.
-  if (branch?.startsWith(OWN_BRANCHES))
-    await runGit(cwd, ['branch', '-D', '--', branch]).catch(error =>
-      console.error('[git] the branch of a removed worktree stays:', error),
-    )
+  if (!branch?.startsWith(OWN_BRANCHES)) return { kept: null, rest, branch }
+  await runGit(cwd, ['branch', '-D', '--', branch]).catch(error =>
+    console.error('[git] the branch of a removed worktree stays:', error),
+  )
   return { kept: null, rest }
 }

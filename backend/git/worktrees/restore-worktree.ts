@@ -3,8 +3,10 @@ import { basename, dirname, join } from 'node:path'
 import { isPathInside } from '@shared/paths.ts'
 import { addWorktreeFolder } from '../check-out.ts'
 import { findCommit, requireRepository } from '../repository.ts'
+import { runGit } from '../run-git.ts'
 import { findEntry, forgetEntry } from './remove-worktree.ts'
-import { OWN_BRANCHES, readPrefix, readWorktrees } from './worktrees.ts'
+import { hasArrived } from './unsaved-work.ts'
+import { currentBranch, OWN_BRANCHES, readPrefix, readWorktrees } from './worktrees.ts'
 
 /** Which worktree a folder lay in; git itself may have forgotten it, but not the branch that we made for it. */
 async function findLost(cwd: string, folder: string): Promise<{ path: string; branch: string | null }> {
@@ -31,4 +33,20 @@ export async function restoreWorktree({ cwd, folder }: { cwd: string; folder: st
   if (entry) await forgetEntry(entry)
   await addWorktreeFolder(cwd, path, ['--', path, branch])
   return existsSync(folder)
+}
+
+/** Whether a branch that a worktree left is still there, with work that hasn't gone where it was meant to. */
+export async function isUnfinished({
+  cwd,
+  branch,
+  target,
+}: {
+  cwd: string
+  branch: string
+  target: string | null
+}): Promise<boolean> {
+  const head = `refs/heads/${branch}`
+  if (!(await findCommit(cwd, head))) return false
+  const into = target ?? (await currentBranch(cwd))
+  return !into || !(await hasArrived(args => runGit(cwd, args), head, into))
 }

@@ -189,7 +189,9 @@ export async function addWorktree({
         : 'A worktree needs a commit to begin with. Make a first commit.',
     )
   })
-  const [prefix, base] = await Promise.all([readPrefix(cwd), begun ?? currentBranch(cwd)])
+  // No branch goes back into itself.
+  const goesBack = begun !== known && begun
+  const [prefix, base] = await Promise.all([readPrefix(cwd), goesBack || currentBranch(cwd)])
   // One that a remote still has couldn't be pushed there.
   const places = [`refs/heads/${OWN_BRANCHES}*`, `refs/remotes/*/${OWN_BRANCHES}*`]
   const refs = (await runGit(cwd, ['for-each-ref', '--format=%(refname)', ...places])).split('\n')

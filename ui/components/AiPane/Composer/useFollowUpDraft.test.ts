@@ -129,40 +129,31 @@ test('whoever answers by a number as soon as they have read can redirect what is
 
 const waiting = (more: object = {}) => ({ queuedPrompts: [{ id: 'qp', text: 'then', ...more }] })
 
-test('what is written behind a message that waits does so as well, however late, until that has gone out', async () => {
-  const { ask, come, meaning, now, pass, send, write } = openPrompt()
+test('what answers a request may follow a message that waits, until that has gone out', async () => {
+  const { ask, come, followsOthers, meaning, now, pass, send, write } = openPrompt()
   await write()
   await ask('one')
   await pass(1500)
-  expect(await send()).toBe('other')
+  expect([followsOthers(), await send()]).toEqual([false, 'other'])
   // The backend hasn't answered yet.
   await pass(5000)
-  expect(meaning.value).toBe('next')
+  expect([followsOthers(), meaning.value]).toEqual([true, 'answer'])
   await come(threadWith(['one'], waiting()), 'one')
-  await pass(60_000)
   await write()
-  await pass(60_000)
-  expect(await send()).toBe('next')
+  expect([followsOthers(), await send()]).toEqual([true, 'answer'])
   now.hasContent = false
   await come(threadWith(['one'], { turns: [{}, {}] }), 'one')
-  expect(meaning.value).toBe('answer')
+  expect(followsOthers()).toBe(false)
 })
 
 test.each([
-  ['the person said', {}, 'next'],
-  ['was held back', { dispatchError: 'The turn before it failed.' }, 'answer'],
-  ['another agent said', { author: { kind: 'agent' } }, 'answer'],
+  ['the person said', {}, true],
+  ['was held back', { dispatchError: 'The turn before it failed.' }, false],
+  ['another agent said', { author: { kind: 'agent' } }, false],
 ])('in a pane that comes to a thread, behind what %s and waits', async (_, more, expected) => {
-  const asking = threadWith(['one'], {
-    ...waiting(more),
-  })
-  const { come, meaning, now, pass, write } = openPrompt({ shownForMs: 90 })
-  await come(asking, 'one')
-  await pass(3000)
-  const offered = meaning.value
-  await write()
-  expect([offered, meaning.value]).toEqual([expected, expected])
-  now.hasContent = false
+  const { come, followsOthers } = openPrompt()
+  await come(threadWith(['one'], waiting(more)), 'one')
+  expect(followsOthers()).toBe(expected)
 })
 
 test.each([

@@ -5,8 +5,8 @@ import type { PageAiSession } from '@/model/ai/page-session.ts'
 import { READ_MS } from '../Dock/dock-keys.ts'
 
 /**
- * What a prompt is to the request that stands above it: its answer; or something else, that waits behind it. Behind a message
- * that waits, the next one does so, too, but a number is an answer by then.
+ * What a prompt is to the request that stands above it: its answer; or something else, that waits behind it. Of what comes next
+ * a number alone is an answer all the same.
  */
 export type DraftMeaning = 'answer' | 'next' | 'other'
 
@@ -21,11 +21,13 @@ export interface FollowUpDraft {
   answers: () => string | undefined
   /** A draft is coming back, or from elsewhere, with what it answers. */
   expectKept: (answers: string | undefined) => void
+  /** Something that the person has said waits already: what is written now may have been meant to follow it. */
+  followsOthers: () => boolean
   /** It was to wait for a request that has just been answered, and doesn't go ahead of what waits already. */
   isBehind: () => boolean
 }
 
-/** What the person has said and the agent hasn't heard yet: nothing that is said later overtakes it. */
+/** What the person has said and the agent hasn't heard yet. */
 const isHeardLater = ({ author, dispatchError, source }: QueuedPrompt): boolean =>
   !author && !source && !dispatchError
 
@@ -69,14 +71,12 @@ export function useFollowUpDraft(options: {
     () => [session()?.queuedPrompts.length, session()?.turns.length, !shown() && !options.isAtWork()].join(),
     () => (isOnItsWay.value = false),
   )
-  const isBehindOther = () => isOnItsWay.value || session()?.queuedPrompts.some(isHeardLater)
-  const whenRead = (): DraftMeaning => (isBehindOther() ? 'next' : 'answer')
   const begun = ref<DraftMeaning | null>(null)
   let isBegunAtRequest = false
   let answers: string | undefined
   /** What was written before or elsewhere keeps the meaning that it had there. */
   let kept: { answers: string | undefined } | null = null
-  const ofShown = (): DraftMeaning => (answers === shown() ? whenRead() : 'other')
+  const ofShown = (): DraftMeaning => (answers === shown() ? 'answer' : 'other')
   const seenAs = computed(() => shown() && `${session()?.threadId} ${shown()}`)
   const isRead = computed(() => (seenMs.get(seenAs.value ?? '') ?? 0) >= READ_MS)
   /** The request that somebody hadn't read when they began: a number answers it once they have. */
@@ -84,7 +84,7 @@ export function useFollowUpDraft(options: {
   const meaning = computed(() => {
     const isReadSince = isRead.value && !!unread.value && unread.value === shown()
     if (options.isAnswered() || (begun.value === 'other' && isReadSince)) return 'next'
-    return begun.value ?? (shown() && !isRead.value ? 'next' : whenRead())
+    return begun.value ?? (shown() && !isRead.value ? 'next' : 'answer')
   })
 
   const hasWindowFocus = useWindowFocus()
@@ -109,7 +109,7 @@ export function useFollowUpDraft(options: {
     // Who sends the agent an error doesn't mean to refuse the step for which it waits.
     const isBeside = !!session()?.pendingPermissions.length && hasContext()
     const isUnaware = options.isAstray?.() || (shown() && !isRead.value)
-    return isBeside || isUnaware ? 'other' : whenRead()
+    return isBeside || isUnaware ? 'other' : 'answer'
   }
   function follow(has: boolean): void {
     // Who takes words back to write others, which were to wait, has read nothing new yet.
@@ -125,7 +125,8 @@ export function useFollowUpDraft(options: {
   watch(hasContent, follow, { immediate: true })
   return {
     meaning,
-    isPassing: () => !begun.value && !!shown() && !isRead.value && !options.isAnswered() && !isBehindOther(),
+    isPassing: () => !begun.value && !!shown() && !isRead.value && !options.isAnswered(),
+    followsOthers: () => isOnItsWay.value || !!session()?.queuedPrompts.some(isHeardLater),
     answers: () => answers,
     expectKept(answered) {
       if (!hasContent()) return void (kept = { answers: answered })

@@ -14,7 +14,7 @@ import { useStrayWords } from './useStrayWords.ts'
 vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ remove: () => {} }) }))
 
 /** Somebody was called away from a field and has answered the agent, above whose prompt a draft stands. */
-function answerInPassing({ draft = '', from = 'textarea', passedMs = 500, refusesUnnoticed = false } = {}) {
+function answerInPassing({ draft = '', from = 'textarea', passedMs = 500, mayBeNoAnswer = false } = {}) {
   document.body.innerHTML = `<div data-pane-id="p"><${from} tabindex="0"></${from}></div>
     <div data-ai-thread-surface="pane"><b data-shortcut-scope="aiPendingInput" tabindex="0"></b><p></p></div>`
   const [origin, request] = [document.querySelector<HTMLElement>(from)!, document.querySelector('b')!]
@@ -32,8 +32,8 @@ function answerInPassing({ draft = '', from = 'textarea', passedMs = 500, refuse
     useStrayWords({
       editor: () => editor,
       syncComposerDraft: () => {},
-      refusesUnnoticed: () => refusesUnnoticed,
-      notice: () => void (refusesUnnoticed = false),
+      mayBeNoAnswer: () => mayBeNoAnswer,
+      notice: () => void (mayBeNoAnswer = false),
     }),
   )!
   onTestFinished(() => {
@@ -100,7 +100,7 @@ test.each([
 })
 
 test('words refuse what was asked while the person was elsewhere only once the first key has said so; they may wait behind it at once', () => {
-  const { press, read, write } = answerInPassing({ passedMs: 3500, refusesUnnoticed: true })
+  const { press, read, write } = answerInPassing({ passedMs: 3500, mayBeNoAnswer: true })
   write('great, and then the tests')
   expect([press(50), press(900, { ctrlKey: true, waits: true }), read()]).toEqual([
     false,
@@ -111,7 +111,7 @@ test('words refuse what was asked while the person was elsewhere only once the f
 })
 
 test('what comes from elsewhere after the first key is sent, too', () => {
-  const { editor, press, read, write } = answerInPassing({ passedMs: 3500, refusesUnnoticed: true })
+  const { editor, press, read, write } = answerInPassing({ passedMs: 3500, mayBeNoAnswer: true })
   write('look at this')
   expect(press(50)).toBe(false)
   applyComposerContent(editor, plainTextDocument('look at this\ntill.ts:12'))

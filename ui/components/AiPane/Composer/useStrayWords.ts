@@ -12,14 +12,14 @@ import { SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { applyComposerContent, composerText } from './composer-document.ts'
 
 /**
- * Words that may have been meant for where the person was before they answered the agent, or that would refuse what they haven't
- * noticed: one key alone doesn't send them.
+ * Words that may have been meant for where the person was before they answered the agent, or that may not be meant as the answer
+ * that they would be: one key alone doesn't send them.
  */
 export function useStrayWords(options: {
   editor: () => Editor | undefined
   syncComposerDraft: () => void
-  /** Sent, what stands there would refuse something that was asked while the person was elsewhere. */
-  refusesUnnoticed: () => boolean
+  /** Sent, what stands there would answer the agent, and may have been written for something else. */
+  mayBeNoAnswer: () => boolean
   notice: () => void
 }): {
   isStray: ComputedRef<boolean>
@@ -69,10 +69,10 @@ export function useStrayWords(options: {
   onScopeDispose(() => isOwn.value && endStray())
   return {
     isStray: isOwn,
-    isHeldBack: computed(() => unsent.value !== null && (isOwn.value || options.refusesUnnoticed())),
+    isHeldBack: computed(() => unsent.value !== null && (isOwn.value || options.mayBeNoAnswer())),
     holdsBack(event, waits = false) {
       const editor = options.editor()
-      if (!editor || (!isOwn.value && !options.refusesUnnoticed())) return false
+      if (!editor || (!isOwn.value && !options.mayBeNoAnswer())) return false
       const { altKey, ctrlKey, key, metaKey, repeat, shiftKey, timeStamp } = event
       const known = heldBack?.eq(editor.state.doc) ? unsent.value : null
       const all = known ?? editor.getJSON()
