@@ -119,10 +119,13 @@ export const isOnRound = (): boolean => wayBack?.isRound === true
 /** Somebody has followed the key, or a notice, to what that thread asks, and is there since. */
 export const hasLedTo = (thread: Element | null | undefined): boolean =>
   !!thread && wayBack?.thread === thread
-/** Whether what is begun in a thread's prompt may be meant for where the person was: they have answered only just now. */
+/**
+ * Whether what is begun in a thread's prompt may be meant for where the person was: they have answered only just now, and see that
+ * place, too. Who went out of its sight knows where they are.
+ */
 export function isInPassing(prompt: Element): boolean {
   if (!wayBack?.thread?.contains(prompt)) return false
-  if (!hasJustAnswered()) stayThere()
+  if (!hasJustAnswered() || !wayBack.holder.checkVisibility()) stayThere()
   return !wayBack.hasStayed && isEditableElement(wayBack.holder)
 }
 /** They talk with that agent from now on. */

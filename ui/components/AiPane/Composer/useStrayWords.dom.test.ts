@@ -14,7 +14,13 @@ import { useStrayWords } from './useStrayWords.ts'
 vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ remove: () => {} }) }))
 
 /** Somebody was called away from a field and has answered the agent, above whose prompt a draft stands. */
-function answerInPassing({ draft = '', from = 'textarea', passedMs = 500, mayBeNoAnswer = false } = {}) {
+function answerInPassing({
+  draft = '',
+  from = 'textarea',
+  passedMs = 500,
+  isHidden = false,
+  mayBeNoAnswer = false,
+} = {}) {
   document.body.innerHTML = `<div data-pane-id="p"><${from} tabindex="0"></${from}></div>
     <div data-ai-thread-surface="pane"><b data-shortcut-scope="aiPendingInput" tabindex="0"></b><p></p></div>`
   const [origin, request] = [document.querySelector<HTMLElement>(from)!, document.querySelector('b')!]
@@ -50,6 +56,7 @@ function answerInPassing({ draft = '', from = 'textarea', passedMs = 500, mayBeN
   vi.spyOn(performance, 'now').mockImplementation(() => now)
   noteAnswer()
   now += passedMs
+  origin.checkVisibility = () => !isHidden
   editor.view.dom.focus()
   return {
     editor,
@@ -93,6 +100,7 @@ test('what is written on after an answer in passing is sent only by who has seen
 test.each([
   ['who has looked for a while', { passedMs: 3500 }],
   ['who came from no field', { from: 'button' }],
+  ['who went to another tab for it', { isHidden: true }],
 ])('one key sends the words of %s', (_, how) => {
   const { press, write } = answerInPassing(how)
   write('thanks')
