@@ -105,7 +105,12 @@ export const takenBackError = (kind: 'all' | 'below others', which = '') =>
       ? `The remote still has the commits as they were before you changed them, and a pull would bring those back. To replace them there, run “git push --force-with-lease${which}” in a terminal.`
       : 'The remote has new commits on top of some that you changed or undid here, and a pull would bring those back. To be without them for good, pull and then revert them.',
   )
-export const droppedError = () =>
+/** A branch that isn't checked out can't be pulled. */
+export const droppedError = (elsewhere: string | null = null) =>
   new GitError(
-    'The remote has dropped commits that are still here, and a push would bring them back there. “Pull with rebase” drops them here, too.',
+    `The remote has dropped commits that are still here, and a push would bring them back there. ${
+      elsewhere
+        ? `Check out ${elsewhere} and push again to choose what becomes of them.`
+        : '“Pull with rebase” drops them here, too.'
+    }`,
   )
