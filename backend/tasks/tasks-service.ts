@@ -93,6 +93,9 @@ export function createTasksService(
     })
   }
 
+  /** By task: a move that waits for its agent to end. The next one begins where that leads. */
+  const stopping = new Map<string, Promise<void>>()
+
   function findTaskIn(cwd: string): Task | null {
     const envId = WORKTREE + cwd
     for (const projectId of records.store.listProjects())
@@ -197,13 +200,18 @@ export function createTasksService(
           }),
         async move_task({ cancelRunningStep, allowLowDisk, from, isWayBack, ...request }) {
           const { taskId, status } = request
+          if (stopping.has(taskId)) await stopping.get(taskId)
           const task = records.get(taskId)
           requireStillIn(TASK_STATUSES, task, { from, to: status })
           if (task.status !== status) completion.requireNotCompleting(task)
           if (isAtWork(task) && task.status !== status) {
             if (!cancelRunningStep) throw new Error('stepRunning:An agent works on this task.')
-            await engine.stop(taskId)
-            if (isWayBack) await released.clearUp(taskId)
+            const end = engine
+              .stop(taskId)
+              .then(() => (isWayBack ? released.clearUp(taskId) : undefined))
+              .finally(() => stopping.delete(taskId))
+            stopping.set(taskId, end)
+            await end
           }
           if (allowLowDisk) engine.allowLowDisk(taskId)
           moveTask(records, request)

@@ -303,6 +303,17 @@ it('makes sub-tasks of an accepted slice plan, in their order, and reviews the w
   await expect.poll(() => stands(task)).toMatch(/^aiReviewing/)
 })
 
+it('makes a move after the one before it, which may wait for an agent to end', async () => {
+  const task = add('Notes')
+  await next()
+  const moves = [
+    move(task, 'backlog', { from: 'todo', cancelRunningStep: true }),
+    move(task, 'humanReview', { from: 'backlog' }),
+  ]
+  await Promise.all(moves)
+  expect(get(task).status).toBe('humanReview')
+})
+
 it('tells who splits a task anew what the person has corrected in the plan before', async () => {
   const task = add('Large', 'todo', 'xl')
   const splitter = await next()
