@@ -14,7 +14,8 @@ const CAME_FROM_ELSEWHERE = /^(reset|branch|clone): |^(pull|merge|fetch)\b.*: fa
 /** What a branch has had, by its notes, and has no more. */
 async function listGivenUp(root: string, ref: string, had: readonly string[]): Promise<Set<string>> {
   const input = `${[...new Set(had)].join('\n')}\n^${ref}\n`
-  return new Set(linesOf(await runGit(root, ['rev-list', '--stdin'], { input })))
+  // The notes may name what git has tidied up since: that must keep nobody from a push.
+  return new Set(linesOf(await runGit(root, ['rev-list', '--ignore-missing', '--stdin'], { input })))
 }
 
 /** For a push, which may go elsewhere than a pull comes from: to this remote, or as git itself would. */
