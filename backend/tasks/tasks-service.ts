@@ -55,12 +55,14 @@ export function createTasksService(
   backend: Backend,
   work: AgentWork,
   isTerminalUsedIn: (folder: string) => boolean = () => false,
+  endIdleAgentsIn: (folder: string) => Promise<void> = async () => {},
 ): TasksService {
   const records = new TaskRecords(backend)
   const deletion = new TaskDeletion(records)
   const comments = new TaskComments(records)
   const commentDrafts = createCommentDrafts(backend)
-  const places = new TaskPlaces(backend, records, folder => work.findWorkerIn(folder), isTerminalUsedIn)
+  const findWorkerIn = (folder: string) => work.findWorkerIn(folder)
+  const places = new TaskPlaces(backend, records, findWorkerIn, isTerminalUsedIn, endIdleAgentsIn)
   const settings = () => readSettings(backend.database.documents)
   const settingsOf = createTaskSettings(settings)
   const engine = new TaskEngine(records, work, places, settingsOf)
