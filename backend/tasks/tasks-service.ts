@@ -262,7 +262,12 @@ export function createTasksService(
         async stop_task_step({ taskId, runId }) {
           if (!runId) await completion.stop(taskId)
           await engine.stop(taskId, runId)
-          return records.get(taskId)
+          const task = records.get(taskId)
+          if (runId && (isAtWork(task) || task.workflow.state === 'queued'))
+            throw new Error(
+              `#${task.number} had gone on to other work by then. Stop that, too, if you mean it.`,
+            )
+          return task
         },
         retry_task_step({ taskId, allowLowDisk }) {
           engine.retry(taskId, allowLowDisk === true)

@@ -247,7 +247,8 @@ it('asks before a working agent is stopped, and never runs a step twice', async 
   run('retry_task_step', { taskId: task.id })
   await next(2)
   const { runId } = get(task).workflow
-  await Promise.resolve(run('stop_task_step', { taskId: task.id, runId: 'earlier' }))
+  const late = Promise.resolve(run('stop_task_step', { taskId: task.id, runId: 'earlier' }))
+  await expect(late).rejects.toThrow('#1 had gone on')
   expect(stands(task)).toBe('todo running planning')
   await Promise.resolve(run('stop_task_step', { taskId: task.id, runId: runId! }))
   expect(stands(task)).toBe('todo stopped planning')
