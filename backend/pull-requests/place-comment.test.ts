@@ -46,5 +46,5 @@ test('a line of a file that has another name by now is gone, and one beside it i
   const follow = async (path: string) =>
     moveLine((await readLineMoves({ cwd: repo.cwd, from, to, path }))![path], 2)
   expect([await follow('old.txt'), await follow('other.txt')]).toEqual([null, 2])
-  repo.remove()
+  await repo.remove()
 })
