@@ -37,7 +37,7 @@ import { createWorkspaceService } from './workspace/workspace-service.ts'
 /** Every area of the backend. Of two that answer one command the later one holds. */
 function createAreas(backend: Backend, ask: Ask): Service[] {
   const ai = createAiService(backend)
-  const tasks = createTasksService(backend, ai.work, folder => terminals.isUsedIn(folder))
+  const tasks = createTasksService(backend, ai.work, folder => terminals.isUsedIn(folder), ai.endIdleAgentsIn)
   ai.useTaskPlaces(tasks.goOn)
   const environmentIn = (cwd: string) =>
     sharedCargoTarget(backend, cwd, checkout => invoke('find_task_for_worktree', { cwd: checkout }))

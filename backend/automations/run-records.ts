@@ -2,6 +2,8 @@ import type { AutomationDebugRun, AutomationDebugRunSummary } from '@shared/auto
 import type { Backend } from '../service.ts'
 
 const MAX_RUNS = 50
+/** What was cut off before that is no news: its end may never have been written down. */
+const NEWS_MS = 7 * 24 * 60 * 60_000
 const INDEX = 'automation-runs'
 const RUN = 'automation-run'
 
@@ -45,7 +47,7 @@ export class RunRecords {
       const run = this.get(executionId)
       if (run) this.put(run)
     }
-    return left.some(({ subject }) => !subject)
+    return left.some(({ startedAtMs, subject }) => !subject && startedAtMs > Date.now() - NEWS_MS)
   }
   private stored(automationId: string): AutomationDebugRunSummary[] {
     return this.backend.database.documents.get<AutomationDebugRunSummary[]>(INDEX, automationId) ?? []

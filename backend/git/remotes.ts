@@ -77,7 +77,7 @@ async function pull(root: string, how: '--no-rebase' | '--rebase', bringsBack?: 
 export async function push(root: string, bringsBack?: boolean): Promise<void> {
   const { branch, upstream } = await readGitStatus({ root }, 'normal')
   if (!branch) throw new GitError('No branch is checked out, so there is nothing to push.')
-  if (!upstream) return await publish(root, branch)
+  if (!upstream) return await publish(root, branch, bringsBack)
   await runPush(root, branch, { bringsBack }).catch(async (error: unknown) => {
     // It was given another name since, or begun from a branch of the remote. Git wants to be told which one is meant: its own.
     if (!/upstream branch of your current branch does not match/.test((error as GitError).output ?? ''))
@@ -91,7 +91,12 @@ async function runPush(
   branch: string,
   { remote, isNew, bringsBack }: { remote?: string; isNew?: boolean; bringsBack?: boolean },
 ): Promise<void> {
-  if (!bringsBack && (await findDropped(root, branch, { remote })).length) throw droppedError()
+  if (!bringsBack && (await findDropped(root, branch, { remote })).length) {
+    // A pull must know from where.
+    const theirs = `refs/remotes/${remote}/${branch}`
+    if (isNew) await runGit(root, ['branch', `--set-upstream-to=${theirs}`, branch]).catch(() => {})
+    throw droppedError((await currentBranch(root)) === branch ? null : branch)
+  }
   const ref = `refs/heads/${branch}`
   const to = remote ? [...(isNew ? ['--set-upstream'] : []), remote, `${ref}:${ref}`] : []
   await runGit(root, ['push', '--quiet', ...to], NETWORK).catch(async (error: unknown) => {

@@ -118,3 +118,20 @@ test.each([
     expect(subjects('origin/main')).toEqual(expect.arrayContaining(['secret', ...theirs]))
   },
 )
+
+test('a branch that was pushed without following that of the remote has both ways, too', async () => {
+  repo.commit('wanted')
+  await pushRepository(request)
+  elsewhere(['reset', '-q', '--hard', 'HEAD^'], ['push', '-q', '--force'])
+  repo.git('fetch', '-q')
+  const publish = async (more = {}) => {
+    repo.git('branch', '--unset-upstream')
+    await pushRepository({ ...request, ...more })
+  }
+  await expect(publish()).rejects.toThrow('“Pull with rebase” drops them here, too')
+  await pullRepositoryRebase(request)
+  expect(subjects('main')).toEqual(['first'])
+  repo.git('reset', '-q', '--hard', 'ORIG_HEAD')
+  await publish({ bringsBack: true })
+  expect(subjects('origin/main')).toEqual(['wanted', 'first'])
+})

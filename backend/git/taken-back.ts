@@ -14,7 +14,8 @@ const CAME_FROM_ELSEWHERE = /^(reset|branch|clone): |^(pull|merge|fetch)\b.*: fa
 /** What a branch has had, by its notes, and has no more. */
 async function listGivenUp(root: string, ref: string, had: readonly string[]): Promise<Set<string>> {
   const input = `${[...new Set(had)].join('\n')}\n^${ref}\n`
-  return new Set(linesOf(await runGit(root, ['rev-list', '--stdin'], { input })))
+  // The notes may name what git has tidied up since: that must keep nobody from a push.
+  return new Set(linesOf(await runGit(root, ['rev-list', '--ignore-missing', '--stdin'], { input })))
 }
 
 /** For a push, which may go elsewhere than a pull comes from: to this remote, or as git itself would. */
@@ -105,7 +106,12 @@ export const takenBackError = (kind: 'all' | 'below others', which = '') =>
       ? `The remote still has the commits as they were before you changed them, and a pull would bring those back. To replace them there, run “git push --force-with-lease${which}” in a terminal.`
       : 'The remote has new commits on top of some that you changed or undid here, and a pull would bring those back. To be without them for good, pull and then revert them.',
   )
-export const droppedError = () =>
+/** A branch that isn't checked out can't be pulled. */
+export const droppedError = (elsewhere: string | null = null) =>
   new GitError(
-    'The remote has dropped commits that are still here, and a push would bring them back there. “Pull with rebase” drops them here, too.',
+    `The remote has dropped commits that are still here, and a push would bring them back there. ${
+      elsewhere
+        ? `Check out ${elsewhere} and push again to choose what becomes of them.`
+        : '“Pull with rebase” drops them here, too.'
+    }`,
   )

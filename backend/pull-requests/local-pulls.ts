@@ -133,7 +133,7 @@ export class LocalPulls {
     place: Place,
     { from, to, path, lines }: { from: string; to: string; path: string; lines: number[] },
   ): Promise<FoundLine[] | null> {
-    const moves = await gitClient.run('readLineMoves', { cwd: place.repo.root, from, to })
+    const moves = await gitClient.run('readLineMoves', { cwd: place.repo.root, from, to, path })
     if (!moves) return null
     return lines.map(line => ({
       line: nearLine(moves[path], line),

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { TestRepository } from '../git/test-repository.ts'
+import { readLineMoves } from './git/pull-heads.ts'
 import { moveLine, nearLine, placeComment } from './place-comment.ts'
 
 // Line 2 was replaced, and two lines came after line 4.
@@ -32,4 +34,17 @@ test.each([
   ]
   expect(moveLine(moves, before)).toBe(now)
   expect(nearLine(moves, before)).toBe(now ?? before)
+})
+
+test('a line of a file that has another name by now is gone, and one beside it is not', async () => {
+  const repo = new TestRepository()
+  repo.write('old.txt', 'one\ntwo\n')
+  repo.write('other.txt', 'one\ntwo\n')
+  const from = repo.commit('first')
+  repo.git('mv', 'old.txt', 'new.txt')
+  const to = repo.commit('renamed')
+  const follow = async (path: string) =>
+    moveLine((await readLineMoves({ cwd: repo.cwd, from, to, path }))![path], 2)
+  expect([await follow('old.txt'), await follow('other.txt')]).toEqual([null, 2])
+  await repo.remove()
 })

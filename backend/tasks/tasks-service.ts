@@ -55,12 +55,14 @@ export function createTasksService(
   backend: Backend,
   work: AgentWork,
   isTerminalUsedIn: (folder: string) => boolean = () => false,
+  endIdleAgentsIn: (folder: string) => Promise<void> = async () => {},
 ): TasksService {
   const records = new TaskRecords(backend)
   const deletion = new TaskDeletion(records)
   const comments = new TaskComments(records)
   const commentDrafts = createCommentDrafts(backend)
-  const places = new TaskPlaces(backend, records, folder => work.findWorkerIn(folder), isTerminalUsedIn)
+  const findWorkerIn = (folder: string) => work.findWorkerIn(folder)
+  const places = new TaskPlaces(backend, records, findWorkerIn, isTerminalUsedIn, endIdleAgentsIn)
   const settings = () => readSettings(backend.database.documents)
   const settingsOf = createTaskSettings(settings)
   const engine = new TaskEngine(records, work, places, settingsOf)
@@ -92,6 +94,9 @@ export function createTasksService(
       edit.event(taskId, 'user', { kind: 'envAssigned', envId, from, created })
     })
   }
+
+  /** By task: a move that waits for its agent to end. The next one begins where that leads. */
+  const stopping = new Map<string, Promise<void>>()
 
   function findTaskIn(cwd: string): Task | null {
     const envId = WORKTREE + cwd
@@ -197,13 +202,18 @@ export function createTasksService(
           }),
         async move_task({ cancelRunningStep, allowLowDisk, from, isWayBack, ...request }) {
           const { taskId, status } = request
+          if (stopping.has(taskId)) await stopping.get(taskId)
           const task = records.get(taskId)
           requireStillIn(TASK_STATUSES, task, { from, to: status })
           if (task.status !== status) completion.requireNotCompleting(task)
           if (isAtWork(task) && task.status !== status) {
             if (!cancelRunningStep) throw new Error('stepRunning:An agent works on this task.')
-            await engine.stop(taskId)
-            if (isWayBack) await released.clearUp(taskId)
+            const end = engine
+              .stop(taskId)
+              .then(() => (isWayBack ? released.clearUp(taskId) : undefined))
+              .finally(() => stopping.delete(taskId))
+            stopping.set(taskId, end)
+            await end
           }
           if (allowLowDisk) engine.allowLowDisk(taskId)
           moveTask(records, request)
@@ -252,7 +262,12 @@ export function createTasksService(
         async stop_task_step({ taskId, runId }) {
           if (!runId) await completion.stop(taskId)
           await engine.stop(taskId, runId)
-          return records.get(taskId)
+          const task = records.get(taskId)
+          if (runId && (isAtWork(task) || task.workflow.state === 'queued'))
+            throw new Error(
+              `#${task.number} had gone on to other work by then. Stop that, too, if you mean it.`,
+            )
+          return task
         },
         retry_task_step({ taskId, allowLowDisk }) {
           engine.retry(taskId, allowLowDisk === true)

@@ -57,13 +57,13 @@ export interface PullRequestViewedFiles {
   fetchedAtMs: number
 }
 
-/** A comment that is to stand at a line, or at several. */
 /** Where a line of an earlier head stands in a later one. */
 export interface FoundLine {
   /** The nearest one if it was changed itself. */
   line: number
   isChanged: boolean
 }
+/** A comment that is to stand at a line, or at several. */
 export interface ReviewLineComment {
   path: string
   side: ReviewSide

@@ -87,9 +87,11 @@ test('what begins on a branch that only the remote has goes back into that', asy
   git('remote', 'add', 'origin', join(folder, 'remote'))
   for (const name of ['next', 'sale/old', 'main']) git('update-ref', `refs/remotes/origin/${name}`, 'main')
   git('symbolic-ref', 'refs/remotes/origin/HEAD', 'refs/remotes/origin/main')
-  const baseOf = async (start: string) =>
-    (await addWorktree({ cwd, parent: join(folder, 'trees'), name: 'new', start })).base
-  expect(await baseOf('origin/next')).toBe('next')
+  const baseOf = async (start: string, name = 'new') =>
+    (await addWorktree({ cwd, parent: join(folder, 'trees'), name, start })).base
+  // Several agents begin at once.
+  const bases = await Promise.all(['a', 'b', 'c'].map(name => baseOf('origin/next', name)))
+  expect(bases).toEqual(['next', 'next', 'next'])
   expect(await baseOf('sale/old')).toBe('sale/old')
   expect(await baseOf('origin/main')).toBe('main')
   const made = git('for-each-ref', '--format=%(refname:short) %(upstream:short)', 'refs/heads')

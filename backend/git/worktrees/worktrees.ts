@@ -163,11 +163,9 @@ export async function bringBranchHere({ cwd, name }: { cwd: string; name: string
   if (!theirs) return name
   const [, branch = ''] = /^refs\/remotes\/[^/]+\/(.+)$/.exec(theirs) ?? []
   if (await findCommit(cwd, `refs/heads/${branch}`)) return branch
-  // Another branch may be in the way of its name, such as one that is called like its folder.
-  return await runGit(cwd, ['branch', '--track', '--', branch, theirs]).then(
-    () => branch,
-    () => name,
-  )
+  // Another branch may be in the way of its name, such as one that is called like its folder; or others made it just now.
+  await runGit(cwd, ['branch', '--track', '--', branch, theirs]).catch(() => {})
+  return (await findCommit(cwd, `refs/heads/${branch}`)) ? branch : name
 }
 
 /** Makes a worktree with a branch of its own; `base` is the branch from which it comes. */

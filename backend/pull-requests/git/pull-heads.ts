@@ -3,7 +3,7 @@ import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
 import { readLog } from '../../git/commits.ts'
 import { DIFF_OPTIONS, splitHunks, splitPatch } from '../../git/reads/diff-files.ts'
 import { readRefDiff } from '../../git/reads/diffs.ts'
-import { findCommit, findRepository, requireRepository } from '../../git/repository.ts'
+import { exactPath, findCommit, findRepository, requireRepository } from '../../git/repository.ts'
 import { type GitError, runGit } from '../../git/run-git.ts'
 import { currentBranch } from '../../git/worktrees/worktrees.ts'
 import { type GitLogin, runAtForge } from './network.ts'
@@ -189,20 +189,24 @@ export async function readShownLines({ cwd, baseSha, headSha }: Range): Promise<
 }
 
 export type LineMoves = Record<string, { start: number; was: number; now: number }[]>
-/** What was changed in each file from one head to a later one; null when the earlier is gone. */
+/** What was changed in each file, or in one, from one head to a later one; null when the earlier is gone. */
 export async function readLineMoves({
   cwd,
   from,
   to,
+  path: only,
 }: {
   cwd: string
   from: string
   to: string
+  /** Renamed since, it has lost all its lines. */
+  path?: string
 }): Promise<LineMoves | null> {
   const [before, after] = await Promise.all([findCommit(cwd, from), findCommit(cwd, to)])
   if (!before || !after) return null
-  const options = [...DIFF_OPTIONS, '--src-prefix=a/', '--dst-prefix=b/', '-U0']
-  const diff = await runGit(cwd, ['-c', 'core.quotePath=false', 'diff', ...options, before, after, '--'])
+  const options = [...DIFF_OPTIONS, '--src-prefix=a/', '--dst-prefix=b/', '-U0', before, after]
+  const paths = only === undefined ? [] : [exactPath(only)]
+  const diff = await runGit(cwd, ['-c', 'core.quotePath=false', 'diff', ...options, '--', ...paths])
   const moves: LineMoves = {}
   for (const part of splitPatch(diff)) {
     const path = /^--- a\/(.+?)\t?$/m.exec(part)?.[1]

@@ -23,6 +23,7 @@ export class TaskPlaces {
     private readonly records: TaskRecords,
     private readonly findWorkerIn: (folder: string) => string | null,
     private readonly isTerminalUsedIn: (folder: string) => boolean,
+    private readonly endIdleAgentsIn: (folder: string) => Promise<void>,
   ) {
     this.worktrees = new LinkedWorktrees(backend)
   }
@@ -129,9 +130,13 @@ export class TaskPlaces {
     if (canMake && !this.hasPlace(task())) await this.makeFor(this.ownerOf(task()), allowLowDisk)
     const path = this.worktreeOf(task())
     if (!path) return { cwd: projectRootPath, projectRootPath }
-    // Deleted by hand, it comes back with all that was committed there.
-    if (!existsSync(path) && !(await this.worktrees.restore(projectRootPath, path)))
-      throw new Error(`The worktree ${path} is gone. Choose another environment for the task, and retry.`)
+    if (!existsSync(path)) {
+      // A program that began in the former folder can't go on.
+      await this.endIdleAgentsIn(path)
+      // Deleted by hand, it comes back with all that was committed there.
+      if (!(await this.worktrees.restore(projectRootPath, path)))
+        throw new Error(`The worktree ${path} is gone. Choose another environment for the task, and retry.`)
+    }
     const known = (await this.worktrees.list(projectRootPath)).find(worktree => worktree.path === path)
     const cwd = known?.folder && existsSync(known.folder) ? known.folder : path
     return { cwd, projectRootPath }

@@ -247,7 +247,8 @@ it('asks before a working agent is stopped, and never runs a step twice', async 
   run('retry_task_step', { taskId: task.id })
   await next(2)
   const { runId } = get(task).workflow
-  await Promise.resolve(run('stop_task_step', { taskId: task.id, runId: 'earlier' }))
+  const late = Promise.resolve(run('stop_task_step', { taskId: task.id, runId: 'earlier' }))
+  await expect(late).rejects.toThrow('#1 had gone on')
   expect(stands(task)).toBe('todo running planning')
   await Promise.resolve(run('stop_task_step', { taskId: task.id, runId: runId! }))
   expect(stands(task)).toBe('todo stopped planning')
@@ -301,6 +302,17 @@ it('makes sub-tasks of an accepted slice plan, in their order, and reviews the w
   expect((await next(4)).prompt).toContain('Plan of it')
   for (const child of children) await move(child, 'done', { cancelRunningStep: true })
   await expect.poll(() => stands(task)).toMatch(/^aiReviewing/)
+})
+
+it('makes a move after the one before it, which may wait for an agent to end', async () => {
+  const task = add('Notes')
+  await next()
+  const moves = [
+    move(task, 'backlog', { from: 'todo', cancelRunningStep: true }),
+    move(task, 'humanReview', { from: 'backlog' }),
+  ]
+  await Promise.all(moves)
+  expect(get(task).status).toBe('humanReview')
 })
 
 it('tells who splits a task anew what the person has corrected in the plan before', async () => {

@@ -93,7 +93,7 @@ export function createActivitySlice(
   }
 
   const promptOf = ({ threadId }: ActivityItem) => state.aiThreadSummaries[threadId ?? '']?.lastPromptId
-  async function stopItem(item: ActivityItem, userTurnId = promptOf(item)): Promise<boolean> {
+  async function stopItem(item: ActivityItem, userTurnId?: string): Promise<boolean> {
     let isStopped = true
     try {
       // The turn may have ended since the list was made; then its agent is what is still there.
