@@ -1,5 +1,13 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { askedAt, isAtKeys, isWriting, keepTalking, noteTurning, untilHandsRest } from './hand.ts'
+import {
+  askedAt,
+  isAtKeys,
+  isWriting,
+  keepKeyboard,
+  keepTalking,
+  noteTurning,
+  untilHandsRest,
+} from './hand.ts'
 
 const find = (selector: string) => document.querySelector<HTMLElement>(selector)!
 function press(key: string, ctrlKey = false): void {
@@ -63,6 +71,18 @@ test('who talks with an agent goes on there whatever it opens, and the pane in u
   press('Tab')
   find('.xterm-helper-textarea').focus()
   expect(document.activeElement).toBe(find('.xterm-helper-textarea'))
+})
+
+test('while something is done by itself, who presses a button by key still gets where that leads', () => {
+  const button = find('button')
+  button.focus()
+  const letGo = keepKeyboard()
+  find('.xterm-helper-textarea').focus()
+  expect(document.activeElement).toBe(button)
+  button.onkeydown = () => find('.xterm-helper-textarea').focus()
+  press('Enter')
+  expect(document.activeElement).toBe(find('.xterm-helper-textarea'))
+  letGo()
 })
 
 test('a question that took its time waits until the sentence rests, one that was asked for does not', async () => {

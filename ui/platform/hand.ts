@@ -83,6 +83,8 @@ function hearKey(event: KeyboardEvent): void {
     writtenAt = timeStamp
   } else {
     writtenIn = null
+    // Who presses a button by key wants to be where it leads, however long something else is still being done.
+    if (!field && /^(?:Enter| )$/.test(key) && isKeyboardKept()) isKeptFor = null
     // In a terminal the next line follows at once.
     writtenAt = isForTerminal ? timeStamp : -Infinity
   }

@@ -221,6 +221,20 @@ test('comments that wait go along with their lines, but for those whose lines we
   expect(staleDrafts.value.map(({ body }) => body)).toEqual(['at 1'])
 })
 
+test('no pane takes comments along while another one sends them, as they would wait to be sent again', async () => {
+  const other = createBoundLeaf()
+  state.tabs = [...state.tabs, { ...createWorkspaceTab(), root: other }]
+  const { addToReview, drafts, submitReview } = open()
+  open(other.id)
+  addToReview(comment(2, 'two'))
+  const sending = submitReview('comment', '')
+  headSha.value = 'b2'
+  await new Promise(done => setTimeout(done))
+  await requests[0]!.answer()
+  await sending
+  expect(drafts.value).toEqual([])
+})
+
 test('a pane that shows another pull request keeps the comments of both apart', async () => {
   const { addToReview, drafts, submitReview } = open()
   addToReview(comment(1, 'for the first'))

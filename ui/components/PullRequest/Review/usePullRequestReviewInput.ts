@@ -133,7 +133,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   const replies = useWorkspaceDraft(path('review-input', 'replies'), () => NO_REPLIES)
   const openReplies = useWorkspaceDraft(path('review-input', 'open-replies'), () => NO_OPEN_REPLIES)
   const replying = useWorkspaceDraft(path('replying'), () => NO_IDS)
-  const submitGate = useKeyedPendingGate(path('review-submitting'))
+  const submitGate = useKeyedPendingGate(path('review-input', 'submitting'))
   /** Of the comment that is shown: who is quick writes at the next line while the last one is still being posted. */
   const postGate = useKeyedPendingGate(() => {
     const { anchor } = composer.value.value
