@@ -62,7 +62,9 @@ async function changeStash(cwd: string, stashId: string, change: 'apply' | 'pop'
       })
       .catch((error: GitError) => {
         if (!error.output.includes('CONFLICT')) throw error
-        throw new GitError('It conflicts with later changes. Resolve the conflicts; the stash is kept.')
+        throw new GitError(
+          'It conflicts with later changes. Resolve the conflicts; the stash is kept until you drop it.',
+        )
       })
   }
   return await listStashes({ cwd })

@@ -275,9 +275,10 @@ export class LinkedWorktrees {
         ? `${isNamed ? 'The worktree' : name} holds ${held.join(' and ')}. Everything in it is deleted.`
         : `The folder ${path} is deleted with everything in it, also what git ignores.`,
     ]
+    const stays = worktree?.branch && !worktree.appManaged ? ' Its branch stays, with its commits.' : ''
     return {
       title: 'Delete worktree?',
-      description: `${said.filter(Boolean).join(' ')} This cannot be undone.`,
+      description: `${said.filter(Boolean).join(' ')} This cannot be undone.${stays}`,
       confirmLabel: 'Delete worktree',
       cancelLabel: 'Cancel',
       confirmColor: 'error',

@@ -1,5 +1,5 @@
 import { toErrorMessage } from '@shared/errors.ts'
-import { watch } from 'vue'
+import { shallowReactive, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { ToastQueue } from '@/platform/toast-queue.ts'
 import { recordError } from './app-log.ts'
@@ -14,6 +14,8 @@ export interface UndoToast {
   description: string
   icon?: string
   undo: () => unknown
+  /** Whether it came back in another way: then there is nothing left to offer. */
+  isBack?: () => boolean
   /** It takes back a step of the layout. */
   isLayoutStep?: boolean
   /** Makes the change final when the toast has gone without being used. */
@@ -61,7 +63,7 @@ export function takeUndoEndSince(state: AppState, moment: number): UndoEnd | nul
 
 /** Offers "Undo" for ten seconds after something was taken away. */
 export function createUndoToastManager(state: AppState, toasts: () => ToastQueue): ShowUndoToast {
-  const pending = new Map<string, { at: number; toast: UndoToast }>()
+  const pending = shallowReactive(new Map<string, { at: number; toast: UndoToast }>())
   let watching = false
 
   onAppStateReset(
@@ -77,6 +79,16 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
   function watchToasts(): void {
     if (watching) return
     watching = true
+    watch(
+      () => [...pending].find(([, { toast }]) => toast.isBack?.()),
+      back => {
+        if (!back) return
+        const [id, { toast }] = back
+        pending.delete(id)
+        toasts().remove(id)
+        toast.finalize?.()
+      },
+    )
     watch(toasts().toasts, shown => {
       const ids = new Set(shown.map(({ id }) => id))
       for (const [id, { at, toast }] of pending) {

@@ -100,10 +100,12 @@ export function useGitCommitActions(): GitCommitActions {
       const operation = operationIn(projectId, cwd)
       const name = operation ? describeGitOperation(operation) : 'The operation'
       const what = `${name} will be undone and the repository restored to where it started.`
+      // The work of a worktree is committed before its conflicts with a branch are settled.
+      const kept = worktree && operation?.kind === 'merge' && 'Commits from before the merge stay.'
       const atWork = describeAgentAtWork(projectId, 'with the restored files', worktree && cwd)
       const isSure = await ask({
         title: 'Abort operation?',
-        description: [what, atWork].filter(Boolean).join(' '),
+        description: [what, kept, atWork].filter(Boolean).join(' '),
         confirmLabel: 'Abort',
       })
       return isSure && (await control('abort', store.abortGitOperation, [projectId, cwd], operation))

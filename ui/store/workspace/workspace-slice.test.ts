@@ -123,6 +123,18 @@ test('each closed pane comes back where it was by its own "Undo", also the older
   expect(dropped).toEqual([])
 })
 
+test('what came back by the key is offered no more, and runs on', async () => {
+  useToastQueue().toasts.value = []
+  const paneId = await openShell()
+  const { id } = active()
+  store.newWorkspace()
+  await store.closeTab(id)
+  expect(useToastQueue().toasts.value).toHaveLength(1)
+  store.reopenLastClosedWorkspace()
+  await expect.poll(() => useToastQueue().toasts.value).toEqual([])
+  expect([active().id, paneIds(), dropped]).toEqual([id, [paneId], []])
+})
+
 test('a stack that is dropped among the tabs of another stands where it was dropped, and in front', async () => {
   const [a, b, c, d] = [await openShell(), await openShell(), await openShell(), await openShell()]
   store.movePaneOnTab(active().id, b, a, 'header')

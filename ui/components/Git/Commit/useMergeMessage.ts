@@ -1,10 +1,15 @@
 import type { GitOperation } from '@shared/contract/git.ts'
+import { useLocalStorage } from '@vueuse/core'
 import { computed, type ComputedRef, type Ref, watch } from 'vue'
 import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 import { describeGitOperation, isEndedByCommit } from '@/model/git/operation-texts.ts'
 
-/** What stood in the field as a merge began, also while its pane is away. */
-const begunBefore = new Map<string, string>()
+/** What stood in the field of a folder as its merge began, also while the pane is away, or the window. */
+const begunBefore = useLocalStorage<Record<string, { merge: string; text: string }>>(
+  'velmora:messages-before-merges',
+  {},
+  { flush: 'sync', listenToStorageChanges: false },
+)
 
 /** The message of a merge that was undone and is under way again. */
 const givenBack = new Map<string, string>()
@@ -16,15 +21,17 @@ export function useMergeMessage(
   cwd: () => string,
   operation: () => GitOperation | null | undefined,
 ): ComputedRef<boolean> {
+  /** Undefined before the repository is read. */
   const merge = computed(() => {
     const now = operation()
-    return now && isEndedByCommit(now) ? `${cwd()}\n${describeGitOperation(now)}` : null
+    return now && (isEndedByCommit(now) ? describeGitOperation(now) : null)
   })
   watch(
-    merge,
-    (now, before) => {
-      if (before) begunBefore.delete(before)
-      if (now && !begunBefore.has(now)) begunBefore.set(now, message.value.trim())
+    [cwd, merge] as const,
+    ([folder, now]) => {
+      if (now === null) delete begunBefore.value[folder]
+      else if (now !== undefined && begunBefore.value[folder]?.merge !== now)
+        begunBefore.value[folder] = { merge: now, text: message.value.trim() }
     },
     { immediate: true },
   )
@@ -41,5 +48,5 @@ export function useMergeMessage(
     },
     { immediate: true },
   )
-  return computed(() => !!merge.value && message.value.trim() !== begunBefore.get(merge.value))
+  return computed(() => !!merge.value && message.value.trim() !== begunBefore.value[cwd()]?.text)
 }

@@ -14,6 +14,8 @@ interface LayoutStep {
   description: readonly string[]
   /** Its number in the history; without one there is nothing to take back. */
   step: number | null
+  /** The panes that it took out of the layout. */
+  panes?: readonly string[]
   /** What left the page with it. */
   gone: readonly PaneRuntime[]
   /** Brings back only what it took away, after other steps. */
@@ -54,7 +56,7 @@ export function showUndoToastFor(
     WorkspaceContext,
     'activateTab' | 'isLastStep' | 'queuePaneDetach' | 'showUndoToast' | 'state' | 'undo'
   >,
-  { description, gone, putBack, step, title }: LayoutStep,
+  { description, gone, panes = [], putBack, step, title }: LayoutStep,
 ): void {
   const finalize = () => context.queuePaneDetach(gone)
   if (step === null) return finalize()
@@ -71,7 +73,10 @@ export function showUndoToastFor(
     // What has no place any more mustn't run on unseen.
     return finalize()
   }
+  const isBack = () => panes.every(id => findPaneNode(context.state, id))
   const others = description.length - MAX_TOLD
   const told = others > 1 ? [...description.slice(0, MAX_TOLD), `${others} others`] : description
-  context.showUndoToast({ title, description: told.join(', '), finalize, undo, isLayoutStep: true })
+  const offer = { title, description: told.join(', '), finalize, undo, isLayoutStep: true }
+  // One that was only emptied is still there.
+  context.showUndoToast(isBack() ? offer : { ...offer, isBack })
 }

@@ -267,6 +267,7 @@ export function createPaneOperations(
       title,
       description: [...names.values()],
       step: undoToast ? step : null,
+      panes: paneIds,
       gone,
       putBack: back,
     })

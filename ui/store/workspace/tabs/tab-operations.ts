@@ -138,6 +138,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
       title: running.length ? 'Closed while at work' : title,
       description: running.length ? running.map(id => names.get(id)!) : labels,
       step,
+      panes: panes.map(({ id }) => id),
       gone,
       putBack: () => filled.forEach(({ id }) => reopenClosedWorkspace(id)),
     })

@@ -1,11 +1,11 @@
 import type { GitOperation } from '@shared/contract/git.ts'
 import { nextTick, ref, shallowRef } from 'vue'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { noteGivenBack, useMergeMessage } from './useMergeMessage.ts'
 
 test('a message that was begun before a merge is kept for its own commit', async () => {
   const message = ref('Notes for the we')
-  const operation = shallowRef<GitOperation | null>(null)
+  const operation = shallowRef<GitOperation | null | undefined>(null)
   const isForMerge = useMergeMessage(
     message,
     () => '/shop',
@@ -16,13 +16,21 @@ test('a message that was begun before a merge is kept for its own commit', async
   expect(isForMerge.value).toBe(false)
   message.value = 'Merge the new prices'
   expect(isForMerge.value).toBe(true)
-  // Its pane was away meanwhile.
-  const again = useMergeMessage(
+  // The window was closed meanwhile, and nothing is read yet as it opens.
+  vi.resetModules()
+  const { useMergeMessage: useAgain } = await import('./useMergeMessage.ts')
+  const merge = operation.value
+  operation.value = undefined
+  const again = useAgain(
     message,
     () => '/shop',
     () => operation.value,
   )
+  operation.value = merge
+  await nextTick()
   expect(again.value).toBe(true)
+  message.value = 'Notes for the we'
+  expect(again.value).toBe(false)
 })
 
 test.each([
