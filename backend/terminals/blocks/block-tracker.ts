@@ -293,9 +293,12 @@ export class BlockTracker {
   }
   private readAtPrompt(text: string, at: number, now: number): void {
     this.noteReady()
+    const { echoed } = this
     this.noteTypedAhead()
     const drawnAgain = findPrompt(text)
-    if (this.isTyped || (!this.piece && now - this.drawnAt < DRAWING_MS)) {
+    // A busy shell may take its time to show what was typed before its prompt.
+    const isEcho = this.echoed !== echoed || (this.typed !== '' && this.typed.includes(visibleText(text)))
+    if (this.isTyped || isEcho || (!this.piece && now - this.drawnAt < DRAWING_MS)) {
       if (drawnAgain >= 0) this.noteDrawn(now)
       return this.readAroundPrompt()
     }
