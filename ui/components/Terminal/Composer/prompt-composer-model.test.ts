@@ -182,6 +182,21 @@ test('Enter long after letters that a busy shell has yet to show waits for them'
   expect(written.slice(1)).toEqual(['\x05\x15rm logs\r'])
 })
 
+test('letters among which other keys were pressed before the prompt came are asked for', () => {
+  const { composer, leavePrompt, startShell, typedAhead, written } = open()
+  leavePrompt()
+  for (const key of ['g', 'o', '\x1b[D', 'n']) composer.notePassed(key)
+  startShell()
+  expect(written).toEqual([])
+  composer.text.value = 'e'
+  vi.advanceTimersByTime(500)
+  expect(written).toEqual([TELL_LINE])
+  typedAhead.value = { text: 'gno', at: 1, isWhole: true }
+  expect(composer.text.value).toBe('gnoe')
+  vi.advanceTimersByTime(9000)
+  expect(written).toHaveLength(1)
+})
+
 test('Ctrl+C right behind a command ends that, and at the prompt only what is written there', () => {
   const { begin, composer, end, written } = open()
   composer.submit('sleep 9')

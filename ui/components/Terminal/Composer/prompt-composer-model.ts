@@ -128,7 +128,7 @@ export function createPromptComposerModel({
    * What the program was given since its last whole line, and what stood here by then. Until the shell tells of that, the
    * line here may lack letters.
    */
-  let passed = { keys: '', at: -Infinity, draft: '', isAsked: false }
+  let passed = { keys: '', at: -Infinity, draft: '', isEdited: false, isAsked: false }
   /** What was written before the caret when those keys came, as when the shell gave way to another. */
   let draftBefore = ''
   /** Where it stood when the editor went with that shell. */
@@ -222,7 +222,10 @@ export function createPromptComposerModel({
   }
   function notePassed(keys: string): void {
     const added = keys.replaceAll('\r', '\n').replace(NO_TEXT, '')
-    if (!added && keys !== '\x7f') return
+    if (!added && keys !== '\x7f') {
+      passed.isEdited = true
+      return
+    }
     if (added.trim() && isUnread(text.value)) {
       replaced = { text: text.value, at: Date.now() }
       text.value = ''
@@ -232,6 +235,7 @@ export function createPromptComposerModel({
       keys: line,
       at: performance.now(),
       draft: passed.keys ? passed.draft : text.value,
+      isEdited: passed.isEdited && !added.includes('\n'),
       isAsked: false,
     }
   }
@@ -274,13 +278,15 @@ export function createPromptComposerModel({
   function goOn(): void {
     clearTimeout(arriving)
     sent = null
-    // The next line takes the place of what stands at the shell's own prompt, and only the shell knows what that is.
-    if (ahead.length && isMissing() && arrivalMs() <= 0 && !passed.isAsked) {
+    // The next line takes the place of what stands at the shell's own prompt. Only the shell knows what that is, and what
+    // became of letters among which other keys were pressed.
+    const isAwaited = isMissing() && (ahead.length > 0 || passed.isEdited)
+    if (isAwaited && arrivalMs() <= 0 && !passed.isAsked) {
       passed.isAsked = true
       passed.at = performance.now() + ANSWER_MS - ARRIVAL_MS
       writeInput(TELL_LINE)
     }
-    const ms = ahead.length ? arrivalMs() : 0
+    const ms = isAwaited ? arrivalMs() : 0
     if (ms > 0) {
       arriving = setTimeout(() => stream.atPrompt.value && goOn(), ms)
       return
@@ -293,7 +299,9 @@ export function createPromptComposerModel({
     isReady => {
       typesAhead.value = !isReady && stream.sawMarks.value
       if (!isReady && sent === null) standing = passed.keys ? passed.draft : text.value
-      if (!isReady) passed.keys = ''
+      // A whole line among them is run at once, and what that starts must not be asked.
+      if (isReady && passed.isEdited) passed.at = performance.now()
+      if (!isReady) passed = { ...passed, keys: '', isEdited: false }
       awaitProgram()
       if (isReady) goOn()
     },
@@ -464,7 +472,7 @@ export function createPromptComposerModel({
       if (isTorn(at)) tornAt = performance.now()
     },
     notePassed,
-    isArriving: () => !ahead.length && arrivalMs() > 0,
+    isArriving: () => !ahead.length && !passed.isAsked && arrivalMs() > 0,
     takeKeys(keys) {
       if (keys === '\r') submit()
       else if (keys === '\x03') interrupt()
