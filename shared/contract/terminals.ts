@@ -73,6 +73,8 @@ export interface UnfinishedLine {
   text: string
   /** Tells one from the next. */
   at: number
+  /** The shell was asked for it, so that no key is missing. */
+  isWhole?: true
 }
 export interface ShellState {
   sawMarks: boolean

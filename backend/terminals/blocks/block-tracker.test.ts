@@ -292,6 +292,17 @@ test('keys that are pressed while a shell starts are nothing that it printed, an
   expect(read().shell.typedAhead?.text).toBe('ech')
 })
 
+test('letters that a busy shell shows late behind its first prompt are nothing that was printed', () => {
+  const tracker = new BlockTracker()
+  const mark = { letter: 'P', rest: '', start: 0, end: 0 }
+  for (const key of 'echo') tracker.noteTyping(key)
+  tracker.take(Buffer.from('\x1b[?2004h$ \x1b]633;B\x07'), [mark], 0)
+  for (const [index, text] of ['ec', 'ho', '\r\nNews\r\n'].entries())
+    tracker.take(Buffer.from(text), [], 500 * (index + 1))
+  const { blocks, shell } = tracker.snapshot(1, 0)
+  expect([shell.typedAhead?.text, ...blocks.map(({ lineCount }) => lineCount)]).toEqual(['echo', 1])
+})
+
 test.each([
   ['while hooks run before the prompt', ['ls\r\n\r\n', ''] as const],
   ['while the prompt is being made', ['', 'ls\r\n'] as const],

@@ -293,9 +293,12 @@ export class BlockTracker {
   }
   private readAtPrompt(text: string, at: number, now: number): void {
     this.noteReady()
+    const { echoed } = this
     this.noteTypedAhead()
     const drawnAgain = findPrompt(text)
-    if (this.isTyped || (!this.piece && now - this.drawnAt < DRAWING_MS)) {
+    // A busy shell may take its time to show what was typed before its prompt.
+    const isEcho = this.echoed !== echoed || (this.typed !== '' && this.typed.includes(visibleText(text)))
+    if (this.isTyped || isEcho || (!this.piece && now - this.drawnAt < DRAWING_MS)) {
       if (drawnAgain >= 0) this.noteDrawn(now)
       return this.readAroundPrompt()
     }
@@ -394,7 +397,7 @@ export class BlockTracker {
     if (first && this.isTypingKnown && !text.startsWith(first))
       return this.giveBack([first, ...others].join('\n') + text)
     this.added = Buffer.from(text).toString('latin1')
-    this.changeShell({ typedAhead: { text, at } })
+    this.changeShell({ typedAhead: { text, at, isWhole: true } })
   }
   private begin(rest: string, at: number): void {
     const cwd = unescapeMarkText(/OrvoCwd=([^;]*)/.exec(rest)?.[1] ?? '')
@@ -542,9 +545,8 @@ export class BlockTracker {
   /** Keys were sent to the shell: it will show them, and lists of what they could become. */
   noteTyping(data: string): void {
     this.isTyped = true
-    if (data === TELL_LINE) return
     const line = this.phase === 'waiting' ? 'added' : 'typed'
-    for (const [index, part] of data.split(PASTED).entries()) {
+    for (const [index, part] of data.replace(TELL_LINE, '').split(PASTED).entries()) {
       if (index % 2) {
         // The lines of a paste stand at the prompt together, and none of them is run.
         this[line] += Buffer.from(part.replace(/\r\n?/g, '\n')).toString('latin1')

@@ -1,4 +1,5 @@
 import type { UnfinishedLine } from '@shared/contract/terminals.ts'
+import { TELL_LINE } from '@shared/terminals/blocks/prompt-submission.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, effectScope, ref, shallowRef } from 'vue'
 import type { HeldTerminalBlock } from '@/model/terminals/blocks/held-block.ts'
@@ -159,7 +160,41 @@ test('a line is run with all its letters, also when the shell tells of some only
   end()
   composer.submit()
   vi.advanceTimersByTime(500)
+  // That is only known by asking, and a busy shell may take its time.
+  expect(written.at(-1)).toBe(TELL_LINE)
+  vi.advanceTimersByTime(2000)
+  expect(written.at(-1)).toBe(TELL_LINE)
+  typedAhead.value = { text: '', at: 2, isWhole: true }
   expect(written.at(-1)).toBe('\x05\x15ls\r')
+})
+
+test('Enter long after letters that a busy shell has yet to show waits for them', () => {
+  const { composer, typedAhead, written } = open()
+  typedAhead.value = { text: 'rm ', at: 1 }
+  for (const key of 'rm lo') composer.notePassed(key)
+  vi.advanceTimersByTime(1000)
+  composer.text.value += 'gs'
+  composer.submit()
+  composer.submit('')
+  typedAhead.value = { text: 'rm l', at: 1 }
+  expect(written).toEqual([TELL_LINE])
+  typedAhead.value = { text: 'rm lo', at: 2, isWhole: true }
+  expect(written.slice(1)).toEqual(['\x05\x15rm logs\r'])
+})
+
+test('letters among which other keys were pressed before the prompt came are asked for', () => {
+  const { composer, leavePrompt, startShell, typedAhead, written } = open()
+  leavePrompt()
+  for (const key of ['g', 'o', '\x1b[D', 'n']) composer.notePassed(key)
+  startShell()
+  expect(written).toEqual([])
+  composer.text.value = 'e'
+  vi.advanceTimersByTime(500)
+  expect(written).toEqual([TELL_LINE])
+  typedAhead.value = { text: 'gno', at: 1, isWhole: true }
+  expect(composer.text.value).toBe('gnoe')
+  vi.advanceTimersByTime(9000)
+  expect(written).toHaveLength(1)
 })
 
 test('Ctrl+C right behind a command ends that, and at the prompt only what is written there', () => {

@@ -90,8 +90,10 @@ interface HeldLine {
 }
 
 const TYPES_AHEAD_MS = 300
-/** Within that time a shell tells of the keys that its last program has left. */
+/** Within that time a shell tells of the keys that its last program has left, unless the computer is busy. */
 const ARRIVAL_MS = 500
+/** One that was asked for its line and says nothing for so long never will. */
+const ANSWER_MS = 5000
 /** Who pauses for so long while they type has seen what stands there. */
 const SEEN_MS = 2000
 /** Panes whose line somebody has read or written since the window was opened. */
@@ -126,7 +128,7 @@ export function createPromptComposerModel({
    * What the program was given since its last whole line, and what stood here by then. Until the shell tells of that, the
    * line here may lack letters.
    */
-  let passed = { keys: '', at: -Infinity, draft: '' }
+  let passed = { keys: '', at: -Infinity, draft: '', isEdited: false, isAsked: false }
   /** What was written before the caret when those keys came, as when the shell gave way to another. */
   let draftBefore = ''
   /** Where it stood when the editor went with that shell. */
@@ -220,17 +222,27 @@ export function createPromptComposerModel({
   }
   function notePassed(keys: string): void {
     const added = keys.replaceAll('\r', '\n').replace(NO_TEXT, '')
-    if (!added && keys !== '\x7f') return
+    if (!added && keys !== '\x7f') {
+      passed.isEdited = true
+      return
+    }
     if (added.trim() && isUnread(text.value)) {
       replaced = { text: text.value, at: Date.now() }
       text.value = ''
     }
     const line = added ? (passed.keys + added).split('\n').at(-1)! : passed.keys.slice(0, -1)
-    passed = { keys: line, at: performance.now(), draft: passed.keys ? passed.draft : text.value }
+    passed = {
+      keys: line,
+      at: performance.now(),
+      draft: passed.keys ? passed.draft : text.value,
+      isEdited: passed.isEdited && !added.includes('\n'),
+      isAsked: false,
+    }
   }
-  /** How long the shell may still take to tell of them. */
-  const arrivalMs = () =>
-    passed.keys && passed.keys !== taken?.text ? passed.at + ARRIVAL_MS - performance.now() : 0
+  /** The shell has yet to tell of some of them, unless a program has read those. */
+  const isMissing = () => passed.keys !== '' && passed.keys !== taken?.text
+  /** How long it usually takes. */
+  const arrivalMs = () => (isMissing() ? passed.at + ARRIVAL_MS - performance.now() : 0)
   let arriving: ReturnType<typeof setTimeout> | undefined
   const typesAhead = ref(false)
   /** Sent before the shell was ready again. */
@@ -266,7 +278,15 @@ export function createPromptComposerModel({
   function goOn(): void {
     clearTimeout(arriving)
     sent = null
-    const ms = ahead.length ? arrivalMs() : 0
+    // The next line takes the place of what stands at the shell's own prompt. Only the shell knows what that is, and what
+    // became of letters among which other keys were pressed.
+    const isAwaited = isMissing() && (ahead.length > 0 || passed.isEdited)
+    if (isAwaited && arrivalMs() <= 0 && !passed.isAsked) {
+      passed.isAsked = true
+      passed.at = performance.now() + ANSWER_MS - ARRIVAL_MS
+      writeInput(TELL_LINE)
+    }
+    const ms = isAwaited ? arrivalMs() : 0
     if (ms > 0) {
       arriving = setTimeout(() => stream.atPrompt.value && goOn(), ms)
       return
@@ -279,7 +299,9 @@ export function createPromptComposerModel({
     isReady => {
       typesAhead.value = !isReady && stream.sawMarks.value
       if (!isReady && sent === null) standing = passed.keys ? passed.draft : text.value
-      if (!isReady) passed.keys = ''
+      // A whole line among them is run at once, and what that starts must not be asked.
+      if (isReady && passed.isEdited) passed.at = performance.now()
+      if (!isReady) passed = { ...passed, keys: '', isEdited: false }
       awaitProgram()
       if (isReady) goOn()
     },
@@ -325,7 +347,7 @@ export function createPromptComposerModel({
     }
     // Until the shell has told that it has the last line, another one might become input of that.
     const isDraft = line === text.value
-    const isIncomplete = ahead.length > 0 || (isDraft && arrivalMs() > 0)
+    const isIncomplete = ahead.length > 0 || (isDraft && isMissing())
     if (!stream.atPrompt.value || sent !== null || isIncomplete) {
       // The program that runs may still take what is typed, but no command that was picked elsewhere.
       const isTaken = isShellRunning() ? isDraft && (typesAhead.value || !isRunning()) : beginNextShell()
@@ -405,14 +427,15 @@ export function createPromptComposerModel({
       if (!taken) draftBefore = now.startsWith(standing) ? standing.slice(0, caretLeft ?? undefined) : ''
       const known = draftBefore + (taken?.text ?? '')
       taken = line
-      if (!now.startsWith(known)) return
+      if (line?.isWhole) passed.keys = ''
       const written = draftBefore + (line?.text ?? '')
-      const whole = written + now.slice(known.length)
+      const whole = now.startsWith(known) ? written + now.slice(known.length) : now
       if (isSent) {
         ahead[0] = whole
         if (stream.atPrompt.value) goOn()
         return
       }
+      if (whole === now) return
       const isCorrected = caretLeft !== null
       text.value = whole
       if (isCorrected) caretLeft = written.length
@@ -449,7 +472,7 @@ export function createPromptComposerModel({
       if (isTorn(at)) tornAt = performance.now()
     },
     notePassed,
-    isArriving: () => arrivalMs() > 0,
+    isArriving: () => !ahead.length && !passed.isAsked && arrivalMs() > 0,
     takeKeys(keys) {
       if (keys === '\r') submit()
       else if (keys === '\x03') interrupt()
