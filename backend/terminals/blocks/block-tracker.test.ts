@@ -281,8 +281,8 @@ test('keys that are pressed while a shell starts are nothing that it printed, an
   }
   const read = () => tracker.snapshot(1, 0)
   print('Welcome\r\n')
-  for (const key of 'echo one\rech') tracker.noteTyping(key)
-  print('echo one\r\nech', 'P')
+  for (const key of 'exh\x7f\x7fcho one\rech') tracker.noteTyping(key)
+  print('exh\b \b\b \bcho one\r\nech', 'P')
   expect(read().blocks).toMatchObject([{ outputStart: 0, outputEnd: 9 }])
   print('\x1b[?2004h$ \x1b]633;B\x07echo one\r\n\x1b[?2004l\r')
   expect(read().shell.typedAhead).toBeUndefined()

@@ -80,12 +80,25 @@ export function findEchoed(typed: string, shown: string): string {
 
 /** As a terminal shows the keys that have no letter. */
 const SHOWN_KEYS = /(?:\^[@-_](?:\[[\d;]*[A-Z~]|O[A-Z])?)+\s*$/
+/** How a terminal takes back a letter that it has shown. */
+const TAKEN_BACK = '\b \b'
 /** Keys that nobody has read yet are shown by the terminal itself, behind what was printed. A hook may add an empty line. */
 export function withoutUnreadKeys(text: string, typed: string, hasOtherKeys = false): string {
   const printed = text.trimEnd()
-  let shown = typed.trimEnd().replaceAll('\r', '\r\n')
-  while (!printed.endsWith(shown)) shown = shown.slice(1)
-  const rest = shown ? printed.slice(0, -shown.length) : text
+  const shown = typed.trimEnd().replaceAll('\r', '\r\n')
+  let at = printed.length
+  for (let left = shown.length, taken = 0; at > 0;) {
+    if (printed.endsWith(TAKEN_BACK, at)) {
+      at -= TAKEN_BACK.length
+      taken++
+      continue
+    }
+    if (taken > 0) taken--
+    else if (left > 0 && printed[at - 1] === shown[left - 1]) left--
+    else break
+    at--
+  }
+  const rest = at < printed.length ? printed.slice(0, at) : text
   return hasOtherKeys ? rest.replace(SHOWN_KEYS, '') : rest
 }
 

@@ -223,3 +223,22 @@ test('the next shell is given what was half written when the one before went, an
   await settle()
   expect(written.at(-1)).toBe('\r')
 })
+
+test.each([
+  ['goes on in the next shell', ['/', 'x'], ['rm -r old/x', ' -v']],
+  ['ends where another key was pressed', ['/', 'x', '\r', 'ls'], ['rm -r old/x']],
+])('what is written at the prompt while the backend is away %s', async (_, away, expected) => {
+  stream.text = '$ rm -r old'
+  await open()
+  replies.push(Promise.reject(new Error('gone')) as never)
+  for (const key of away) {
+    client.input(key)
+    await settle()
+  }
+  stream = { epoch: 2, text: '$ ', sessionId: 'next' }
+  client.resync()
+  await settle()
+  client.input(' -v')
+  await settle()
+  expect(written).toEqual(expected)
+})

@@ -93,6 +93,7 @@ export class TerminalAttachClient {
 
   /** When something that was typed never got there, as the backend had just gone. */
   private lostAt = -Infinity
+  private lost = ''
   /** When the last key came of a line whose beginning was lost. */
   private tornAt = -Infinity
   private typed = ''
@@ -169,7 +170,7 @@ export class TerminalAttachClient {
     // The rest of a line whose beginning was lost could be another command. What the terminal itself answers is no part of it.
     if (!text.startsWith('\x1b')) {
       const now = performance.now()
-      if (now - this.lostAt < PAUSE_MS) return this.loseInput()
+      if (now - this.lostAt < PAUSE_MS) return this.loseInput(text)
       // On a busy computer keys come late, and some of the rest may stand at the prompt: the first Enter only lets it be seen.
       const isTorn = now - this.tornAt < SEEN_MS
       this.tornAt = isTorn && !text.includes('\r') ? now : -Infinity
@@ -269,10 +270,14 @@ export class TerminalAttachClient {
     this.sinks.onBytes?.(epoch, seedEndOffset - seed.length, seed, true, blocks, seed.length)
     if (isFirst && this.typed) this.typed = this.sinks.claimInput?.(this.typed) ?? this.typed
     if (line) {
-      this.typed = line + this.typed
+      // What was written since the former one had gone is the rest of it, up to a key that means something else.
+      const rest = /^\P{Cc}*/u.exec(this.lost)![0]
+      if (rest === this.lost) this.lostAt = -Infinity
+      this.typed = line + rest + this.typed
       // The first Enter only lets it be seen.
       this.tornAt = performance.now()
     }
+    this.lost = ''
     const bytes = new Uint8Array(RESET.length + seed.length)
     bytes.set(RESET)
     bytes.set(seed, RESET.length)
@@ -338,7 +343,8 @@ export class TerminalAttachClient {
     this.transport.resize(size.cols, size.rows)
   }
 
-  private loseInput(): void {
+  private loseInput(text: string): void {
+    this.lost += text
     this.lostAt = this.tornAt = performance.now()
     // Whoever sends it has yet to note that it went.
     queueMicrotask(() => this.sinks.onInputLost?.())
@@ -353,8 +359,9 @@ export class TerminalAttachClient {
     try {
       reply = await this.transport.write(text)
     } catch (error) {
+      const unsent = text + this.typed
       this.typed = ''
-      this.loseInput()
+      this.loseInput(unsent)
       if (!this.disposed) this.sinks.onError?.(error)
     }
     this.writing = false
