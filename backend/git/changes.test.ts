@@ -564,8 +564,9 @@ test('who pushes to a fork goes on pulling from elsewhere, and is not told to re
   await remoteChanges.publishBranch({ cwd, name: 'main' })
   expect(repo.git('ls-remote', 'fork', 'main')).toContain(sha)
   expect(repo.git('config', 'branch.main.remote').trim()).toBe('origin')
+  repo.git('reset', '-q', '--hard', sha)
   repo.commit('of others')
-  repo.git('push', '-q', '--force', 'fork', 'other:main')
+  repo.git('push', '-q', 'fork', 'other:main')
   await expect(remoteChanges.publishBranch({ cwd, name: 'main' })).rejects.toThrow('Check it out and pull')
 })
 
