@@ -164,7 +164,9 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   let pressedOn: Element | null = null
   listen('keydown', event => {
     pressedOn = findHolder()
-    if (passedOn.has(event) || event.isComposing || SILENT.test(event.key)) return
+    // It was kept until now, and may lead elsewhere.
+    if (passedOn.has(event)) return noteAnyPress()
+    if (event.isComposing || SILENT.test(event.key)) return
     const hasLeft = leavesClosed(event)
     if (DECISIONS.some(isKept => isKept(event))) {
       noteLetter(event)

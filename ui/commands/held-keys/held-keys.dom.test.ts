@@ -178,6 +178,17 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { B: 'ls' },
   ],
+  'who is led on by a key that was kept for later is not called back to a pane that comes late': [
+    () => {
+      focus('#list')
+      ask('b')
+      find('#list').addEventListener('keydown', () => focus('#beside'), { once: true })
+      passKeyOn(new KeyboardEvent('keydown', { key: 'F2', bubbles: true }))
+      if (mayTakeKeyboard('b')) focus('#B')
+      heard.push(document.activeElement!.id)
+    },
+    { heard: 'beside' },
+  ],
   'what Tab leads to hears its keys at once': [
     () => {
       add(DIALOG)

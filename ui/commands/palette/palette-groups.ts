@@ -131,9 +131,9 @@ export async function runPaletteCommand(store: Velmora, id: string, focus = fals
   const letKeyboardGo = focus && !writtenIn ? () => {} : keepKeyboard()
   try {
     const work = doByItself(() => item.onSelect?.())
-    // What answers later had something to do, be it a pull that finds nothing new.
     if (work === false) throw new Error(`“${item.label}” had nothing to do in the window.`)
-    await inTime(item, work)
+    // What comes next may build on it, such as on another branch.
+    if ((await inTime(item, work)) === false) throw new Error(`“${item.label}” wasn't done.`)
   } finally {
     // Who has gone elsewhere by themselves since stays there.
     const left = writtenIn && isKeyboardKept() && findPaneNode(store.state, writtenIn)
@@ -144,7 +144,7 @@ export async function runPaletteCommand(store: Velmora, id: string, focus = fals
     }
   }
 }
-async function inTime({ label }: CommandPaletteItem, work: unknown): Promise<void> {
+async function inTime({ label }: CommandPaletteItem, work: unknown): Promise<unknown> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const tooLong = new Promise<never>((_, reject) => {
     const late = new Error(
@@ -152,5 +152,5 @@ async function inTime({ label }: CommandPaletteItem, work: unknown): Promise<voi
     )
     timer = setTimeout(reject, LONGEST_ANSWER_MS, late)
   })
-  await Promise.race([work, tooLong]).finally(() => clearTimeout(timer))
+  return Promise.race([work, tooLong]).finally(() => clearTimeout(timer))
 }

@@ -49,4 +49,7 @@ it('a pull that finds nothing new is done, and calls nobody back who has gone el
   answer()
   await pull
   expect(store.state.activeTabId).toBe(activeTabId)
+
+  backend.answers.pull_git_repository = () => Promise.reject(new Error('No route to host'))
+  await expect(runPaletteCommand(store, 'git:pull:id:/shop')).rejects.toThrow("wasn't done")
 })

@@ -6,6 +6,7 @@ import { until } from '@vueuse/core'
 import { watch } from 'vue'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { isDoneByItself } from '@/platform/hand.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
 import {
   askBranchPullRequest,
@@ -65,7 +66,7 @@ export interface GitActions {
   /** Tells when there is no commit whose message could change. */
   openAmendMessageDialog: (projectId: string, worktreePath?: string | null) => Promise<void>
   submitAmendMessage: (projectId: string, text: string) => Promise<boolean>
-  /** These are true when anything was moved. */
+  /** These are true when anything was moved; for an automation also when there was nothing to move. */
   pull: (projectId: string, how?: ExchangeHow) => Promise<boolean>
   pullWithRebase: (projectId: string, how?: ExchangeHow) => Promise<boolean>
   push: (projectId: string) => Promise<boolean>
@@ -216,6 +217,7 @@ export function useGitActions(): GitActions {
       actions?: () => Toast['actions']
     },
   ): Promise<boolean> {
+    const isByItself = isDoneByItself()
     const path = store.getProjectById(projectId)?.path ?? ''
     const before = summaryOf(projectId)
     const isAfterCommit = store.state.git.committingProjectIds.has(projectId) || hasOrders(path)
@@ -287,7 +289,7 @@ export function useGitActions(): GitActions {
     const description = hasNewFiles ? addAgentAtWork(projectId, told) : told
     const next = done ? texts.actions?.() : texts.nothing.actions
     tellLatest(path, done ? 'success' : 'neutral', icon, title, description, next)
-    return done !== null
+    return done !== null || isByItself
   }
   /** Answers whether it was done. */
   async function runInWorktree(

@@ -18,7 +18,7 @@ afterEach(() => {
 })
 
 /** A composer at the prompt of a shell that may have other views. */
-function open(hasPrompt = true, paneId = 'pane') {
+function open(hasPrompt = true, paneId = 'pane', bracketedPaste = true) {
   const runtimeKey = ref<string | null>(null)
   const atPrompt = ref(hasPrompt)
   const sawMarks = ref(hasPrompt)
@@ -31,7 +31,7 @@ function open(hasPrompt = true, paneId = 'pane') {
     blocks,
     sawMarks,
     atPrompt,
-    bracketedPaste: () => true,
+    bracketedPaste: () => bracketedPaste,
     unfinished,
     typedAhead,
     readRecentText: () => Promise.resolve(''),
@@ -180,6 +180,31 @@ test('Enter long after letters that a busy shell has yet to show waits for them'
   expect(written).toEqual([TELL_LINE])
   typedAhead.value = { text: 'rm lo', at: 2, isWhole: true }
   expect(written.slice(1)).toEqual(['\x05\x15rm logs\r'])
+})
+
+test('a key that a program has read lets no lines be run one by one unasked', () => {
+  const { begin, composer, end, written } = open(true, 'pane', false)
+  composer.submit('less notes')
+  begin('less notes')
+  vi.advanceTimersByTime(1000)
+  composer.notePassed('q')
+  end()
+  vi.advanceTimersByTime(1000)
+  composer.text.value = 'cat\nrm notes'
+  expect(composer.submit()).toBe(false)
+  vi.advanceTimersByTime(9000)
+  expect(written).toEqual(['\x05\x15less notes\r'])
+})
+
+test('a line that was picked while the shell has yet to tell its own is no reason to send the next one into it', () => {
+  const { composer, leavePrompt, startShell, written } = open()
+  leavePrompt()
+  for (const key of ['g', '\x1b[D', 'n']) composer.notePassed(key)
+  startShell()
+  composer.submit('cat')
+  vi.advanceTimersByTime(1000)
+  composer.submit('ls')
+  expect(written).toEqual(['\x05\x15cat\r'])
 })
 
 test('letters among which other keys were pressed before the prompt came are asked for', () => {

@@ -199,6 +199,8 @@ export function createPromptComposerModel({
     const data =
       stream.atPrompt.value && encodePromptSubmission(command, { bracketedPaste: stream.bracketedPaste() })
     if (!data) return false
+    // Its end would come before that of the line which goes now.
+    clearTimeout(arriving)
     taken = asked = doubted = null
     passed.keys = ''
     sent = readPromptSubmission(data)
@@ -347,7 +349,9 @@ export function createPromptComposerModel({
     }
     // Until the shell has told that it has the last line, another one might become input of that.
     const isDraft = line === text.value
-    const isIncomplete = ahead.length > 0 || (isDraft && isMissing())
+    // Who sends several lines to a shell that takes them one by one is asked first.
+    const isOneByOne = !stream.bracketedPaste() && line.trim().includes('\n')
+    const isIncomplete = ahead.length > 0 || (isDraft && (isOneByOne ? arrivalMs() > 0 : isMissing()))
     if (!stream.atPrompt.value || sent !== null || isIncomplete) {
       // The program that runs may still take what is typed, but no command that was picked elsewhere.
       const isTaken = isShellRunning() ? isDraft && (typesAhead.value || !isRunning()) : beginNextShell()
