@@ -151,8 +151,9 @@ export class LinkedWorktrees {
 
   /** Brings back a folder in a worktree that was deleted by hand; false where that can't be. */
   async restore(cwd: string, folder: string): Promise<boolean> {
-    if (this.findGone(folder)) return false
-    const isBack = await gitClient.run('restoreWorktree', { cwd, folder }).catch((error: unknown) => {
+    const wasRemoved = this.findGone(folder) !== null
+    const request = { cwd, folder, wasRemoved }
+    const isBack = await gitClient.run('restoreWorktree', request).catch((error: unknown) => {
       console.error('[git] a deleted worktree could not be checked out again:', error)
       return false
     })
