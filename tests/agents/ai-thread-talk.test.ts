@@ -718,6 +718,22 @@ test.each([
   ).toBe(log)
 })
 
+test('a worktree that was made anew where one had been deleted comes back when its folder goes', async () => {
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd: project }).toString()
+  git('init', '-q', '-b', 'next')
+  git('commit', '-qm', 'first', '--allow-empty')
+  const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
+  const thread = await ThreadClient.open(backend, place)
+  const { cwd: worktreePath } = thread.follow()
+  await backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath })
+  git('worktree', 'add', '-q', '-b', 'winter', worktreePath)
+  rmSync(worktreePath, { recursive: true })
+  await thread.send('say go on')
+  expect((await thread.idle()).cwd).toBe(worktreePath)
+  expect(git('-C', worktreePath, 'branch', '--show-current')).toBe('winter\n')
+})
+
 test('lists hold only threads in which something was said', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread

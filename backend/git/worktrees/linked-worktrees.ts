@@ -152,8 +152,9 @@ export class LinkedWorktrees {
   /** Brings back a folder in a worktree that was deleted by hand; false where that can't be. */
   async restore(cwd: string, folder: string): Promise<boolean> {
     // Deleted here, not by hand: a new one goes on with the branch that stayed.
-    if (this.findGone(folder)?.branch) return false
-    const isBack = await gitClient.run('restoreWorktree', { cwd, folder }).catch((error: unknown) => {
+    const wasRemoved = !!this.findGone(folder)?.branch
+    const request = { cwd, folder, wasRemoved }
+    const isBack = await gitClient.run('restoreWorktree', request).catch((error: unknown) => {
       console.error('[git] a deleted worktree could not be checked out again:', error)
       return false
     })

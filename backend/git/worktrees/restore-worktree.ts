@@ -8,12 +8,23 @@ import { findEntry, forgetEntry } from './remove-worktree.ts'
 import { hasArrived } from './unsaved-work.ts'
 import { currentBranch, OWN_BRANCHES, readPrefix, readWorktrees } from './worktrees.ts'
 
+interface LostFolder {
+  cwd: string
+  folder: string
+  /** A worktree there was removed for good. What git still knows was made in its place since. */
+  wasRemoved: boolean
+}
 /** Which worktree a folder lay in; git itself may have forgotten it, but not the branch that we made for it. */
-async function findLost(cwd: string, folder: string): Promise<{ path: string; branch: string | null }> {
+async function findLost({
+  cwd,
+  folder,
+  wasRemoved,
+}: LostFolder): Promise<{ path: string; branch: string | null }> {
   const [[, ...linked], prefix] = await Promise.all([readWorktrees(cwd), readPrefix(cwd)])
   const listed = linked.find(({ path }) => isPathInside(folder, path))
   if (listed) return listed
   const path = prefix ? folder.slice(0, -prefix.length - 1) : folder
+  if (wasRemoved) return { path, branch: null }
   const branch = OWN_BRANCHES + basename(path)
   return { path, branch: (await findCommit(cwd, `refs/heads/${branch}`)) && branch }
 }
@@ -22,10 +33,11 @@ async function findLost(cwd: string, folder: string): Promise<{ path: string; br
  * Checks out anew a worktree whose folder somebody deleted by hand, with all that was committed there. False where there
  * is none, or where it may only be out of reach, as on a disk that isn't plugged in.
  */
-export async function restoreWorktree({ cwd, folder }: { cwd: string; folder: string }): Promise<boolean> {
+export async function restoreWorktree(lost: LostFolder): Promise<boolean> {
+  const { cwd, folder } = lost
   // Another thread may have brought it back just now.
   if (existsSync(folder)) return true
-  const { branch, path } = await findLost(cwd, folder)
+  const { branch, path } = await findLost(lost)
   if (!branch || existsSync(path) || !existsSync(dirname(path))) return false
   const { commonDir } = await requireRepository(cwd)
   const entry = findEntry(commonDir, path)
