@@ -119,8 +119,6 @@ export function buildCommitActionMenu(
       ...when(isLocal && resetBranch, {
         label: `Reset ${resetBranch} to here`,
         icon: 'i-lucide-rotate-ccw',
-        // It stands there already.
-        disabled: context.commit.head,
         children: [
           reset('soft', 'Soft', 'layers'),
           reset('mixed', 'Mixed', 'layers-2'),
