@@ -71,7 +71,9 @@ export class Threads {
   /** The tools of others that agents get in a project, by the rules of their own. */
   listMcpServers: ((projectId?: string, rules?: AgentToolPolicy['mcp']) => Promise<McpServer[]>) | undefined
   /** Where a task is worked on now; null for one that is gone. */
-  placeOfTask: ((taskId: string) => Promise<Pick<ThreadPlace, 'cwd' | 'projectRootPath'> | null>) | undefined
+  placeOfTask:
+    | ((taskId: string, inPlaceOf: string) => Promise<Pick<ThreadPlace, 'cwd' | 'projectRootPath'> | null>)
+    | undefined
   /** What agents that work in a folder find in their environment besides. */
   environmentIn: ((cwd: string) => Promise<Record<string, string>>) | undefined
   /** Gives a thread's agent the tools of this program. */
@@ -326,7 +328,7 @@ export class Threads {
   ): Promise<ThreadPlace> {
     await this.leaveFolder(place.cwd, threadId)
     if (await this.worktrees.restore(root, place.cwd)) return place
-    const ofTask = link?.kind === 'task' && (await this.placeOfTask?.(link.taskId as string))
+    const ofTask = link?.kind === 'task' && (await this.placeOfTask?.(link.taskId as string, place.cwd))
     if (ofTask) return { ...ofTask, target: ofTask.cwd === root ? 'local' : 'newWorktree' }
     return this.makeWorktree({ cwd: root, threadId, inPlaceOf: place.cwd, allowLowDisk })
   }

@@ -328,7 +328,7 @@ export function createTasksService(
       // Tasks go on without anybody looking at a board.
       automations.onChange(begin)
     },
-    goOn: taskId => places.goOn(taskId),
+    goOn: (taskId, inPlaceOf) => places.goOn(taskId, inPlaceOf),
     leaveWorktree: (path, reason) => places.leave(path, reason),
     noteMerged(path) {
       const task = findTaskIn(path)

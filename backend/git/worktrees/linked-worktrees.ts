@@ -201,9 +201,9 @@ export class LinkedWorktrees {
       name: name || former || (threadId ? `thread-${randomBytes(3).toString('hex')}` : 'worktree'),
       // A branch that is checked out elsewhere by now goes on in another one.
       start: targetBranch ?? left?.branch ?? left?.target ?? null,
-      ...(left?.branch && { existing: left.branch }),
       // Who names a branch that there is wants to work in that.
       ...(!threadId && !targetBranch && nameHint && { existing: nameHint.trim() }),
+      ...(left?.branch && { existing: left.branch }),
     })
     await this.copyLocalFiles(cwd, worktree.folder)
     // Of two with one name the later got a number.

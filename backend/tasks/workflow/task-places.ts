@@ -52,13 +52,14 @@ export class TaskPlaces {
     return this.worktreeOf(task) ?? this.rootOf(task.projectId)
   }
 
-  async create(task: Task, allowLowDisk = false) {
+  async create(task: Task, allowLowDisk = false, inPlaceOf?: string) {
     const { documents } = this.backend.database
     return await this.worktrees.create({
       cwd: this.rootOf(task.projectId),
       threadId: null,
       nameHint: `${task.number} ${task.title}`,
       parentDir: readSettings(documents).gitWorktreeParentDirectory || null,
+      inPlaceOf,
       allowLowDisk,
     })
   }
@@ -100,9 +101,9 @@ export class TaskPlaces {
   }
 
   /** Once, also when agents begin on several parts at the same time. */
-  private makeFor(owner: Task, allowLowDisk: boolean): Promise<void> {
+  private makeFor(owner: Task, allowLowDisk: boolean, inPlaceOf?: string): Promise<void> {
     const make = async () => {
-      const { path } = await this.create(owner, allowLowDisk)
+      const { path } = await this.create(owner, allowLowDisk, inPlaceOf)
       this.records.edit(owner.projectId, edit => {
         const envId = WORKTREE + path
         edit.update(owner.id, { envId })
@@ -113,21 +114,26 @@ export class TaskPlaces {
     this.making.set(owner.id, making)
     return making
   }
-  /** For who goes on with a task after its worktree went, such as with the merge. */
-  async goOn(taskId: string): Promise<StepPlace | null> {
+  /** For who goes on with a task after the worktree in which they worked went, such as with the merge. */
+  async goOn(taskId: string, inPlaceOf: string): Promise<StepPlace | null> {
     const task = this.records.find(taskId)
     if (!task) return null
     const path = this.worktreeOf(task)
     if (path && !existsSync(path)) this.leave(path, 'deleted')
-    return await this.prepare(taskId, true, false)
+    return await this.prepare(taskId, true, false, inPlaceOf)
   }
   /** Where the agents of a step work; makes the task's worktree when it should have one. */
-  async prepare(taskId: string, makesOwn: boolean, allowLowDisk: boolean): Promise<StepPlace> {
+  async prepare(
+    taskId: string,
+    makesOwn: boolean,
+    allowLowDisk: boolean,
+    inPlaceOf?: string,
+  ): Promise<StepPlace> {
     // Read anew each time: making the worktree changes the record, and so may a person meanwhile.
     const task = () => this.records.get(taskId)
     const projectRootPath = this.rootOf(task().projectId)
     const canMake = makesOwn && (await gitClient.run('hasCommit', { cwd: projectRootPath }))
-    if (canMake && !this.hasPlace(task())) await this.makeFor(this.ownerOf(task()), allowLowDisk)
+    if (canMake && !this.hasPlace(task())) await this.makeFor(this.ownerOf(task()), allowLowDisk, inPlaceOf)
     const path = this.worktreeOf(task())
     if (!path) return { cwd: projectRootPath, projectRootPath }
     if (!existsSync(path)) {
