@@ -78,7 +78,7 @@ export interface WorkspaceAreaState {
   /** Over, a walk can still be gone back. */
   recentTabCycle: { ids: string[]; index: number; expiresAt: number; isOver?: boolean } | null
   focusedPaneByTab: Record<string, string | null>
-  /** What each open terminal is called, by its runtime key: several of one place are told apart by a number that they keep. */
+  /** What each open terminal and pane of changes is called, by its key: several of one name are told apart by a number that they keep. */
   terminalNames: Record<string, string>
   focusedTransientTabId: string | null
   paneFocusRequest: { paneId: string; token: number } | null

@@ -215,7 +215,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     return keepEqual(before, names, map => [...map].flat())
   })
   watch(distinct, names => {
-    state.terminalNames = Object.fromEntries([...names].filter(([key]) => key.startsWith('shell:')))
+    state.terminalNames = Object.fromEntries([...names].filter(([key]) => /^(?:shell|gitCommit):/.test(key)))
   })
   function getPaneTitle(paneId: string): string {
     const pane = panes.value.get(paneId)
