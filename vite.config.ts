@@ -60,7 +60,7 @@ const runFilesEarly: Plugin = {
   },
 }
 
-/** Nearly all icons have the same size and begin with the same attributes; `ui/platform/icons.ts` puts both back. */
+/** Nearly all icons have the same size and begin with the same attributes; `ui/platform/icons.ts` puts all back. */
 const packIcons: Plugin = {
   name: 'pack-icons',
   transform: {

@@ -22,7 +22,7 @@ export function findIcon(name: string): ReturnType<typeof getIcon> {
   if (icon) {
     const { usual, ...rest } = icon
     const whole = usual ? { ...rest, width: 24, height: 24, body: usual } : rest
-    addIcon(name, { ...whole, body: whole.body.replaceAll('~', USUAL) })
+    addIcon(name, { ...whole, body: whole.body.replaceAll('~', USUAL).replaceAll("'", '"') })
   }
   return getIcon(name)
 }
