@@ -26,7 +26,7 @@ import {
   keepOn,
   keepTypedNowhere,
   MENUS,
-  noteAnyPress,
+  noteAnyKey,
   noteField,
   noteGoing,
   passedOn,
@@ -165,7 +165,7 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   listen('keydown', event => {
     pressedOn = findHolder()
     // It was kept until now, and may lead elsewhere.
-    if (passedOn.has(event)) return noteAnyPress()
+    if (passedOn.has(event)) return noteAnyKey()
     if (event.isComposing || SILENT.test(event.key)) return
     const hasLeft = leavesClosed(event)
     if (DECISIONS.some(isKept => isKept(event))) {
@@ -175,7 +175,7 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
       return
     }
     // What is kept for later leads nowhere.
-    noteAnyPress()
+    noteAnyKey()
     noteSending(event)
     if (isLetter(event) && isEditableElement(event.target)) noteField(event.target as Element)
     if (hasLeft && (isCommand(event) || !isPageLevelTarget(document.activeElement))) passKeyOn(event)
@@ -200,7 +200,6 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
   listen('focusout', noteLeaving)
   // Who goes on by hand begins anew there.
   listen('pointerdown', event => {
-    noteAnyPress()
     writtenAt = -Infinity
     noteHand()
     endCutOffSentence()

@@ -461,14 +461,17 @@ export function isForAwaited(event: KeyboardEvent): boolean {
 
 /** The pane that was last asked to take the keyboard, and what had it then. */
 let asked: { paneId: string; holder: Element; isByKey: boolean; isBeforePress?: boolean } | null = null
-/** What is pressed just now may lead somewhere at once. */
+/** The key that is pressed just now may lead somewhere at once. */
 let isPressing = false
-export function noteAnyPress(): void {
+export function noteAnyKey(): void {
   isPressing = true
   if (asked) asked.isBeforePress = true
   setTimeout(() => (isPressing = false))
 }
-/** Who has gone elsewhere since a pane was asked for isn't called back there, however late it or its field comes. */
+/**
+ * Who has gone elsewhere by key since a pane was asked for isn't called back there, however late it or its field comes. What is
+ * pressed or dragged may be for that pane.
+ */
 export function noteGoing({ target }: Event): void {
   if (!isPressing || !asked?.isBeforePress || isInPane(target as Element, asked.paneId)) return
   asked = null
