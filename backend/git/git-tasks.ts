@@ -45,7 +45,7 @@ import {
   type WorktreeMerge,
   wouldMergeWorktree,
 } from './worktrees/worktree-merge.ts'
-import { isUnfinished, restoreWorktree } from './worktrees/restore-worktree.ts'
+import { takeUpBranch, restoreWorktree } from './worktrees/restore-worktree.ts'
 import {
   addWorktree,
   bringBranchHere,
@@ -112,7 +112,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     hasCommit,
     hasUnmergedWork,
     isDirty,
-    isUnfinished,
+    takeUpBranch,
     listBranches,
     listRemotes,
     listStashes,

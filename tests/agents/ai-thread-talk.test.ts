@@ -683,7 +683,7 @@ test('threads that worked in one worktree go on together when it is deleted, als
 test.each([
   ['free', [], { branch: 'winter', targetBranch: 'next' }, 'winter\n'],
   ['checked out in the project', ['switch', '-q', 'winter'], { targetBranch: 'winter' }, 'winter\n'],
-  ['merged', ['merge', '-q', 'winter'], { targetBranch: 'next' }, 'winter\nlater\n'],
+  ['merged', ['merge', '-q', 'winter'], { branch: 'winter', targetBranch: 'next' }, 'winter\nlater\n'],
 ])('a branch that stays when its worktree is deleted has its thread: %s', async (_, meanwhile, made, log) => {
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd: project }).toString()

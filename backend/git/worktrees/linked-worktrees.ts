@@ -171,12 +171,12 @@ export class LinkedWorktrees {
     return parent === folder ? null : this.findGone(parent)
   }
   /**
-   * Its thread goes on where its work is, whatever the project has checked out meanwhile: on the branch that it was on, or, once
-   * that was merged or deleted, where it went.
+   * Its thread goes on where its work is, whatever the project has checked out meanwhile: on the branch that it was on, or, where
+   * that can't be, where it went.
    */
   private async findFormerWork(cwd: string, folder: string): Promise<Gone> {
     const { branch, target } = this.findGone(folder) ?? { branch: null, target: null }
-    if (branch && (await gitClient.run('isUnfinished', { cwd, branch, target }))) return { branch, target }
+    if (branch && (await gitClient.run('takeUpBranch', { cwd, branch, target }))) return { branch, target }
     if (!target) return { branch: null, target }
     const { gone } = await gitClient.run('findGoneTargets', { cwd, targets: [target] })
     return { branch: null, target: gone.length ? null : target }

@@ -6,7 +6,7 @@ import { findCommit, requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { findEntry, forgetEntry } from './remove-worktree.ts'
 import { hasArrived } from './unsaved-work.ts'
-import { currentBranch, OWN_BRANCHES, readPrefix, readWorktrees } from './worktrees.ts'
+import { currentBranch, isFree, OWN_BRANCHES, readPrefix, readWorktrees } from './worktrees.ts'
 
 interface LostFolder {
   cwd: string
@@ -47,8 +47,11 @@ export async function restoreWorktree(lost: LostFolder): Promise<boolean> {
   return existsSync(folder)
 }
 
-/** Whether a branch that a worktree left is still there, with work that hasn't gone where it was meant to. */
-export async function isUnfinished({
+/**
+ * Whether to go on on the branch that a worktree left. Once it was merged, it is first moved on to what it was merged into, unless
+ * that would add anything to a branch that others know, such as a release.
+ */
+export async function takeUpBranch({
   cwd,
   branch,
   target,
@@ -60,5 +63,13 @@ export async function isUnfinished({
   const head = `refs/heads/${branch}`
   if (!(await findCommit(cwd, head))) return false
   const into = target ?? (await currentBranch(cwd))
-  return !into || !(await hasArrived(args => runGit(cwd, args), head, into))
+  if (!into || !(await hasArrived(args => runGit(cwd, args), head, into))) return true
+  const args = ['for-each-ref', '--format=%(objectname)%(upstream)', head, `refs/remotes/*/${branch}`]
+  const [before = '', ...theirs] = (await runGit(cwd, args)).trim().split('\n')
+  const after = await findCommit(cwd, `refs/heads/${into}`)
+  if (theirs.length || before.includes('refs/') || !after || !(await isFree(cwd, branch))) return false
+  // After a squash it would be merged twice.
+  if ((await runGit(cwd, ['merge-base', before, after], { goodCodes: [1] })).trim() !== before) return false
+  await runGit(cwd, ['update-ref', '-m', `merge ${into}: Fast-forward`, head, after, before])
+  return true
 }

@@ -143,7 +143,7 @@ export interface AddWorktree {
 }
 
 /** A branch can be checked out in one place at a time. */
-async function isFree(cwd: string, branch: string): Promise<boolean> {
+export async function isFree(cwd: string, branch: string): Promise<boolean> {
   const refs = await runGit(cwd, ['for-each-ref', '--format=%(refname)', `refs/heads/${branch}`])
   if (!refs.split('\n').includes(`refs/heads/${branch}`)) return false
   return (await readWorktrees(cwd)).every(worktree => worktree.branch !== branch)
