@@ -34,6 +34,9 @@ export const UNANSWERED = "Orvo's backend ended before it answered. Git may have
 /** What git answers for what a person, or somebody in their name, has stopped. */
 export const GIT_STOPPED = 'It was stopped.'
 
+/** What a remote has waits until the person was asked, as somebody works on the files that it changes. */
+export const NEWS_WAITS = 'The remote has new commits, which were not taken in yet.'
+
 /** An amend that takes back all of the commit: who wants that undoes it. */
 export const NOTHING_LEFT =
   'Nothing would be left of the last commit: what is staged takes back all that it did.'

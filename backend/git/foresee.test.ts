@@ -49,6 +49,16 @@ test('tells what git would refuse, as git does, and leaves everything as it is',
   repo.git('switch', '-q', '--detach', 'old')
 })
 
+test('one commit is picked without what lies below it, and not where it is already', async () => {
+  const pick = (name: string) => foreseeChange({ cwd: repo.cwd, by: 'cherryPick', name })
+  expect([await pick('other'), await pick('HEAD')]).toEqual([{ conflicts: [] }, null])
+  repo.write('file', 'ours\n')
+  repo.commit('change it, too')
+  expect(await pick('other')).toEqual({ conflicts: ['file'] })
+  repo.write('file', 'half done\n')
+  expect(await pick('other')).toBe(null)
+})
+
 test('a bisect and a submodule at another commit keep git from nothing', async () => {
   const parts = join(repo.cwd, 'parts')
   repo.git('clone', '-q', repo.cwd, parts)

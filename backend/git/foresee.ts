@@ -31,18 +31,39 @@ async function wouldSwitch({ gitDir, root }: Repository, name: string, kind: str
 const isSet = async (root: string, setting: string) =>
   (await runGit(root, ['config', '--type=bool', setting], { goodCodes: [1] })).trim() === 'true'
 
+const mergeTrees = async (root: string, ours: string, theirs: string) => {
+  const args = ['merge-tree', '--write-tree', '--name-only', '--no-messages', ours, theirs]
+  const [tree = '', ...conflicts] = (await runGit(root, args, { goodCodes: [1] })).split('\n').filter(Boolean)
+  return { tree, conflicts }
+}
+/** With conflicts git begins it as well. */
+async function hasRoom(root: string, merged: { before: string; tree: string; isAhead: boolean }) {
+  return await isPossible(requireRoom({ path: root, branch: await currentBranch(root) }, merged))
+}
 async function wouldMerge({ root }: Repository, name: string): Promise<string[] | false> {
   const before = await requireCommit(root, 'HEAD')
   const other = await requireCommit(root, await resolveBranch(root, name))
   const base = (await runGit(root, ['merge-base', before, other], { goodCodes: [1] })).trim()
   if (base === other) return false
-  // With conflicts git begins it as well.
-  const args = ['merge-tree', '--write-tree', '--name-only', '--no-messages', before, other]
-  const [tree = '', ...conflicts] = (await runGit(root, args, { goodCodes: [1] })).split('\n').filter(Boolean)
+  const { tree, conflicts } = await mergeTrees(root, before, other)
   if (await isSet(root, 'merge.autoStash')) return conflicts
-  const place = { path: root, branch: await currentBranch(root) }
-  const isFree = await isPossible(requireRoom(place, { before, tree, isAhead: base === before }))
-  return isFree && conflicts
+  return (await hasRoom(root, { before, tree, isAhead: base === before })) && conflicts
+}
+async function wouldPick({ root }: Repository, name: string): Promise<string[] | false> {
+  const [before, picked] = [await requireCommit(root, 'HEAD'), await requireCommit(root, name)]
+  const parent = await findCommit(root, `${picked}^`)
+  const nothing = () => runGit(root, ['hash-object', '-t', 'tree', '-w', '--stdin'], { input: '' })
+  const write = async (tree: string, ...parents: string[]) =>
+    (await runGit(root, ['commit-tree', ...parents, '-m', 'To compare', tree])).trim()
+  // What one commit has changed is merged, not all that lies below it.
+  const base = await write(parent ? `${parent}^{tree}` : (await nothing()).trim())
+  const [ours, theirs] = [
+    await write(`${before}^{tree}`, '-p', base),
+    await write(`${picked}^{tree}`, '-p', base),
+  ]
+  const { tree, conflicts } = await mergeTrees(root, ours, theirs)
+  const isThere = tree === (await runGit(root, ['rev-parse', `${before}^{tree}`])).trim()
+  return !isThere && (await hasRoom(root, { before, tree, isAhead: false })) && conflicts
 }
 
 async function wouldRebase({ gitDir, root }: Repository): Promise<boolean> {
@@ -64,6 +85,7 @@ export async function foreseeChange({
     switch: () => wouldSwitch(repository, name, kind),
     merge: () => wouldMerge(repository, name),
     rebase: () => wouldRebase(repository),
+    cherryPick: () => wouldPick(repository, name),
   }[by]()
   return found === false ? null : { conflicts: found === true ? [] : found }
 }

@@ -1,4 +1,5 @@
-import type { GitRepoSnapshot } from '@shared/contract/git.ts'
+import type { GitExchange, GitRepoSnapshot } from '@shared/contract/git.ts'
+import { NEWS_WAITS } from '@shared/errors.ts'
 import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
 import { runAlone } from './alone.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
@@ -51,7 +52,7 @@ async function mergeUpstream(
   root: string,
   branch: string | null,
   how: '--no-rebase' | '--rebase',
-  bringsBack = false,
+  { bringsBack, news }: GitExchange,
 ): Promise<void> {
   await runAlone(root, async () => {
     await requireStill(root, branch, 'nothing was merged')
@@ -61,6 +62,8 @@ async function mergeUpstream(
     if (dropped.length && how !== '--rebase' && !bringsBack) throw droppedError()
     const name = ['rev-parse', '--symbolic-full-name', '@{upstream}']
     const upstream = (await runGit(root, name)).trim()
+    const isNew = async () => (await runGit(root, ['rev-list', '-1', upstream, '^HEAD'])) !== ''
+    if (news === 'waits' && (dropped.length || (await isNew()))) throw new GitError(NEWS_WAITS)
     // All of it was fetched before: here others wait.
     const here = ['-c', 'fetch.recurseSubmodules=false', 'pull', '--quiet', '--no-edit', how, '.', upstream]
     // From here git doesn't see what the remote had before.
@@ -68,11 +71,11 @@ async function mergeUpstream(
     await beginOperation(await requireRepository(root), args, NETWORK)
   })
 }
-async function pull(root: string, how: '--no-rebase' | '--rebase', bringsBack?: boolean): Promise<void> {
+async function pull(root: string, how: '--no-rebase' | '--rebase', exchange: GitExchange): Promise<void> {
   const { branch, upstream } = await readGitStatus({ root }, 'normal')
   if (!upstream) throw new GitError('This branch has no branch on a remote to pull from. Publish it first.')
-  await runGit(root, ['fetch', '--prune', '--quiet'], NETWORK)
-  await mergeUpstream(root, branch, how, bringsBack)
+  if (exchange.news !== 'known') await runGit(root, ['fetch', '--prune', '--quiet'], NETWORK)
+  await mergeUpstream(root, branch, how, exchange)
 }
 export async function push(root: string, bringsBack?: boolean): Promise<void> {
   const { branch, upstream } = await readGitStatus({ root }, 'normal')
@@ -174,28 +177,23 @@ export async function fetchRepository({
   }
   return await readRepoSnapshot(request)
 }
-type Exchange = WithSnapshot & {
-  /** Also what was taken back, here or at the remote, and is still on the other side. */
-  bringsBack?: boolean
-}
-export const pullRepository = thenTell((root, { bringsBack }: Exchange) =>
-  pull(root, '--no-rebase', bringsBack),
+type ExchangeRequest = WithSnapshot & GitExchange
+export const pullRepository = thenTell((root, request: ExchangeRequest) => pull(root, '--no-rebase', request))
+export const pullRepositoryRebase = thenTell((root, request: ExchangeRequest) =>
+  pull(root, '--rebase', request),
 )
-export const pullRepositoryRebase = thenTell((root, { bringsBack }: Exchange) =>
-  pull(root, '--rebase', bringsBack),
-)
-export const pushRepository = thenTell((root, { bringsBack }: Exchange) => push(root, bringsBack))
+export const pushRepository = thenTell((root, { bringsBack }: ExchangeRequest) => push(root, bringsBack))
 /** Takes what is new and gives what is ours. */
-export const syncRepository = thenTell(async (root, { bringsBack }: Exchange) => {
+export const syncRepository = thenTell(async (root, exchange: ExchangeRequest) => {
   const branch = await currentBranch(root)
-  await fetch(root)
+  if (exchange.news !== 'known') await fetch(root)
   // What a status says from here on must be of the branch that was meant.
   await requireStill(root, branch, 'nothing was merged or pushed')
   if ((await readGitStatus({ root }, 'normal')).behind)
-    await mergeUpstream(root, branch, '--no-rebase', bringsBack)
+    await mergeUpstream(root, branch, '--no-rebase', exchange)
   const { ahead, upstream } = await readGitStatus({ root }, 'normal')
   await requireStill(root, branch, 'nothing was pushed')
-  if (ahead || !upstream) await push(root, bringsBack)
+  if (ahead || !upstream) await push(root, exchange.bringsBack)
 })
 export async function pushWorktree({
   cwd,

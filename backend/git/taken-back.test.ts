@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { NEWS_WAITS } from '@shared/errors.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { pullRepository, pullRepositoryRebase, pushRepository, syncRepository } from './remotes.ts'
 import { TestRepository } from './test-repository.ts'
@@ -134,4 +135,35 @@ test('a branch that was pushed without following that of the remote has both way
   repo.git('reset', '-q', '--hard', 'ORIG_HEAD')
   await publish({ bringsBack: true })
   expect(subjects('origin/main')).toEqual(['wanted', 'first'])
+})
+
+test('what is new at the remote waits where somebody is asked first, and then only that is taken in', async () => {
+  elsewhere(['commit', '-q', '--allow-empty', '-m', 'theirs'], ['push', '-q'])
+  repo.commit('ours')
+  for (const exchange of [syncRepository, pullRepository, pullRepositoryRebase])
+    await expect(exchange({ ...request, news: 'waits' })).rejects.toThrow(NEWS_WAITS)
+  expect([subjects('main'), subjects('origin/main')]).toEqual([
+    ['ours', 'first'],
+    ['theirs', 'first'],
+  ])
+  repo.git(
+    '-C',
+    join(repo.folder, 'clone'),
+    '-c',
+    'user.name=O',
+    '-c',
+    'user.email=o@o',
+    'commit',
+    '-q',
+    '--allow-empty',
+    '-m',
+    'later',
+  )
+  repo.git('-C', join(repo.folder, 'clone'), 'push', '-q')
+  await pullRepositoryRebase({ ...request, news: 'known' })
+  expect(subjects('main')).toEqual(['ours', 'theirs', 'first'])
+  // Nothing new: nobody has to be asked.
+  repo.git('fetch', '-q')
+  repo.git('reset', '-q', '--hard', 'origin/main')
+  await syncRepository({ ...request, news: 'waits' })
 })

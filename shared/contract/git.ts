@@ -76,7 +76,7 @@ export interface Foreseen {
 }
 /** What somebody is about to do with a checkout. */
 export interface ForeseenChange extends InFolder {
-  by: 'switch' | 'merge' | 'rebase'
+  by: 'switch' | 'merge' | 'rebase' | 'cherryPick'
   name: string
   /** Of what is switched to: "local", "remote", "tag" or "commit". */
   kind?: string
@@ -98,8 +98,14 @@ interface CommitMessageTarget {
 type Change = InFolder & { only?: readonly string[] }
 type ChangePath = Command<Change & { path: string }, GitWorktreeSnapshot>
 type ChangeAll = Command<Change, GitWorktreeSnapshot>
-/** Refused where it would bring back what was taken back, here or at the remote, unless that is what is wanted. */
-type WithRemote = Command<InCheckout & { limit: number; bringsBack?: boolean }, GitRepoSnapshot | null>
+/** How what a remote has is taken in. */
+export interface GitExchange {
+  /** Without it, it is refused where it would bring back what was taken back, here or at the remote. */
+  bringsBack?: boolean
+  /** New commits of the remote wait until the person was asked; then only those are taken in that they were asked about. */
+  news?: 'waits' | 'known'
+}
+type WithRemote = Command<InCheckout & GitExchange & { limit: number }, GitRepoSnapshot | null>
 /** With `asked` only as long as that waits there: an agent may have settled it since, and come to the next. */
 type ControlOperation = Command<
   InFolder & { asked?: Pick<GitOperation, 'kind' | 'step'> },

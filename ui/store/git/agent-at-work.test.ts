@@ -27,6 +27,7 @@ async function openShop({ cwd, busy = true }: { cwd: string; busy?: boolean }) {
   setConfirmationPresenter(async ({ description }) => questions.push(description ?? '') < 0)
   const { useGitBranchActions } = await import('./useGitBranchActions.ts')
   const { useGitCommitActions } = await import('./useGitCommitActions.ts')
+  const { useGitActions } = await import('./useGitActions.ts')
   const { checkoutPullRequest } = await import('../pull-requests/pull-request-envs.ts')
   const actions = {
     checkout_git_reference: () => useGitBranchActions().checkoutBranch(projectId, main),
@@ -34,6 +35,7 @@ async function openShop({ cwd, busy = true }: { cwd: string; busy?: boolean }) {
     merge_git_branch: () => useGitBranchActions().mergeBranch(projectId, 'main'),
     rebase_git_branch: () => useGitBranchActions().rebaseBranch(projectId, 'main'),
     checkout_git_commit: () => useGitCommitActions().checkoutCommit(projectId, commit),
+    cherry_pick_git_commit: () => useGitActions().cherryPickCommit(projectId, 'b2'),
     checkout_pull_request: () => checkoutPullRequest(projectId, 7),
   }
   return { actions, backend, questions }
@@ -52,6 +54,29 @@ test('nothing takes the files from under an agent at work before the person was 
     ])
   }
   expect(asked).toEqual(Object.keys(actions).map(command => [command, true, 0]))
+})
+
+test('what a remote has waits for the answer of a person who knows who works there and what will be in conflict', async () => {
+  const { backend, questions } = await openShop({ cwd: '/shop' })
+  const { NEWS_WAITS } = await import('@shared/errors.ts')
+  const { useGitActions } = await import('./useGitActions.ts')
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  const { useVelmora } = await import('../useVelmora.ts')
+  const snapshot = useVelmora().state.git.repoSnapshots['id:/shop/web']
+  backend.answers.get_git_repo_snapshot = () => snapshot
+  backend.answers.foresee_git_change = () => ({ conflicts: ['till.ts'] })
+  const news: unknown[] = []
+  backend.answers.sync_git_repository = request => {
+    news.push(request.news)
+    if (request.news === 'waits') throw new Error(NEWS_WAITS)
+    return null
+  }
+  await useGitActions().sync('id:/shop/web')
+  expect([questions.length, news]).toEqual([1, ['waits']])
+  expect(questions[0]).toMatch(/“Sort the cart” works on hours.* in till.ts\.$/)
+  setConfirmationPresenter(() => Promise.resolve(true))
+  await useGitActions().sync('id:/shop/web')
+  expect(news).toEqual(['waits', 'waits', 'known'])
 })
 
 test('what git would refuse is tried without a question, and tells why it was not done', async () => {

@@ -65,10 +65,11 @@ export function addAgentAtWork(
   return who ? `${sentence} ${who}, from now on with the new files.`.trim() : told
 }
 
-/** For a question about the project's own folder. */
+/** For a question about the project's own folder, or one of its worktrees. */
 export const foreseeChange =
-  (projectId: string, change: Omit<ForeseenChange, 'cwd'>) => async (): Promise<Foreseen | null> => {
-    const cwd = useVelmora().getProjectById(projectId)?.path
+  (projectId: string, change: Omit<ForeseenChange, 'cwd'>, worktreePath: string | null = null) =>
+  async (): Promise<Foreseen | null> => {
+    const cwd = worktreePath ?? useVelmora().getProjectById(projectId)?.path
     return cwd ? await invokeBackend('foresee_git_change', { cwd, ...change }) : null
   }
 
@@ -149,5 +150,30 @@ export async function mayMergeInto(
     confirmLabel: 'Merge',
     at: [isInProject ? null : worktree!.path, `on ${into}`],
     foresee,
+  })
+}
+
+/** The same before what was fetched is taken into a branch that is checked out. */
+export async function mayTakeIn(
+  projectId: string,
+  worktreePath: string | null,
+  withRebase: boolean,
+): Promise<boolean> {
+  const { getGitLinkedWorktreeSnapshot, getGitRepoSnapshot } = useVelmora()
+  const snapshot = worktreePath
+    ? getGitLinkedWorktreeSnapshot(projectId, worktreePath)
+    : getGitRepoSnapshot(projectId)
+  const { branch, upstream } = snapshot?.summary ?? {}
+  const [theirs, ours] = [upstream ?? 'what is new', branch ?? 'HEAD']
+  const [title, confirmLabel, done] = withRebase
+    ? [`Rebase ${ours} onto ${theirs}?`, 'Rebase', 'rebased']
+    : [`Merge ${theirs} into ${ours}?`, 'Merge', 'merged']
+  const by = withRebase ? 'rebase' : 'merge'
+  return await mayMoveCheckout(projectId, {
+    title,
+    goesOn: `with the ${done} files`,
+    confirmLabel,
+    at: [worktreePath, `on ${ours}`],
+    foresee: foreseeChange(projectId, { by, name: upstream ?? '@{upstream}' }, worktreePath),
   })
 }

@@ -1,4 +1,4 @@
-import type { GitOperationResult } from '@shared/contract/git.ts'
+import type { GitExchange, GitOperationResult } from '@shared/contract/git.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
@@ -55,7 +55,7 @@ export interface GitCommits {
     name: string,
     commit: (CommitOptions & { message: string }) | null,
   ) => Promise<boolean>
-  pullGitWorktree: WorktreeCommand<{ withRebase?: boolean }>
+  pullGitWorktree: WorktreeCommand<Pick<GitExchange, 'news'> & { withRebase?: boolean }>
   pushGitWorktree: WorktreeCommand
 }
 type WorktreeCommand<T = unknown> = (
@@ -153,10 +153,11 @@ export function createGitCommits(
           'merge',
         )
       }),
-    pullGitWorktree(projectId, cwd, { rethrow, bringsBack, withRebase } = {}) {
+    pullGitWorktree(projectId, cwd, { rethrow, bringsBack, news, withRebase } = {}) {
       const limit = gitRecentCommitLimit(context)
       const name = withRebase ? 'pull_git_repository_rebase' : 'pull_git_repository'
-      const send = () => whileAtRemote(cwd, 'Pull', () => invokeBackend(name, { cwd, limit, bringsBack }))
+      const request = { cwd, limit, bringsBack, news }
+      const send = () => whileAtRemote(cwd, 'Pull', () => invokeBackend(name, request))
       return inWorktree(projectId, cwd, send, rethrow)
     },
     pushGitWorktree(projectId, cwd, { rethrow, bringsBack } = {}) {

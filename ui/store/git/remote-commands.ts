@@ -1,4 +1,4 @@
-import type { GitRepoSnapshot } from '@shared/contract/git.ts'
+import type { GitExchange, GitRepoSnapshot } from '@shared/contract/git.ts'
 import { watch } from 'vue'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import type { GitBranchPicker } from './branch-picker.ts'
@@ -8,14 +8,12 @@ import { gitRecentCommitLimit, type RepositoryReads } from './repository-reads.t
 
 type RemoteCommand = (
   projectId: string,
-  options?: {
+  options?: GitExchange & {
     silent?: boolean
     /** Only a fetch: it ends for whatever a person wants of the remote. */
     unasked?: boolean
     /** For which it is meant. */
     branch?: string | null
-    /** Also what was taken back, here or at the remote, and is still on the other side. */
-    bringsBack?: boolean
   },
 ) => Promise<GitOutcome<GitRepoSnapshot | null>>
 
@@ -46,9 +44,10 @@ export function createGitRemoteCommands(
   const fetching = new Set<string>()
   const command =
     (name: Name, withWorktree: boolean): RemoteCommand =>
-    async (projectId, { silent, unasked, branch, bringsBack } = {}) => {
+    async (projectId, { silent, unasked, branch, bringsBack, news } = {}) => {
       const limit = gitRecentCommitLimit(context)
-      const request = name === 'fetch_git_repository' ? { limit, unasked } : { limit, branch, bringsBack }
+      const request =
+        name === 'fetch_git_repository' ? { limit, unasked } : { limit, branch, bringsBack, news }
       if (unasked && git.loadingRemoteProjectIds.has(projectId)) return { status: 'unsent' }
       const outcome = await mutateProject(projectId, cwd => invokeBackend(name, { cwd, ...request }), {
         busy: unasked ? fetching : git.loadingRemoteProjectIds,

@@ -1,7 +1,7 @@
 import { branchLabel } from '@shared/project-envs.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
-import type { GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
-import { GIT_STOPPED, toErrorMessage, UNANSWERED } from '@shared/errors.ts'
+import type { GitExchange, GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
+import { GIT_STOPPED, NEWS_WAITS, toErrorMessage, UNANSWERED } from '@shared/errors.ts'
 import { until } from '@vueuse/core'
 import { watch } from 'vue'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
@@ -15,7 +15,13 @@ import {
 } from '../pull-requests/open-create.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { askConfirmation } from '../app/confirmation.ts'
-import { addAgentAtWork } from './agent-at-work.ts'
+import {
+  addAgentAtWork,
+  describeAgentAtWork,
+  foreseeChange,
+  mayMoveCheckout,
+  mayTakeIn,
+} from './agent-at-work.ts'
 import { type CommandRemedy, followCommand } from './command-news.ts'
 import {
   CONFLICTS_HINT,
@@ -35,9 +41,7 @@ interface Told {
   description: string
 }
 
-interface ExchangeHow {
-  /** Also what was taken back, here or at the remote: for who was told of it. */
-  bringsBack?: boolean
+interface ExchangeHow extends GitExchange {
   /** For which it is meant, if that may no longer be the one checked out. */
   branch?: string | null
 }
@@ -193,18 +197,19 @@ export function useGitActions(): GitActions {
     return true
   }
 
+  /** Whoever works there would go on with other files: the person is asked once it is known which come. */
+  const newsFor = (projectId: string, worktreePath: string | null = null) =>
+    describeAgentAtWork(projectId, '', worktreePath) ? 'waits' : undefined
+
   /** What moved is read from the repository before and after: the counts known before may be old. */
   async function runRemote(
     projectId: string,
     command: (
       id: string,
-      options: { silent: true; branch?: string | null; bringsBack?: boolean },
+      options: GitExchange & { silent: true; branch?: string | null },
     ) => Promise<GitOutcome<GitRepoSnapshot | null>>,
     icon: string,
-    texts: {
-      /** For which it was asked first. */
-      branch?: string | null
-      bringsBack?: boolean
+    texts: ExchangeHow & {
       failed: string
       nothing: Told & { actions?: Toast['actions'] }
       done: (
@@ -222,6 +227,8 @@ export function useGitActions(): GitActions {
     const before = summaryOf(projectId)
     const isAfterCommit = store.state.git.committingProjectIds.has(projectId) || hasOrders(path)
     const { branch = before?.branch, bringsBack } = texts
+    // Nobody answers what is done by itself.
+    const { news = isByItself ? undefined : newsFor(projectId) } = texts
     // A remote takes its time, and they may have gone on to another project.
     const ofProject = (text: string) =>
       store.state.data.projects.length > 1 ? `${nameOf(projectId)}: ${text}` : text
@@ -237,7 +244,12 @@ export function useGitActions(): GitActions {
       return false
     }
     wait.begin()
-    const outcome = await command(projectId, { silent: true, branch, bringsBack }).finally(wait.end)
+    const outcome = await command(projectId, { silent: true, branch, bringsBack, news }).finally(wait.end)
+    if (outcome.status === 'failed' && outcome.message === NEWS_WAITS) {
+      end?.(null)
+      const isSure = await mayTakeIn(projectId, null, command === store.pullGitProjectRebase)
+      return isSure && (await runRemote(projectId, command, icon, { ...texts, branch, news: 'known' }))
+    }
     const findBegun = () => (before?.operation ? null : summaryOf(projectId)?.operation)
     // Where something else changes the repository meanwhile, it is read once more only later.
     if (outcome.status === 'failed' && !before?.operation && outcome.message.startsWith('Merge conflict '))
@@ -250,7 +262,8 @@ export function useGitActions(): GitActions {
     const isFailed = outcome.status === 'failed' && !isStopped && !conflicts
     const isUnanswered = outcome.status === 'failed' && outcome.message === UNANSWERED
     const pullAgain = command === store.pullGitProjectRebase ? actions.pullWithRebase : actions.pull
-    const again = (how?: ExchangeHow) => runRemote(projectId, command, icon, { ...texts, branch, ...how })
+    const again = (how?: ExchangeHow) =>
+      runRemote(projectId, command, icon, { ...texts, branch, news: undefined, ...how })
     const remediesFor = (message: string): CommandRemedy[] =>
       findChoice(message, {
         bringBack: () => pullAgain(projectId, { bringsBack: true, branch }),
@@ -400,6 +413,13 @@ export function useGitActions(): GitActions {
         tell('neutral', 'git-merge', 'Already at HEAD', text)
         return false
       }
+      const isSure = await mayMoveCheckout(projectId, {
+        title: `Cherry-pick ${sha.slice(0, 7)} onto ${branch ?? 'HEAD'}?`,
+        goesOn: 'with the changed files',
+        confirmLabel: 'Cherry pick',
+        foresee: foreseeChange(projectId, { by: 'cherryPick', name: sha }),
+      })
+      if (!isSure) return false
       const pick = (options: GitActionOptions) =>
         store.cherryPickGitCommit(projectId, sha, { branch, ...options })
       const result = await attempt(pick, {
@@ -525,7 +545,13 @@ export function useGitActions(): GitActions {
       return true
     },
     async pullWorktree(projectId, path, how) {
-      const pull = () => store.pullGitWorktree(projectId, path, { rethrow: true, ...how })
+      const take = (news: GitExchange['news']) =>
+        store.pullGitWorktree(projectId, path, { rethrow: true, ...how, news })
+      const pull = () =>
+        take(newsFor(projectId, path)).catch(async (error: unknown) => {
+          if (toErrorMessage(error) !== NEWS_WAITS) throw error
+          return (await mayTakeIn(projectId, path, !!how?.withRebase)) && (await take('known'))
+        })
       const again = (options = how) => actions.pullWorktree(projectId, path, options)
       const remediesFor = (message: string) =>
         findChoiceIn(projectId, path, message, () => again({ bringsBack: true })) ?? [
