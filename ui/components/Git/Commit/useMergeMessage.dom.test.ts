@@ -41,12 +41,15 @@ test.each([
   const message = ref('')
   const merge = { kind: 'merge', onto: 'tax', conflictedPaths: [] } as GitOperation
   const operation = shallowRef<GitOperation | null | undefined>(merge)
-  useMergeMessage(
+  noteGivenBack('/till', "Merge branch 'tax'")
+  // The window was closed meanwhile.
+  vi.resetModules()
+  const { useMergeMessage: useAgain } = await import('./useMergeMessage.ts')
+  useAgain(
     message,
     () => '/till',
     () => operation.value,
   )
-  noteGivenBack('/till', "Merge branch 'tax'")
   message.value = written
   operation.value = undefined
   await nextTick()

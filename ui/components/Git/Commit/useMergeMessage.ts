@@ -11,9 +11,16 @@ const begunBefore = useLocalStorage<Record<string, { merge: string; text: string
   { flush: 'sync', listenToStorageChanges: false },
 )
 
-/** The message of a merge that was undone and is under way again. */
-const givenBack = new Map<string, string>()
-export const noteGivenBack = (cwd: string, text: string): void => void givenBack.set(cwd, text)
+/** The message of a merge that was undone and is under way again, for as long. */
+const givenBack = useLocalStorage<Record<string, string>>(
+  'velmora:messages-of-undone-merges',
+  {},
+  {
+    flush: 'sync',
+    listenToStorageChanges: false,
+  },
+)
+export const noteGivenBack = (cwd: string, text: string): void => void (givenBack.value[cwd] = text)
 
 /** Whether the message is that of the merge: one that was begun before is for another commit, and stays. */
 export function useMergeMessage(
@@ -39,9 +46,9 @@ export function useMergeMessage(
     // Before the repository is read nobody knows.
     [cwd, () => operation() === null] as const,
     ([folder, isOver]) => {
-      const text = givenBack.get(folder)
+      const text = givenBack.value[folder]
       if (!isOver || text === undefined) return
-      givenBack.delete(folder)
+      delete givenBack.value[folder]
       // It would name the next commit, which is no merge.
       if (message.value === text || message.value.startsWith(`${text}\n`))
         message.value = withoutSent(message.value, text)
