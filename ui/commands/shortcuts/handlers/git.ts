@@ -7,6 +7,7 @@ import { useGitActions } from '@/store/git/useGitActions.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
 import { findWorkspaceRepository, resolveGitPaneProjectId, resolveGitPaneRepository } from '../git-target.ts'
+import { resolveProjectFromCandidates } from '../project-target.ts'
 import { findFocusedExplorerTree } from '../registries.ts'
 import { expectOpening } from '../../held-keys/waiting-words.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
@@ -17,12 +18,13 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
   const operations = useGitCommitActions()
   const stashes = useGitStashActions()
 
-  const onRepository = (act: (project: Project) => unknown) => () => {
-    const project = findWorkspaceRepository(store, target)
+  const onProject = (find: () => Project | null, act: (project: Project) => unknown) => () => {
+    const project = find()
     if (!project) return false
     void act(project)
     return true
   }
+  const findRepository = () => findWorkspaceRepository(store, target)
   const inProject = (act: (projectId: string) => unknown) => () => {
     const projectId = resolveGitPaneProjectId(store, target)
     if (!projectId) return false
@@ -62,18 +64,22 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
   }
 
   return {
-    openGitCommitPane: onRepository(project => {
-      const worktreePath = findWorktreePath(project.id)
-      const envId = worktreePath ? worktreeEnvId(worktreePath) : undefined
-      // The pane leaves the keyboard to lists beside it, but who opens it by key writes there.
-      const holder = document.activeElement
-      if (holder instanceof HTMLElement && holder.closest('[data-explorer-panel]')) holder.blur()
-      const before = store.activePaneId.value
-      void expectOpening(() => openProjectCommitPane(store, project, envId))
-      // Within the pane, too, the key leads to the message.
-      if (before && store.activePaneId.value === before) store.requestPaneFocus(before)
-    }),
-    openGitBranchPicker: onRepository(({ id }) =>
+    // Where there is no repository yet, the pane tells so and offers to make one.
+    openGitCommitPane: onProject(
+      () => findRepository() ?? resolveProjectFromCandidates(store, target),
+      project => {
+        const worktreePath = findWorktreePath(project.id)
+        const envId = worktreePath ? worktreeEnvId(worktreePath) : undefined
+        // The pane leaves the keyboard to lists beside it, but who opens it by key writes there.
+        const holder = document.activeElement
+        if (holder instanceof HTMLElement && holder.closest('[data-explorer-panel]')) holder.blur()
+        const before = store.activePaneId.value
+        void expectOpening(() => openProjectCommitPane(store, project, envId))
+        // Within the pane, too, the key leads to the message.
+        if (before && store.activePaneId.value === before) store.requestPaneFocus(before)
+      },
+    ),
+    openGitBranchPicker: onProject(findRepository, ({ id }) =>
       store.openGitBranchPicker(id, { worktreePath: findWorktreePath(id) }),
     ),
     splitGitCommits: () =>
