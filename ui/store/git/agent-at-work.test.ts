@@ -66,9 +66,9 @@ test('what a remote has waits for the answer of a person who knows who works the
   backend.answers.get_git_repo_snapshot = () => snapshot
   backend.answers.foresee_git_change = () => ({ conflicts: ['till.ts'] })
   const news: unknown[] = []
-  backend.answers.sync_git_repository = request => {
-    news.push(request.news)
-    if (request.news === 'waits') throw new Error(NEWS_WAITS)
+  backend.answers.sync_git_repository = ({ news: asked }: { news?: string }) => {
+    news.push(asked)
+    if (asked === 'waits') throw new Error(NEWS_WAITS)
     return null
   }
   await useGitActions().sync('id:/shop/web')
