@@ -192,7 +192,9 @@ export function useGitActions(): GitActions {
       icon: 'edit-3',
     })
     if (!isDone) return false
-    const description = `Folded ${pluralizeCount(staged, 'file')} into "${commit.subject}".`
+    const folded = `Folded ${pluralizeCount(staged, 'file')} into "${commit.subject}".`
+    const isWritten = store.state.git.commitMessageDrafts[draftKeyOf(projectId, worktreePath)]?.trim()
+    const description = isWritten ? `${folded} It keeps that message; yours is for the next commit.` : folded
     tell('success', 'edit-3', 'Amended last commit', description)
     return true
   }
