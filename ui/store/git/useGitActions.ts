@@ -82,6 +82,7 @@ export interface GitActions {
     how?: ExchangeHow & { withRebase?: boolean },
   ) => Promise<boolean>
   sync: (projectId: string, branch?: string | null) => Promise<boolean>
+  syncWorktree: (projectId: string, path: string) => Promise<boolean>
   fetch: (projectId: string) => Promise<boolean>
 }
 
@@ -528,13 +529,11 @@ export function useGitActions(): GitActions {
       const summaryNow = () => store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary
       const { ahead = 0, branch, upstream } = summaryNow() ?? {}
       const push = () => store.pushGitWorktree(projectId, path, { rethrow: true, ...how })
-      const pullAndPush = async () =>
-        (await actions.pullWorktree(projectId, path)) && (await actions.pushWorktree(projectId, path))
       const again = (options = how) => actions.pushWorktree(projectId, path, options)
       const remediesFor = (message: string) =>
         findChoiceIn(projectId, path, message, () => again({ bringsBack: true })) ?? [
           /Pull first/.test(message)
-            ? { label: 'Pull and push', run: pullAndPush }
+            ? { label: 'Pull and push', run: () => actions.syncWorktree(projectId, path) }
             : { label: 'Try again', run: () => again() },
         ]
       if (!(await runInWorktree(path, 'upload', 'Push', push, remediesFor))) return false
@@ -565,6 +564,8 @@ export function useGitActions(): GitActions {
       tellLatest(path, 'success', 'download', title, `${branchOf(summary)} has all that is there.`)
       return true
     },
+    syncWorktree: async (projectId, path) =>
+      (await actions.pullWorktree(projectId, path)) && (await actions.pushWorktree(projectId, path)),
     sync(projectId, branch) {
       const summary = summaryOf(projectId)
       // What goes to a remote for the first time is named before: this tells that it isn't there, and offers it.
