@@ -1,7 +1,7 @@
 import type { GitOperation } from '@shared/contract/git.ts'
 import { nextTick, ref, shallowRef } from 'vue'
 import { expect, test, vi } from 'vitest'
-import { noteGivenBack, useMergeMessage } from './useMergeMessage.ts'
+import { useMergeMessage } from './useMergeMessage.ts'
 
 test('a message that was begun before a merge is kept for its own commit', async () => {
   const message = ref('Notes for the we')
@@ -41,6 +41,7 @@ test.each([
   const message = ref('')
   const merge = { kind: 'merge', onto: 'tax', conflictedPaths: [] } as GitOperation
   const operation = shallowRef<GitOperation | null | undefined>(merge)
+  const { noteGivenBack } = await import('./useMergeMessage.ts')
   noteGivenBack('/till', "Merge branch 'tax'")
   // The window was closed meanwhile.
   vi.resetModules()
