@@ -35,7 +35,7 @@ export const UNANSWERED = "Orvo's backend ended before it answered. Git may have
 export const GIT_STOPPED = 'It was stopped.'
 
 /** What a remote has waits until the person was asked, as somebody works on the files that it changes. */
-export const NEWS_WAITS = 'The remote has new commits, which were not taken in yet.'
+export const NEWS_WAITS = 'The remote has new commits. They wait, as an agent works on these files.'
 
 /** An amend that takes back all of the commit: who wants that undoes it. */
 export const NOTHING_LEFT =

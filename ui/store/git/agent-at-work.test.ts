@@ -69,14 +69,18 @@ test('what a remote has waits for the answer of a person who knows who works the
   backend.answers.sync_git_repository = ({ news: asked }: { news?: string }) => {
     news.push(asked)
     if (asked === 'waits') throw new Error(NEWS_WAITS)
-    return null
+    return snapshot
   }
   await useGitActions().sync('id:/shop/web')
   expect([questions.length, news]).toEqual([1, ['waits']])
   expect(questions[0]).toMatch(/“Sort the cart” works on hours.* in till.ts\.$/)
   setConfirmationPresenter(() => Promise.resolve(true))
   await useGitActions().sync('id:/shop/web')
-  expect(news).toEqual(['waits', 'waits', 'known'])
+  expect(news.splice(0)).toEqual(['waits', 'waits', 'known'])
+  // Nobody is asked by an automation, which brings no conflicts there.
+  const { doByItself } = await import('@/platform/hand.ts')
+  expect(await doByItself(() => useGitActions().sync('id:/shop/web'))).toBe(false)
+  expect(news).toEqual(['waits'])
 })
 
 test('what git would refuse is tried without a question, and tells why it was not done', async () => {

@@ -159,10 +159,12 @@ export async function mayTakeIn(
   worktreePath: string | null,
   withRebase: boolean,
 ): Promise<boolean> {
-  const { getGitLinkedWorktreeSnapshot, getGitRepoSnapshot } = useVelmora()
+  const { getGitLinkedWorktreeSnapshot, getGitRepoSnapshot, getProjectById, state } = useVelmora()
   const snapshot = worktreePath
     ? getGitLinkedWorktreeSnapshot(projectId, worktreePath)
     : getGitRepoSnapshot(projectId)
+  // A remote takes its time, and they may have gone on to another project.
+  const where = state.data.projects.length > 1 ? ` of ${getProjectById(projectId)?.name}` : ''
   const { branch, upstream } = snapshot?.summary ?? {}
   const [theirs, ours] = [upstream ?? 'what is new', branch ?? 'HEAD']
   const [title, confirmLabel, done] = withRebase
@@ -173,7 +175,13 @@ export async function mayTakeIn(
     title,
     goesOn: `with the ${done} files`,
     confirmLabel,
-    at: [worktreePath, `on ${ours}`],
+    at: [worktreePath, `on ${ours}${where}`],
     foresee: foreseeChange(projectId, { by, name: upstream ?? '@{upstream}' }, worktreePath),
   })
+}
+
+/** Where nobody is there to be asked, no conflicts come under the hands of who works there. */
+export async function canTakeIn(projectId: string): Promise<boolean> {
+  const foresee = foreseeChange(projectId, { by: 'merge', name: '@{upstream}' })
+  return !(await foresee().catch(() => null))?.conflicts.length
 }

@@ -17,6 +17,7 @@ import { useVelmora } from '../useVelmora.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import {
   addAgentAtWork,
+  canTakeIn,
   describeAgentAtWork,
   foreseeChange,
   mayMoveCheckout,
@@ -230,8 +231,7 @@ export function useGitActions(): GitActions {
     const before = summaryOf(projectId)
     const isAfterCommit = store.state.git.committingProjectIds.has(projectId) || hasOrders(path)
     const { branch = before?.branch, bringsBack } = texts
-    // Nobody answers what is done by itself.
-    const { news = isByItself ? undefined : newsFor(projectId) } = texts
+    const { news = newsFor(projectId) } = texts
     // A remote takes its time, and they may have gone on to another project.
     const ofProject = (text: string) =>
       store.state.data.projects.length > 1 ? `${nameOf(projectId)}: ${text}` : text
@@ -249,9 +249,16 @@ export function useGitActions(): GitActions {
     wait.begin()
     const outcome = await command(projectId, { silent: true, branch, bringsBack, news }).finally(wait.end)
     if (outcome.status === 'failed' && outcome.message === NEWS_WAITS) {
-      end?.(null)
-      const isSure = await mayTakeIn(projectId, null, command === store.pullGitProjectRebase)
-      return isSure && (await runRemote(projectId, command, icon, { ...texts, branch, news: 'known' }))
+      // What nobody is asked about fails where it can't go on, and tells so.
+      if (!isByItself) end?.(null)
+      const isSure = isByItself
+        ? await canTakeIn(projectId)
+        : await mayTakeIn(projectId, null, command === store.pullGitProjectRebase)
+      if (isSure) {
+        end?.(null)
+        return await runRemote(projectId, command, icon, { ...texts, branch, news: 'known' })
+      }
+      if (!isByItself) return false
     }
     const findBegun = () => (before?.operation ? null : summaryOf(projectId)?.operation)
     // Where something else changes the repository meanwhile, it is read once more only later.
