@@ -57,6 +57,13 @@ test('one commit is picked without what lies below it, and not where it is alrea
   expect(await pick('other')).toEqual({ conflicts: ['file'] })
   repo.write('file', 'half done\n')
   expect(await pick('other')).toBe(null)
+  repo.git('stash')
+  expect(await foreseeChange({ cwd: repo.cwd, by: 'stash', name: 'stash@{0}' })).toEqual({ conflicts: [] })
+  repo.write('file', 'else\n')
+  repo.commit('once more')
+  expect(await foreseeChange({ cwd: repo.cwd, by: 'stash', name: 'stash@{0}' })).toEqual({
+    conflicts: ['file'],
+  })
 })
 
 test('a bisect and a submodule at another commit keep git from nothing', async () => {

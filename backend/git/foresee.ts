@@ -49,7 +49,8 @@ async function wouldMerge({ root }: Repository, name: string): Promise<string[] 
   if (await isSet(root, 'merge.autoStash')) return conflicts
   return (await hasRoom(root, { before, tree, isAhead: base === before })) && conflicts
 }
-async function wouldPick({ root }: Repository, name: string): Promise<string[] | false> {
+/** A stash is a commit, too, and comes beside what is staged. */
+async function wouldPick({ root }: Repository, name: string, isStash = false): Promise<string[] | false> {
   const [before, picked] = [await requireCommit(root, 'HEAD'), await requireCommit(root, name)]
   const parent = await findCommit(root, `${picked}^`)
   const nothing = () => runGit(root, ['hash-object', '-t', 'tree', '-w', '--stdin'], { input: '' })
@@ -63,7 +64,7 @@ async function wouldPick({ root }: Repository, name: string): Promise<string[] |
   ]
   const { tree, conflicts } = await mergeTrees(root, ours, theirs)
   const isThere = tree === (await runGit(root, ['rev-parse', `${before}^{tree}`])).trim()
-  return !isThere && (await hasRoom(root, { before, tree, isAhead: false })) && conflicts
+  return !isThere && (await hasRoom(root, { before, tree, isAhead: isStash })) && conflicts
 }
 
 async function wouldRebase({ gitDir, root }: Repository): Promise<boolean> {
@@ -86,6 +87,7 @@ export async function foreseeChange({
     merge: () => wouldMerge(repository, name),
     rebase: () => wouldRebase(repository),
     cherryPick: () => wouldPick(repository, name),
+    stash: () => wouldPick(repository, name, true),
   }[by]()
   return found === false ? null : { conflicts: found === true ? [] : found }
 }

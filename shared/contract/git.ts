@@ -76,7 +76,7 @@ export interface Foreseen {
 }
 /** What somebody is about to do with a checkout. */
 export interface ForeseenChange extends InFolder {
-  by: 'switch' | 'merge' | 'rebase' | 'cherryPick'
+  by: 'switch' | 'merge' | 'rebase' | 'cherryPick' | 'stash'
   name: string
   /** Of what is switched to: "local", "remote", "tag" or "commit". */
   kind?: string

@@ -112,13 +112,15 @@ export async function mayMoveCheckout(
     at?: [worktreePath: string | null, place: string]
     /** Gives null where git would refuse it, or has nothing to do. */
     foresee?: Foresee
+    /** Where that is known already. */
+    foreseen?: Foreseen
   },
 ): Promise<boolean> {
   const { title, confirmLabel, foresee, goesOn, note, reason, at = [] } = question
   const said = [reason, note, describeAgentAtWork(projectId, goesOn, ...at)].filter(Boolean)
   if (!said.length) return true
   const cwd = at[0] ?? useVelmora().getProjectById(projectId)?.path
-  const foreseen = await lookAhead(cwd, foresee)
+  const foreseen = question.foreseen ?? (await lookAhead(cwd, foresee))
   // Who may mean another place, or could lose commits, is told of it first.
   if (!foreseen && !note && !reason) return true
   const [first, ...others] = foreseen?.conflicts ?? []
@@ -184,4 +186,19 @@ export async function mayTakeIn(
 export async function canTakeIn(projectId: string): Promise<boolean> {
   const foresee = foreseeChange(projectId, { by: 'merge', name: '@{upstream}' })
   return !(await foresee().catch(() => null))?.conflicts.length
+}
+
+/** A stash is one's own work, and only told of where it fits. */
+export async function mayBringBack(
+  projectId: string,
+  stashId: string,
+  worktreePath: string | null,
+  [title, confirmLabel]: [title: string, confirmLabel: string],
+): Promise<boolean> {
+  if (!describeAgentAtWork(projectId, '', worktreePath)) return true
+  const foresee = foreseeChange(projectId, { by: 'stash', name: stashId }, worktreePath)
+  const foreseen = await foresee().catch(() => null)
+  if (!foreseen?.conflicts.length) return true
+  const at: [string | null, string] = [worktreePath, 'in this folder']
+  return await mayMoveCheckout(projectId, { title, confirmLabel, goesOn: 'with its changes', at, foreseen })
 }

@@ -3,7 +3,7 @@ import type { GitStash } from '@shared/contract/git.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
-import { addAgentAtWork } from './agent-at-work.ts'
+import { addAgentAtWork, mayBringBack } from './agent-at-work.ts'
 import { useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 
@@ -61,8 +61,16 @@ export function useGitStashActions(): GitStashActions {
       title: string,
       done: string,
     ) =>
-    (projectId: string, stash: GitStash, worktreePath?: string | null, turn: { turnIn?: null } = {}) =>
-      tell(
+    async (
+      projectId: string,
+      stash: GitStash,
+      worktreePath?: string | null,
+      turn: { turnIn?: null } = {},
+    ) => {
+      const name = failure.title.replace(/ failed$/, '')
+      const words: [string, string] = [`${name} "${labelOf(stash)}"?`, name]
+      if (!(await mayBringBack(projectId, stash.id, worktreePath ?? null, words))) return null
+      return await tell(
         projectId,
         options => change(projectId, stash.id, { ...options, worktreePath }),
         icon,
@@ -70,6 +78,7 @@ export function useGitStashActions(): GitStashActions {
         title,
         () => addAgentAtWork(projectId, `"${labelOf(stash)}" ${done}`, worktreePath),
       )
+    }
   const apply = restore(
     store.applyGitStash,
     'download',
