@@ -332,10 +332,14 @@ export function useGitActions(): GitActions {
       const message = toErrorMessage(error)
       const isUnanswered = message === UNANSWERED
       const isStopped = message === GIT_STOPPED
-      end(isUnanswered || isStopped ? null : message, remediesFor(message))
+      // These the pane tells by itself, and a second try could only be refused.
+      const isPaused = message.startsWith('Merge conflict ')
+      end(isUnanswered || isStopped || isPaused ? null : message, remediesFor(message))
       if (isStopped) {
         if (name === 'Push') tellLatest(path, 'neutral', icon, `${name} stopped`, STOPPED_AT_REMOTE)
-      } else if (isUnanswered) tellLatest(path, 'warning', icon, withoutAnswer(`${name} failed`), message)
+      } else if (isPaused)
+        tellLatest(path, 'warning', 'git-merge', `${name} paused on conflicts`, CONFLICTS_HINT)
+      else if (isUnanswered) tellLatest(path, 'warning', icon, withoutAnswer(`${name} failed`), message)
       else tellLatest(path, 'error', icon, `${name} failed`, message)
       return false
     }
