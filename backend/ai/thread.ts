@@ -8,11 +8,7 @@ import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-sessi
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
 import { type AiSessionEvent, OUT_OF_TURNS } from '@shared/ai/session-events.ts'
-import type {
-  AiSessionView,
-  AiToolCall,
-  QueuedPrompt,
-} from '@shared/ai/session-records.ts'
+import type { AiSessionView, AiToolCall, QueuedPrompt } from '@shared/ai/session-records.ts'
 import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
 import { type AiMode, isFullAccessModeValue } from '@shared/ai-modes.ts'
