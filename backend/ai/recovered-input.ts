@@ -1,5 +1,10 @@
 import { pendingQuestionKey, questionKey } from '@shared/ai/questions.ts'
-import type { AiSessionView, PendingInputKind, PendingPermission } from '@shared/ai/session-records.ts'
+import type {
+  AiSessionView,
+  PendingInputKind,
+  PendingPermission,
+  PermissionOption,
+} from '@shared/ai/session-records.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
 
 /** An answer to an agent that is gone, as a prompt for the next one. */
@@ -8,8 +13,8 @@ export interface RecoveredAnswer {
   /** What the transcript shows. */
   shown: string
   told: string
-  /** What the person let it do. */
-  allowed?: PendingPermission
+  /** What the person let it do, and by which answer: that may have been for good. */
+  allowed?: { permission: PendingPermission; by: PermissionOption | undefined }
 }
 
 /** Word for word the same, so that an answer to one is an answer to the other. */
@@ -27,14 +32,14 @@ export function answerRecovered(
   const permission = pendingPermissions.find(known => known.requestId === requestId)
   if (permission) {
     const { toolTitle, options } = permission
-    const isAllowed =
-      action === 'accept' && !options.find(({ id }) => id === optionId)?.kind.startsWith('reject')
+    const by = options.find(({ id }) => id === optionId)
+    const isAllowed = action === 'accept' && !by?.kind.startsWith('reject')
     const told = isAllowed ? 'It is allowed: go on from there.' : 'It is declined: go on without it.'
     return {
       kind: 'permission',
       shown: `${isAllowed ? 'Allowed' : 'Declined'}: ${toolTitle}`,
       told: `You were interrupted when you asked for permission: "${toolTitle}". ${told}`,
-      ...(isAllowed && { allowed: permission }),
+      ...(isAllowed && { allowed: { permission, by } }),
     }
   }
   const question = pendingQuestions.find(known => pendingQuestionKey(known) === requestId)

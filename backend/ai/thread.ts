@@ -8,12 +8,7 @@ import { reduceSessionEvent, resolvePendingInput } from '@shared/ai/reduce-sessi
 import type { AiUsageBudgetBlock } from '@shared/ai-usage/budget-block.ts'
 import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
 import { type AiSessionEvent, OUT_OF_TURNS } from '@shared/ai/session-events.ts'
-import type {
-  AiSessionView,
-  AiToolCall,
-  PendingPermission,
-  QueuedPrompt,
-} from '@shared/ai/session-records.ts'
+import type { AiSessionView, AiToolCall, QueuedPrompt } from '@shared/ai/session-records.ts'
 import { recordTurnTimingEvent } from '@shared/ai/turn-timing.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
 import { type AiMode, isFullAccessModeValue } from '@shared/ai-modes.ts'
@@ -42,7 +37,7 @@ import {
   takeUp,
   toQueuedPrompt,
 } from './prompt-queue.ts'
-import { answerRecovered, asksTheSame } from './recovered-input.ts'
+import { answerRecovered, asksTheSame, type RecoveredAnswer } from './recovered-input.ts'
 import { Subagents } from './subagents.ts'
 import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
 import { ThreadFiles } from './turn-files/thread-files.ts'
@@ -118,7 +113,7 @@ export class Thread {
   private stopWaiting = (): void => {}
   private isClosing = false
   /** Allowed to an agent that is gone; the next one asks for it once more, and may do it at once. */
-  private allowedBefore: PendingPermission | undefined
+  private allowedBefore: RecoveredAnswer['allowed']
   /** Prompts that were taken back, for who changes their mind, and which one waited behind each. */
   private readonly removed = new Map<string, { prompt: QueuedPrompt; beforeId: string | null }>()
   /** A prompt may ask for another mode than the thread's. */
@@ -523,11 +518,12 @@ export class Thread {
   /** Answers for the person where there are rules for it; true when they did. */
   private judge(request: PermissionRequest): boolean {
     const given = this.host.ruleFor(this.view, request)
-    const isAllowed = this.isGranted(request) || this.wasAllowedBefore(request)
-    const rule = given === 'ask' && isAllowed ? 'allow' : given
+    const before = this.isGranted(request) ? {} : this.takeAnswerBefore(request)
+    const rule = given === 'ask' && before ? 'allow' : given
     if (rule === 'ask') return false
     const action = rule === 'allow' ? 'accept' : 'decline'
-    setImmediate(() => this.agent.session?.answerPending(request.requestId, { action, answers: {} }))
+    const answer = { action, answers: {}, ...(rule === 'allow' && before) } as const
+    setImmediate(() => this.agent.session?.answerPending(request.requestId, answer))
     return true
   }
   /** The person gave full access to an agent that can't be told so; the rules of their own agents go before. */
@@ -536,12 +532,15 @@ export class Thread {
     const isAllowed = isFullAccessModeValue(permissionMode) && this.turnMode === 'agent' && !agent
     return isAllowed && !planApproval && !offersFullAccess(configOptions)
   }
-  private wasAllowedBefore({ requestId }: PermissionRequest): boolean {
-    const { allowedBefore, view } = this
+  /** An agent that began anew asks once more for what the person has allowed. */
+  private takeAnswerBefore({ requestId }: PermissionRequest): { optionId?: string } | undefined {
+    const { allowedBefore: before, view } = this
     const asked = view.pendingPermissions.find(known => known.requestId === requestId)
-    if (!allowedBefore || !asked || !asksTheSame(allowedBefore, asked)) return false
+    if (!before || !asked || !asksTheSame(before.permission, asked)) return undefined
     this.allowedBefore = undefined
-    return true
+    const { by } = before
+    const same = asked.options.find(({ id, kind }) => id === by?.id && kind === by.kind)
+    return same ? { optionId: same.id } : {}
   }
   private findCall(id: string | undefined): AiToolCall | undefined {
     const items = this.view.turns.at(-1)?.items

@@ -180,8 +180,24 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await page.keyboard.press('Enter')
   await other.click()
   await request.waitFor()
+  await page.waitForTimeout(2000)
   await page.keyboard.press('Alt+ArrowLeft')
   await request.and(page.locator(':focus')).waitFor()
+  // From another tab one comes back to the prompt, however long the window takes to draw it.
+  await page.keyboard.press('ControlOrMeta+T')
+  await expect.poll(() => prompt().count()).toBe(0)
+  await page.evaluate(() => {
+    const slowDown = new MutationObserver(() => {
+      slowDown.disconnect()
+      const until = performance.now() + 2000
+      while (performance.now() < until);
+    })
+    const options = { subtree: true, childList: true, attributes: true }
+    addEventListener('keydown', () => slowDown.observe(document.body, options), { capture: true, once: true })
+  })
+  await page.keyboard.press('ControlOrMeta+1')
+  await page.waitForTimeout(3000)
+  await prompt().nth(0).and(page.locator(':focus')).waitFor()
   await page.keyboard.type('no, ')
   await page.keyboard.press('Alt+ArrowRight')
   await other.and(page.locator(':focus')).waitFor()

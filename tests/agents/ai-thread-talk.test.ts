@@ -83,13 +83,17 @@ test.each(['SIGKILL', 'SIGTERM'] as const)(
     })
     const again = await ThreadClient.open(backend, { cwd: project, threadId: thread.threadId })
     expect(again.view).toMatchObject({ status: 'awaiting-input', pendingPermissions: [{ recovered: true }] })
-    await again.answer()
+    await again.answer('always')
     await again.until(view => view.turns.length === 4)
     expect(textOfTurn(again.view!, 2)).toBe('Allowed: Edit NOTES.md')
     // The agent begins anew and asks the same once more, which the person has answered.
     const view = await again.idle()
     expect([view.status, view.recoveredContextMode]).toEqual(['ready', 'replayed'])
     expect(existsSync(join(project, 'NOTES.md'))).toBe(true)
+    // It heard which answer that was.
+    await again.send('edit NOTES.md more')
+    await again.until(view => view.turns.length === 6)
+    await again.idle()
   },
 )
 

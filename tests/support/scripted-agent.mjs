@@ -20,16 +20,21 @@ if (process.argv.includes('--login')) {
 
 const memory = join(tmpdir(), `orvo-scripted-agent-${process.getuid?.() ?? 0}`)
 const remembered = id => join(memory, `${id}.json`)
+function remember(id, session) {
+  mkdirSync(memory, { recursive: true })
+  writeFileSync(remembered(id), JSON.stringify(session))
+}
 /** Session id to its folder, what was said, the options chosen, and whether it was told to stop. */
 const sessions = new Map()
 
+const NAMES = { ask: 'Ask', fullAccess: 'Full access', plan: 'Plan', small: 'Small', large: 'Large' }
 const choice = (id, category, name, currentValue, values) => ({
   type: 'select',
   id,
   category,
   name,
   currentValue,
-  options: values.map(value => ({ value, name: value[0].toUpperCase() + value.slice(1) })),
+  options: values.map(value => ({ value, name: NAMES[value] })),
 })
 const options = session => [
   choice('model', 'model', 'Model', session.model, ['small', 'large']),
@@ -70,17 +75,23 @@ function turnOf(client, sessionId, session) {
       const end = await work(toolCallId)
       await update({ sessionUpdate: 'tool_call_update', toolCallId, status: 'completed', ...end })
     },
-    async permit(toolCallId, title, extra = {}) {
+    /** `always`: what is never asked again in this session once the person says so. */
+    async permit(toolCallId, title, { always, ...extra } = {}) {
+      if (always && session.allowed.includes(always)) return true
       const { outcome } = await client.request('session/request_permission', {
         sessionId,
         toolCall: { toolCallId, title, ...extra },
         options: [
           { optionId: 'yes', name: 'Allow', kind: 'allow_once' },
-          { optionId: 'always', name: 'Always allow', kind: 'allow_always' },
+          ...(always ? [{ optionId: 'always', name: `Always allow ${always}`, kind: 'allow_always' }] : []),
           { optionId: 'no', name: 'Reject', kind: 'reject_once' },
         ],
       })
       if (outcome.outcome === 'cancelled') throw new Stopped()
+      if (outcome.optionId === 'always') {
+        session.allowed.push(always)
+        remember(sessionId, session)
+      }
       return outcome.optionId !== 'no'
     },
   }
@@ -156,7 +167,14 @@ const scenes = {
     const content = [{ type: 'diff', path, oldText, newText }]
     await turn.tool(`Edit ${name}`, 'edit', { locations, content }, async toolCallId => {
       const asks = turn.session.mode !== 'fullAccess'
-      if (asks && !(await turn.permit(toolCallId, `Edit ${name}`, { kind: 'edit', content })))
+      if (
+        asks &&
+        !(await turn.permit(toolCallId, `Edit ${name}`, {
+          kind: 'edit',
+          content,
+          always: `edits of ${name}`,
+        }))
+      )
         return { status: 'failed', content: text('The person said no.') }
       writeFileSync(path, newText)
       return { content }
@@ -200,7 +218,11 @@ const scenes = {
   async command(turn) {
     const rawInput = { command: 'npm test' }
     await turn.tool('`npm test`', 'execute', { rawInput }, async toolCallId => {
-      const isAllowed = await turn.permit(toolCallId, 'npm test', { kind: 'execute', rawInput })
+      const isAllowed = await turn.permit(toolCallId, 'npm test', {
+        kind: 'execute',
+        rawInput,
+        always: 'npm test',
+      })
       return isAllowed ? { content: text('All is well') } : { status: 'failed' }
     })
   },
@@ -523,8 +545,7 @@ async function prompt({ params: { sessionId, prompt: blocks }, client }) {
   try {
     for (const order of orders) {
       session.said.push(order)
-      mkdirSync(memory, { recursive: true })
-      writeFileSync(remembered(sessionId), JSON.stringify(session))
+      remember(sessionId, session)
       const [first, ...words] = order.trim().split(/\s+/)
       await (isKnown(order) ? scenes[first](turn, ...words) : scenes.edit(turn))
     }
@@ -555,7 +576,7 @@ void agent({ name: 'scripted-agent' })
   .onRequest('session/new', ({ params: { cwd, mcpServers }, client }) => {
     requireSignIn()
     const sessionId = randomUUID()
-    const session = { cwd, mcpServers, said: [], model: 'small', mode: 'ask' }
+    const session = { cwd, mcpServers, said: [], allowed: [], model: 'small', mode: 'ask' }
     sessions.set(sessionId, session)
     setTimeout(() => void client.notify('session/update', { sessionId, update: commands }), 0)
     return { sessionId, configOptions: options(session) }

@@ -225,10 +225,13 @@ test('the next shell is given what was half written when the one before went, an
 })
 
 test.each([
-  ['goes on in the next shell', ['/', 'x'], ['rm -r old/x', ' -v']],
-  ['ends where another key was pressed', ['/', 'x', '\r', 'ls'], ['rm -r old/x']],
-])('what is written at the prompt while the backend is away %s', async (_, away, expected) => {
-  stream.text = '$ rm -r old'
+  ['goes on with its line', 'rm old', ['/', 'x'], 'rm old/x'],
+  ['may begin it', '', ['l', 's'], 'ls'],
+  ['corrects it', 'rm old', ['\x7f', '\x7f', 'n'], 'rm on'],
+  ['adds the next command to it', 'cd old', ['\r', '\r', 'ls', '\r'], 'cd old; ls; '],
+  ['gives it up', 'rm old', ['\x03', 'ls'], 'ls'],
+])('what is typed at a prompt while the backend is away %s', async (_, line, away, expected) => {
+  stream.text = `$ ${line}`
   await open()
   replies.push(Promise.reject(new Error('gone')) as never)
   for (const key of away) {
@@ -240,5 +243,8 @@ test.each([
   await settle()
   client.input(' -v')
   await settle()
-  expect(written).toEqual(expected)
+  client.input('\r')
+  await settle()
+  // The first Enter only lets it be seen.
+  expect(written).toEqual([expected, ' -v'])
 })

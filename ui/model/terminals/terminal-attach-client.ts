@@ -46,8 +46,8 @@ export interface TerminalAttachSinks {
   onInputLost?: () => void
   /** Takes what was typed before anything was shown, as far as it isn't for the program; answers the rest. */
   claimInput?: (text: string) => string
-  /** What is half written at the prompt, while the shell that is shown has gone: the next one is given it. */
-  readLine?: () => string
+  /** What is half written at the prompt, while the shell that is shown has gone: the next one is given it. Null without a prompt. */
+  readLine?: () => string | null
 }
 
 const DEFAULTS = {
@@ -69,6 +69,17 @@ const RESET = [27, 99] // ESC c
 const PAUSE_MS = 600
 /** Who pauses for so long while they type has seen what stands there. */
 const SEEN_MS = 2000
+
+const ESCAPES = /\x1b(?:O.|\[[\d;]*[^\d;]|[^O[])?/g
+/** A line after what was typed on at it while there was no shell. Further commands stand behind it, and are run with it. */
+function typeOn(line: string, keys: string): string {
+  for (const key of keys.replace(ESCAPES, ''))
+    if (key === '\r') line = line.replace(/([^\s;])\s*$/, '$1; ')
+    else if (key === '\x7f') line = [...line].slice(0, -1).join('')
+    else if (key === '\x03' || key === '\x15') line = ''
+    else if (!/\p{Cc}/u.test(key)) line += key
+  return line
+}
 
 /**
  * Shows one terminal's output without a byte lost or doubled, and sends what is typed in its order. The stream is counted
@@ -252,7 +263,7 @@ export class TerminalAttachClient {
     this.sinks.onAttached?.(attachment)
     const isFirst = this.epoch === null
     const isOtherShell = this.sessionId !== null && attachment.sessionId !== this.sessionId
-    const line = (isOtherShell && this.sinks.readLine?.()) || ''
+    const line = isOtherShell ? (this.sinks.readLine?.() ?? null) : null
     this.epoch = attachment.epoch
     this.sessionId = attachment.sessionId
     this.cursor = attachment.seedEndOffset
@@ -269,13 +280,12 @@ export class TerminalAttachClient {
     const { epoch, seedEndOffset, blocks } = attachment
     this.sinks.onBytes?.(epoch, seedEndOffset - seed.length, seed, true, blocks, seed.length)
     if (isFirst && this.typed) this.typed = this.sinks.claimInput?.(this.typed) ?? this.typed
-    if (line) {
-      // What was written since the former one had gone is the rest of it, up to a key that means something else.
-      const rest = /^\P{Cc}*/u.exec(this.lost)![0]
-      if (rest === this.lost) this.lostAt = -Infinity
-      this.typed = line + rest + this.typed
+    if (line !== null) {
+      const written = typeOn(line, this.lost)
+      this.typed = written + this.typed
+      this.lostAt = -Infinity
       // The first Enter only lets it be seen.
-      this.tornAt = performance.now()
+      if (written) this.tornAt = performance.now()
     }
     this.lost = ''
     const bytes = new Uint8Array(RESET.length + seed.length)

@@ -74,6 +74,9 @@ export function createThreadHistory(
     await invokeBackend('set_ai_session_archived', { threadId, archived })
     if (archived) archivedHere.add(threadId)
     else archivedHere.delete(threadId)
+    // Its own news may take a moment.
+    const summary = state.aiThreadSummaries[threadId]
+    if (summary) summary.archived = archived
     for (const session of sessionsOf(threadId)) {
       const { pendingPermissions, pendingPlan, pendingQuestions } = session
       const isAsking = pendingPermissions.length > 0 || pendingQuestions.length > 0 || !!pendingPlan
@@ -82,6 +85,10 @@ export function createThreadHistory(
       else if (isAsking) session.unreadBadge = 'question'
     }
   }
+
+  /** There is nothing to undo any more once they were brought back in another way, or deleted. */
+  const areBack = (threadIds: readonly string[]) =>
+    !threadIds.some(id => state.aiThreadSummaries[id]?.archived)
 
   async function archiveAll(threadIds: readonly string[], from: string): Promise<void> {
     const archived: string[] = []
@@ -107,6 +114,7 @@ export function createThreadHistory(
         for (const id of archived) await archive(id, false)
         reopen?.()
       },
+      isBack: () => areBack(archived),
       isLayoutStep: reopen !== null,
     })
   }
@@ -225,6 +233,7 @@ export function createThreadHistory(
           await archive(threadId, false)
           reopen?.()
         },
+        isBack: () => areBack([threadId]),
         isLayoutStep: reopen !== null,
       })
     },

@@ -134,7 +134,8 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
       .join('\n'),
   )
   function asItIs(item: InboxItem): InboxItem {
-    const isWorking = atWork.value.split('\n').includes(item.key) && !byKey(inboxVisibleItems.value, item.key)
+    const asks = [inboxVisibleItems, inboxSnoozedItems].some(({ value }) => byKey(value, item.key))
+    const isWorking = !asks && atWork.value.split('\n').includes(item.key)
     return isWorking ? { ...item, subtitle: 'Working' } : item
   }
   const areHeld = shallowRef(false)

@@ -4,6 +4,7 @@ import { createAiSession } from '@shared/ai/create-session.ts'
 import { createSessionView } from '@shared/ai/create-view.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { LostRequest } from '@/platform/remote/lost-request.ts'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 import type { Velmora } from '../../store-slices.ts'
@@ -257,16 +258,32 @@ test('what was written as the backend went is told to the next one, also for a t
   expect(backend.calls.at(-1)![1]).toMatchObject({ threadId: 't1', text: 'half a' })
 })
 
+const summary = (threadId: string, title: string) =>
+  ({
+    threadId,
+    title,
+    cwd: '/',
+    updatedAt: '2026-01-01',
+    pending: [],
+    purpose: 'default',
+    archived: false,
+  }) as unknown as AiThreadSummary
+
+test('an archived thread is offered back until it has come back in another way', async () => {
+  const { undoOfferedSince } = await import('../../app/undo-toasts.ts')
+  backend.answers.set_ai_session_archived = () => null
+  for (const id of ['a', 'b']) backend.emit('ai-thread-summary:changed', { summary: summary(id, id) })
+  for (const id of ['a', 'b']) {
+    const before = performance.now()
+    await store.setAiSessionArchived(id, true)
+    await nextTick()
+    expect(undoOfferedSince(store.state, before)).toBeTruthy()
+    backend.emit('ai-thread-summary:changed', { summary: summary(id, id) })
+    await expect.poll(() => undoOfferedSince(store.state, before)).toBeNull()
+  }
+})
+
 test('what is heard of a thread while the list is on its way counts more than the list', async () => {
-  const summary = (threadId: string, title: string) =>
-    ({
-      threadId,
-      title,
-      cwd: '/',
-      updatedAt: '2026-01-01',
-      pending: [],
-      purpose: 'default',
-    }) as unknown as AiThreadSummary
   backend.answers.list_ai_thread_summaries = () => [summary('a', 'old'), summary('b', 'gone')]
   const arrive = backend.hold('list_ai_thread_summaries')
   const loaded = store.loadAiThreadSummaries()
