@@ -4,6 +4,7 @@ import { watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
+import type { ProjectSpacesSlice } from '../explorer/project-spaces-slice.ts'
 import type { ProjectsSlice } from '../workspace/projects/projects-slice.ts'
 import type { AddProjectSlice } from '../onboarding/add-project-slice.ts'
 import type { PendingProjects } from '../workspace/tabs/pending-projects.ts'
@@ -22,7 +23,8 @@ export function createRepositoryClone(
   store: Pick<ProjectsSlice, 'addProjectPaths'> &
     Pick<AddProjectSlice, 'closeAddProject'> &
     Pick<PendingProjects, 'createPendingProject' | 'discardPendingProject' | 'resolvePendingProject'> &
-    Pick<ProjectSetupSlice, 'queueProjectSetupPrompt'>,
+    Pick<ProjectSetupSlice, 'queueProjectSetupPrompt'> &
+    Pick<ProjectSpacesSlice, 'isAtWorkInAll' | 'tellNewProjects'>,
 ): RepositoryClone {
   const { git } = state
   const isShown = () => state.addProject.open && state.addProject.step === 'clone'
@@ -72,9 +74,11 @@ export function createRepositoryClone(
       try {
         const parentDir = state.settingsDraft.gitCloneParentDirectory?.trim() || (await pickParent())
         if (!parentDir) return
-        const projectId = await cloneInto(parentDir, url, !isInSetup)
+        const isOpened = !isInSetup && !store.isAtWorkInAll()
+        const projectId = await cloneInto(parentDir, url, isOpened)
         if (isInSetup) return
         if (isAwaited()) store.closeAddProject()
+        if (!isOpened) store.tellNewProjects([projectId])
         await store.queueProjectSetupPrompt(projectId, 'clone')
       } catch (error) {
         if (isAwaited()) git.clonePicker.cloneError = toErrorMessage(error)
