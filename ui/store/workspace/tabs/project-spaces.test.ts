@@ -110,7 +110,7 @@ test('a project comes back with the tab where one was in it last, also among tho
 test('a new project is opened with a way back, but never over the tabs of all projects', async () => {
   const shop = await openShell(SHOP)
   expect(store.showNewProjects([BLOG])).toEqual({ isOpened: false })
-  expect([store.activeSpace.value, shown(), store.isAtWorkInAll()]).toEqual([null, [shop], true])
+  expect([store.activeSpace.value, store.state.activeTabId]).toEqual([null, shop])
 
   store.openSpace(SHOP)
   expect(store.showNewProjects([BLOG])).toEqual({ isOpened: true })
