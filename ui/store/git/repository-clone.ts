@@ -1,5 +1,5 @@
 import { cloneFolderName } from '@shared/clone-url.ts'
-import { toErrorMessage } from '@shared/errors.ts'
+import { GIT_STOPPED, toErrorMessage } from '@shared/errors.ts'
 import { watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -78,10 +78,14 @@ export function createRepositoryClone(
         const projectId = await cloneInto(parentDir, url, isOpened)
         if (isInSetup) return
         if (isAwaited()) store.closeAddProject()
-        if (!isOpened) store.tellNewProjects([projectId])
+        // Unless somebody looked in on it and is there.
+        if (!isOpened && state.projectSpaces.active !== projectId) store.tellNewProjects([projectId])
         await store.queueProjectSetupPrompt(projectId, 'clone')
       } catch (error) {
-        if (isAwaited()) git.clonePicker.cloneError = toErrorMessage(error)
+        const reason = toErrorMessage(error)
+        // Who stopped it sees that it is gone.
+        if (reason === GIT_STOPPED) return
+        if (isAwaited()) git.clonePicker.cloneError = reason
         else recordError(state, 'git', error)
       } finally {
         Object.assign(git.clonePicker, { cloning: false, url: null })
