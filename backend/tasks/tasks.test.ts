@@ -92,8 +92,9 @@ it('keeps the order of a column when a task is put between two others again and 
 
 it('takes what agents told of a task for read once a person has ended it', () => {
   const [open, done] = [add('open'), add('done')]
-  run('move_task', { taskId: open.id, status: 'humanReview' })
-  run('move_task', { taskId: done.id, status: 'done' })
+  const atEnd = { beforeTaskId: null, afterTaskId: null }
+  run('move_task', { taskId: open.id, status: 'humanReview', ...atEnd })
+  run('move_task', { taskId: done.id, status: 'done', ...atEnd })
   expect(settled).toEqual([done.id])
 })
 
