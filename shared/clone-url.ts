@@ -13,5 +13,5 @@ export function cloneDisplayName(url: string): string {
     .replace(/\/$/, '')
     .replace(/\.git$/, '')
   if (URL.canParse(rest)) return new URL(rest).pathname.replace(/^\/+/, '') || cloneFolderName(url)
-  return rest.startsWith('git@') ? rest.slice(rest.indexOf(':') + 1) : rest
+  return rest.startsWith('git@') ? rest.slice(rest.indexOf(':') + 1) : cloneFolderName(url)
 }

@@ -71,6 +71,8 @@ export interface AgentWork {
   end(threadId: string): Promise<WorkEnd>
   stop(threadId: string): void
   archive(threadId: string): void
+  /** The person is done with a task: what its agents have finished is no news any more. */
+  settleTask(taskId: string): void
   /** Others go on with its work: what it asked before a restart needs no answer any more. */
   withdraw(threadId: string): void
   /** Tells the person something that belongs to the thread; false where their inbox shows nothing of that kind. */
@@ -252,6 +254,14 @@ export class WorkThreads implements AgentWork {
     thread.record.change(view => Object.assign(view, { archived: true, unreadBadge: null }))
     thread.record.answer()
     thread.record.tellSummary()
+  }
+  settleTask(taskId: string): void {
+    for (const { link, threadId, unreadBadge } of this.threads.listSummaries()) {
+      if (unreadBadge !== 'completion' || link?.kind !== 'task' || link.taskId !== taskId) continue
+      const record = this.threads.find(threadId)?.record
+      record?.change(view => (view.unreadBadge = null))
+      record?.tellSummary()
+    }
   }
   findWorkerIn(folder: string): string | null {
     const [thread] = this.threads.listWorkingIn(folder)

@@ -8,6 +8,8 @@ import { GitError } from './run-git.ts'
 /** A large repository on a slow line takes its time. */
 const TIMEOUT_MS = 6 * 60 * 60_000
 
+const atHome = (path: string) => (/^~(?=$|\/)/.test(path) ? join(homedir(), path.slice(1)) : path)
+
 /** Clones into a new folder within another, and tells its path. */
 export async function cloneRepository({
   url,
@@ -18,9 +20,9 @@ export async function cloneRepository({
   parentDir: string
   login?: GitLogin | null
 }): Promise<string> {
-  const folder = /^~(?=$|\/)/.test(parentDir) ? join(homedir(), parentDir.slice(1)) : parentDir
+  const folder = atHome(parentDir)
   if (!isAbsolute(folder)) throw new GitError(`Choose a folder with its whole path, not ${parentDir}.`)
-  const address = url.trim()
+  const address = atHome(url.trim())
   // "program::address" has git start that program; one that talks through open files waits for ever.
   if (/^[\w+.-]+::/.test(address)) throw new GitError('This address names no repository.')
   const name = cloneFolderName(address)

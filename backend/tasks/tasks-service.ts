@@ -1,5 +1,5 @@
 import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
-import { requireStillIn, statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import { isDoneStatus, requireStillIn, statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { WorkflowAutomations } from '../automations/workflow-automations.ts'
 import { type Client, OWN_WINDOW } from '../clients.ts'
@@ -70,9 +70,16 @@ export function createTasksService(
   const slicePlans = new SlicePlans(records)
   engine.onProposal = proposalId => void slicePlans.accept(proposalId, [])
   const completion = new TaskCompletion(records, places, work, settingsOf, settings)
+  const isDone = (task: Task) => isDoneStatus(TASK_STATUSES, task.status)
+  /** Without a review by people, tasks end while nobody looks. */
+  function wasEndedByPerson({ id }: Task): boolean {
+    const moves = records.store.listParts('entry', id).filter(({ event }) => event?.kind === 'statusChanged')
+    return moves.at(-1)?.author === 'user'
+  }
   records.onChange((projectId, changed, before) => {
     for (const task of changed) {
       const former = before.get(task.id)
+      if (former && !isDone(former) && isDone(task) && wasEndedByPerson(task)) work.settleTask(task.id)
       const told = former && resolveTaskNotification(settings(), former, task)
       // Nobody has to look at a plan that is accepted by itself.
       const isSettled =

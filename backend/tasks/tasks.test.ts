@@ -8,11 +8,14 @@ import type { AgentWork } from '../ai/work-threads.ts'
 import { openBackend, type RunningBackend } from '../service.ts'
 import { createTasksService } from './tasks-service.ts'
 
+/** The tasks whose agents' news are old. */
+let settled: string[] = []
 /** Nobody works on tasks here. */
 const idleAgents: AgentWork = {
   run: () => new Promise(() => {}),
   stop() {},
   archive() {},
+  settleTask: taskId => void settled.push(taskId),
   withdraw() {},
   notify: () => Promise.resolve(true),
   findWorkerIn: () => null,
@@ -37,6 +40,7 @@ const projectId = 'p'
 
 function start(): void {
   events = []
+  settled = []
   backend = openBackend((event, payload) => void events.push([event, payload]))
   service = createTasksService(backend, idleAgents)
   run('set_task_project_interest', { projectIds: [projectId] })
@@ -84,6 +88,14 @@ it('keeps the order of a column when a task is put between two others again and 
   stop()
   start()
   expect(titles()).toEqual(['top', 'b', 'a', 'bottom'])
+})
+
+it('takes what agents told of a task for read once a person has ended it', () => {
+  const [open, done] = [add('open'), add('done')]
+  const atEnd = { beforeTaskId: null, afterTaskId: null }
+  run('move_task', { taskId: open.id, status: 'humanReview', ...atEnd })
+  run('move_task', { taskId: done.id, status: 'done', ...atEnd })
+  expect(settled).toEqual([done.id])
 })
 
 it('tells in the same change what follows for the parent and for those that wait', () => {

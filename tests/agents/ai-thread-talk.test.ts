@@ -722,29 +722,36 @@ test.each([
   ).toBe(log)
 })
 
-test('a thread of a task goes on on the branch that stayed when its worktree was deleted', async () => {
-  const git = (...args: string[]) =>
-    execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd: project }).toString()
-  git('init', '-q', '-b', 'next')
-  git('commit', '-qm', 'first', '--allow-empty')
-  await backend.invoke('add_project', { path: project })
-  const [{ id: projectId }] = (await backend.invoke('get_app_state', null)).data.projects as [Project]
-  const draft = { title: 'Hours', body: '', status: 'backlog', size: null, parentId: null, attachments: [] }
-  const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
-  const { worktree } = await backend.invoke('create_task_env', { taskId })
-  const thread = await ThreadClient.open(backend, { cwd: worktree.folder })
-  await backend.invoke('link_ai_thread_to_task', { taskId, threadId: thread.threadId })
-  // As for a pull request.
-  git('-C', worktree.path, 'switch', '-qc', 'task/hours')
-  git('-C', worktree.path, 'commit', '-qm', 'work', '--allow-empty')
-  await backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath: worktree.path })
-  await thread.send('say go on')
-  const { cwd } = await thread.idle()
-  expect(await backend.invoke('resolve_task_env', { taskId })).toEqual({ cwd })
-  expect(await backend.invoke('list_git_worktrees', { cwd: project })).toMatchObject([
-    { path: cwd, branch: 'task/hours', targetBranch: 'next' },
-  ])
-})
+test.each(['its thread', 'the board'])(
+  '%s goes on on the branch of a task whose worktree was deleted',
+  async who => {
+    const git = (...args: string[]) =>
+      execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd: project }).toString()
+    git('init', '-q', '-b', 'next')
+    git('commit', '-qm', 'first', '--allow-empty')
+    await backend.invoke('add_project', { path: project })
+    const [{ id: projectId }] = (await backend.invoke('get_app_state', null)).data.projects as [Project]
+    const draft = { title: 'Hours', body: '', status: 'backlog', size: null, parentId: null, attachments: [] }
+    const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
+    const { worktree } = await backend.invoke('create_task_env', { taskId })
+    const thread = await ThreadClient.open(backend, { cwd: worktree.folder })
+    await backend.invoke('link_ai_thread_to_task', { taskId, threadId: thread.threadId })
+    // As for a pull request.
+    git('-C', worktree.path, 'switch', '-qc', 'task/hours')
+    git('-C', worktree.path, 'commit', '-qm', 'work', '--allow-empty')
+    await backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath: worktree.path })
+    let cwd: string
+    if (who === 'the board') cwd = (await backend.invoke('create_task_env', { taskId })).worktree.folder
+    else {
+      await thread.send('say go on')
+      cwd = (await thread.idle()).cwd
+    }
+    expect(await backend.invoke('resolve_task_env', { taskId })).toEqual({ cwd })
+    expect(await backend.invoke('list_git_worktrees', { cwd: project })).toMatchObject([
+      { path: cwd, branch: 'task/hours', targetBranch: 'next' },
+    ])
+  },
+)
 
 test('a worktree that was made anew where one had been deleted comes back when its folder goes', async () => {
   const git = (...args: string[]) =>

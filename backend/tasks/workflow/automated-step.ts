@@ -104,6 +104,7 @@ export async function runAutomatedStep(
     end: threadId => work.end(threadId),
     stop: threadId => work.stop(threadId),
     archive: threadId => work.archive(threadId),
+    settleTask: id => work.settleTask(id),
     withdraw: threadId => work.withdraw(threadId),
     notify: (threadId, news) => work.notify(threadId, news),
     findWorkerIn: folder => work.findWorkerIn(folder),

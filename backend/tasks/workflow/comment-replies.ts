@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { EffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import type { Task } from '@shared/contract/task-records.ts'
+import { shortenTitle } from '../../agents/tool-texts.ts'
 import type { AgentWork } from '../../ai/work-threads.ts'
 import type { TaskRecords } from '../task-records.ts'
 import { briefOf, discussPrompt } from './step-prompts.ts'
@@ -26,13 +27,15 @@ export async function replyToComment(
   if (!found || found.isDeleted) throw new Error('This comment no longer exists.')
   const task = records.get(found.taskId)
   const { agentId, model, effort, speed } = settingsOf(task).effective.ai.planning
+  const [asked] = (found.part.body ?? '').trim().split('\n', 1)
   const comments = records.store.listParts('entry', task.id).filter(({ kind }) => kind === 'comment')
   const brief = briefOf(task, comments)
   const end = await work.run(
     {
       // The page finds the thread by this name.
       threadId: `task-discussion-${entryId}-${randomUUID()}`,
-      title: `#${task.number} Discussion: ${task.title}`,
+      // A task may have many: each is known by what was asked.
+      title: `#${task.number} Discussion: ${shortenTitle(asked) || task.title}`,
       ...(await places.prepare(task.id, false, false)),
       agent: { agentId: agentId.value, model: model.value, effort: effort.value, speed: speed.value },
       readOnly: true,

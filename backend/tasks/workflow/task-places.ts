@@ -52,7 +52,15 @@ export class TaskPlaces {
     return this.worktreeOf(task) ?? this.rootOf(task.projectId)
   }
 
-  async create(task: Task, allowLowDisk = false, inPlaceOf?: string) {
+  /** The worktree that went while the task wasn't worked on: who begins now goes on with what is left of it. */
+  private findFormer({ id }: Task): string | undefined {
+    const events = this.records.store.listParts('entry', id).map(({ event }) => event)
+    const last = events.findLast(event => event?.kind === 'envAssigned')
+    // Who took it away themselves wants to begin anew.
+    if (last?.envId !== null || !last.reason || !last.from?.startsWith(WORKTREE)) return undefined
+    return last.from.slice(WORKTREE.length)
+  }
+  async create(task: Task, allowLowDisk = false, inPlaceOf = this.findFormer(task)) {
     const { documents } = this.backend.database
     return await this.worktrees.create({
       cwd: this.rootOf(task.projectId),

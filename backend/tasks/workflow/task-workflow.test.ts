@@ -57,6 +57,7 @@ function puppets(): AgentWork {
       }),
     stop: threadId => asked.find(({ work }) => work.threadId === threadId)?.end({ outcome: 'stopped' }),
     archive: threadId => void archived.add(threadId),
+    settleTask() {},
     withdraw() {},
     notify: () => Promise.resolve(true),
     findWorkerIn: () => null,

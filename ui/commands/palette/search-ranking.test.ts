@@ -86,6 +86,7 @@ test.each([
   ['close oth', ['Close other tabs']],
   ['undo last', ['Undo last commit', 'Revert last commit…']],
   ['gift card', []],
+  ['gift wrap', []],
   ['card', ['Cardamom']],
   ['dicsard', ['Discard all changes…']],
   // A page of the settings is a thing of its own.
@@ -111,6 +112,7 @@ test.each([
     item('Undo last commit', { search: { onlyFor: 'commit' } }),
     item('Discard all changes…', { search: { onlyFor: 'discard', fields: { context: 'git' } } }),
     item('Cardamom'),
+    item('Manage stashes…', { search: { fields: { context: 'git stash list view drop apply pop' } } }),
     item('New session…', { search: { fields: { label: ['New session', 'Agent'] } } }),
   ]
   expect(searchPaletteItems(things, query).map(({ item: { label } }) => label)).toEqual(labels)

@@ -146,6 +146,8 @@ function scorePaletteItem(
       // Among so many words that nobody sees, some are always like the one typed.
       if (!match || (key === 'detail' && match.kind !== 'plain')) continue
       const isLabel = key === 'label'
+      // Nobody shortens what isn't a name: in a long text any letters can be found.
+      if (match.kind === 'scattered' && !isLabel) continue
       // What is called by a word goes before what is only known by it.
       const value =
         (key === 'context' ? Math.min(match.score, BEST_PART_SCORE) : match.score) +

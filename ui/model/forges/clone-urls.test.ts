@@ -12,6 +12,8 @@ test.each([
   ['https://git.acme.org/web/shop.git?ref=main#top', undefined, 'web/shop', 'shop'],
   ['git@git.acme.org:web/shop.git', undefined, 'web/shop', 'shop'],
   ['ssh://git@git.acme.org:2222/shop/', undefined, 'shop', 'shop'],
+  ['/srv/git/shop.git', undefined, 'shop', 'shop'],
+  ['~/shop', undefined, 'shop', 'shop'],
 ])('%s is cloned as it was meant', (text, url = text, name, folder) => {
   expect(resolveCloneUrl(text, ORIGINS)).toBe(url)
   expect(cloneDisplayName(url)).toBe(name)

@@ -22,13 +22,19 @@ export function parseCloneRepositoryUrl(
   return { origin, repoFullName, cloneUrl: `https://${origin.instance}/${repoFullName}.git` }
 }
 
-/** The address to clone that a text stands for: one in full, a path on a known forge, or an owner with a repository. */
+/** A repository on this machine, as git itself takes it. */
+const LOCAL_PATH = /^(?:~?\/|[a-z]:[\\/]|\\\\)/i
+
+/**
+ * The address to clone that a text stands for: one in full, a folder, a path on a known forge, or an owner with a
+ * repository.
+ */
 export function resolveCloneUrl(
   text: string,
   origins: readonly ForgeFields[] = [DEFAULT_FORGE_REF],
 ): string | null {
   const wanted = text.trim()
-  if (wanted.includes('://') || wanted.startsWith('git@')) return wanted
+  if (wanted.includes('://') || wanted.startsWith('git@') || LOCAL_PATH.test(wanted)) return wanted
   const known = parseCloneRepositoryUrl(wanted, origins)
   if (known) return known.cloneUrl
   return /^[^/\s]+\/[^/\s]+$/.test(wanted)

@@ -26,6 +26,11 @@ test.each([
     ['1|x|running||', '1|x|failed|130|1.2s'],
   ],
   [
+    'minutes as they are counted while it runs',
+    ['E;x', 'C;OrvoTime=1700000000000', 'D;0;OrvoTime=1700001082100'],
+    ['1|x|running||', '1|x|done|0|18m 2s'],
+  ],
+  [
     'a clock set back, and no exit code',
     ['E;x', 'C;OrvoTime=9', 'D;;OrvoTime=5'],
     ['1|x|running||', '1|x|done||0ms'],

@@ -1,3 +1,5 @@
+import { formatDuration } from '../app/texts/formats.ts'
+
 /** What a shell says of its prompts and commands, by OSC 633. */
 export type ShellIntegrationMark =
   /** A prompt begins, or has ended where the input begins. */
@@ -111,5 +113,7 @@ export function createShellIntegrationParser(): ShellIntegrationParser {
 
 export function formatBlockDuration(ms: number | null): string {
   if (ms === null) return ''
+  // As it was counted while the command ran.
+  if (ms >= 60_000) return formatDuration(ms)
   return ms < 1000 ? `${Math.round(ms)}ms` : `${(ms / 1000).toFixed(1)}s`
 }

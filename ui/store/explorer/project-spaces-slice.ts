@@ -2,6 +2,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { mergeOrder, toggleListMember } from '@/model/app/lists.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import type { WorkspaceSlice } from '../workspace/workspace-slice.ts'
 
 export interface ProjectSpacesSlice {
@@ -10,24 +11,64 @@ export interface ProjectSpacesSlice {
   hiddenSpaceProjects: ComputedRef<Project[]>
   /** Shows a project's space, or with null that of all, in the explorer and in the workspace. */
   openSpace: (projectId: string | null) => void
+  /** Whether somebody is at work among the tabs of all projects, which the space of a single one would hide. */
+  isAtWorkInAll: () => boolean
+  /** Says that they are there, and leads on to a single one. */
+  tellNewProjects: (projectIds: readonly string[]) => void
+  /** Opens the project that was added, unless that would hide what somebody is at work on; of several none is meant. */
+  showNewProjects: (projectIds: readonly string[]) => { isOpened: boolean }
   setSpaceHidden: (projectId: string, hidden: boolean) => void
 }
 
 export function createProjectSpacesSlice(
   state: AppState,
-  { setActiveSpace }: Pick<WorkspaceSlice, 'setActiveSpace'>,
+  workspace: Pick<
+    WorkspaceSlice,
+    'activeSpace' | 'lastAutoSwitchFrom' | 'pendingProject' | 'setActiveSpace' | 'visibleTabs'
+  >,
 ): ProjectSpacesSlice {
   const ordered = computed(() => {
     const projects = new Map(state.data.projects.map(project => [project.id, project]))
     return mergeOrder(state.explorer.projectOrder, [...projects.keys()]).map(id => projects.get(id)!)
   })
   const isHidden = ({ id }: Project) => state.projectSpaces.hidden.includes(id)
+  const { activeSpace, lastAutoSwitchFrom, pendingProject, visibleTabs } = workspace
+  function openSpace(projectId: string | null): void {
+    state.explorer.sidebarView = 'explorer'
+    workspace.setActiveSpace(projectId)
+  }
+  const isAtWorkInAll = () =>
+    !activeSpace.value && !pendingProject.value && visibleTabs.value.some(({ root }) => root)
+  function tellNewProjects(projectIds: readonly string[]): void {
+    const [project, ...others] = state.data.projects.filter(({ id }) => projectIds.includes(id))
+    if (!project) return
+    useToastQueue().add({
+      icon: 'i-lucide-folder-plus',
+      ...(others.length
+        ? { title: `${others.length + 1} projects were added` }
+        : {
+            title: `${project.name} is among your projects`,
+            actions: [
+              { label: 'Open', color: 'neutral', variant: 'outline', onClick: () => openSpace(project.id) },
+            ],
+          }),
+    })
+  }
   return {
     spaceProjects: computed(() => ordered.value.filter(project => !isHidden(project))),
     hiddenSpaceProjects: computed(() => ordered.value.filter(isHidden)),
-    openSpace(projectId) {
-      state.explorer.sidebarView = 'explorer'
-      setActiveSpace(projectId)
+    openSpace,
+    isAtWorkInAll,
+    tellNewProjects,
+    showNewProjects(projectIds) {
+      const [projectId, ...others] = projectIds
+      const isOpened = projectId !== undefined && !others.length && !isAtWorkInAll()
+      if (isOpened) {
+        const left = activeSpace.value
+        openSpace(projectId)
+        if (left !== projectId && state.settings.spacesFilterTabs) lastAutoSwitchFrom.value = left
+      } else tellNewProjects(projectIds)
+      return { isOpened }
     },
     setSpaceHidden(projectId, hidden) {
       state.projectSpaces.hidden = toggleListMember(state.projectSpaces.hidden, projectId, hidden)

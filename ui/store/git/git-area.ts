@@ -7,6 +7,7 @@ import type { PendingProjects } from '../workspace/tabs/pending-projects.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { ProjectEnvs } from '../workspace/base/project-envs.ts'
 import type { EnvSwitching } from '../workspace/projects/env-switching.ts'
+import type { ProjectSpacesSlice } from '../explorer/project-spaces-slice.ts'
 import type { ProjectSetupSlice } from '../workspace/projects/project-setup.ts'
 import { createGitBranchPicker, type GitBranchPicker } from './branch-picker.ts'
 import { createGitBranchOperations, type GitBranchOperations } from './branches.ts'
@@ -60,7 +61,8 @@ export function createGitArea(
     Pick<ProjectResolvers, 'getProjectById'> &
     Pick<ProjectEnvs, 'getProjectEnvs'> &
     Pick<EnvSwitching, 'leaveRemovedEnvs'> &
-    Pick<ProjectSetupSlice, 'queueProjectSetupPrompt'>,
+    Pick<ProjectSetupSlice, 'queueProjectSetupPrompt'> &
+    Pick<ProjectSpacesSlice, 'isAtWorkInAll' | 'tellNewProjects'>,
 ): StoreArea<GitOperations> {
   const { publishLinkedWorktrees, ...worktrees } = createWorktreeEnvsSlice(state, store)
   const context = createGitStoreContext(state, store)

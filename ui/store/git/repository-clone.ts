@@ -1,9 +1,10 @@
 import { cloneFolderName } from '@shared/clone-url.ts'
-import { toErrorMessage } from '@shared/errors.ts'
+import { GIT_STOPPED, toErrorMessage } from '@shared/errors.ts'
 import { watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
+import type { ProjectSpacesSlice } from '../explorer/project-spaces-slice.ts'
 import type { ProjectsSlice } from '../workspace/projects/projects-slice.ts'
 import type { AddProjectSlice } from '../onboarding/add-project-slice.ts'
 import type { PendingProjects } from '../workspace/tabs/pending-projects.ts'
@@ -22,7 +23,8 @@ export function createRepositoryClone(
   store: Pick<ProjectsSlice, 'addProjectPaths'> &
     Pick<AddProjectSlice, 'closeAddProject'> &
     Pick<PendingProjects, 'createPendingProject' | 'discardPendingProject' | 'resolvePendingProject'> &
-    Pick<ProjectSetupSlice, 'queueProjectSetupPrompt'>,
+    Pick<ProjectSetupSlice, 'queueProjectSetupPrompt'> &
+    Pick<ProjectSpacesSlice, 'isAtWorkInAll' | 'tellNewProjects'>,
 ): RepositoryClone {
   const { git } = state
   const isShown = () => state.addProject.open && state.addProject.step === 'clone'
@@ -72,12 +74,18 @@ export function createRepositoryClone(
       try {
         const parentDir = state.settingsDraft.gitCloneParentDirectory?.trim() || (await pickParent())
         if (!parentDir) return
-        const projectId = await cloneInto(parentDir, url, !isInSetup)
+        const isOpened = !isInSetup && !store.isAtWorkInAll()
+        const projectId = await cloneInto(parentDir, url, isOpened)
         if (isInSetup) return
         if (isAwaited()) store.closeAddProject()
+        // Unless somebody looked in on it and is there.
+        if (!isOpened && state.projectSpaces.active !== projectId) store.tellNewProjects([projectId])
         await store.queueProjectSetupPrompt(projectId, 'clone')
       } catch (error) {
-        if (isAwaited()) git.clonePicker.cloneError = toErrorMessage(error)
+        const reason = toErrorMessage(error)
+        // Who stopped it sees that it is gone.
+        if (reason === GIT_STOPPED) return
+        if (isAwaited()) git.clonePicker.cloneError = reason
         else recordError(state, 'git', error)
       } finally {
         Object.assign(git.clonePicker, { cloning: false, url: null })

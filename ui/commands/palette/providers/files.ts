@@ -39,7 +39,7 @@ export function buildFileSearch(
   const find = (where: string, suffix: string, cwd: string | null): CommandPaletteItem => ({
     id: cwd ? 'files:find-in-worktree' : 'files:find',
     kind: 'git',
-    label: `Find “${name}” ${where}`,
+    label: `Find the file “${name}”${where}`,
     suffix,
     description: 'Shows its text, and who wrote each line',
     icon: 'i-lucide-file-search',
@@ -54,9 +54,9 @@ export function buildFileSearch(
     // The text in a worktree may be another one than in the project's own folder.
     items: env
       ? [
-          find('in this worktree', `${project.name} · ${env.label}`, env.rootPath),
-          find("in the project's own folder", project.name, null),
+          find(' in this worktree', `${project.name} · ${env.label}`, env.rootPath),
+          find(" in the project's own folder", project.name, null),
         ]
-      : [find('among the files', project.name, null)],
+      : [find('', project.name, null)],
   }
 }

@@ -62,6 +62,8 @@ export function useTaskBoardKeyboard({
     for (let frame = 0; frame < 3 && !find(); frame++) await new Promise(requestAnimationFrame)
     const card = find()
     if (document.activeElement === holder) card?.focus(options)
+    // Of itself the page moves for none that is half in sight.
+    if (!options?.preventScroll) card?.parentElement?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
     return !!card
   }
   /** Alt+Shift and an arrow moves the card up or down, as with projects in the explorer. */

@@ -5,7 +5,7 @@ import type { ProjectSpaces } from './project-spaces.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface PendingProjects {
-  /** A space for a project that is being cloned, with a tab that tells so; the result names it. */
+  /** A space for a project that is being cloned; opened, it has a tab that tells so. The result names it. */
   createPendingProject: (name: string, url: string, options?: { isOpened?: boolean }) => string
   /** Makes it the space of the project that has come of it. */
   resolvePendingProject: (key: string, projectId: string) => void
@@ -31,9 +31,12 @@ export function createPendingProjects(
       const key = `pending-project-${crypto.randomUUID().slice(0, 8)}`
       const previous = { previousSpace: context.openSpaceKey(), previousTabId: state.activeTabId }
       state.pendingProjects.push({ key, name, source: 'clone', url, ...previous })
+      // Who doesn't look at it needs no tab of it among their own.
+      if (!isOpened) return key
       const tab = { ...createWorkspaceTab(), name: nextWorkspaceName(state.tabs, null), spaceProjectId: key }
       state.tabs.push(tab)
-      if (isOpened) setActiveSpace(key)
+      setActiveSpace(key)
+      context.lastAutoSwitchFrom.value = previous.previousSpace
       return key
     },
     resolvePendingProject(key, projectId) {

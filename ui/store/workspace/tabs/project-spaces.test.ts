@@ -107,6 +107,16 @@ test('a project comes back with the tab where one was in it last, also among tho
   expect(state.activeTabId).toBe(second)
 })
 
+test('a new project is opened with a way back, but never over the tabs of all projects', async () => {
+  const shop = await openShell(SHOP)
+  expect(store.showNewProjects([BLOG])).toEqual({ isOpened: false })
+  expect([store.activeSpace.value, store.state.activeTabId]).toEqual([null, shop])
+
+  store.openSpace(SHOP)
+  expect(store.showNewProjects([BLOG])).toEqual({ isOpened: true })
+  expect([store.activeSpace.value, store.lastAutoSwitchFrom.value]).toEqual([BLOG, SHOP])
+})
+
 test('a space without tabs begins with the default template, but never over what was opened meanwhile', async () => {
   const { state } = store
   const root = createBoundLeaf(null)
