@@ -451,6 +451,17 @@ test('a command that is typed before the line of the last window can be read tak
   expect(await later.composer.history.previous('')).toBe('rm -r d')
 })
 
+test('who writes on behind a blank as the window comes back goes on with the line', () => {
+  leaveDraft('midst', 'git stash &&')
+  const { composer, sawMarks, startShell, typedAhead } = open(false, 'midst')
+  for (const key of ' git') composer.notePassed(key)
+  typedAhead.value = { text: ' git', at: 1 }
+  sawMarks.value = true
+  startShell()
+  composer.text.value += ' status'
+  expect(composer.text.value).toBe('git stash && git status')
+})
+
 test('what a shell holds stays with it while the pane shows that of another environment', () => {
   place.scope = { paneId: 'envs' }
   const { composer, endShell, leavePrompt, runtimeKey, startShell, typedAhead, written } = open(true, 'envs')

@@ -228,7 +228,8 @@ export function createPromptComposerModel({
       passed.isEdited = true
       return
     }
-    if (added.trim() && isUnread(text.value)) {
+    // Behind a blank it goes on with that line.
+    if (/^\S/.test(passed.keys + added) && isUnread(text.value)) {
       replaced = { text: text.value, at: Date.now() }
       text.value = ''
     }
