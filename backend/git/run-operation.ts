@@ -1,4 +1,5 @@
 import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
+import { putAway } from './put-away.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
@@ -108,19 +109,14 @@ export interface ResetBranch extends InCheckout {
   head?: string | null
 }
 export async function resetBranch({ branch, cwd, head, sha, mode, stashFirst }: ResetBranch): Promise<null> {
-  const { root } = await requireRepository(cwd)
+  const repository = await requireRepository(cwd)
+  const { root } = repository
   await requireStill(root, branch, 'nothing was reset')
   await requireLast(root, head)
   const commit = await requireCommit(root, sha)
   if (!['soft', 'mixed', 'hard'].includes(mode)) throw new GitError(`There is no reset “${mode}”.`)
   if (stashFirst && (await readGitStatus({ root }, 'normal')).entries.length)
-    await runGit(root, [
-      'stash',
-      'push',
-      '--include-untracked',
-      '--message',
-      `Before the reset to ${commit.slice(0, 8)}`,
-    ])
+    await putAway(repository, `Before the reset to ${commit.slice(0, 8)}`, true)
   await runGit(root, ['reset', '--quiet', `--${mode}`, commit])
   return null
 }
