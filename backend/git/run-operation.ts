@@ -115,8 +115,10 @@ export async function resetBranch({ branch, cwd, head, sha, mode, stashFirst }: 
   await requireLast(root, head)
   const commit = await requireCommit(root, sha)
   if (!['soft', 'mixed', 'hard'].includes(mode)) throw new GitError(`There is no reset “${mode}”.`)
-  if (stashFirst && (await readGitStatus({ root }, 'normal')).entries.length)
-    await putAway(repository, `Before the reset to ${commit.slice(0, 8)}`, true)
-  await runGit(root, ['reset', '--quiet', `--${mode}`, commit])
+  const isStashed = stashFirst && (await readGitStatus({ root }, 'normal')).entries.length > 0
+  if (isStashed) await putAway(repository, `Before the reset to ${commit.slice(0, 8)}`, true)
+  // What was written since stands in no stash.
+  const how = isStashed && mode === 'hard' ? 'keep' : mode
+  await runGit(root, ['reset', '--quiet', `--${how}`, commit])
   return null
 }
