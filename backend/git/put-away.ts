@@ -85,7 +85,8 @@ export async function putAway(
         await runGit(root, ['update-index', '-q', '--refresh'], { env, goodCodes: [1] })
         await runGit(root, ['read-tree', '-m', '-u', tree, 'HEAD'], { env })
       })
-      return void (await runGit(root, ['reset', '--quiet']))
+      await runGit(root, ['reset', '--quiet'])
+      return
     } catch (error) {
       const [last] = (await runGit(root, ['stash', 'list', '--format=%H'])).split('\n')
       if (last === stash) await runGit(root, ['stash', 'drop', '--quiet'])
