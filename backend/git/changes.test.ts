@@ -501,6 +501,30 @@ test('what is written while changes are being stashed stays', async () => {
   expect([read('deep/new'), status()]).toEqual(['b\n', ['MM busy', ' M file', '?? deep/', '?? late']])
 })
 
+test('a rebase takes no merge apart in which something was settled by hand', async () => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  for (const name of ['theirs', 'plain']) {
+    repo.git('checkout', '-qb', name, 'main')
+    repo.write(name === 'plain' ? 'plain' : 'file', `${name}\n`)
+    repo.commit(name)
+  }
+  repo.git('checkout', '-q', 'main')
+  repo.git('branch', 'before')
+  repo.write('file', 'ours\n')
+  repo.commit('ours')
+  repo.git('merge', '-q', '--no-edit', 'plain')
+  const rebase = () => gitChanges.rebaseBranch({ cwd, onto: 'before' })
+  expect(await rebase()).toMatchObject({ status: 'done' })
+  await gitChanges.mergeBranch({ cwd, name: 'theirs', noFf: false })
+  repo.write('file', 'ours\ntheirs\nsettled\n')
+  repo.commit('Merge theirs')
+  await expect(rebase()).rejects.toThrow(
+    'the merge “Merge theirs”, and lose what was settled by hand in file. Merge',
+  )
+  expect(read('file')).toContain('settled')
+})
+
 test('of a conflict that is too long to edit one side is chosen, not shown as the whole', async () => {
   const long = 'a line of text\n'.repeat(1_800_000)
   repo.write('file', long)

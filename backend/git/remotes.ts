@@ -5,6 +5,7 @@ import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
+import { requireNoSettledMerge } from './settled-merges.ts'
 import { droppedError, findDropped, findTakenBack, rebaseWithout, takenBackError } from './taken-back.ts'
 import { beginOperation } from './undo-operation.ts'
 import { currentBranch, requireStill } from './worktrees/worktrees.ts'
@@ -61,6 +62,7 @@ async function mergeUpstream(
     if (dropped.length && how !== '--rebase' && !bringsBack) throw droppedError()
     const name = ['rev-parse', '--symbolic-full-name', '@{upstream}']
     const upstream = (await runGit(root, name)).trim()
+    if (how === '--rebase') await requireNoSettledMerge(root, upstream, 'Pull without rebase instead.')
     // All of it was fetched before: here others wait.
     const here = ['-c', 'fetch.recurseSubmodules=false', 'pull', '--quiet', '--no-edit', how, '.', upstream]
     // From here git doesn't see what the remote had before.

@@ -4,6 +4,7 @@ import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { requireLast } from './changes.ts'
+import { requireNoSettledMerge } from './settled-merges.ts'
 import { beginOperation, COMMANDS, OPTIONS, readState, spareOthers, undoOperation } from './undo-operation.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 import { requireStill } from './worktrees/worktrees.ts'
@@ -49,7 +50,9 @@ export async function mergeBranch(request: InCheckout & { name: string; noFf: bo
 export async function rebaseBranch({ cwd, branch, onto }: InCheckout & { onto: string }): Result {
   const repository = await requireRepository(cwd)
   await requireStill(repository.root, branch, 'nothing was rebased')
-  const args = ['rebase', await resolveBranch(repository.root, onto)]
+  const target = await resolveBranch(repository.root, onto)
+  await requireNoSettledMerge(repository.root, target, 'Merge instead.')
+  const args = ['rebase', target]
   return await tellOutcome(cwd, repository, beginOperation(repository, args))
 }
 
