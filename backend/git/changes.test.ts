@@ -476,6 +476,55 @@ test('stashes are told apart though their places change, and a reset can keep wh
   expect(status()).toEqual([' M file', '?? new'])
 })
 
+test('what is written while changes are being stashed stays', async () => {
+  for (const name of ['file', 'busy']) repo.write(name, 'a\n')
+  repo.write('.gitattributes', 'file filter=agent\n')
+  repo.commit('first')
+  for (const name of ['file', 'busy', 'deep/new']) repo.write(name, 'b\n')
+  repo.git('add', 'busy')
+  // Git asks this for what it stores of the file: an agent writes just then.
+  repo.git('config', 'filter.agent.clean', 'echo late > late; echo c >> busy; cat')
+  const stash = () => gitChanges.createStash({ cwd, message: 'away', includeUntracked: true })
+  await expect(stash()).rejects.toThrow('Files are being written here just now')
+  expect([read('late'), read('file'), status().length, await listStashes({ cwd })]).toEqual([
+    'late\n',
+    'b\n',
+    4,
+    [],
+  ])
+  expect(repo.git('diff', '--cached', '--name-only')).toBe('busy\n')
+
+  repo.git('config', 'filter.agent.clean', 'cat')
+  const [kept] = await stash()
+  expect([read('file'), read('busy'), status()]).toEqual(['a\n', 'a\n', ['']])
+  await gitChanges.popStash({ cwd, stashId: kept!.id })
+  expect([read('deep/new'), status()]).toEqual(['b\n', ['MM busy', ' M file', '?? deep/', '?? late']])
+})
+
+test('a rebase takes no merge apart in which something was settled by hand', async () => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  for (const name of ['theirs', 'plain']) {
+    repo.git('checkout', '-qb', name, 'main')
+    repo.write(name === 'plain' ? 'plain' : 'file', `${name}\n`)
+    repo.commit(name)
+  }
+  repo.git('checkout', '-q', 'main')
+  repo.git('branch', 'before')
+  repo.write('file', 'ours\n')
+  repo.commit('ours')
+  repo.git('merge', '-q', '--no-edit', 'plain')
+  const rebase = () => gitChanges.rebaseBranch({ cwd, onto: 'before' })
+  expect(await rebase()).toMatchObject({ status: 'done' })
+  await gitChanges.mergeBranch({ cwd, name: 'theirs', noFf: false })
+  repo.write('file', 'ours\ntheirs\nsettled\n')
+  repo.commit('Merge theirs')
+  await expect(rebase()).rejects.toThrow(
+    'the merge “Merge theirs”, and lose what was settled by hand in file. Merge',
+  )
+  expect(read('file')).toContain('settled')
+})
+
 test('of a conflict that is too long to edit one side is chosen, not shown as the whole', async () => {
   const long = 'a line of text\n'.repeat(1_800_000)
   repo.write('file', long)

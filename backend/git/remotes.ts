@@ -6,6 +6,7 @@ import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
+import { requireNoSettledMerge } from './settled-merges.ts'
 import { droppedError, findDropped, findTakenBack, rebaseWithout, takenBackError } from './taken-back.ts'
 import { beginOperation } from './undo-operation.ts'
 import { currentBranch, requireStill } from './worktrees/worktrees.ts'
@@ -62,6 +63,7 @@ async function mergeUpstream(
     if (dropped.length && how !== '--rebase' && !bringsBack) throw droppedError()
     const name = ['rev-parse', '--symbolic-full-name', '@{upstream}']
     const upstream = (await runGit(root, name)).trim()
+    if (how === '--rebase') await requireNoSettledMerge(root, upstream, 'Pull without rebase instead.')
     const isNew = async () => (await runGit(root, ['rev-list', '-1', upstream, '^HEAD'])) !== ''
     if (news === 'waits' && (dropped.length || (await isNew()))) throw new GitError(NEWS_WAITS)
     // All of it was fetched before: here others wait.

@@ -25,7 +25,7 @@ export class GitError extends Error {
 }
 
 /** Stopped while it changes files, git leaves some of them old and some new. */
-const CHANGES_FILES = /^(add|apply|checkout|reset|restore|stash|switch|worktree) (?!list)/
+const CHANGES_FILES = /^(add|apply|checkout|read-tree|reset|restore|stash|switch|worktree) (?!list)/
 const usualTimeout = (args: readonly string[]) =>
   CHANGES_FILES.test(args.slice(0, 2).join(' ')) ? 30 * 60_000 : 60_000
 

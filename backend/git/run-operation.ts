@@ -1,8 +1,10 @@
 import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
+import { putAway } from './put-away.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { requireLast } from './changes.ts'
+import { requireNoSettledMerge } from './settled-merges.ts'
 import { beginOperation, COMMANDS, OPTIONS, readState, spareOthers, undoOperation } from './undo-operation.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 import { requireStill } from './worktrees/worktrees.ts'
@@ -48,7 +50,9 @@ export async function mergeBranch(request: InCheckout & { name: string; noFf: bo
 export async function rebaseBranch({ cwd, branch, onto }: InCheckout & { onto: string }): Result {
   const repository = await requireRepository(cwd)
   await requireStill(repository.root, branch, 'nothing was rebased')
-  const args = ['rebase', await resolveBranch(repository.root, onto)]
+  const target = await resolveBranch(repository.root, onto)
+  await requireNoSettledMerge(repository.root, target, 'Merge instead.')
+  const args = ['rebase', target]
   return await tellOutcome(cwd, repository, beginOperation(repository, args))
 }
 
@@ -108,19 +112,16 @@ export interface ResetBranch extends InCheckout {
   head?: string | null
 }
 export async function resetBranch({ branch, cwd, head, sha, mode, stashFirst }: ResetBranch): Promise<null> {
-  const { root } = await requireRepository(cwd)
+  const repository = await requireRepository(cwd)
+  const { root } = repository
   await requireStill(root, branch, 'nothing was reset')
   await requireLast(root, head)
   const commit = await requireCommit(root, sha)
   if (!['soft', 'mixed', 'hard'].includes(mode)) throw new GitError(`There is no reset “${mode}”.`)
-  if (stashFirst && (await readGitStatus({ root }, 'normal')).entries.length)
-    await runGit(root, [
-      'stash',
-      'push',
-      '--include-untracked',
-      '--message',
-      `Before the reset to ${commit.slice(0, 8)}`,
-    ])
-  await runGit(root, ['reset', '--quiet', `--${mode}`, commit])
+  const isStashed = stashFirst && (await readGitStatus({ root }, 'normal')).entries.length > 0
+  if (isStashed) await putAway(repository, `Before the reset to ${commit.slice(0, 8)}`, true)
+  // What was written since stands in no stash.
+  const how = isStashed && mode === 'hard' ? 'keep' : mode
+  await runGit(root, ['reset', '--quiet', `--${how}`, commit])
   return null
 }

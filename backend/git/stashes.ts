@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitStash } from '@shared/contract/git.ts'
+import { putAway } from './put-away.ts'
 import { listStashes } from './refs.ts'
 import { requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
@@ -17,19 +18,15 @@ export interface CreateStash extends InFolder {
   includeUntracked: boolean
 }
 export async function createStash({ cwd, message, includeUntracked }: CreateStash): Stashes {
-  const { root } = await requireRepository(cwd)
-  const { entries } = await readGitStatus({ root }, 'normal')
+  const repository = await requireRepository(cwd)
+  const { entries } = await readGitStatus(repository, 'normal')
   if (!entries.some(({ unstagedKind }) => includeUntracked || unstagedKind !== 'untracked'))
     throw new GitError(
       entries.length
         ? 'Only new files are there, which git leaves out. Include untracked files to stash them.'
         : 'There are no changes to stash.',
     )
-  const options = [
-    ...(includeUntracked ? ['--include-untracked'] : []),
-    ...(message ? [`--message=${message}`] : []),
-  ]
-  await runGit(root, ['stash', 'push', '--quiet', ...options])
+  await putAway(repository, message, includeUntracked)
   return await listStashes({ cwd })
 }
 

@@ -220,7 +220,8 @@ export async function syncPullCheckout(
       // One more was made since the person was asked.
       if (localAhead !== (request.localAhead ?? localAhead))
         return tell({ kind: 'notFastForward', localAhead, remoteAhead })
-      await runGit(path, ['reset', '--quiet', '--hard', sha], FILES)
+      // Nothing was changed here a moment ago. What an agent writes just now stays.
+      await runGit(path, ['reset', '--quiet', '--keep', sha], FILES)
       return tell({ kind: 'reset', discarded: localAhead })
   }
 }

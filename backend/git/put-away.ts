@@ -1,0 +1,100 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { withOwnIndex } from './own-index.ts'
+import { findCommit, type Repository } from './repository.ts'
+import { GitError, runGit } from './run-git.ts'
+
+/** As git itself notes a stash of somebody whose name it doesn't know. */
+const NOBODY = Object.fromEntries(
+  ['AUTHOR', 'COMMITTER'].flatMap(as => [
+    [`GIT_${as}_NAME`, 'git'],
+    [`GIT_${as}_EMAIL`, 'git@stash'],
+  ]),
+)
+const TRIES = 2
+const WRITTEN_SINCE = /not uptodate|would be overwritten|would be removed/
+
+async function describe(root: string, message: string | null): Promise<string> {
+  const branch = await runGit(root, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { goodCodes: [1] })
+  const at = branch.trim() || '(no branch)'
+  if (message) return `On ${at}: ${message}`
+  return `WIP on ${at}: ${(await runGit(root, ['log', '-1', '--format=%h %s'])).trim()}`
+}
+
+interface Recorded {
+  stash: string
+  /** All that stands in it, new files among the others. */
+  tree: string
+}
+/** Changes neither the files nor what is staged. */
+async function record(
+  { root, gitDir }: Repository,
+  head: string,
+  message: string,
+  includeUntracked: boolean,
+): Promise<Recorded> {
+  const tracked = (await runGit(root, ['stash', 'create', message])).trim()
+  const others = includeUntracked
+    ? (await runGit(root, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0')
+    : []
+  // What ends so is a repository of its own.
+  const files = others.filter(path => path && !path.endsWith('/'))
+  if (!files.length) return { stash: tracked, tree: `${tracked}^{tree}` }
+
+  const isKnown = await runGit(root, ['var', 'GIT_COMMITTER_IDENT'], { goodCodes: [128] })
+  const commit = async (tree: string, says: string, ...parents: string[]) => {
+    const args = ['commit-tree', tree, ...parents.flatMap(parent => ['-p', parent]), '-m', says]
+    return (await runGit(root, args, { env: isKnown ? {} : NOBODY })).trim()
+  }
+  const base = tracked ? `${tracked}^1` : head
+  return await withOwnIndex(gitDir, async env => {
+    const write = async () => (await runGit(root, ['write-tree'], { env })).trim()
+    await runGit(root, ['read-tree', '--empty'], { env })
+    const add = ['update-index', '--add', '--remove', '-z', '--stdin']
+    await runGit(root, add, { env, input: files.map(path => `${path}\0`).join('') })
+    const untracked = await write()
+    await runGit(root, ['read-tree', `${tracked || base}^{tree}`], { env })
+    const input = await runGit(root, ['ls-tree', '-r', '-z', '--full-tree', untracked])
+    await runGit(root, ['update-index', '-z', '--index-info'], { env, input })
+    const index = tracked ? `${tracked}^2` : await commit(`${base}^{tree}`, `index: ${message}`, base)
+    const news = await commit(untracked, `untracked files: ${message}`)
+    const stash = await commit(`${tracked || base}^{tree}`, message, base, index, news)
+    return { stash, tree: await write() }
+  })
+}
+
+/**
+ * Puts what isn't committed into a stash. Git's own command empties the folder a while after it has read it, and with that goes
+ * what an agent writes in between: here a file only leaves the folder as it stands in the stash.
+ */
+export async function putAway(
+  repository: Repository,
+  message: string | null,
+  includeUntracked: boolean,
+): Promise<void> {
+  const { gitDir, root } = repository
+  for (let tries = 1; ; tries++) {
+    const head = await findCommit(root, 'HEAD')
+    if (!head) throw new GitError('There is no commit yet. Nothing can be stashed before the first one.')
+    const subject = await describe(root, message)
+    const { stash, tree } = await record(repository, head, subject, includeUntracked)
+    if (!stash) return
+    await runGit(root, ['stash', 'store', '--message', subject, stash])
+    try {
+      await withOwnIndex(gitDir, async env => {
+        await runGit(root, ['read-tree', '--reset', tree], { env })
+        await runGit(root, ['update-index', '-q', '--refresh'], { env, goodCodes: [1] })
+        await runGit(root, ['read-tree', '-m', '-u', tree, 'HEAD'], { env })
+      })
+      await runGit(root, ['reset', '--quiet'])
+      return
+    } catch (error) {
+      const [last] = (await runGit(root, ['stash', 'list', '--format=%H'])).split('\n')
+      if (last === stash) await runGit(root, ['stash', 'drop', '--quiet'])
+      if (!WRITTEN_SINCE.test((error as GitError).output)) throw error
+      if (tries === TRIES)
+        throw new GitError('Files are being written here just now, so nothing was stashed. Try again.')
+      // Some builds of git also take a file for changed that is as old as their list of files, to the second.
+      await wait(1000)
+    }
+  }
+}
