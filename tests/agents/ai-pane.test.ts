@@ -174,7 +174,7 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await page.keyboard.press('3')
   await other.and(page.locator(':focus')).waitFor()
 
-  // The key that leads from pane to pane leads to what is asked, too, unless a sentence waits there.
+  // The key that leads from pane to pane leads to the prompt: a number that begins a sentence answers nothing.
   await prompt().nth(0).click()
   await page.keyboard.type('edit notes.md again')
   await page.keyboard.press('Enter')
@@ -182,27 +182,10 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await request.waitFor()
   await page.waitForTimeout(2000)
   await page.keyboard.press('Alt+ArrowLeft')
-  await request.and(page.locator(':focus')).waitFor()
-  // From another tab one comes back to the prompt, however long the window takes to draw it.
-  await page.keyboard.press('ControlOrMeta+T')
-  await expect.poll(() => prompt().count()).toBe(0)
-  await page.evaluate(() => {
-    const slowDown = new MutationObserver(() => {
-      slowDown.disconnect()
-      const until = performance.now() + 2000
-      while (performance.now() < until);
-    })
-    const options = { subtree: true, childList: true, attributes: true }
-    addEventListener('keydown', () => slowDown.observe(document.body, options), { capture: true, once: true })
-  })
-  await page.keyboard.press('ControlOrMeta+1')
-  await page.waitForTimeout(3000)
-  await prompt().nth(0).and(page.locator(':focus')).waitFor()
-  await page.keyboard.type('no, ')
-  await page.keyboard.press('Alt+ArrowRight')
-  await other.and(page.locator(':focus')).waitFor()
-  await page.keyboard.press('Alt+ArrowLeft')
-  await prompt().nth(0).and(page.locator(':focus')).waitFor()
+  await page.waitForTimeout(2000)
+  await page.keyboard.type('3 mugs')
+  await expect.poll(() => prompt().nth(0).innerText()).toBe('3 mugs')
+  expect(await request.isVisible()).toBe(true)
   expect(errors).toEqual([])
 })
 

@@ -1,13 +1,5 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import {
-  askedAt,
-  isAtKeys,
-  isWriting,
-  keepKeyboard,
-  keepTalking,
-  noteTurning,
-  untilHandsRest,
-} from './hand.ts'
+import { askedAt, isWriting, keepKeyboard, keepTalking, noteTurning, untilHandsRest } from './hand.ts'
 
 const find = (selector: string) => document.querySelector<HTMLElement>(selector)!
 function press(key: string, ctrlKey = false): void {
@@ -109,11 +101,4 @@ test('what a busy window does late was asked for as somebody pressed', () => {
   // Nobody has pressed for it.
   clock.mockReturnValue(60_000)
   expect(askedAt()).toBe(60_000)
-})
-
-test('a key counts from when it is heard, however long the computer was busy before', () => {
-  const key = new KeyboardEvent('keydown', { key: 'ArrowLeft', altKey: true, bubbles: true })
-  Object.defineProperty(key, 'timeStamp', { value: performance.now() - 5000 })
-  document.body.dispatchEvent(key)
-  expect(isAtKeys()).toBe(true)
 })

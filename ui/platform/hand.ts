@@ -31,8 +31,6 @@ const LATEST_MS = 3000
 let writtenIn: Element | null = null
 let writtenAt = -Infinity
 let commandedAt = -Infinity
-/** When a key was heard, if that was the last thing that somebody did. */
-let keyAt = -Infinity
 /** When something was pressed, be it a key. */
 let pressedAt = -Infinity
 /** The prompt of who talks with an agent that does something in the window just now. */
@@ -93,7 +91,6 @@ function hearKey(event: KeyboardEvent): void {
 function hearPress({ button, ctrlKey, metaKey, target, timeStamp }: MouseEvent): void {
   noteTurning()
   pressedAt = timeStamp
-  keyAt = -Infinity
   hasArrived = (target as Element).closest(`${BUTTONS}, ${TAB}`)?.matches(TAB) === true
   const field = findField(target)
   const isPlain = !button && !ctrlKey && !metaKey
@@ -118,9 +115,6 @@ export const staysHere = (): boolean => hasArrived || isWriting()
 /** Also once it has gone from under their hands. */
 export const getFieldWrittenIn = (): Element | null => writtenIn
 export const findPlace = (element: Element | null): Element | null => element?.closest(PLACES) ?? null
-
-/** What is asked for now was asked for by key. What comes later has come by itself, as when a tab closes once its work is done. */
-export const isAtKeys = (): boolean => performance.now() - keyAt < SETTLE_MS
 
 /** When somebody pressed for what is done now: a busy window hears of it late. What nobody has pressed for is wanted now. */
 export function askedAt(): number {
@@ -227,8 +221,6 @@ if (globalThis.document) {
     ({ key, timeStamp }) => {
       pressedAt = timeStamp
       if (!WITHIN.test(key)) hasArrived = false
-      // What it asks for comes only once it is heard, which takes its time on a busy computer.
-      keyAt = performance.now()
     },
     options,
   )

@@ -1,10 +1,9 @@
 import type { Editor } from '@tiptap/core'
 import { watch } from 'vue'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
-import { FIELDS, isAtKeys, isDoneByItself, isWriting, noteTurning, PAUSE_MS } from '@/platform/hand.ts'
+import { FIELDS, isDoneByItself, isWriting, noteTurning, PAUSE_MS } from '@/platform/hand.ts'
 import { hideText } from '@/store/app/kept-texts.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
-import { shownPane } from '@/store/workspace/base/shown-pane.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
 
 // A hand doesn't wait for what it has asked for, nor for what it wrote in to come back. Here stand the words that nobody could
@@ -460,7 +459,7 @@ export function isForAwaited(event: KeyboardEvent): boolean {
 }
 
 /** The pane that was last asked to take the keyboard, and what had it then. */
-let asked: { paneId: string; holder: Element; isByKey: boolean; isBeforePress?: boolean } | null = null
+let asked: { paneId: string; holder: Element; isBeforePress?: boolean } | null = null
 /** The key that is pressed just now may lead somewhere at once. */
 let isPressing = false
 export function noteAnyKey(): void {
@@ -477,12 +476,6 @@ export function noteGoing({ target }: Event): void {
   asked = null
   if (awaited?.isPane) awaited = null
 }
-/**
- * Whether a key has led to the pane: who came by a press reads, and goes on by hand. Nor did anybody go there when it is only
- * what is left after a tab has closed.
- */
-export const isReachedByKey = (paneId: string): boolean =>
-  asked?.paneId === paneId && asked.isByKey && shownPane.value?.paneId === paneId && !words.text
 /** Presses what leads elsewhere. Gives back what tells whether a field is there, also when something else leads on from there at once. */
 export function leadElsewhere(press: () => void): Place['contains'] {
   const before = asked
@@ -490,8 +483,6 @@ export function leadElsewhere(press: () => void): Place['contains'] {
   const paneId = asked === before ? undefined : asked?.paneId
   return paneId === undefined ? NEXT.contains : holder => isInPane(holder, paneId)
 }
-/** The pane has the keyboard again: the key only closed what lay over it, and has led to nothing there. */
-export const noteReturn = (): void => void (asked &&= { ...asked, isByKey: false })
 /**
  * Whether a pane, or what it shows, that is there only now may take the keyboard: not from a field, menu or dialog to
  * which somebody has gone since the pane was asked for.
@@ -517,7 +508,7 @@ export function useExpectedPlaces(wishes: Wishes, offer: typeof offerCopy): void
   watch(
     () => state.paneFocusRequest,
     request => {
-      asked = request && { paneId: request.paneId, holder: findHolder(), isByKey: isAtKeys() }
+      asked = request && { paneId: request.paneId, holder: findHolder() }
       if (!request) return
       const { paneId } = request
       // A pane may ask as something else closes, over which another thing opens.

@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
-import { isKeyboardExpected, noteReturn, passKeyOn } from '@/commands/held-keys/waiting-words.ts'
+import { isKeyboardExpected, passKeyOn } from '@/commands/held-keys/waiting-words.ts'
 import { findLeftSentence } from '@/commands/held-keys/button-beside.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { hasOpenLayer } from '../Kit/open-layers.ts'
@@ -89,10 +89,7 @@ export function useKeepKeyboard(): void {
     refuge = { place, gap }
     const isOff = meant.isConnected && meant.checkVisibility()
     const { paneId } = place.dataset
-    if (paneId && !isOff) {
-      requestPaneFocus(paneId)
-      return noteReturn()
-    }
+    if (paneId && !isOff) return requestPaneFocus(paneId)
     place.focus({ preventScroll: true })
     if (!isOff) return
     awaited = meant

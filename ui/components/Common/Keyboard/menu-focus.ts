@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
-import { isInPane, noteReturn } from '@/commands/held-keys/waiting-words.ts'
+import { isInPane } from '@/commands/held-keys/waiting-words.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { canHoldFocus, isInSight } from '@/platform/editor-focus.ts'
@@ -129,13 +129,9 @@ export function useReturnAtOnce(): () => void {
     if (isTaken && !isIdleOpener(holder) && !holder.matches(CLOSED_MENU)) return
     if (returnToDialog()) return
     const place = findPlace()
-    const isBack = isUnmoved()
-    if (place && canHoldFocus(place) && (!paneId || (isBack && isPlaceToWork(place, paneId))))
+    if (place && canHoldFocus(place) && (!paneId || (isUnmoved() && isPlaceToWork(place, paneId))))
       place.focus({ preventScroll: true })
-    else if (paneId) {
-      requestPaneFocus(paneId)
-      if (isBack) noteReturn()
-    }
+    else if (paneId) requestPaneFocus(paneId)
     // A tab without panes has its own place for the keyboard.
     else
       [...document.querySelectorAll<HTMLElement>('[data-pane-focus-target]')]
