@@ -248,7 +248,7 @@ export const keepOn = (key: string): void => void (words.text &&= edit(words.tex
  */
 const RESTING_PLACES = `form, [role="dialog"], [data-shortcut-pane], [data-shortcut-scope="taskPane"], ${TASK_CARD}`
 /** Whether somebody has written on where no field was, and the next one is for that. */
-export const isSentenceWaiting = (): boolean => words.text !== ''
+const isSentenceWaiting = (): boolean => words.text !== ''
 /** Something may lie there that a blank moves or scrolls, but not in the middle of a sentence. */
 export const isSentenceKeptAt = (holder: Element): boolean =>
   isSentenceWaiting() && (isPageLevelTarget(holder) || holder.matches(RESTING_PLACES))

@@ -6,7 +6,6 @@ import { nextTick } from 'vue'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { startedThreadTitle } from '@/model/ai/threads/thread-entries.ts'
 import { threadNeedsInput } from '@/model/explorer/attention-badges.ts'
-import { isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { isWriting } from '@/platform/hand.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { openThreadInSurface } from '@/store/ai/open-thread.ts'
@@ -174,18 +173,24 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     })
     return true
   }
-  /** To the thread that was in use last: beside the active pane, or else in another tab. */
+  /** To the thread that was in use last: in the tab that is shown, or else in another one. */
   function goToPrompt(): boolean {
-    const here = target.getShortcutTargetTab()
-    if (!here || isTransientTabId(here.id)) return false
+    const { activeTabId, paneOverlays, tabs } = store.state
     const threadsOf = ({ root }: WorkspaceTab) =>
       listLayoutPanes(root).flatMap(({ binding, id }) => (binding?.kind === 'ai' ? [id] : []))
-    const threads = threadsOf(here).length ? threadsOf(here) : store.state.tabs.flatMap(threadsOf)
+    const threadsHere = tabs.filter(({ id }) => id === activeTabId).flatMap(threadsOf)
+    const threads = threadsHere.length ? threadsHere : tabs.flatMap(threadsOf)
     const paneId = usedThreadPanes.find(id => threads.includes(id)) ?? threads[0]
-    const tab = store.state.tabs.find(({ root }) => paneId && findLeaf(root, paneId))
-    if (!tab || !paneId) return false
+    const tab = tabs.find(({ root }) => paneId && findLeaf(root, paneId))
+    if (!tab || !paneId) {
+      // What is typed next would be an order to nobody.
+      useToastQueue().add({ id: NO_REQUEST, title: 'No agent is open' })
+      return true
+    }
     // What its agent asks would have the keyboard otherwise.
     store.focusPane(tab.id, paneId, { keepKeyboard: true })
+    for (const over of paneOverlays.filter(({ hostPaneId }) => hostPaneId === paneId))
+      store.dismissPaneOverlay(over.tab.id, true)
     // A tab that was hidden stands a moment later; one that was never shown has no prompt yet.
     void nextTick(() => useAiPaneRegistry().get(paneId)?.focusAiPrompt() || store.requestPaneFocus(paneId))
     return true

@@ -110,10 +110,10 @@ test.each([
 test('words refuse what was asked while the person was elsewhere only once the first key has said so; they may wait behind it at once', () => {
   const { press, read, write } = answerInPassing({ passedMs: 3500, mayBeNoAnswer: true })
   write('great, and then the tests')
-  expect([press(50), press(900, { ctrlKey: true, waits: true }), read()]).toEqual([
+  expect([press(50), read(), press(900, { ctrlKey: true, waits: true })]).toEqual([
     false,
-    true,
     'great, and then the tests',
+    true,
   ])
   expect([press(50), press(900), press(50)]).toEqual([false, true, true])
 })

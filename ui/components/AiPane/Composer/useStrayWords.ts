@@ -1,4 +1,4 @@
-import type { Editor, EditorEvents, JSONContent } from '@tiptap/core'
+import type { Editor, EditorEvents } from '@tiptap/core'
 import { computed, type ComputedRef, onScopeDispose, shallowRef, watch } from 'vue'
 import {
   endStray,
@@ -8,7 +8,7 @@ import {
   type StrayWords,
 } from '@/commands/shortcuts/stray-words.ts'
 import { isInPassing, stayThere } from '@/commands/shortcuts/way-to-request.ts'
-import { SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
+import { READ_MS, SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { applyComposerContent, composerText } from './composer-document.ts'
 
 /**
@@ -25,14 +25,16 @@ export function useStrayWords(options: {
   isStray: ComputedRef<boolean>
   /** A key was pressed to send them. */
   isHeldBack: ComputedRef<boolean>
+  /** The next key that sends would only ask. */
+  asksFirst: () => boolean
   /** `waits`: the key refuses nothing. */
   holdsBack: (event: KeyboardEvent, waits?: boolean) => boolean
 } {
   /** As it stood when a key was to send it, if nothing was written since. */
-  const unsent = shallowRef<JSONContent | null>(null)
+  const unsent = shallowRef<Editor['state']['doc'] | null>(null)
   let heldBackAt = -Infinity
-  /** With the line that the key has begun. What came since from elsewhere, such as a quote, is there to be sent, too. */
-  let heldBack: Editor['state']['doc'] | undefined
+  /** Where the key would have begun a line. */
+  let lineAt = Infinity
   /** What stood there before. */
   let before: Editor['state']['doc'] | undefined
   const words: StrayWords = {
@@ -51,12 +53,19 @@ export function useStrayWords(options: {
     },
   }
   const isOwn = computed(() => isStray(words))
+  const isDoubtful = () => isOwn.value || options.mayBeNoAnswer()
   function edit({ editor, transaction }: EditorEvents['update']): void {
+    // Who writes on at once hasn't looked, and begins another sentence.
+    const isNextLine =
+      unsent.value !== null &&
+      performance.now() - heldBackAt < READ_MS &&
+      editor.state.selection.from > lineAt
     unsent.value = null
     if (!isOwn.value) {
       before = transaction.before
       if (isInPassing(editor.view.dom)) noteStray(words)
     } else if (editor.isEmpty || editor.state.doc.eq(before!)) endStray()
+    if (isNextLine && !editor.view.composing) editor.commands.command(({ tr }) => !!tr.split(lineAt))
   }
   watch(
     options.editor,
@@ -69,17 +78,17 @@ export function useStrayWords(options: {
   onScopeDispose(() => isOwn.value && endStray())
   return {
     isStray: isOwn,
-    isHeldBack: computed(() => unsent.value !== null && (isOwn.value || options.mayBeNoAnswer())),
+    isHeldBack: computed(() => unsent.value !== null && isDoubtful()),
+    asksFirst: () => unsent.value === null && isDoubtful(),
     holdsBack(event, waits = false) {
       const editor = options.editor()
-      if (!editor || (!isOwn.value && !options.mayBeNoAnswer())) return false
+      if (!editor || !isDoubtful()) return false
       const { altKey, ctrlKey, key, metaKey, repeat, shiftKey, timeStamp } = event
-      const known = heldBack?.eq(editor.state.doc) ? unsent.value : null
-      const all = known ?? editor.getJSON()
-      // Nobody has read sooner that it wasn't sent: an empty line is written as fast.
-      const isConfirmed = known !== null && timeStamp - heldBackAt > SETTLE_MS
+      const { doc, selection } = editor.state
+      // Nobody has read sooner that it wasn't sent: an empty line is written as fast. What came since from elsewhere, such as a
+      // quote, hasn't been seen either.
+      const isConfirmed = unsent.value?.eq(doc) === true && timeStamp - heldBackAt > SETTLE_MS
       if (!repeat && (isConfirmed || (waits && !isOwn.value))) {
-        applyComposerContent(editor, all)
         unsent.value = null
         if (isOwn.value) {
           endStray()
@@ -90,9 +99,8 @@ export function useStrayWords(options: {
       }
       // Where it is meant a new line may follow.
       const isLine = key === 'Enter' && !altKey && !ctrlKey && !metaKey && !shiftKey
-      if (isLine && !repeat) editor.commands.splitBlock()
-      unsent.value = all
-      heldBack = editor.state.doc
+      lineAt = isLine ? selection.to : Infinity
+      unsent.value = doc
       heldBackAt = timeStamp
       noteHeldBack()
       return true
