@@ -1,4 +1,5 @@
 import { accessSync, constants, statSync } from 'node:fs'
+import { FOLDER_GONE } from '@shared/errors.ts'
 
 /** Why nothing can be started in a folder; null when that isn't the reason. */
 export function explainFolder(path: string): string | null {
@@ -9,6 +10,6 @@ export function explainFolder(path: string): string | null {
   } catch (error) {
     return ['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')
       ? `Orvo may not open this folder, check its access rights: ${path}`
-      : `The folder is gone: ${path}`
+      : `${FOLDER_GONE} ${path}`
   }
 }

@@ -31,6 +31,9 @@ export const plainFailure = (error: string): string => sayPlainly(wholeFailure(e
 /** Git goes on when the backend ends: what was begun may be done, though nobody could say so. */
 export const UNANSWERED = "Orvo's backend ended before it answered. Git may have done it all the same."
 
+/** The beginning of what is said of a folder that isn't there any more. */
+export const FOLDER_GONE = 'The folder is gone:'
+
 /** What git answers for what a person, or somebody in their name, has stopped. */
 export const GIT_STOPPED = 'It was stopped.'
 

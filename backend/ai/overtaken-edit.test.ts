@@ -89,10 +89,13 @@ test('two agents that are allowed to write the same file at once do it one after
 test('an edit that would go to another branch by now is told, unless the person has switched there', async () => {
   const { asked, call, cwd, path } = editOf('a\n', 'b\n')
   const enter = (branch: string) => writeFileSync(join(cwd, '.git', 'HEAD'), `ref: refs/heads/${branch}\n`)
-  mkdirSync(join(cwd, '.git'))
   writeFileSync(path, 'a\n')
-  enter('main')
   const edits = new WaitingEdits(() => cwd)
+  edits.note({ ...call, ended: false, waits: true })
+  mkdirSync(join(cwd, '.git'))
+  enter('main')
+  // The repository was only begun meanwhile.
+  expect(edits.findNews(asked)).toBeNull()
   edits.note({ ...call, ended: false, waits: true })
   expect(edits.findNews(asked)).toBeNull()
   enter('discounts')

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { FileDiff, PendingPermission } from '@shared/ai/session-records.ts'
 import type { ToolFiles } from '../agents/agent-files.ts'
 import { resolveInside } from '../agents/resolve-inside.ts'
-import { findBranch } from '../git/branch-of-folder.ts'
+import { findBranch, findHead } from '../git/branch-of-folder.ts'
 import { isSwitchedSince, nameNow } from '../git/own-switches.ts'
 import { readPlainFileSync } from '../read-plain-file.ts'
 import { joinChanges } from './join-changes.ts'
@@ -82,7 +82,7 @@ const MAX_WORK_MS = 5000
 
 /** Edits for which an agent waits: what others write into the same file until they are allowed isn't undone by them. */
 export class WaitingEdits {
-  private readonly calls = new Map<string, { edits: Edit[]; branch: string; at: number }>()
+  private readonly calls = new Map<string, { edits: Edit[]; branch?: string; at: number }>()
 
   constructor(private readonly folder: () => string) {}
 
@@ -105,7 +105,9 @@ export class WaitingEdits {
           )
         return edit || []
       })
-      this.calls.set(toolId, { edits, branch: findBranch(this.folder()), at: Date.now() })
+      // A repository that is begun meanwhile leaves the files as they are.
+      const branch = findHead(this.folder()).text ? findBranch(this.folder()) : undefined
+      this.calls.set(toolId, { edits, branch, at: Date.now() })
     }
   }
   /** Why an edit would do something else by now than the person was asked for, in words for them. */

@@ -8,6 +8,7 @@ import type {
 } from '@shared/ai/session-records.ts'
 import {
   aiSessionNeedsInput,
+  findUnanswered,
   hasPendingPlanReview,
   isSessionBusy,
   unreadActivity,
@@ -164,6 +165,16 @@ function summarizePending(view: AiSessionView): PendingSummary[] {
         },
       ]
     : []
+  const unanswered = findUnanswered(view)
+  if (unanswered)
+    steps.push({
+      kind: 'nextStep',
+      key: JSON.stringify(['nextStep', unanswered.id]),
+      requestId: unanswered.id,
+      title: 'Not sent',
+      preview: `Not sent: ${unanswered.text.slice(0, SNIPPET)}`,
+      createdAtMs: 0,
+    })
   const permissions = view.pendingPermissions.map(permission => ({
     ...summarizePermission(permission),
     ...askedBy(permission),

@@ -116,8 +116,11 @@ test('what was told but not yet folded in is read back, and stands as stopped', 
   expect(store.listInterrupted()).toEqual(['t'])
   settleInterrupted(view)
   expect(view).toMatchObject({ status: 'ready', currentStreamingText: '' })
-  // Who was elsewhere is told, and not that it has finished.
-  expect(summarizeThread(view, details)).toMatchObject({ unreadBadge: 'completion', activity: 'error' })
+  // It stands still until the person lets it go on.
+  expect(summarizeThread(view, details)).toMatchObject({
+    activity: 'needsAttention',
+    pending: [{ kind: 'nextStep' }],
+  })
   expect(view.turns[1]).toMatchObject({
     stoppedByClosing: true,
     streaming: false,
@@ -140,7 +143,12 @@ test('what the agent had not begun to answer when the program ended waits again,
     nextStep: null,
     queuedPrompts: [{ text: 'go!', modelText: 'go', dispatchError: UNANSWERED }],
   })
-  expect(summarizeThread(asked, unanswered)).toMatchObject({ turnCount: 1, activity: 'error' })
+  const pending = [{ kind: 'nextStep', preview: 'Not sent: go!' }]
+  expect(summarizeThread(asked, unanswered)).toMatchObject({
+    turnCount: 1,
+    activity: 'needsAttention',
+    pending,
+  })
   // What was said into its turn is still said after it, and with it.
   const said = toQueuedPrompt({ prompt: 'no, stay', queuePolicy: 'steer' }, () => [])
   const steered = { ...structuredClone(record.view), queuedPrompts: [said] }

@@ -195,10 +195,10 @@ export function takeBackUnanswered(view: AiSessionView, { unanswered }: ThreadDe
   view.status = 'ready'
   noteUnread(view)
 }
-/** One press, and the agent goes on with what it was at for the person. */
+/** One press, and the agent goes on with what it was at for the person: until then it stands still. */
 const goOn = (isFirst: boolean): AiNextStep => ({
   id: randomUUID(),
-  blocked: false,
+  blocked: true,
   ask: isFirst
     ? 'Shall the agent first go on where it was cut off? What waits is sent after that.'
     : 'Shall the agent go on with this?',

@@ -1,6 +1,6 @@
 import { UNANSWERED } from './held-prompts.ts'
 import { pendingQuestionKey } from './questions.ts'
-import type { AiSession, AiSessionStatus, AiSessionView } from './session-records.ts'
+import type { AiSession, AiSessionStatus, AiSessionView, QueuedPrompt } from './session-records.ts'
 
 type Pending = Pick<AiSession, 'pendingPermissions' | 'pendingQuestions' | 'pendingPlan'>
 
@@ -16,11 +16,21 @@ export const isPendingInput = (
   pendingPlan?.toolId === id
 export const pendingInputStatus = (session: Pending): AiSessionStatus =>
   hasPendingInput(session) ? 'awaiting-input' : 'ready'
+/** What the agent never began to answer, and what only the person can send again. */
+export const findUnanswered = ({
+  queuedPrompts,
+}: Pick<AiSession, 'queuedPrompts'>): QueuedPrompt | undefined =>
+  queuedPrompts.find(({ dispatchError }) => dispatchError === UNANSWERED)
 /** Whether the session waits for the person, also with a next step that can't begin without them. */
 export const aiSessionNeedsInput = (
-  session: Pending & Partial<Pick<AiSessionView, 'nextStep' | 'pendingClientTool'>>,
+  session: Pending &
+    Pick<AiSession, 'queuedPrompts'> &
+    Partial<Pick<AiSessionView, 'nextStep' | 'pendingClientTool'>>,
 ): boolean =>
-  hasPendingInput(session) || session.nextStep?.blocked === true || !!session.pendingClientTool?.question
+  hasPendingInput(session) ||
+  session.nextStep?.blocked === true ||
+  !!session.pendingClientTool?.question ||
+  !!findUnanswered(session)
 export const hasPendingPlanReview = (session: Pending): boolean =>
   session.pendingPlan !== null || session.pendingPermissions.some(({ planApproval }) => planApproval)
 export const isAssistantStreaming = ({ turns }: Pick<AiSession, 'turns'>): boolean =>
@@ -30,15 +40,11 @@ export const isSessionBusy = ({ status }: Pick<AiSession, 'status'>): boolean =>
   status === 'streaming' || status === 'submitted' || status === 'cancelling'
 /** What lists mark a thread with of whose end the person hasn't seen yet: one that was cut short isn't done. */
 export function unreadActivity({
-  queuedPrompts,
   turns,
   unreadBadge,
-}: Pick<AiSession, 'queuedPrompts' | 'turns' | 'unreadBadge'>): 'completion' | 'error' | null {
+}: Pick<AiSession, 'turns' | 'unreadBadge'>): 'completion' | 'error' | null {
   if (unreadBadge !== 'completion') return null
-  const isCut =
-    turns.findLast(({ role }) => role === 'assistant')?.stoppedByClosing ||
-    queuedPrompts.some(({ dispatchError }) => dispatchError === UNANSWERED)
-  return isCut ? 'error' : 'completion'
+  return turns.findLast(({ role }) => role === 'assistant')?.stoppedByClosing ? 'error' : 'completion'
 }
 
 /** The status after one pending input was answered or became stale. */

@@ -1,6 +1,7 @@
-import { computed, type ComputedRef, shallowReactive, type WritableComputedRef } from 'vue'
+import { computed, type ComputedRef, type WritableComputedRef } from 'vue'
 import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 import { linkedWorktreeKey, writeCommitMessageDraft } from '@/model/git/state.ts'
+import { readCommitMessage, sentCommitMessages } from '@/store/git/sent-commit-messages.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 interface Checkout {
@@ -9,8 +10,6 @@ interface Checkout {
   worktreePath: string | null
 }
 
-/** What is to be committed, by the place of its draft. It stays in that until git has taken it, but nobody writes there any more. */
-const sending = shallowReactive(new Map<string, readonly string[]>())
 /** What has come back while others still wait: theirs belong below it. */
 const refused = new Map<string, string>()
 const join = (texts: readonly string[]) => texts.filter(Boolean).join('\n\n')
@@ -28,17 +27,7 @@ export function useCommitMessageDraft(checkout: () => Checkout | null): {
     return worktreePath ? linkedWorktreeKey(projectId, worktreePath) : projectId
   })
   const write = (at: string, ...texts: string[]) => writeCommitMessageDraft(git, at, join(texts))
-  function read(at: string): { sent: readonly string[]; next: string } {
-    const draft = git.commitMessageDrafts[at] ?? ''
-    const sent = sending.get(at) ?? []
-    let next = draft
-    for (const text of sent) {
-      // Another one was written in its place elsewhere.
-      if (!next.startsWith(text)) return { sent: [], next: draft }
-      next = withoutSent(next, text)
-    }
-    return { sent, next }
-  }
+  const read = (at: string) => readCommitMessage(git, at)
   return {
     key,
     message: computed({
@@ -48,19 +37,19 @@ export function useCommitMessageDraft(checkout: () => Checkout | null): {
     send() {
       const at = key.value
       const { sent, next: text } = read(at)
-      sending.set(at, [...sent, text])
+      sentCommitMessages.set(at, [...sent, text])
       return isDone => {
         const { sent: all, next } = read(at)
         const without = (texts: readonly string[]) => texts.toSpliced(texts.indexOf(text), 1)
-        const others = without(sending.get(at) ?? [text])
+        const others = without(sentCommitMessages.get(at) ?? [text])
         const before = refused.get(at) ?? ''
         const above = next.startsWith(before) ? before : ''
         const back = isDone ? above : join([above, text.trimEnd()])
         if (others.length) {
-          sending.set(at, others)
+          sentCommitMessages.set(at, others)
           refused.set(at, back)
         } else {
-          sending.delete(at)
+          sentCommitMessages.delete(at)
           refused.delete(at)
         }
         if (all.length) write(at, ...without(all), back, withoutSent(next, above))

@@ -6,7 +6,7 @@ import type {
   GitRepoSnapshot,
   GitWorktreeSnapshot,
 } from '@shared/contract/git.ts'
-import { toErrorMessage } from '@shared/errors.ts'
+import { FOLDER_GONE, toErrorMessage } from '@shared/errors.ts'
 import { markRaw, toRaw } from 'vue'
 import { findWorktreeOfPath } from '@/model/git/worktree-of-path.ts'
 import { defaultDialogSlots } from '@/model/git/dialog-slots.ts'
@@ -244,11 +244,14 @@ export function createRepositoryReads(
     }
   }
 
-  /** A worktree that can't be read may just have been merged by somebody else, such as a task that is done. */
-  async function hasLeft(projectId: string, worktreePath: string): Promise<boolean> {
+  /**
+   * A worktree that can't be read may just have been merged by somebody else, such as a task that is done. The list may still
+   * be the one of before: that the folder is gone says enough.
+   */
+  async function hasLeft(projectId: string, worktreePath: string, error: unknown): Promise<boolean> {
     const isLeaving = () => isWorktreeLeaving(state, projectId, worktreePath)
     if (!isLeaving()) await refreshGitLinkedWorktrees(projectId, { silent: true })
-    return isLeaving()
+    return isLeaving() || toErrorMessage(error).startsWith(FOLDER_GONE)
   }
 
   async function refreshGitLinkedWorktree(
@@ -275,7 +278,7 @@ export function createRepositoryReads(
       )
       return reply ?? stored()
     } catch (error) {
-      if (!(await hasLeft(projectId, worktreePath))) fail(error, { silent: rethrow })
+      if (!(await hasLeft(projectId, worktreePath, error))) fail(error, { silent: rethrow })
       if (rethrow) throw error
       return null
     }
@@ -371,7 +374,7 @@ export function createRepositoryReads(
           },
         })
       } catch (error) {
-        if (!(await hasLeft(projectId, worktreePath))) fail(error)
+        if (!(await hasLeft(projectId, worktreePath, error))) fail(error)
       }
     },
     refreshGitLinkedWorktree,

@@ -542,6 +542,20 @@ test('words for a commit outlast the worktree in which they were to be made', as
   await store.refreshProjectEnvs('id:/shop')
   await store.refreshProjectEnvs('id:/shop')
   expect(told).toEqual([expect.objectContaining({ description: 'Half a thought', duration: 0 })])
+
+  // A merge had committed the first of them.
+  const { sentCommitMessages } = await import('./sent-commit-messages.ts')
+  sentCommitMessages.set('id:/shop:/trees/fix', ['Fix'])
+  for (const [draft, kept] of [
+    ['Fix', []],
+    ['Fix\n\nAnd the door', ['And the door']],
+  ] as const) {
+    told.length = 0
+    store.state.git.commitMessageDrafts['id:/shop:/trees/fix'] = draft
+    store.state.git.linkedWorktrees['id:/shop'] = [worktree('/trees/fix')]
+    await store.refreshProjectEnvs('id:/shop')
+    expect(told.map(({ description }) => description)).toEqual(kept)
+  }
 })
 
 test('a worktree is merged once all is done that was asked for where it goes to', async () => {
@@ -557,4 +571,14 @@ test('a worktree is merged once all is done that was asked for where it goes to'
   void doInTurn('/shop', order('commit'))
   await store.mergeGitWorktree('id:/shop', '/trees/fix', 'main', 'Merge fix')
   expect(done).toEqual(['stage', 'commit', 'merge'])
+})
+
+test('a late look into a worktree whose folder is gone is no error, whatever the list still says', async () => {
+  let fault = 'The folder is gone: /trees/fix'
+  backend.answers.get_git_worktree = () => Promise.reject(new Error(fault))
+  await store.refreshGitLinkedWorktree(project().id, '/trees/fix')
+  expect(store.state.error).toBe('')
+  fault = 'Git was not found.'
+  await store.refreshGitLinkedWorktree(project().id, '/trees/fix')
+  expect(store.state.error).toBe(fault)
 })

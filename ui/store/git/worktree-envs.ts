@@ -17,6 +17,7 @@ import type { EnvSwitching } from '../workspace/projects/env-switching.ts'
 import { createCwdRevisionReader, markGitWorktreeChanged } from './cwd-revisions.ts'
 import { forgetMergePreviews } from './linked-worktrees.ts'
 import { addWorktree } from './new-worktrees.ts'
+import { readCommitMessage } from './sent-commit-messages.ts'
 
 export interface WorktreeEnvsSlice {
   /** Reads a project's worktrees and where its own checkout stands. */
@@ -88,7 +89,8 @@ export function createWorktreeEnvsSlice(
     git.linkedWorktrees[projectId] = worktrees
     store.leaveRemovedEnvs(projectId, former)
     for (const { path } of left ?? []) {
-      const words = git.commitMessageDrafts[linkedWorktreeKey(projectId, path)]?.trim()
+      // What a merge commits goes with it.
+      const words = readCommitMessage(git, linkedWorktreeKey(projectId, path)).next.trim()
       if (words) keepText(state, words)
     }
   }

@@ -105,7 +105,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     dropNextAnswer(coming)
     const session = store.state.aiSessions[aiThreadSessionKey(here)]
     if (session && isSessionBusy(session) && ((await coming) || isWriting())) return
-    useToastQueue().add({ id: NO_REQUEST, title: 'No agent waits for you' })
+    useToastQueue().add({ id: NO_REQUEST, title: 'No agent asks you anything' })
   }
   const goOutOfSight = (threadId: string) =>
     openingAction(store, () =>
