@@ -36,7 +36,21 @@ function findReverted(message: string): string | undefined {
 }
 const count = (text: string | null) => (text && Number(text) ? Number(text) : undefined)
 
-/** What was begun in a checkout and waits for the person. */
+const endingBySelf = new Set<string>()
+/** What is begun in here is settled or undone by us: nobody is to be asked for that meanwhile. */
+export async function whileEndingBySelf<T>(gitDir: string, run: () => Promise<T>): Promise<T> {
+  endingBySelf.add(gitDir)
+  try {
+    return await run()
+  } finally {
+    endingBySelf.delete(gitDir)
+  }
+}
+/** What waits for the person in a checkout. */
+export const readWaiting = async (gitDir: string, conflictedPaths: string[]): Promise<GitOperation | null> =>
+  endingBySelf.has(gitDir) ? null : await readOperation(gitDir, conflictedPaths)
+
+/** What was begun in a checkout. */
 export async function readOperation(gitDir: string, conflictedPaths: string[]): Promise<GitOperation | null> {
   for (const folder of ['rebase-merge', 'rebase-apply']) {
     if (!(await exists(gitDir, folder))) continue
