@@ -29,9 +29,28 @@ async function readOnto(gitDir: string, folder: string): Promise<string | undefi
   const name = shortName(start?.split('(start): checkout ')[1] ?? commit)!
   return name === commit ? commit.slice(0, 8) : name
 }
+/** Git calls it "Reapply" when a revert is taken back. */
+function findReverted(message: string): string | undefined {
+  const [, verb, subject] = /^(Revert|Reapply) "(.+)"$/m.exec(message) ?? []
+  return verb === 'Reapply' ? `Revert "${subject}"` : subject
+}
 const count = (text: string | null) => (text && Number(text) ? Number(text) : undefined)
 
-/** What was begun in a checkout and waits for the person. */
+const endingBySelf = new Set<string>()
+/** What is begun in here is settled or undone by us: nobody is to be asked for that meanwhile. */
+export async function whileEndingBySelf<T>(gitDir: string, run: () => Promise<T>): Promise<T> {
+  endingBySelf.add(gitDir)
+  try {
+    return await run()
+  } finally {
+    endingBySelf.delete(gitDir)
+  }
+}
+/** What waits for the person in a checkout. */
+export const readWaiting = async (gitDir: string, conflictedPaths: string[]): Promise<GitOperation | null> =>
+  endingBySelf.has(gitDir) ? null : await readOperation(gitDir, conflictedPaths)
+
+/** What was begun in a checkout. */
 export async function readOperation(gitDir: string, conflictedPaths: string[]): Promise<GitOperation | null> {
   for (const folder of ['rebase-merge', 'rebase-apply']) {
     if (!(await exists(gitDir, folder))) continue
@@ -57,10 +76,11 @@ export async function readOperation(gitDir: string, conflictedPaths: string[]): 
   ] as const
   for (const [mark, kind] of marks) {
     if (!(await exists(gitDir, mark))) continue
-    // Only the message that git prepared knows the name of what is merged.
-    const message = kind === 'merge' ? await read(gitDir, 'MERGE_MSG') : null
-    const onto = /^Merge (?:remote-tracking )?(?:branch|tag) '([^']+)'/.exec(message ?? '')?.[1]
-    return { kind, conflictedPaths, ...(onto && { onto }) }
+    // Only the message that git prepared knows the name of what is merged, and what is taken back.
+    const message = (await read(gitDir, 'MERGE_MSG')) ?? ''
+    const onto = kind === 'merge' && /^Merge (?:remote-tracking )?(?:branch|tag) '([^']+)'/.exec(message)?.[1]
+    const subject = kind === 'revert' && findReverted(message)
+    return { kind, conflictedPaths, ...(onto && { onto }), ...(subject && { subject }) }
   }
   // Between two commits of a sequence neither has a mark of its own.
   const next = await read(gitDir, 'sequencer', 'todo')

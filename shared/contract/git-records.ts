@@ -26,6 +26,8 @@ export interface GitOperation {
   /** Where a rebase leads to. */
   onto?: string
   headName?: string
+  /** Of the commit that a revert takes back. */
+  subject?: string
   step?: number
   total?: number
   /** From the repository's root. */

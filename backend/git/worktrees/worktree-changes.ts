@@ -9,7 +9,7 @@ import type {
 } from '@shared/contract/git.ts'
 import { openPlainFile } from '../../read-plain-file.ts'
 import { LIST_FILES, parseDiffFiles } from '../reads/diff-files.ts'
-import { readOperation } from '../operation.ts'
+import { readWaiting } from '../operation.ts'
 import { type Status, type StatusEntry, parseStatus } from '../reads/parse-status.ts'
 import { type Repository, findRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
@@ -41,7 +41,7 @@ async function listConflicted(root: string): Promise<string[]> {
 export async function summarize(repository: Repository, status: Status): Promise<GitRepoSummary> {
   const { branch, upstream, ahead, behind, headSha, entries } = status
   const conflicted = entries.filter(entry => entry.conflictStatus).map(({ path }) => path)
-  const operation = await readOperation(repository.gitDir, conflicted)
+  const operation = await readWaiting(repository.gitDir, conflicted)
   // It may have stopped at them only since the status was read.
   if (operation && !conflicted.length) operation.conflictedPaths = await listConflicted(repository.root)
   return {

@@ -4,7 +4,7 @@ import { workTitle } from '@shared/work-title.ts'
 import { commitChanges } from '../changes.ts'
 import { readLog } from '../commits.ts'
 import { readRefDiff } from '../reads/diffs.ts'
-import { isHeldByOperation, readOperation } from '../operation.ts'
+import { isHeldByOperation, readOperation, whileEndingBySelf } from '../operation.ts'
 import { withOwnIndex } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
@@ -197,18 +197,20 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
   const name = worktree.branch ? `branch '${worktree.branch}'` : `commit '${head}'`
   const text = mergeMessage || `Merge ${name} into ${target}`
   if (place) {
-    const { root } = await requireRepository(place.path)
+    const { root, gitDir } = await requireRepository(place.path)
     const how = needsCommit ? ['--no-ff'] : []
-    await runGit(root, ['merge', '--quiet', ...how, '-m', text, source], OPTIONS).catch(
-      async (error: unknown) => {
-        await runGit(root, ['merge', '--abort']).catch(() => {})
-        const done = entries.length ? ' The changes of the worktree are committed there.' : ''
-        // What is in the way lies in the branch's own folder, not in the worktree that the person looks at.
-        throw new GitError(
-          `In ${place.path}, where ${target} is checked out: ${toErrorMessage(error)}${done}`,
-        )
-      },
-    )
+    const merge = () =>
+      runGit(root, ['merge', '--quiet', ...how, '-m', text, source], OPTIONS).catch(
+        async (error: unknown) => {
+          await runGit(root, ['merge', '--abort']).catch(() => {})
+          const done = entries.length ? ' The changes of the worktree are committed there.' : ''
+          // What is in the way lies in the branch's own folder, not in the worktree that the person looks at.
+          throw new GitError(
+            `In ${place.path}, where ${target} is checked out: ${toErrorMessage(error)}${done}`,
+          )
+        },
+      )
+    await whileEndingBySelf(gitDir, merge)
     return null
   }
   // Nobody has the branch checked out, so that it moves without any files.

@@ -34,6 +34,14 @@ const sideOfBranch = (which: 'current' | 'incoming', name: string): ConflictSide
 export function describeConflictSides(
   operation: GitOperation | null | undefined,
 ): Record<'ours' | 'theirs', ConflictSideNames> {
+  if (operation?.kind === 'revert') {
+    const without = operation.subject ? `without “${operation.subject}”` : 'without the commit'
+    const theirs = { name: 'Reverted', subtitle: without, deleted: `Deleted ${without}`, taken: 'Reverted' }
+    return {
+      ours: sideOfBranch('current', 'Current branch'),
+      theirs: { ...theirs, keep: 'Keep reverted file' },
+    }
+  }
   if (operation?.kind !== 'rebase')
     return {
       ours: sideOfBranch('current', 'Current branch'),

@@ -115,7 +115,10 @@ export function createGitBranchOperations(
       const name = given.trim()
       if (!projectId || !name || submitting) return false
       dialog.submitting = true
-      const onDone = () => git.branchNameDialog === dialog && closeGitBranchNameDialog()
+      function onDone(): void {
+        if (git.branchNameDialog === dialog) closeGitBranchNameDialog()
+        options?.onDone?.()
+      }
       const isOver = await (mode === 'rename'
         ? renameGitBranch(projectId, initialName, name, { ...options, onDone })
         : createGitBranchAt(projectId, name, startPoint, { ...options, onDone }))

@@ -130,15 +130,16 @@ export function useGitBranchActions(): GitBranchActions {
     async submitNameDialog({ name }) {
       const { initialName, mode, projectId } = store.state.git.branchNameDialog
       const isRename = mode === 'rename'
-      const isDone = await attempt(options => store.submitGitBranchNameDialog(name, options), {
+      const shortName = name.trim()
+      // At once: what shows the branch would look for its old name while all else is read.
+      const onDone = () =>
+        isRename && projectId && store.followBranchRename(projectId, initialName, shortName)
+      const isDone = await attempt(options => store.submitGitBranchNameDialog(name, { ...options, onDone }), {
         title: isRename ? 'Could not rename branch' : 'Could not create branch',
         fallback: 'Git refused the branch name.',
       })
-      const shortName = name.trim()
-      if (isDone && isRename) {
-        if (projectId) store.followBranchRename(projectId, initialName, shortName)
-        tell('success', 'git-branch', `Renamed to ${shortName}`)
-      } else if (isDone && projectId) {
+      if (isDone && isRename) tell('success', 'git-branch', `Renamed to ${shortName}`)
+      else if (isDone && projectId) {
         const branch: Branch = { name: `refs/heads/${shortName}`, shortName, kind: 'local' }
         const current = branchOf(projectId)
         // Who made it may think to be there already.

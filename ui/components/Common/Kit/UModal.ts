@@ -94,8 +94,8 @@ export default defineComponent({
         props.dataKeepsWords ||
         !hasWords() ||
         (await askConfirmation({
-          title: 'Discard changes',
-          description: 'What you wrote is lost.',
+          title: 'Discard what you wrote?',
+          description: `It is lost with “${name()}”.`,
           confirmLabel: 'Discard',
           confirmColor: 'error',
         }))
