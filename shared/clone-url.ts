@@ -1,4 +1,7 @@
-const withoutQuery = (url: string) => url.trim().replace(/[?#].*$/, '')
+/** Whether a repository lies on this machine, as git itself takes it. */
+export const isLocalRepository = (url: string): boolean => /^\s*(?:~?\/|[a-z]:[\\/]|\\\\)/i.test(url)
+/** A folder may have such signs in its name. */
+const withoutQuery = (url: string) => (isLocalRepository(url) ? url : url.replace(/[?#].*$/, '')).trim()
 
 /** The folder into which a repository is cloned. */
 export function cloneFolderName(url: string): string {
@@ -9,6 +12,7 @@ export function cloneFolderName(url: string): string {
 }
 /** What people call a repository: its path on its forge. */
 export function cloneDisplayName(url: string): string {
+  if (isLocalRepository(url)) return cloneFolderName(url)
   const rest = withoutQuery(url)
     .replace(/\/$/, '')
     .replace(/\.git$/, '')

@@ -37,6 +37,7 @@ const items = [
   item('View changes', { search: { fields: { context: 'stage git shop' } } }),
   item('Stop all panes'),
   ...['#2001', '#800', '#200'].map(number => item(`Go to ${number}`)),
+  item('watch', { search: { fields: { project: '商店前端' } } }),
   item('View all tasks', { search: { fields: { context: 'task board kanban shop' } } }),
 ]
 const find = (query: string, projectId?: string) =>
@@ -53,6 +54,7 @@ test.each([
   ['gti', ['git status']],
   ['cafe', ['Café menu']],
   ['webapp dev', ['web-app / frontend']],
+  ['前端 watch', ['watch']],
   ['commit', ['Open commit pane', 'Commit trailer']],
   ['task board', ['View all tasks', 'Task boards']],
   ['checkout', ['#3 Rebuild the checkout', 'Open branch picker']],

@@ -147,7 +147,7 @@ function scorePaletteItem(
       if (!match || (key === 'detail' && match.kind !== 'plain')) continue
       const isLabel = key === 'label'
       // Nobody shortens what isn't a name: in a long text any letters can be found.
-      if (match.kind === 'scattered' && !isLabel) continue
+      if (match.kind === 'scattered' && !isLabel && key !== 'project') continue
       // What is called by a word goes before what is only known by it.
       const value =
         (key === 'context' ? Math.min(match.score, BEST_PART_SCORE) : match.score) +

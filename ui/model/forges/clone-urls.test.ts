@@ -13,7 +13,8 @@ test.each([
   ['git@git.acme.org:web/shop.git', undefined, 'web/shop', 'shop'],
   ['ssh://git@git.acme.org:2222/shop/', undefined, 'shop', 'shop'],
   ['/srv/git/shop.git', undefined, 'shop', 'shop'],
-  ['~/shop', undefined, 'shop', 'shop'],
+  ['~/C# and more?/shop', undefined, 'shop', 'shop'],
+  ['C:\\code\\shop.git', undefined, 'shop', 'shop'],
 ])('%s is cloned as it was meant', (text, url = text, name, folder) => {
   expect(resolveCloneUrl(text, ORIGINS)).toBe(url)
   expect(cloneDisplayName(url)).toBe(name)

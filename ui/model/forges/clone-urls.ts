@@ -1,3 +1,4 @@
+import { isLocalRepository } from '@shared/clone-url.ts'
 import { DEFAULT_FORGE_REF, type ForgeFields, resolveForgeRef } from '@shared/forge-refs.ts'
 import { findForgeOrigin, isRepositorySegment } from '../pull-requests/pull-request-urls.ts'
 
@@ -22,9 +23,6 @@ export function parseCloneRepositoryUrl(
   return { origin, repoFullName, cloneUrl: `https://${origin.instance}/${repoFullName}.git` }
 }
 
-/** A repository on this machine, as git itself takes it. */
-const LOCAL_PATH = /^(?:~?\/|[a-z]:[\\/]|\\\\)/i
-
 /**
  * The address to clone that a text stands for: one in full, a folder, a path on a known forge, or an owner with a
  * repository.
@@ -34,7 +32,7 @@ export function resolveCloneUrl(
   origins: readonly ForgeFields[] = [DEFAULT_FORGE_REF],
 ): string | null {
   const wanted = text.trim()
-  if (wanted.includes('://') || wanted.startsWith('git@') || LOCAL_PATH.test(wanted)) return wanted
+  if (wanted.includes('://') || wanted.startsWith('git@') || isLocalRepository(wanted)) return wanted
   const known = parseCloneRepositoryUrl(wanted, origins)
   if (known) return known.cloneUrl
   return /^[^/\s]+\/[^/\s]+$/.test(wanted)

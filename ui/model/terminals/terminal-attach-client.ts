@@ -70,12 +70,14 @@ const PAUSE_MS = 600
 /** Who pauses for so long while they type has seen what stands there. */
 const SEEN_MS = 2000
 
-const ESCAPES = /\x1b(?:O.|\[[\d;]*[^\d;]|[^O[])?/g
+/** Keys without a letter, and what the terminal itself answers to programs. */
+const ESCAPES = /\x1b(?:O.|\[[0-?]*[ -/]*[@-~]?|[P\]^_].*?(?:\x07|\x1b\\|$)|[^O[])?/gs
 /** A line after what was typed on at it while there was no shell. Further commands stand behind it, and are run with it. */
 function typeOn(line: string, keys: string): string {
-  for (const key of keys.replace(ESCAPES, ''))
-    if (key === '\r') line = line.replace(/([^\s;])\s*$/, '$1; ')
+  for (const key of keys.replaceAll('\x1b\x7f', '\x17').replace(ESCAPES, ''))
+    if (key === '\r') line = line.replace(/(\S)\s*$/, (_, last) => last + (';&|'.includes(last) ? ' ' : '; '))
     else if (key === '\x7f') line = [...line].slice(0, -1).join('')
+    else if (key === '\x17') line = line.replace(/\S*\s*$/, '')
     else if (key === '\x03' || key === '\x15') line = ''
     else if (!/\p{Cc}/u.test(key)) line += key
   return line

@@ -3,6 +3,7 @@ import { computed, type ComputedRef } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { mergeOrder, toggleListMember } from '@/model/app/lists.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
+import { useLayoutMode } from '../app/layout-mode.ts'
 import type { WorkspaceSlice } from '../workspace/workspace-slice.ts'
 
 export interface ProjectSpacesSlice {
@@ -32,6 +33,7 @@ export function createProjectSpacesSlice(
     return mergeOrder(state.explorer.projectOrder, [...projects.keys()]).map(id => projects.get(id)!)
   })
   const isHidden = ({ id }: Project) => state.projectSpaces.hidden.includes(id)
+  const { isMobile } = useLayoutMode()
   const { activeSpace, lastAutoSwitchFrom, pendingProject, visibleTabs } = workspace
   function openSpace(projectId: string | null): void {
     state.explorer.sidebarView = 'explorer'
@@ -48,9 +50,17 @@ export function createProjectSpacesSlice(
         ? { title: `${others.length + 1} projects were added` }
         : {
             title: `${project.name} is among your projects`,
-            actions: [
-              { label: 'Open', color: 'neutral', variant: 'outline', onClick: () => openSpace(project.id) },
-            ],
+            // A phone has no spaces: it would lead to a tab of another project.
+            actions: isMobile.value
+              ? []
+              : [
+                  {
+                    label: 'Open',
+                    color: 'neutral',
+                    variant: 'outline',
+                    onClick: () => openSpace(project.id),
+                  },
+                ],
           }),
     })
   }
