@@ -501,6 +501,31 @@ test('what is written while changes are being stashed stays', async () => {
   expect([read('deep/new'), status()]).toEqual(['b\n', ['MM busy', ' M file', '?? deep/', '?? late']])
 })
 
+test('a stash stays where it is all that is left of a file, and waits for who locks the repository', async () => {
+  for (const name of ['file', 'other']) repo.write(name, 'a\n')
+  repo.commit('first')
+  const stash = () => gitChanges.createStash({ cwd, message: 'away', includeUntracked: true })
+  const change = () => ['file', 'other', 'new'].forEach(name => repo.write(name, 'b\n'))
+  repo.write('.git/info/attributes', 'other filter=agent\n')
+  repo.git('config', 'filter.agent.clean', 'cat')
+  // Git asks this for what it writes into the folder.
+  repo.git(
+    'config',
+    'filter.agent.smudge',
+    'touch .git/index.lock; (sleep 1; rm .git/index.lock) >&- 2>&- & cat',
+  )
+  change()
+  repo.git('add', 'new')
+  const [first] = await stash()
+  expect([first?.message, read('file'), status()]).toEqual(['away', 'a\n', ['']])
+
+  repo.git('config', 'filter.agent.smudge', 'false')
+  repo.git('config', 'filter.agent.required', 'true')
+  change()
+  await expect(stash()).rejects.toThrow('Everything is in the latest stash')
+  expect([repo.git('show', 'stash@{0}:file'), (await listStashes({ cwd })).length]).toEqual(['b\n', 2])
+})
+
 test('a rebase takes no merge apart in which something was settled by hand', async () => {
   repo.write('file', 'a\n')
   repo.commit('first')

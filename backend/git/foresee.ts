@@ -2,6 +2,7 @@ import type { Foreseen, ForeseenChange } from '@shared/contract/git.ts'
 import { findSwitch } from './branches.ts'
 import { isHeldByOperation } from './operation.ts'
 import { withOwnIndex } from './own-index.ts'
+import { NOBODY } from './put-away.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { resolveBranch } from './run-operation.ts'
 import { runGit } from './run-git.ts'
@@ -55,7 +56,7 @@ async function wouldPick({ root }: Repository, name: string, isStash = false): P
   const parent = await findCommit(root, `${picked}^`)
   const nothing = () => runGit(root, ['hash-object', '-t', 'tree', '-w', '--stdin'], { input: '' })
   const write = async (tree: string, ...parents: string[]) =>
-    (await runGit(root, ['commit-tree', ...parents, '-m', 'To compare', tree])).trim()
+    (await runGit(root, ['commit-tree', ...parents, '-m', 'To compare', tree], { env: NOBODY })).trim()
   // What one commit has changed is merged, not all that lies below it.
   const base = await write(parent ? `${parent}^{tree}` : (await nothing()).trim())
   const [ours, theirs] = [

@@ -1,23 +1,43 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { withOwnIndex } from './own-index.ts'
 import { findCommit, type Repository } from './repository.ts'
-import { GitError, runGit } from './run-git.ts'
+import { GitError, lockedError, runGit } from './run-git.ts'
 
 /** As git itself notes a stash of somebody whose name it doesn't know. */
-const NOBODY = Object.fromEntries(
+export const NOBODY = Object.fromEntries(
   ['AUTHOR', 'COMMITTER'].flatMap(as => [
     [`GIT_${as}_NAME`, 'git'],
     [`GIT_${as}_EMAIL`, 'git@stash'],
   ]),
 )
 const TRIES = 2
+/** So git refuses before it changes any file. */
 const WRITTEN_SINCE = /not uptodate|would be overwritten|would be removed/
+const LOCK_TRIES = 25
+const LOCK_MS = 200
+
+/** An agent's own git commands lock what is staged for a moment. Git doesn't always say that it was that. */
+async function onceUnlocked<T>(gitDir: string, run: () => Promise<T>): Promise<T> {
+  const lock = join(gitDir, 'index.lock')
+  for (let tries = 1; ; tries++) {
+    try {
+      return await run()
+    } catch (error) {
+      const { output = '' } = error as GitError
+      if (output.trim() && !output.includes('index.lock')) throw error
+      if (tries === LOCK_TRIES) throw existsSync(lock) ? lockedError(lock, output) : error
+      await wait(LOCK_MS)
+    }
+  }
+}
 
 async function describe(root: string, message: string | null): Promise<string> {
   const branch = await runGit(root, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { goodCodes: [1] })
   const at = branch.trim() || '(no branch)'
   if (message) return `On ${at}: ${message}`
-  return `WIP on ${at}: ${(await runGit(root, ['log', '-1', '--format=%h %s'])).trim()}`
+  return `WIP on ${at}: ${(await runGit(root, ['log', '-1', '--no-show-signature', '--format=%h %s'])).trim()}`
 }
 
 interface Recorded {
@@ -32,7 +52,8 @@ async function record(
   message: string,
   includeUntracked: boolean,
 ): Promise<Recorded> {
-  const tracked = (await runGit(root, ['stash', 'create', message])).trim()
+  const create = () => runGit(root, ['stash', 'create', message])
+  const tracked = (await onceUnlocked(gitDir, create)).trim()
   const others = includeUntracked
     ? (await runGit(root, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0')
     : []
@@ -85,16 +106,24 @@ export async function putAway(
         await runGit(root, ['update-index', '-q', '--refresh'], { env, goodCodes: [1] })
         await runGit(root, ['read-tree', '-m', '-u', tree, 'HEAD'], { env })
       })
-      await runGit(root, ['reset', '--quiet'])
-      return
     } catch (error) {
+      const { message: reason, output = '' } = error as GitError
+      // From here on the stash may be all that is left of some files.
+      if (!WRITTEN_SINCE.test(output))
+        throw new GitError(
+          `Everything is in the latest stash, but some may still be here: ${reason}`,
+          undefined,
+          output,
+        )
       const [last] = (await runGit(root, ['stash', 'list', '--format=%H'])).split('\n')
       if (last === stash) await runGit(root, ['stash', 'drop', '--quiet'])
-      if (!WRITTEN_SINCE.test((error as GitError).output)) throw error
       if (tries === TRIES)
         throw new GitError('Files are being written here just now, so nothing was stashed. Try again.')
       // Some builds of git also take a file for changed that is as old as their list of files, to the second.
       await wait(1000)
+      continue
     }
+    await onceUnlocked(gitDir, () => runGit(root, ['reset', '--quiet']))
+    return
   }
 }

@@ -73,6 +73,13 @@ function explainRefusedPush(output: string): string {
   return said.slice(-25).join('\n') || 'The push was refused without a reason.'
 }
 
+export const lockedError = (lock: string, output: string): GitError =>
+  new GitError(
+    `Another program is changing this repository. If none is, one was stopped at it: delete ${lock} and try again.`,
+    undefined,
+    output,
+  )
+
 function explain(error: ExecFileException, output: string, cwd: string): GitError {
   if (error.name === 'AbortError') return new GitError(GIT_STOPPED, 'stopped', output)
   const fault = output.includes('fatal: cannot change to ') ? explainFolder(cwd) : null
@@ -84,12 +91,7 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
     return new GitError('Git has more to say than can be shown.', 'tooMuchOutput')
   if (error.killed) return new GitError('Git took too long and was stopped. Try again.')
   const lock = /Unable to create '([^'\n]*\.lock)': File exists/.exec(output)?.[1]
-  if (lock)
-    return new GitError(
-      `Another program is changing this repository. If none is, one was stopped at it: delete ${lock} and try again.`,
-      undefined,
-      output,
-    )
+  if (lock) return lockedError(lock, output)
   if (error.code === WRONG_USAGE)
     return new GitError('This needs a newer Git: install version 2.38 or later.', 'tooOld', output)
   const login = /could not read (?:Username|Password) for '([^'\n]+)'/.exec(output)?.[1]

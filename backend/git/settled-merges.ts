@@ -2,7 +2,8 @@ import { GitError, runGit } from './run-git.ts'
 
 /** A rebase makes the commits anew without their merges, and with them goes what somebody settled or wrote there by hand. */
 export async function requireNoSettledMerge(root: string, onto: string, instead: string): Promise<void> {
-  const args = ['log', '--merges', '--remerge-diff', '--name-only', '--format=%x01%s', `${onto}..HEAD`, '--']
+  const show = ['--no-show-signature', '--remerge-diff', '--name-only', '--format=%x01%s']
+  const args = ['log', '--merges', ...show, `${onto}..HEAD`, '--']
   const merges = (await runGit(root, ['-c', 'core.quotePath=false', ...args])).split('\x01')
   for (const merge of merges) {
     const [title, ...files] = merge.split('\n').filter(Boolean)

@@ -83,6 +83,29 @@ test('what a remote has waits for the answer of a person who knows who works the
   expect(news).toEqual(['waits'])
 })
 
+test('a pull into a worktree is over while the person is asked, and goes on for the branch that was meant', async () => {
+  const { backend } = await openShop({ cwd: '/shop/tree' })
+  const { NEWS_WAITS } = await import('@shared/errors.ts')
+  const { useGitActions } = await import('./useGitActions.ts')
+  const { commandUnderWay } = await import('./command-news.ts')
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  const asked: unknown[] = []
+  backend.answers.pull_git_repository = ({ news }: { news?: string }) => {
+    asked.push(news)
+    if (news === 'waits') throw new Error(NEWS_WAITS)
+    return null
+  }
+  let answer = false
+  setConfirmationPresenter(() => {
+    asked.push(commandUnderWay('/shop/tree'))
+    return Promise.resolve(answer)
+  })
+  const pull = () => useGitActions().pullWorktree('id:/shop/web', '/shop/tree')
+  expect([await pull(), asked.splice(0)]).toEqual([false, ['waits', undefined]])
+  answer = true
+  expect([await pull(), asked]).toEqual([true, ['waits', undefined, 'known']])
+})
+
 test('what git would refuse is tried without a question, and tells why it was not done', async () => {
   const { actions, backend, questions } = await openShop({ cwd: '/shop' })
   backend.answers.foresee_git_change = () => ({ conflicts: ['till.ts', 'cart.ts'] })

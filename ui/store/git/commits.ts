@@ -55,7 +55,9 @@ export interface GitCommits {
     name: string,
     commit: (CommitOptions & { message: string }) | null,
   ) => Promise<boolean>
-  pullGitWorktree: WorktreeCommand<Pick<GitExchange, 'news'> & { withRebase?: boolean }>
+  pullGitWorktree: WorktreeCommand<
+    Pick<GitExchange, 'news'> & { branch?: string | null; withRebase?: boolean }
+  >
   pushGitWorktree: WorktreeCommand
 }
 type WorktreeCommand<T = unknown> = (
@@ -153,10 +155,10 @@ export function createGitCommits(
           'merge',
         )
       }),
-    pullGitWorktree(projectId, cwd, { rethrow, bringsBack, news, withRebase } = {}) {
+    pullGitWorktree(projectId, cwd, { rethrow, branch, bringsBack, news, withRebase } = {}) {
       const limit = gitRecentCommitLimit(context)
       const name = withRebase ? 'pull_git_repository_rebase' : 'pull_git_repository'
-      const request = { cwd, limit, bringsBack, news }
+      const request = { cwd, limit, branch, bringsBack, news }
       const send = () => whileAtRemote(cwd, 'Pull', () => invokeBackend(name, request))
       return inWorktree(projectId, cwd, send, rethrow)
     },

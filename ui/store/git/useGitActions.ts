@@ -6,7 +6,7 @@ import { until } from '@vueuse/core'
 import { watch } from 'vue'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { isDoneByItself } from '@/platform/hand.ts'
+import { doByItself, isDoneByItself } from '@/platform/hand.ts'
 import type { Toast } from '@/platform/toast-queue.ts'
 import {
   askBranchPullRequest,
@@ -256,7 +256,8 @@ export function useGitActions(): GitActions {
         : await mayTakeIn(projectId, null, command === store.pullGitProjectRebase)
       if (isSure) {
         end?.(null)
-        return await runRemote(projectId, command, icon, { ...texts, branch, news: 'known' })
+        const goOn = () => runRemote(projectId, command, icon, { ...texts, branch, news: 'known' })
+        return await (isByItself ? doByItself(goOn) : goOn())
       }
       if (!isByItself) return false
     }
@@ -556,20 +557,28 @@ export function useGitActions(): GitActions {
       tellLatest(path, 'success', 'upload', title, description)
       return true
     },
-    async pullWorktree(projectId, path, how) {
-      const take = (news: GitExchange['news']) =>
-        store.pullGitWorktree(projectId, path, { rethrow: true, ...how, news })
+    async pullWorktree(projectId, path, how = {}) {
+      const { branch, news = newsFor(projectId, path), ...others } = how
+      const options = { rethrow: true, ...others, branch, news }
+      let waits = false
       const pull = () =>
-        take(newsFor(projectId, path)).catch(async (error: unknown) => {
+        store.pullGitWorktree(projectId, path, options).catch((error: unknown) => {
           if (toErrorMessage(error) !== NEWS_WAITS) throw error
-          return (await mayTakeIn(projectId, path, !!how?.withRebase)) && (await take('known'))
+          waits = true
+          return false
         })
-      const again = (options = how) => actions.pullWorktree(projectId, path, options)
+      const again = (options: typeof how = { ...how, news: undefined }) =>
+        actions.pullWorktree(projectId, path, options)
       const remediesFor = (message: string) =>
         findChoiceIn(projectId, path, message, () => again({ bringsBack: true })) ?? [
           { label: 'Try again', run: () => again() },
         ]
-      if (!(await runInWorktree(path, 'download', 'Pull', pull, remediesFor))) return false
+      if (!(await runInWorktree(path, 'download', 'Pull', pull, remediesFor))) {
+        // Another one may be checked out there before the answer.
+        const asked = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary.branch
+        if (!waits || !(await mayTakeIn(projectId, path, !!how.withRebase))) return false
+        return await again({ ...how, branch: asked, news: 'known' })
+      }
       const summary = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary
       const title = `Pulled from ${remoteOf(summary)}`
       tellLatest(path, 'success', 'download', title, `${branchOf(summary)} has all that is there.`)
