@@ -77,7 +77,10 @@ function remove(selector: string): void {
 vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
 beforeEach(() => {
   vi.stubGlobal('requestIdleCallback', (act: () => void) => setTimeout(act, 10))
-  Object.assign(document, { execCommand: (_: string, _showsUi: boolean, text: string) => insert(text) })
+  Object.assign(document, {
+    execCommand: (command: string, _: boolean, text: string) =>
+      command === 'selectAll' ? Object.assign(document.activeElement!, { value: '' }) : insert(text),
+  })
   Object.assign(HTMLElement.prototype, { checkVisibility: () => true })
   document.body.innerHTML = `
     <section id="a" data-pane-id="a" data-shortcut-pane tabindex="-1"><textarea id="A"></textarea>
@@ -619,6 +622,23 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
       await wait()
     },
     { A: 'We and on then that' },
+  ],
+  'who marks all of it when a question comes replaces it, but loses nothing by that alone': [
+    async () => {
+      const ask = async (answer: () => void) => {
+        type('We')
+        add(QUESTION)
+        tell('Mount')
+        answer()
+        tell('Unmount')
+        remove('[role="dialog"]')
+        await wait()
+      }
+      await ask(() => (type(' go. '), press('a', true)))
+      expect(find('#A').value).toBe('We go. ')
+      await ask(() => (type(' on'), press('a', true), type('Stay')))
+    },
+    { A: 'Stay' },
   ],
   'so is one that was left for the menu from which somebody asked for that question': [
     async () => {

@@ -25,7 +25,18 @@ interface Question {
   at: number
   /** They pressed a tab, and then something behind it. */
   isBehind?: boolean
+  /** They marked all that they had written: the next letter replaces it, and with it what stands in the field. */
+  isAllMarked?: boolean
+  isReplaced?: boolean
 }
+/** In a command line the same key only leads to its beginning. */
+const marksAll = ({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent, { field }: Question) =>
+  (ctrlKey || metaKey) &&
+  !altKey &&
+  !shiftKey &&
+  key.toLowerCase() === 'a' &&
+  isEditableElement(field) &&
+  !field!.closest(words.SHELLS)
 const questions = new WeakMap<Element, Question>()
 /**
  * A dialog that comes while somebody writes, or is about to, has the keyboard, but none of its buttons has: what they write on
@@ -82,6 +93,10 @@ export function isForSentenceBelow(event: KeyboardEvent): boolean {
   if (!question) return false
   // What has a place of its own for the keyboard, such as a drawing or a field, has a use for letters.
   const isAtQuestion = (holder === dialog || holder.matches('button')) && !dialog.querySelector(FIELDS)
+  if (isAtQuestion && marksAll(event, question)) {
+    question.isAllMarked = true
+    return true
+  }
   if (
     !question.isKept &&
     isLetter(event) &&
@@ -104,6 +119,7 @@ export function isForSentenceBelow(event: KeyboardEvent): boolean {
     return isWritingOn
   }
   question.at = at
+  if (question.isAllMarked) Object.assign(question, { text: '', isAllMarked: false, isReplaced: true })
   question.text = edit(question.text, key)
   // It says so (app.css): who doesn't see them writes them again.
   dialog.dataset.keptWords = words.showKept(asOneLine(question.text))
@@ -138,5 +154,6 @@ export function returnsFrom(layer: Element): boolean {
   hold(text, field ? holder => holder === field : undefined, { isAnswered: true })
   if (!field || !canHoldFocus(field)) return false
   field.focus({ preventScroll: true })
+  if (text && question.isReplaced && findHolder() === field) document.execCommand('selectAll')
   return true
 }
