@@ -67,7 +67,7 @@ export function useGitTreeRefresh(options: {
   const isListed = (projectId: string, group: string) => options.isExpanded(`${projectId}:${group}`)
 
   follow(
-    () => options.unreadIds().map(id => [id] as const),
+    () => options.unreadIds().map(id => [id] satisfies [string]),
     projectId => {
       enqueue(`${projectId}:summary`, () => store.refreshGitProjectSummary(projectId, { silent: true }))
       return () => {}
