@@ -8,7 +8,7 @@ import { readFileHistory } from './file-history.ts'
 import { readCommitFile, readWorktreeFile } from './file-texts.ts'
 import { listStashes, listTags } from '../refs.ts'
 import { readRepoSnapshot } from '../watch/repo-snapshot.ts'
-import { rebaseBranch } from '../run-operation.ts'
+import { rebaseBranch, revertCommit } from '../run-operation.ts'
 import { TestRepository } from '../test-repository.ts'
 import { requireRepository } from '../repository.ts'
 import { readGitStatus, readWorktree, summarize as summarizeStatus } from '../worktrees/worktree-changes.ts'
@@ -158,6 +158,10 @@ test('reads conflicts, and the operation that waits for them', async () => {
   repo.git('merge', '--abort')
   expect(await rebaseBranch({ cwd, onto: 'other' })).toMatchObject({
     operation: { kind: 'rebase', headName: 'main', onto: 'other', step: 1, total: 1 },
+  })
+  repo.git('rebase', '--abort')
+  expect(await revertCommit({ cwd, sha: 'main~1' })).toMatchObject({
+    operation: { kind: 'revert', subject: 'base', conflictedPaths: ['file'] },
   })
 })
 

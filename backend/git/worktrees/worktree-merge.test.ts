@@ -2,6 +2,7 @@ import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestRepository } from '../test-repository.ts'
+import { readRepoSnapshot } from '../watch/repo-snapshot.ts'
 import { mergeWorktree, previewWorktreeMerge } from './worktree-merge.ts'
 import { addWorktree } from './worktrees.ts'
 
@@ -60,6 +61,23 @@ test.each([
   await merge(message)
   const subjects = repo.git('log', '-3', '--topo-order', '--format=%s').split('\n')
   expect(subjects.slice(0, 2)).toEqual(["Merge branch 'velmora/fix' into main", committed])
+})
+
+test('nobody is asked to settle a merge whose hooks still run', async () => {
+  writeFileSync(join(tree, 'new'), 'x\n')
+  inTree('add', '.')
+  inTree('commit', '-qm', 'add new')
+  const [begun, goOn] = [join(repo.folder, 'begun'), join(repo.folder, 'go-on')]
+  const hook = join(cwd, '.git/hooks/commit-msg')
+  writeFileSync(hook, `#!/bin/sh\ntouch '${begun}'\nuntil [ -e '${goOn}' ]; do sleep 0.05; done\n`)
+  chmodSync(hook, 0o755)
+  const merging = merge('Bring new')
+  await expect.poll(() => existsSync(begun), { timeout: 10_000 }).toBe(true)
+  const shown = await readRepoSnapshot({ cwd, limit: 1 })
+  const hasBegun = existsSync(join(cwd, '.git/MERGE_HEAD'))
+  writeFileSync(goOn, '')
+  await merging
+  expect([hasBegun, shown?.summary.operation]).toEqual([true, null])
 })
 
 test('a conflict leaves both sides as they were', async () => {

@@ -13,6 +13,8 @@ type Read = () => Promise<unknown>
 /** Keeps the repositories fresh of which rows are on screen: their own checkouts and, where they are listed, their worktrees. */
 export function useGitTreeRefresh(options: {
   projects: () => readonly GitExplorerProject[]
+  /** Of these it isn't known whether they have rows here. Read late, those would push others down. */
+  unreadIds: () => readonly string[]
   isLive: () => boolean
   isExpanded: (rowId: string) => boolean
 }): { refresh: () => void } {
@@ -64,6 +66,13 @@ export function useGitTreeRefresh(options: {
   const refreshAll = () => refreshes.forEach(refresh => refresh())
   const isListed = (projectId: string, group: string) => options.isExpanded(`${projectId}:${group}`)
 
+  follow(
+    () => options.unreadIds().map(id => [id] satisfies [string]),
+    projectId => {
+      enqueue(`${projectId}:summary`, () => store.refreshGitProjectSummary(projectId, { silent: true }))
+      return () => {}
+    },
+  )
   follow(
     () =>
       options
