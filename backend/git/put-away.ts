@@ -25,9 +25,12 @@ async function onceUnlocked<T>(gitDir: string, run: () => Promise<T>): Promise<T
     try {
       return await run()
     } catch (error) {
-      const { output = '' } = error as GitError
-      if (output.trim() && !output.includes('index.lock')) throw error
-      if (tries === LOCK_TRIES) throw existsSync(lock) ? lockedError(lock, output) : error
+      const { output } = error as GitError
+      const isLocked = output.includes('index.lock') || existsSync(lock)
+      // It may just have gone.
+      const isUnexplained = !output.trim() && tries === 1
+      if (!isLocked && !isUnexplained) throw error
+      if (tries === LOCK_TRIES) throw lockedError(lock, output)
       await wait(LOCK_MS)
     }
   }
@@ -107,7 +110,7 @@ export async function putAway(
         await runGit(root, ['read-tree', '-m', '-u', tree, 'HEAD'], { env })
       })
     } catch (error) {
-      const { message: reason, output = '' } = error as GitError
+      const { message: reason, output } = error as GitError
       // From here on the stash may be all that is left of some files.
       if (!WRITTEN_SINCE.test(output))
         throw new GitError(
