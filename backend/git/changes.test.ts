@@ -695,6 +695,21 @@ test('a branch that grows while its end is decided is asked about again, here an
   await removeThere(told)
 })
 
+test('a merge calls our own branches as the window does', async () => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  repo.git('checkout', '-q', '-b', 'velmora/fix')
+  repo.write('fix', 'a\n')
+  repo.commit('fix')
+  repo.git('checkout', '-q', 'main')
+  await gitChanges.mergeBranch({ cwd, name: 'refs/heads/velmora/fix', noFf: true })
+  repo.git('checkout', '-q', 'velmora/fix')
+  await gitChanges.mergeBranch({ cwd, name: 'main', noFf: true })
+  const subjects = ["Merge branch 'main' into fix", "Merge branch 'fix' into main"]
+  expect(repo.git('log', '--first-parent', '-2', '--format=%s', 'main').split('\n')[0]).toBe(subjects[1])
+  expect(repo.git('log', '-1', '--format=%s').trim()).toBe(subjects[0])
+})
+
 test('branches go to the remote, come from it, and are not lost by accident', async () => {
   const remote = join(repo.folder, 'remote')
   repo.git('init', '-q', '--bare', '-b', 'main', remote)
@@ -753,7 +768,8 @@ test('branches go to the remote, come from it, and are not lost by accident', as
   await expect(remoteChanges.pushRepository(request)).rejects.toThrow('Pull first')
   repo.git('fetch', '-q')
   await expect(remoteChanges.pushRepository(request)).rejects.toThrow('Pull first')
-})
+  // Git is asked some hundred times.
+}, 90_000)
 
 test('files are staged while a remote does not answer, and a commit waits for its own checkout only', async () => {
   repo.write('file', 'x')

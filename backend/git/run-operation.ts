@@ -1,4 +1,5 @@
 import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
+import { branchLabel, isOwnBranch } from '@shared/project-envs.ts'
 import { putAway } from './put-away.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
@@ -7,7 +8,7 @@ import { requireLast } from './changes.ts'
 import { requireNoSettledMerge } from './settled-merges.ts'
 import { beginOperation, COMMANDS, OPTIONS, readState, spareOthers, undoOperation } from './undo-operation.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
-import { requireStill } from './worktrees/worktrees.ts'
+import { currentBranch, requireStill } from './worktrees/worktrees.ts'
 
 interface InFolder {
   cwd: string
@@ -39,12 +40,20 @@ export async function resolveBranch(root: string, name: string): Promise<string>
   return await requireCommit(root, name)
 }
 
+/** What git says by itself, unless it names a branch of ours, which goes with its worktree: that is called as in the window. */
+async function nameMerge(root: string, merged: string): Promise<string[]> {
+  const into = (await currentBranch(root)) ?? 'HEAD'
+  if (![merged, into].some(isOwnBranch)) return ['--no-edit']
+  const isRemote = (await findCommit(root, `refs/remotes/${merged}`)) !== null
+  const kind = isRemote ? 'remote-tracking branch' : /^[\da-f]{40,}$/.test(merged) ? 'commit' : 'branch'
+  return ['-m', `Merge ${kind} '${branchLabel(merged)}' into ${branchLabel(into)}`]
+}
 export async function mergeBranch(request: InCheckout & { name: string; noFf: boolean }): Result {
   const { cwd, name, noFf } = request
   const repository = await requireRepository(cwd)
   await requireStill(repository.root, request.branch, 'nothing was merged')
   const branch = await resolveBranch(repository.root, name)
-  const args = ['merge', '--no-edit', ...(noFf ? ['--no-ff'] : []), branch]
+  const args = ['merge', ...(await nameMerge(repository.root, branch)), ...(noFf ? ['--no-ff'] : []), branch]
   return await tellOutcome(cwd, repository, beginOperation(repository, args))
 }
 export async function rebaseBranch({ cwd, branch, onto }: InCheckout & { onto: string }): Result {

@@ -60,7 +60,7 @@ test.each([
   writeFileSync(join(tree, 'new'), 'x\n')
   await merge(message)
   const subjects = repo.git('log', '-3', '--topo-order', '--format=%s').split('\n')
-  expect(subjects.slice(0, 2)).toEqual(["Merge branch 'velmora/fix' into main", committed])
+  expect(subjects.slice(0, 2)).toEqual(["Merge branch 'fix' into main", committed])
 })
 
 test('nobody is asked to settle a merge whose hooks still run', async () => {
@@ -133,13 +133,13 @@ test('merges into a branch that nobody has checked out', async () => {
   writeFileSync(join(tree, 'new'), 'x\n')
   await merge('add new', 'release')
   expect(repo.git('ls-tree', '--name-only', 'release')).toBe('file\nnew\nnotes\n')
-  expect(repo.git('log', '-1', '--format=%s', 'release')).toBe("Merge branch 'velmora/fix' into release\n")
+  expect(repo.git('log', '-1', '--format=%s', 'release')).toBe("Merge branch 'fix' into release\n")
   expect(existsSync(join(cwd, 'new'))).toBe(false)
 })
 
 test.each([
   ['Merge task#2: Notes', 'Merge task#2: Notes', true],
-  ['', "Merge branch 'velmora/fix' into main", true],
+  ['', "Merge branch 'fix' into main", true],
   // The branch could just move on, and the words would be lost.
   ['Merge task#2: Notes', 'Merge task#2: Notes', false],
   ['', 'add new', false],

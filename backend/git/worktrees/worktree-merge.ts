@@ -1,5 +1,6 @@
 import type { GitWorktreeMergePreview } from '@shared/contract/git.ts'
 import { toErrorMessage, WOULD_CONFLICT } from '@shared/errors.ts'
+import { branchLabel } from '@shared/project-envs.ts'
 import { workTitle } from '@shared/work-title.ts'
 import { commitChanges } from '../changes.ts'
 import { readLog } from '../commits.ts'
@@ -194,8 +195,9 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
   const head = await requireCommit(worktreePath, 'HEAD')
   // A tag may have the same name.
   const source = worktree.branch ? `refs/heads/${worktree.branch}` : head
-  const name = worktree.branch ? `branch '${worktree.branch}'` : `commit '${head}'`
-  const text = mergeMessage || `Merge ${name} into ${target}`
+  // It stays in the history, where nobody knows what stands before the name of a branch that goes with its worktree.
+  const name = worktree.branch ? `branch '${branchLabel(worktree.branch)}'` : `commit '${head}'`
+  const text = mergeMessage || `Merge ${name} into ${branchLabel(target)}`
   if (place) {
     const { root, gitDir } = await requireRepository(place.path)
     const how = needsCommit ? ['--no-ff'] : []
