@@ -635,7 +635,8 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
         await wait()
       }
       await ask(() => (type(' go. '), press('a', true)))
-      expect(find('#A').value).toBe('We go. ')
+      await ask(() => (press('a', true), press('ArrowRight'), type(' on. ')))
+      expect(find('#A').value).toBe('We go. We on. ')
       await ask(() => (type(' on'), press('a', true), type('Stay')))
     },
     { A: 'Stay' },

@@ -97,6 +97,8 @@ export function isForSentenceBelow(event: KeyboardEvent): boolean {
     question.isAllMarked = true
     return true
   }
+  // An arrow, say, leaves all of it as it is.
+  if (!isLetter(event) && !words.isCommand(event) && key !== 'Backspace') question.isAllMarked = false
   if (
     !question.isKept &&
     isLetter(event) &&
