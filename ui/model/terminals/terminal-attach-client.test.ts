@@ -230,6 +230,7 @@ test.each([
   ['corrects it', 'rm old', ['\x7f', '\x7f', 'n'], 'rm on'],
   ['adds the next command to it', 'cd old', ['\r', '\r', 'ls', '\r'], 'cd old; ls; '],
   ['takes back a word of it', 'rm old', ['\x17', 'n'], 'rm n'],
+  ['takes back a word of it by Alt+Backspace', 'rm old', ['er', '\x1b\x7f', 'n'], 'rm n'],
   ['adds one to what runs beside it', 'serve &', ['\r', 'ls'], 'serve & ls'],
   ['has no part in what the terminal answers', '', ['\x1b[?1;2c\x1b]11;rgb:0/0/0\x1b\\', 'ls'], 'ls'],
   ['gives it up', 'rm old', ['\x03', 'ls'], 'ls'],
