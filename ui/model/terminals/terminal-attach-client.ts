@@ -77,7 +77,8 @@ const ESCAPES = /\x1b(?:O.|\[[0-?]*[ -/]*[@-~]?|[P\]^_].*?(?:\x07|\x1b\\|$)|[^O[
 /** A line after what was typed on at it while there was no shell. Further commands stand behind it, and are run with it. */
 function typeOn(line: string, keys: string): string {
   for (const key of keys.replaceAll(WORD_BACK, '\x17').replace(ESCAPES, ''))
-    if (key === '\r') line = line.replace(/(\S)\s*$/, (_, last) => last + (';&|'.includes(last) ? ' ' : '; '))
+    if (key === '\r')
+      line = line.replace(/(\\?\S)\s*$/, (_, last) => last + (';&|'.includes(last) ? ' ' : '; '))
     else if (key === '\x7f') line = [...line].slice(0, -1).join('')
     else if (key === '\x17') line = line.replace(/\S*\s*$/, '')
     else if (key === '\x03' || key === '\x15') line = ''
