@@ -641,6 +641,21 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Stay' },
   ],
+  'on a Mac that key leads to the beginning of the line, and replaces nothing': [
+    async () => {
+      const agent = vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Macintosh')
+      type('We')
+      add(QUESTION)
+      tell('Mount')
+      press('a', true)
+      type(' go')
+      tell('Unmount')
+      remove('[role="dialog"]')
+      await wait()
+      agent.mockRestore()
+    },
+    { A: 'We go' },
+  ],
   'so is one that was left for the menu from which somebody asked for that question': [
     async () => {
       type('We')
