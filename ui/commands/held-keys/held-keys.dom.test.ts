@@ -635,10 +635,26 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
         await wait()
       }
       await ask(() => (type(' go. '), press('a', true)))
-      expect(find('#A').value).toBe('We go. ')
+      await ask(() => (press('a', true), press('ArrowRight'), type(' on. ')))
+      expect(find('#A').value).toBe('We go. We on. ')
       await ask(() => (type(' on'), press('a', true), type('Stay')))
     },
     { A: 'Stay' },
+  ],
+  'on a Mac that key leads to the beginning of the line, and replaces nothing': [
+    async () => {
+      const agent = vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Macintosh')
+      type('We')
+      add(QUESTION)
+      tell('Mount')
+      press('a', true)
+      type(' go')
+      tell('Unmount')
+      remove('[role="dialog"]')
+      await wait()
+      agent.mockRestore()
+    },
+    { A: 'We go' },
   ],
   'so is one that was left for the menu from which somebody asked for that question': [
     async () => {

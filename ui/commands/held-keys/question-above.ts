@@ -1,5 +1,6 @@
 import { canHoldFocus } from '@/platform/editor-focus.ts'
 import { FIELDS, isWriting, noteTurning, PAUSE_MS } from '@/platform/hand.ts'
+import { keyEventMatchesBinding } from '../shortcuts/key-events.ts'
 import { isEditableElement } from '../shortcuts/scope-resolution.ts'
 import { findLeft, returnsFromMenu } from './button-beside.ts'
 import { addLater, asOneLine, findLayerAtWork, goOnBelow, returnsFromSending } from './sending-dialog.ts'
@@ -30,13 +31,8 @@ interface Question {
   isReplaced?: boolean
 }
 /** In a command line the same key only leads to its beginning. */
-const marksAll = ({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent, { field }: Question) =>
-  (ctrlKey || metaKey) &&
-  !altKey &&
-  !shiftKey &&
-  key.toLowerCase() === 'a' &&
-  isEditableElement(field) &&
-  !field!.closest(words.SHELLS)
+const marksAll = (event: KeyboardEvent, { field }: Question) =>
+  keyEventMatchesBinding(event, 'Mod+A') && isEditableElement(field) && !field!.closest(words.SHELLS)
 const questions = new WeakMap<Element, Question>()
 /**
  * A dialog that comes while somebody writes, or is about to, has the keyboard, but none of its buttons has: what they write on
@@ -97,6 +93,8 @@ export function isForSentenceBelow(event: KeyboardEvent): boolean {
     question.isAllMarked = true
     return true
   }
+  // An arrow, say, leaves all of it as it is.
+  if (!isLetter(event) && !words.isCommand(event) && key !== 'Backspace') question.isAllMarked = false
   if (
     !question.isKept &&
     isLetter(event) &&

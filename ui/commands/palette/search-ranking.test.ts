@@ -119,6 +119,12 @@ test.each([
   ]
   expect(searchPaletteItems(things, query).map(({ item: { label } }) => label)).toEqual(labels)
 })
+test("the letters of a project's name hide nothing that is found by a word", () => {
+  const inStore = (label: string, command: string) =>
+    item(label, { search: { fields: { project: 'the-store', command } } })
+  const things = [inStore('Test', 'jest'), inStore('unit', 'pnpm exec vitest run'), inStore('lint', 'oxlint')]
+  expect(searchPaletteItems(things, 'test').map(({ item: { label } }) => label)).toEqual(['Test', 'unit'])
+})
 test('of equal items the one of the project at hand comes first', () => {
   expect(find('dev', 'b')).toEqual(['api', 'web-app / frontend'])
 })

@@ -147,12 +147,14 @@ function scorePaletteItem(
       if (!match || (key === 'detail' && match.kind !== 'plain')) continue
       const isLabel = key === 'label'
       // Nobody shortens what isn't a name: in a long text any letters can be found.
-      if (match.kind === 'scattered' && !isLabel && key !== 'project') continue
-      // What is called by a word goes before what is only known by it.
-      const value =
-        (key === 'context' ? Math.min(match.score, BEST_PART_SCORE) : match.score) +
-        WEIGHTS[isLabel && isAside(text, match.start) ? 'description' : key] +
-        (isLabel && match.kind === 'slip' ? 6 : 0)
+      const isGuess = match.kind === 'scattered' && !isLabel
+      if (isGuess && key !== 'project') continue
+      // What is called by a word goes before what is only known by it. A guess counts only where nothing else holds the word.
+      const value = isGuess
+        ? 0
+        : (key === 'context' ? Math.min(match.score, BEST_PART_SCORE) : match.score) +
+          WEIGHTS[isLabel && isAside(text, match.start) ? 'description' : key] +
+          (isLabel && match.kind === 'slip' ? 6 : 0)
       if (!best || value > best.value) best = { field, match, value }
     }
     if (!best) {

@@ -2,7 +2,12 @@ import { expect, test, vi } from 'vitest'
 import { reactive } from 'vue'
 import { useCommitMessageDraft } from './useCommitMessageDraft.ts'
 
-const git = reactive({ commitMessageDrafts: {} as Record<string, string> })
+const git = reactive({
+  commitMessageDrafts: {} as Record<string, string>,
+  linkedWorktrees: {} as Record<string, { path: string }[]>,
+})
+const kept: string[] = []
+vi.mock('@/store/app/kept-texts.ts', () => ({ keepText: (_: unknown, text: string) => kept.push(text) }))
 vi.mock('@/store/useVelmora.ts', () => ({ useVelmora: () => ({ state: { git } }) }))
 
 test('messages that wait for their commits leave the field, and come back in their order if refused', () => {
@@ -28,4 +33,20 @@ test('messages that wait for their commits leave the field, and come back in the
   git.commitMessageDrafts['shop'] = 'Desk'
   end(true)
   expect(message.value).toBe('Desk')
+})
+
+test('a message whose commit was refused is kept where its worktree has gone meanwhile', () => {
+  const { message, send } = useCommitMessageDraft(() => ({ projectId: 'shop', worktreePath: '/fix' }))
+  const commit = (isDone: boolean, left: { path: string }[]) => {
+    message.value = 'Mend the door'
+    const end = send()
+    git.linkedWorktrees['shop'] = left
+    end(isDone)
+    return kept.splice(0)
+  }
+  expect([commit(true, []), commit(false, [{ path: '/fix' }]), commit(false, [])]).toEqual([
+    [],
+    [],
+    ['Mend the door'],
+  ])
 })

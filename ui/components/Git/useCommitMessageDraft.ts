@@ -1,6 +1,7 @@
 import { computed, type ComputedRef, type WritableComputedRef } from 'vue'
 import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 import { linkedWorktreeKey, writeCommitMessageDraft } from '@/model/git/state.ts'
+import { keepText } from '@/store/app/kept-texts.ts'
 import { readCommitMessage, sentCommitMessages } from '@/store/git/sent-commit-messages.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -21,7 +22,8 @@ export function useCommitMessageDraft(checkout: () => Checkout | null): {
   /** Empties the field for the next message while this one waits for its commit; to be told at the end whether that was made. */
   send: () => (isDone: boolean) => void
 } {
-  const { git } = useVelmora().state
+  const { state } = useVelmora()
+  const { git } = state
   const key = computed(() => {
     const { projectId, worktreePath } = checkout() ?? { projectId: '', worktreePath: null }
     return worktreePath ? linkedWorktreeKey(projectId, worktreePath) : projectId
@@ -36,6 +38,7 @@ export function useCommitMessageDraft(checkout: () => Checkout | null): {
     }),
     send() {
       const at = key.value
+      const { projectId = '', worktreePath = null } = checkout() ?? {}
       const { sent, next: text } = read(at)
       sentCommitMessages.set(at, [...sent, text])
       return isDone => {
@@ -52,7 +55,12 @@ export function useCommitMessageDraft(checkout: () => Checkout | null): {
           sentCommitMessages.delete(at)
           refused.delete(at)
         }
-        if (all.length) write(at, ...without(all), back, withoutSent(next, above))
+        if (!all.length) return
+        write(at, ...without(all), back, withoutSent(next, above))
+        // The worktree has gone meanwhile, and with it the field.
+        const isGone =
+          worktreePath && git.linkedWorktrees[projectId]?.every(({ path }) => path !== worktreePath)
+        if (!isDone && isGone && text.trim()) keepText(state, text.trim())
       }
     },
   }

@@ -230,7 +230,9 @@ test.each([
   ['corrects it', 'rm old', ['\x7f', '\x7f', 'n'], 'rm on'],
   ['adds the next command to it', 'cd old', ['\r', '\r', 'ls', '\r'], 'cd old; ls; '],
   ['takes back a word of it', 'rm old', ['\x17', 'n'], 'rm n'],
+  ['takes back a word of it by Alt+Backspace', 'rm old', ['er', '\x1b\x7f', 'n'], 'rm n'],
   ['adds one to what runs beside it', 'serve &', ['\r', 'ls'], 'serve & ls'],
+  ['adds one to what ends with such a sign itself', 'x \\;', ['\r', 'ls'], 'x \\;; ls'],
   ['has no part in what the terminal answers', '', ['\x1b[?1;2c\x1b]11;rgb:0/0/0\x1b\\', 'ls'], 'ls'],
   ['gives it up', 'rm old', ['\x03', 'ls'], 'ls'],
 ])('what is typed at a prompt while the backend is away %s', async (_, line, away, expected) => {

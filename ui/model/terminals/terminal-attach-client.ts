@@ -70,12 +70,15 @@ const PAUSE_MS = 600
 /** Who pauses for so long while they type has seen what stands there. */
 const SEEN_MS = 2000
 
+/** Alt+Backspace. */
+const WORD_BACK = '\x1b\x7f'
 /** Keys without a letter, and what the terminal itself answers to programs. */
 const ESCAPES = /\x1b(?:O.|\[[0-?]*[ -/]*[@-~]?|[P\]^_].*?(?:\x07|\x1b\\|$)|[^O[])?/gs
 /** A line after what was typed on at it while there was no shell. Further commands stand behind it, and are run with it. */
 function typeOn(line: string, keys: string): string {
-  for (const key of keys.replaceAll('\x1b\x7f', '\x17').replace(ESCAPES, ''))
-    if (key === '\r') line = line.replace(/(\S)\s*$/, (_, last) => last + (';&|'.includes(last) ? ' ' : '; '))
+  for (const key of keys.replaceAll(WORD_BACK, '\x17').replace(ESCAPES, ''))
+    if (key === '\r')
+      line = line.replace(/(\\?\S)\s*$/, (_, last) => last + (';&|'.includes(last) ? ' ' : '; '))
     else if (key === '\x7f') line = [...line].slice(0, -1).join('')
     else if (key === '\x17') line = line.replace(/\S*\s*$/, '')
     else if (key === '\x03' || key === '\x15') line = ''
@@ -181,7 +184,7 @@ export class TerminalAttachClient {
     const isOver = this.current === 'detached' && !this.retryTimer && this.wantedSize !== null
     if (isOver) return this.sinks.onInputRejected?.('notAttached')
     // The rest of a line whose beginning was lost could be another command. What the terminal itself answers is no part of it.
-    if (!text.startsWith('\x1b')) {
+    if (!text.startsWith('\x1b') || text === WORD_BACK) {
       const now = performance.now()
       if (now - this.lostAt < PAUSE_MS) return this.loseInput(text)
       // On a busy computer keys come late, and some of the rest may stand at the prompt: the first Enter only lets it be seen.

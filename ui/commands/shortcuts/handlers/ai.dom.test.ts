@@ -45,6 +45,22 @@ it('acts on the thread that has the keyboard, not on that of the pane beside it'
   scope.stop()
 })
 
+it('leads to the prompt beside the panes where none of them has one, and says so where there is none at all', () => {
+  document.body.innerHTML = '<div data-ai-thread-surface="rail"><textarea></textarea></div>'
+  const field = document.querySelector('textarea')!
+  const store = { state: { ...workspaceOf('tab'), activeTabId: 'tab' } } as unknown as Velmora
+  const target = { getVisiblePane: () => null } as unknown as ShortcutTarget
+  const { focusAiPrompt } = createAiPaneShortcutHandlers(store, target)
+  const scope = effectScope()
+  const focus = () => (field.focus(), true)
+  scope.run(() => useAiPaneRegistry().register(AI_RAIL_KEY, { focusAiPrompt: focus } as AiPaneController))
+  expect([focusAiPrompt!(), document.activeElement, toasts.value]).toEqual([true, field, []])
+  scope.stop()
+  field.remove()
+  focusAiPrompt!()
+  expect(toasts.value).toMatchObject([{ title: 'No agent is open' }])
+})
+
 it('leads back from a request that was left open, and tells who else waits', async () => {
   document.body.innerHTML = `<div data-pane-id="p1"><input></div>
     <div data-ai-thread-surface="pane" data-thread-id="t1"><section data-shortcut-scope="aiPendingInput" tabindex="0"></section></div>`

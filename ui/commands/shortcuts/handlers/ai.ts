@@ -183,6 +183,8 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     const paneId = usedThreadPanes.find(id => threads.includes(id)) ?? threads[0]
     const tab = tabs.find(({ root }) => paneId && findLeaf(root, paneId))
     if (!tab || !paneId) {
+      useAiPaneRegistry().get(AI_RAIL_KEY)?.focusAiPrompt()
+      if (isAiRailThreadFocused()) return true
       // What is typed next would be an order to nobody.
       useToastQueue().add({ id: NO_REQUEST, title: 'No agent is open' })
       return true

@@ -127,6 +127,15 @@ test('what comes from elsewhere after the first key is sent, too', () => {
   expect([press(900), read()]).toEqual([true, 'look at this\ntill.ts:12'])
 })
 
+test('what took the place of those words is not cut in two by who writes on', () => {
+  const { editor, press, read, write } = answerInPassing({ passedMs: 3500, mayBeNoAnswer: true })
+  write('go on')
+  press(50)
+  applyComposerContent(editor, plainTextDocument('Paint the door'))
+  write(' green')
+  expect(read()).toBe('Paint the door green')
+})
+
 test('the way back takes along what was written since, and leaves the draft before it', () => {
   const { goBack, press, read, write } = answerInPassing({ draft: 'half a ' })
   write('git status')

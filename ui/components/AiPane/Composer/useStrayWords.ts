@@ -57,7 +57,7 @@ export function useStrayWords(options: {
   function edit({ editor, transaction }: EditorEvents['update']): void {
     // Who writes on at once hasn't looked, and begins another sentence.
     const isNextLine =
-      unsent.value !== null &&
+      unsent.value?.eq(transaction.before) === true &&
       performance.now() - heldBackAt < READ_MS &&
       editor.state.selection.from > lineAt
     unsent.value = null
