@@ -17,6 +17,8 @@ const TRIES = 2
 const WRITTEN_SINCE = /not uptodate|would be overwritten|would be removed/
 const LOCK_TRIES = 25
 const LOCK_MS = 200
+/** Files of many gigabytes are read whole, and stored, before they may go. */
+const READS_FILES = { timeoutMs: 30 * 60_000 }
 
 /** An agent's own git commands lock what is staged for a moment. Git doesn't always say that it was that. */
 async function onceUnlocked<T>(gitDir: string, run: () => Promise<T>): Promise<T> {
@@ -74,7 +76,7 @@ async function record(
     const write = async () => (await runGit(root, ['write-tree'], { env })).trim()
     await runGit(root, ['read-tree', '--empty'], { env })
     const add = ['update-index', '--add', '--remove', '-z', '--stdin']
-    await runGit(root, add, { env, input: files.map(path => `${path}\0`).join('') })
+    await runGit(root, add, { ...READS_FILES, env, input: files.map(path => `${path}\0`).join('') })
     const untracked = await write()
     await runGit(root, ['read-tree', `${tracked || base}^{tree}`], { env })
     const input = await runGit(root, ['ls-tree', '-r', '-z', '--full-tree', untracked])
@@ -106,7 +108,7 @@ export async function putAway(
     try {
       await withOwnIndex(gitDir, async env => {
         await runGit(root, ['read-tree', '--reset', tree], { env })
-        await runGit(root, ['update-index', '-q', '--refresh'], { env, goodCodes: [1] })
+        await runGit(root, ['update-index', '-q', '--refresh'], { ...READS_FILES, env, goodCodes: [1] })
         await runGit(root, ['read-tree', '-m', '-u', tree, 'HEAD'], { env })
       })
     } catch (error) {
