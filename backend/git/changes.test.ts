@@ -455,6 +455,10 @@ test('a stash that no longer fits says why and is kept', async () => {
   repo.write('new', 'later\n')
   await expect(gitChanges.popStash({ cwd, stashId: second!.id })).rejects.toThrow('new would be overwritten')
   expect(status()).toEqual(['?? new'])
+
+  repo.git('clean', '-fq')
+  repo.git('clone', '-q', '.', 'inner')
+  await expect(stashNew(true)).rejects.toThrow('Nothing was stashed')
 })
 
 test('stashes are told apart though their places change, and a reset can keep what it would destroy', async () => {

@@ -90,20 +90,21 @@ async function record(
 
 /**
  * Puts what isn't committed into a stash. Git's own command empties the folder a while after it has read it, and with that goes
- * what an agent writes in between: here a file only leaves the folder as it stands in the stash.
+ * what an agent writes in between: here a file only leaves the folder as it stands in the stash. False where git has nothing to put
+ * away, as of a submodule.
  */
 export async function putAway(
   repository: Repository,
   message: string | null,
   includeUntracked: boolean,
-): Promise<void> {
+): Promise<boolean> {
   const { gitDir, root } = repository
   for (let tries = 1; ; tries++) {
     const head = await findCommit(root, 'HEAD')
     if (!head) throw new GitError('There is no commit yet. Nothing can be stashed before the first one.')
     const subject = await describe(root, message)
     const { stash, tree } = await record(repository, head, subject, includeUntracked)
-    if (!stash) return
+    if (!stash) return false
     await runGit(root, ['stash', 'store', '--message', subject, stash])
     try {
       await withOwnIndex(gitDir, async env => {
@@ -129,6 +130,6 @@ export async function putAway(
       continue
     }
     await onceUnlocked(gitDir, () => runGit(root, ['reset', '--quiet']))
-    return
+    return true
   }
 }
