@@ -669,6 +669,18 @@ test('what was asked for a branch reaches no other that was checked out since', 
   expect(repo.git('rev-parse', 'plums').trim()).toBe(first)
 })
 
+test('a tag is never taken for the branch that is called the same', async () => {
+  repo.commit('first')
+  repo.git('tag', 'main')
+  repo.git('switch', '-q', '-c', 'v1')
+  repo.commit('released')
+  repo.git('tag', 'v1')
+  const sha = repo.commit('mended since')
+  repo.git('switch', '-q', 'main')
+  await gitChanges.mergeBranch({ cwd, branch: 'main', name: 'v1', noFf: false })
+  expect(repo.git('rev-parse', 'HEAD').trim()).toBe(sha)
+})
+
 test('a branch that grows while its end is decided is asked about again, here and on its remote', async () => {
   const remote = join(repo.folder, 'remote')
   repo.git('init', '-q', '--bare', '-b', 'main', remote)

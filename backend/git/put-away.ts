@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { withOwnIndex } from './own-index.ts'
 import { findCommit, type Repository } from './repository.ts'
 import { GitError, lockedError, runGit } from './run-git.ts'
+import { currentBranch } from './worktrees/worktrees.ts'
 
 /** As git itself notes a stash of somebody whose name it doesn't know. */
 export const NOBODY = Object.fromEntries(
@@ -39,8 +40,7 @@ async function onceUnlocked<T>(gitDir: string, run: () => Promise<T>): Promise<T
 }
 
 async function describe(root: string, message: string | null): Promise<string> {
-  const branch = await runGit(root, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { goodCodes: [1] })
-  const at = branch.trim() || '(no branch)'
+  const at = (await currentBranch(root)) ?? '(no branch)'
   if (message) return `On ${at}: ${message}`
   return `WIP on ${at}: ${(await runGit(root, ['log', '-1', '--no-show-signature', '--format=%h %s'])).trim()}`
 }

@@ -35,7 +35,9 @@ async function tellOutcome(cwd: string, repository: Repository, run: Promise<unk
 export async function resolveBranch(root: string, name: string): Promise<string> {
   const short = name.replace(/^refs\/(heads|remotes)\//, '')
   for (const place of ['heads', 'remotes'])
-    if (!short.startsWith('-') && (await findCommit(root, `refs/${place}/${short}`))) return short
+    if (!short.startsWith('-') && (await findCommit(root, `refs/${place}/${short}`)))
+      // By the short name git would take a tag that is called the same.
+      return (await findCommit(root, `refs/tags/${short}`)) ? `${place}/${short}` : short
   return await requireCommit(root, name)
 }
 

@@ -50,8 +50,9 @@ export async function readWorktrees(cwd: string): Promise<ReturnType<typeof pars
 
 /** Null when a commit is checked out by itself. */
 export async function currentBranch(cwd: string): Promise<string | null> {
-  const branch = await runGit(cwd, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { goodCodes: [1] })
-  return branch.trim() || null
+  // Where a tag has the same name, git's short one is another.
+  const head = await runGit(cwd, ['symbolic-ref', '--quiet', 'HEAD'], { goodCodes: [1] })
+  return head.trim().replace(/^refs\/heads\//, '') || null
 }
 
 /** While a remote or a person takes their time, another branch may be checked out, for which nothing was asked. */
