@@ -180,7 +180,10 @@ export async function addWorktree({
   if (start?.startsWith('-')) throw new GitError(`${start} is no branch.`)
   const begun = start && (await bringBranchHere({ cwd, name: start }))
   const known = existing && (await isFree(cwd, existing)) ? existing : null
-  const from = known ? `refs/heads/${known}` : (start ?? 'HEAD')
+  const wanted = known ?? start
+  // A tag may have the same name.
+  const isBranch = wanted !== null && (await findCommit(cwd, `refs/heads/${wanted}`)) !== null
+  const from = isBranch ? `refs/heads/${wanted}` : (start ?? 'HEAD')
   const commit = await runGit(cwd, ['rev-parse', '--verify', '--quiet', `${from}^{commit}`]).catch(() => {
     throw new GitError(
       start
