@@ -478,6 +478,15 @@ test('stashes are told apart though their places change, and a reset can keep wh
   expect(status()).toEqual([''])
   await gitChanges.popStash({ cwd, stashId: (await listStashes({ cwd }))[0]!.id })
   expect(status()).toEqual([' M file', '?? new'])
+
+  repo.write('file', 'b\r\n')
+  repo.commit('second')
+  // Git calls it changed whatever is done with it.
+  repo.write('.git/info/attributes', 'file text')
+  repo.write('file', 'b\r\n')
+  repo.write('new', 'y')
+  const reset = gitChanges.resetBranch({ cwd, sha: first, mode: 'hard', stashFirst: true })
+  await expect(reset).rejects.toThrow('Nothing was reset, but your changes are in the latest stash')
 })
 
 test('what is written while changes are being stashed stays', async () => {

@@ -124,6 +124,9 @@ export async function resetBranch({ branch, cwd, head, sha, mode, stashFirst }: 
   if (isStashed) await putAway(repository, `Before the reset to ${commit.slice(0, 8)}`, true)
   // What was written since stands in no stash.
   const how = isStashed && mode === 'hard' ? 'keep' : mode
-  await runGit(root, ['reset', '--quiet', `--${how}`, commit])
+  await runGit(root, ['reset', '--quiet', `--${how}`, commit]).catch((error: GitError) => {
+    if (!isStashed) throw error
+    throw new GitError(`Nothing was reset, but your changes are in the latest stash: ${error.message}`)
+  })
   return null
 }
