@@ -67,7 +67,7 @@ async function mergeUpstream(
     if (how === '--rebase') {
       // Git would take one's own merges apart all the same.
       if (!isNew) return
-      await requireNoSettledMerge(root, upstream, 'Pull without rebase instead.')
+      await requireNoSettledMerge(root, [upstream, ...dropped], 'Pull without rebase instead.')
     }
     if (news === 'waits' && isNew) throw new GitError(NEWS_WAITS)
     // All of it was fetched before: here others wait.

@@ -53,7 +53,7 @@ export async function rebaseBranch({ cwd, branch, onto }: InCheckout & { onto: s
   const repository = await requireRepository(cwd)
   await requireStill(repository.root, branch, 'nothing was rebased')
   const target = await resolveBranch(repository.root, onto)
-  await requireNoSettledMerge(repository.root, target, 'Merge instead.')
+  await requireNoSettledMerge(repository.root, [target], 'Merge instead.')
   const args = ['rebase', target]
   return await tellOutcome(cwd, repository, beginOperation(repository, args))
 }

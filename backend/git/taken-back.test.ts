@@ -120,6 +120,20 @@ test.each([
   },
 )
 
+test('a merge that others dropped goes with a rebase, whatever was settled in it', async () => {
+  repo.git('switch', '-q', '-c', 'side')
+  repo.commit('aside')
+  repo.git('switch', '-q', 'main')
+  repo.git('merge', '-q', '--no-ff', '--no-commit', 'side')
+  repo.write('file', 'by hand')
+  repo.commit('merged')
+  await pushRepository(request)
+  repo.commit('here')
+  elsewhere(['reset', '-q', '--hard', 'HEAD^'], ['push', '-q', '--force'])
+  await pullRepositoryRebase(request)
+  expect(subjects('main')).toEqual(['here', 'first'])
+})
+
 test('a branch that was pushed without following that of the remote has both ways, too', async () => {
   repo.commit('wanted')
   await pushRepository(request)
