@@ -39,6 +39,11 @@ async function onceUnlocked<T>(gitDir: string, run: () => Promise<T>): Promise<T
   }
 }
 
+function stashedError(left: string, error: unknown): GitError {
+  const { message, output } = error as GitError
+  return new GitError(`Everything is in the latest stash, but ${left}: ${message}`, undefined, output)
+}
+
 async function describe(root: string, message: string | null): Promise<string> {
   const at = (await currentBranch(root)) ?? '(no branch)'
   if (message) return `On ${at}: ${message}`
@@ -113,14 +118,8 @@ export async function putAway(
         await runGit(root, ['read-tree', '-m', '-u', tree, 'HEAD'], { env })
       })
     } catch (error) {
-      const { message: reason, output } = error as GitError
       // From here on the stash may be all that is left of some files.
-      if (!WRITTEN_SINCE.test(output))
-        throw new GitError(
-          `Everything is in the latest stash, but some may still be here: ${reason}`,
-          undefined,
-          output,
-        )
+      if (!WRITTEN_SINCE.test((error as GitError).output)) throw stashedError('some may still be here', error)
       const [last] = (await runGit(root, ['stash', 'list', '--format=%H'])).split('\n')
       if (last === stash) await runGit(root, ['stash', 'drop', '--quiet'])
       if (tries === TRIES)
@@ -129,7 +128,9 @@ export async function putAway(
       await wait(1000)
       continue
     }
-    await onceUnlocked(gitDir, () => runGit(root, ['reset', '--quiet']))
+    await onceUnlocked(gitDir, () => runGit(root, ['reset', '--quiet'])).catch((error: unknown) => {
+      throw stashedError('what was staged still counts as that', error)
+    })
     return true
   }
 }
