@@ -186,6 +186,8 @@ export class Threads {
       const cut = view.turns.findLastIndex(({ role, streaming }) => role === 'assistant' && streaming)
       takeBackUnanswered(view, details)
       settleInterrupted(view)
+      // Who wants no next steps is shown none, and would be asked for one that isn't to be seen.
+      if (this.settings.aiNextStepSuggestions === false) view.nextStep = null
       const turn = view.turns[cut]
       if (turn) details.openFilesTurn = turn.id
       if (view.goal?.status === 'active') view.goal = { ...view.goal, status: 'paused' }

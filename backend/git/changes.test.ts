@@ -455,6 +455,10 @@ test('a stash that no longer fits says why and is kept', async () => {
   repo.write('new', 'later\n')
   await expect(gitChanges.popStash({ cwd, stashId: second!.id })).rejects.toThrow('new would be overwritten')
   expect(status()).toEqual(['?? new'])
+
+  repo.git('clean', '-fq')
+  repo.git('clone', '-q', '.', 'inner')
+  await expect(stashNew(true)).rejects.toThrow('Nothing was stashed')
 })
 
 test('stashes are told apart though their places change, and a reset can keep what it would destroy', async () => {
@@ -474,6 +478,15 @@ test('stashes are told apart though their places change, and a reset can keep wh
   expect(status()).toEqual([''])
   await gitChanges.popStash({ cwd, stashId: (await listStashes({ cwd }))[0]!.id })
   expect(status()).toEqual([' M file', '?? new'])
+
+  repo.write('file', 'b\r\n')
+  repo.commit('second')
+  // Git calls it changed whatever is done with it.
+  repo.write('.git/info/attributes', 'file text')
+  repo.write('file', 'b\r\n')
+  repo.write('new', 'y')
+  const reset = gitChanges.resetBranch({ cwd, sha: first, mode: 'hard', stashFirst: true })
+  await expect(reset).rejects.toThrow('Nothing was reset, but your changes are in the latest stash')
 })
 
 test('what is written while changes are being stashed stays', async () => {
@@ -663,6 +676,18 @@ test('what was asked for a branch reaches no other that was checked out since', 
   expect(repo.git('rev-parse', 'plums').trim()).toBe(sha)
   await gitChanges.resetBranch({ cwd, branch: 'plums', sha: first, mode: 'soft', stashFirst: false })
   expect(repo.git('rev-parse', 'plums').trim()).toBe(first)
+})
+
+test('a tag is never taken for the branch that is called the same', async () => {
+  repo.commit('first')
+  repo.git('tag', 'main')
+  repo.git('switch', '-q', '-c', 'v1')
+  repo.commit('released')
+  repo.git('tag', 'v1')
+  const sha = repo.commit('mended since')
+  repo.git('switch', '-q', 'main')
+  await gitChanges.mergeBranch({ cwd, branch: 'main', name: 'v1', noFf: false })
+  expect(repo.git('rev-parse', 'HEAD').trim()).toBe(sha)
 })
 
 test('a branch that grows while its end is decided is asked about again, here and on its remote', async () => {

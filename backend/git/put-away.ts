@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { withOwnIndex } from './own-index.ts'
 import { findCommit, type Repository } from './repository.ts'
 import { GitError, lockedError, runGit } from './run-git.ts'
+import { currentBranch } from './worktrees/worktrees.ts'
 
 /** As git itself notes a stash of somebody whose name it doesn't know. */
 export const NOBODY = Object.fromEntries(
@@ -17,6 +18,8 @@ const TRIES = 2
 const WRITTEN_SINCE = /not uptodate|would be overwritten|would be removed/
 const LOCK_TRIES = 25
 const LOCK_MS = 200
+/** Files of many gigabytes are read whole, and stored, before they may go. */
+const READS_FILES = { timeoutMs: 30 * 60_000 }
 
 /** An agent's own git commands lock what is staged for a moment. Git doesn't always say that it was that. */
 async function onceUnlocked<T>(gitDir: string, run: () => Promise<T>): Promise<T> {
@@ -36,9 +39,13 @@ async function onceUnlocked<T>(gitDir: string, run: () => Promise<T>): Promise<T
   }
 }
 
+function stashedError(left: string, error: unknown): GitError {
+  const { message, output } = error as GitError
+  return new GitError(`Everything is in the latest stash, but ${left}: ${message}`, undefined, output)
+}
+
 async function describe(root: string, message: string | null): Promise<string> {
-  const branch = await runGit(root, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { goodCodes: [1] })
-  const at = branch.trim() || '(no branch)'
+  const at = (await currentBranch(root)) ?? '(no branch)'
   if (message) return `On ${at}: ${message}`
   return `WIP on ${at}: ${(await runGit(root, ['log', '-1', '--no-show-signature', '--format=%h %s'])).trim()}`
 }
@@ -74,7 +81,7 @@ async function record(
     const write = async () => (await runGit(root, ['write-tree'], { env })).trim()
     await runGit(root, ['read-tree', '--empty'], { env })
     const add = ['update-index', '--add', '--remove', '-z', '--stdin']
-    await runGit(root, add, { env, input: files.map(path => `${path}\0`).join('') })
+    await runGit(root, add, { ...READS_FILES, env, input: files.map(path => `${path}\0`).join('') })
     const untracked = await write()
     await runGit(root, ['read-tree', `${tracked || base}^{tree}`], { env })
     const input = await runGit(root, ['ls-tree', '-r', '-z', '--full-tree', untracked])
@@ -88,36 +95,31 @@ async function record(
 
 /**
  * Puts what isn't committed into a stash. Git's own command empties the folder a while after it has read it, and with that goes
- * what an agent writes in between: here a file only leaves the folder as it stands in the stash.
+ * what an agent writes in between: here a file only leaves the folder as it stands in the stash. False where git has nothing to put
+ * away, as of a submodule.
  */
 export async function putAway(
   repository: Repository,
   message: string | null,
   includeUntracked: boolean,
-): Promise<void> {
+): Promise<boolean> {
   const { gitDir, root } = repository
   for (let tries = 1; ; tries++) {
     const head = await findCommit(root, 'HEAD')
     if (!head) throw new GitError('There is no commit yet. Nothing can be stashed before the first one.')
     const subject = await describe(root, message)
     const { stash, tree } = await record(repository, head, subject, includeUntracked)
-    if (!stash) return
+    if (!stash) return false
     await runGit(root, ['stash', 'store', '--message', subject, stash])
     try {
       await withOwnIndex(gitDir, async env => {
         await runGit(root, ['read-tree', '--reset', tree], { env })
-        await runGit(root, ['update-index', '-q', '--refresh'], { env, goodCodes: [1] })
+        await runGit(root, ['update-index', '-q', '--refresh'], { ...READS_FILES, env, goodCodes: [1] })
         await runGit(root, ['read-tree', '-m', '-u', tree, 'HEAD'], { env })
       })
     } catch (error) {
-      const { message: reason, output } = error as GitError
       // From here on the stash may be all that is left of some files.
-      if (!WRITTEN_SINCE.test(output))
-        throw new GitError(
-          `Everything is in the latest stash, but some may still be here: ${reason}`,
-          undefined,
-          output,
-        )
+      if (!WRITTEN_SINCE.test((error as GitError).output)) throw stashedError('some may still be here', error)
       const [last] = (await runGit(root, ['stash', 'list', '--format=%H'])).split('\n')
       if (last === stash) await runGit(root, ['stash', 'drop', '--quiet'])
       if (tries === TRIES)
@@ -126,7 +128,9 @@ export async function putAway(
       await wait(1000)
       continue
     }
-    await onceUnlocked(gitDir, () => runGit(root, ['reset', '--quiet']))
-    return
+    await onceUnlocked(gitDir, () => runGit(root, ['reset', '--quiet'])).catch((error: unknown) => {
+      throw stashedError('what was staged still counts as that', error)
+    })
+    return true
   }
 }

@@ -63,9 +63,13 @@ async function mergeUpstream(
     if (dropped.length && how !== '--rebase' && !bringsBack) throw droppedError()
     const name = ['rev-parse', '--symbolic-full-name', '@{upstream}']
     const upstream = (await runGit(root, name)).trim()
-    if (how === '--rebase') await requireNoSettledMerge(root, upstream, 'Pull without rebase instead.')
-    const isNew = async () => (await runGit(root, ['rev-list', '-1', upstream, '^HEAD'])) !== ''
-    if (news === 'waits' && (dropped.length || (await isNew()))) throw new GitError(NEWS_WAITS)
+    const isNew = dropped.length > 0 || (await runGit(root, ['rev-list', '-1', upstream, '^HEAD'])) !== ''
+    if (how === '--rebase') {
+      // Git would take one's own merges apart all the same.
+      if (!isNew) return
+      await requireNoSettledMerge(root, [upstream, ...dropped], 'Pull without rebase instead.')
+    }
+    if (news === 'waits' && isNew) throw new GitError(NEWS_WAITS)
     // All of it was fetched before: here others wait.
     const here = ['-c', 'fetch.recurseSubmodules=false', 'pull', '--quiet', '--no-edit', how, '.', upstream]
     // From here git doesn't see what the remote had before.

@@ -36,7 +36,9 @@ async function tellOutcome(cwd: string, repository: Repository, run: Promise<unk
 export async function resolveBranch(root: string, name: string): Promise<string> {
   const short = name.replace(/^refs\/(heads|remotes)\//, '')
   for (const place of ['heads', 'remotes'])
-    if (!short.startsWith('-') && (await findCommit(root, `refs/${place}/${short}`))) return short
+    if (!short.startsWith('-') && (await findCommit(root, `refs/${place}/${short}`)))
+      // By the short name git would take a tag that is called the same.
+      return (await findCommit(root, `refs/tags/${short}`)) ? `${place}/${short}` : short
   return await requireCommit(root, name)
 }
 
@@ -60,7 +62,7 @@ export async function rebaseBranch({ cwd, branch, onto }: InCheckout & { onto: s
   const repository = await requireRepository(cwd)
   await requireStill(repository.root, branch, 'nothing was rebased')
   const target = await resolveBranch(repository.root, onto)
-  await requireNoSettledMerge(repository.root, target, 'Merge instead.')
+  await requireNoSettledMerge(repository.root, [target], 'Merge instead.')
   const args = ['rebase', target]
   return await tellOutcome(cwd, repository, beginOperation(repository, args))
 }
@@ -131,6 +133,9 @@ export async function resetBranch({ branch, cwd, head, sha, mode, stashFirst }: 
   if (isStashed) await putAway(repository, `Before the reset to ${commit.slice(0, 8)}`, true)
   // What was written since stands in no stash.
   const how = isStashed && mode === 'hard' ? 'keep' : mode
-  await runGit(root, ['reset', '--quiet', `--${how}`, commit])
+  await runGit(root, ['reset', '--quiet', `--${how}`, commit]).catch((error: GitError) => {
+    if (!isStashed) throw error
+    throw new GitError(`Nothing was reset, but your changes are in the latest stash: ${error.message}`)
+  })
   return null
 }

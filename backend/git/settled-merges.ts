@@ -1,9 +1,14 @@
 import { GitError, runGit } from './run-git.ts'
 
 /** A rebase makes the commits anew without their merges, and with them goes what somebody settled or wrote there by hand. */
-export async function requireNoSettledMerge(root: string, onto: string, instead: string): Promise<void> {
+export async function requireNoSettledMerge(
+  root: string,
+  /** What leads up to these isn't made anew. */
+  without: readonly string[],
+  instead: string,
+): Promise<void> {
   const show = ['--no-show-signature', '--remerge-diff', '--name-only', '--format=%x01%s']
-  const args = ['log', '--merges', ...show, `${onto}..HEAD`, '--']
+  const args = ['log', '--merges', ...show, 'HEAD', '--not', ...without, '--']
   const merges = (await runGit(root, ['-c', 'core.quotePath=false', ...args])).split('\x01')
   for (const merge of merges) {
     const [title, ...files] = merge.split('\n').filter(Boolean)

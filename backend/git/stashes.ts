@@ -26,7 +26,10 @@ export async function createStash({ cwd, message, includeUntracked }: CreateStas
         ? 'Only new files are there, which git leaves out. Include untracked files to stash them.'
         : 'There are no changes to stash.',
     )
-  await putAway(repository, message, includeUntracked)
+  if (!(await putAway(repository, message, includeUntracked)))
+    throw new GitError(
+      'Nothing was stashed. What has changed in a submodule, or another repository in here, is stashed there.',
+    )
   return await listStashes({ cwd })
 }
 

@@ -120,6 +120,20 @@ test.each([
   },
 )
 
+test('a merge that others dropped goes with a rebase, whatever was settled in it', async () => {
+  repo.git('switch', '-q', '-c', 'side')
+  repo.commit('aside')
+  repo.git('switch', '-q', 'main')
+  repo.git('merge', '-q', '--no-ff', '--no-commit', 'side')
+  repo.write('file', 'by hand')
+  repo.commit('merged')
+  await pushRepository(request)
+  repo.commit('here')
+  elsewhere(['reset', '-q', '--hard', 'HEAD^'], ['push', '-q', '--force'])
+  await pullRepositoryRebase(request)
+  expect(subjects('main')).toEqual(['here', 'first'])
+})
+
 test('a branch that was pushed without following that of the remote has both ways, too', async () => {
   repo.commit('wanted')
   await pushRepository(request)
@@ -166,4 +180,10 @@ test('what is new at the remote waits where somebody is asked first, and then on
   repo.git('fetch', '-q')
   repo.git('reset', '-q', '--hard', 'origin/main')
   await syncRepository({ ...request, news: 'waits' })
+  repo.git('checkout', '-q', '-b', 'side')
+  repo.commit('aside')
+  repo.git('checkout', '-q', 'main')
+  repo.git('merge', '-q', '--no-ff', '-m', 'merged', 'side')
+  await pullRepositoryRebase({ ...request, news: 'waits' })
+  expect(subjects('main')[0]).toBe('merged')
 })

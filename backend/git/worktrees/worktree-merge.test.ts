@@ -80,6 +80,23 @@ test('nobody is asked to settle a merge whose hooks still run', async () => {
   expect([hasBegun, shown?.summary.operation]).toEqual([true, null])
 })
 
+test.each([
+  ['went to another branch', 'git switch -q -c elsewhere', 'main is not checked out any more', 'first'],
+  ['began a merge', 'git merge -q --no-ff --no-commit other', 'not concluded your merge', 'of others'],
+])('who %s while the hooks of a worktree ran keeps that', async (_, command, refusal, left) => {
+  repo.git('switch', '-q', '-c', 'other')
+  repo.write('theirs', 'x\n')
+  repo.commit('of others')
+  repo.git('switch', '-q', 'main')
+  const hook = join(cwd, '.git/hooks/pre-commit')
+  writeFileSync(hook, `#!/bin/sh\nunset $(git rev-parse --local-env-vars)\ncd '${cwd}' && ${command}\n`)
+  chmodSync(hook, 0o755)
+  writeFileSync(join(tree, 'new'), 'x\n')
+  await expect(merge('add new')).rejects.toThrow(refusal)
+  const begun = existsSync(join(cwd, '.git/MERGE_HEAD')) ? 'MERGE_HEAD' : 'HEAD'
+  expect(repo.git('log', '-1', '--format=%s', begun).trim()).toBe(left)
+})
+
 test('a conflict leaves both sides as they were', async () => {
   writeFileSync(join(tree, 'file'), 'theirs\n')
   repo.write('file', 'ours\n')

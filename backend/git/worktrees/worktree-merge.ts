@@ -10,7 +10,7 @@ import { withOwnIndex } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { GitError, runGit } from '../run-git.ts'
 import { readGitStatus } from './worktree-changes.ts'
-import { findWorktree, readWorktrees, type Worktree } from './worktrees.ts'
+import { findWorktree, readWorktrees, requireStill, type Worktree } from './worktrees.ts'
 
 const MAX_COMMITS = 100
 const OPTIONS = { env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
@@ -201,17 +201,24 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
   if (place) {
     const { root, gitDir } = await requireRepository(place.path)
     const how = needsCommit ? ['--no-ff'] : []
-    const merge = () =>
-      runGit(root, ['merge', '--quiet', ...how, '-m', text, source], OPTIONS).catch(
-        async (error: unknown) => {
-          await runGit(root, ['merge', '--abort']).catch(() => {})
-          const done = entries.length ? ' The changes of the worktree are committed there.' : ''
-          // What is in the way lies in the branch's own folder, not in the worktree that the person looks at.
-          throw new GitError(
-            `In ${place.path}, where ${target} is checked out: ${toErrorMessage(error)}${done}`,
-          )
-        },
-      )
+    // While the hooks of the commit ran, others may have begun something there, or gone to another branch.
+    const left = entries.length
+      ? 'the changes are committed in the worktree, but not merged'
+      : 'nothing was merged'
+    await requireStill(root, target, left)
+    const isHeld = await isHeldByOperation(gitDir)
+    const merge = async () => {
+      try {
+        await runGit(root, ['merge', '--quiet', ...how, '-m', text, source], OPTIONS)
+      } catch (error) {
+        if (!isHeld) await runGit(root, ['merge', '--abort']).catch(() => {})
+        const done = entries.length ? ' The changes of the worktree are committed there.' : ''
+        // What is in the way lies in the branch's own folder, not in the worktree that the person looks at.
+        throw new GitError(
+          `In ${place.path}, where ${target} is checked out: ${toErrorMessage(error)}${done}`,
+        )
+      }
+    }
     await whileEndingBySelf(gitDir, merge)
     return null
   }

@@ -80,6 +80,10 @@ test('a worktree of a project in a subfolder begins at a branch and goes with it
   await remove(first.path)
   expect(await listWorktrees({ cwd: project })).toEqual([])
   expect(git('branch', '--format=%(refname:short)')).toBe('main\n')
+
+  git('tag', 'main')
+  git('commit', '--allow-empty', '-qm', 'second')
+  expect(await add('main')).toMatchObject({ head: git('rev-parse', 'HEAD').trim(), base: 'main' })
 })
 
 test('what begins on a branch that only the remote has goes back into that', async () => {

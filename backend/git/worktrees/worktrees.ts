@@ -50,8 +50,9 @@ export async function readWorktrees(cwd: string): Promise<ReturnType<typeof pars
 
 /** Null when a commit is checked out by itself. */
 export async function currentBranch(cwd: string): Promise<string | null> {
-  const branch = await runGit(cwd, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { goodCodes: [1] })
-  return branch.trim() || null
+  // Where a tag has the same name, git's short one is another.
+  const head = await runGit(cwd, ['symbolic-ref', '--quiet', 'HEAD'], { goodCodes: [1] })
+  return head.trim().replace(/^refs\/heads\//, '') || null
 }
 
 /** While a remote or a person takes their time, another branch may be checked out, for which nothing was asked. */
@@ -179,7 +180,10 @@ export async function addWorktree({
   if (start?.startsWith('-')) throw new GitError(`${start} is no branch.`)
   const begun = start && (await bringBranchHere({ cwd, name: start }))
   const known = existing && (await isFree(cwd, existing)) ? existing : null
-  const from = known ? `refs/heads/${known}` : (start ?? 'HEAD')
+  const wanted = known ?? start
+  // A tag may have the same name.
+  const isBranch = wanted !== null && (await findCommit(cwd, `refs/heads/${wanted}`)) !== null
+  const from = isBranch ? `refs/heads/${wanted}` : (start ?? 'HEAD')
   const commit = await runGit(cwd, ['rev-parse', '--verify', '--quiet', `${from}^{commit}`]).catch(() => {
     throw new GitError(
       start

@@ -8,6 +8,7 @@ import { readRefDiff } from '../../git/reads/diffs.ts'
 import { findCommit, requireRepository } from '../../git/repository.ts'
 import { whileStoppable } from '../../git/remote-stops.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
+import { currentBranch } from '../../git/worktrees/worktrees.ts'
 import { readPlainFile } from '../../read-plain-file.ts'
 import { type GitLogin, runAtForge } from './network.ts'
 
@@ -53,9 +54,7 @@ export async function readHeadFacts({
   remotes: readonly string[]
 }): Promise<HeadFacts> {
   const { root } = await requireRepository(cwd)
-  const current = (
-    await runGit(root, ['symbolic-ref', '--quiet', '--short', 'HEAD'], { goodCodes: [1] })
-  ).trim()
+  const current = (await currentBranch(root)) ?? ''
   const branch = head.replace(/^refs\/heads\//, '') || current
   if (!branch) throw new GitError('No branch is checked out. Create one for your pull request first.')
   const sha = await findCommit(root, `refs/heads/${branch}`)
