@@ -12,10 +12,11 @@ const store = {
 }
 const find = <Kind extends HTMLElement>(selector: string) => document.querySelector<Kind>(selector)!
 
+const returnAtOnce = vi.fn()
 const open = async () => {
   vi.resetModules()
   const { useHeldKeys } = await import('./hear-keys.ts')
-  effectScope().run(() => useHeldKeys(store as never, () => {}))
+  effectScope().run(() => useHeldKeys(store as never, returnAtOnce))
 }
 const leaveText = async () => {
   await open()
@@ -28,6 +29,24 @@ const leaveText = async () => {
   document.body.innerHTML = ''
   await open()
 }
+
+test('the keyboard is free at once when the inbox opens at another item than the one written in', async () => {
+  const show = (subject: string) =>
+    (document.body.innerHTML = `<div data-inbox-overlay><button></button><div data-subject="${subject}"><textarea></textarea></div></div>`)
+  await open()
+  show('ai:done')
+  find('textarea').focus()
+  window.dispatchEvent(new Event('pagehide'))
+  document.body.innerHTML = ''
+  await open()
+  returnAtOnce.mockClear()
+  show('ai:next')
+  find('button').focus()
+  expect(document.activeElement).toBe(document.body)
+  await vi.waitFor(() => expect(returnAtOnce).toHaveBeenCalledOnce())
+  find('button').focus()
+  expect(document.activeElement).toBe(find('button'))
+})
 
 test('who presses elsewhere while the window opens goes on there', async () => {
   await leaveText()

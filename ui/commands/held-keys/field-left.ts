@@ -134,8 +134,16 @@ export function goOnInLeftField(returnAtOnce: () => void): void {
         : null)
     )
   }
+  /** The inbox opens at something else: what was dealt with there has nothing more to tell. */
+  const isElsewhere = () =>
+    left.place.startsWith(INBOX) &&
+    document.querySelector(`${INBOX} [data-subject]`)?.matches(left.place) === false
   const timer = setInterval(() => {
     if (awaited.isOver()) return end()
+    if (isElsewhere()) {
+      awaited.callOff()
+      return end()
+    }
     field = find()
     if (field) {
       stop()

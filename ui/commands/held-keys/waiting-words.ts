@@ -129,7 +129,8 @@ export const findFields = (place: ParentNode): Element[] =>
 /** For words that nobody takes, unless they stand somewhere already. `lines`: the same, as they were seen. */
 export function tellLost(text: string, lines = text): void {
   const lost = text.trim()
-  if (lost && !findFields(document).some(field => textOf(field).includes(lost)))
+  // A single letter is typed again sooner than it is copied.
+  if (lost.length > 1 && !findFields(document).some(field => textOf(field).includes(lost)))
     offerCopy(lines.trim(), isInSecret)
 }
 function takeWords(): string {

@@ -17,8 +17,8 @@ import { onGuestFocus } from './guest-focus.ts'
 const LAYERS =
   '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type]), [role="alertdialog"], [role="menu"], [data-inbox-overlay], [data-name-field], .velmora-toast-overlay'
 /** The inbox lies there like a page. */
-const OPEN_DIALOGS =
-  ':is([role="dialog"], [role="alertdialog"]):not([inert], [data-glance-host], [data-pane-overlay-type]), [data-shortcut-scope="inbox"][tabindex]'
+const INBOX_LIST = '[data-shortcut-scope="inbox"][tabindex]'
+const OPEN_DIALOGS = `:is([role="dialog"], [role="alertdialog"]):not([inert], [data-glance-host], [data-pane-overlay-type]), ${INBOX_LIST}`
 export const RAIL = '[data-shortcut-scope="aiRailPane"]'
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 
@@ -64,9 +64,7 @@ function noteLeaving(): void {
 const isUnmoved = () => findLatest().every((latest, index) => !latest || latest === atLeaving[index])
 /** Who writes to a thread beside the inbox's list goes on there. */
 const findInbox = (place: HTMLElement) =>
-  isEditableElement(place)
-    ? place.closest('[data-inbox-overlay]')?.querySelector('[data-shortcut-scope="inbox"][tabindex]')
-    : null
+  isEditableElement(place) ? place.closest('[data-inbox-overlay]')?.querySelector(INBOX_LIST) : null
 let isWatching = false
 
 /** A row that is called otherwise may be another one by then: its list knows which has come in its place. */
@@ -95,12 +93,18 @@ function watchPlaces(): void {
   })
 }
 
+/** The inbox may be open since the window is, and nobody was in it yet: it begins at the row that is selected. */
+const findPlaceIn = (dialog: HTMLElement) =>
+  placesInDialogs.get(dialog) ??
+  (dialog.matches(INBOX_LIST)
+    ? (dialog.querySelector<HTMLElement>('[data-inbox-key][tabindex="0"]') ?? dialog)
+    : null)
 /** A dialog or page that is still open goes on where the person was in it. */
 function returnToDialog(): boolean {
   const dialogs = [...document.querySelectorAll<HTMLElement>(OPEN_DIALOGS)]
-  const dialog = dialogs.findLast(one => placesInDialogs.has(one) && canHoldFocus(one))
+  const dialog = dialogs.findLast(one => findPlaceIn(one) && canHoldFocus(one))
   if (!dialog) return false
-  const place = placesInDialogs.get(dialog)!
+  const place = findPlaceIn(dialog)!
   ;(canHoldFocus(place) ? place : dialog).focus({ preventScroll: true })
   return true
 }
