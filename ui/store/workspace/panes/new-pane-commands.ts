@@ -72,8 +72,11 @@ export function createNewPaneCommands(
 
   function resolveWorkspaceOpenContext(tab: WorkspaceTab | null): WorkspaceOpenContext {
     const root = tab?.root ?? null
-    const gone = listLayoutPanes(root).find(({ binding }) => context.isWorktreeGone(binding))
-    const home = context.getProjectForBinding(gone?.binding ?? null)
+    const panes = listLayoutPanes(root)
+    const gone = panes.find(({ binding }) => context.isWorktreeGone(binding))
+    // A task or an automation names only its project.
+    const inUse = tab && panes.find(({ id }) => id === getPreferredPaneId(state, tab))
+    const home = context.getProjectForBinding((gone ?? inUse)?.binding ?? null)
     const projects = [...(home ? [home] : []), ...context.listProjectsFor(tab)]
     const cwd = findTabFolder(root, projects, context.isWorktreeGone)
     const project = context.getProjectForCwd(cwd) ?? projects[0] ?? null

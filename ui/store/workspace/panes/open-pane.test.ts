@@ -82,6 +82,14 @@ test('a new agent works where the pane in use does, also beside a pull request',
   expect(store.getPaneBinding(other.paneId)).toMatchObject({ kind: 'ai', cwd: '/p' })
 })
 
+test('a new agent beside a task works in the project of that, though another comes first', async () => {
+  const [shop] = store.state.data.projects
+  store.state.data.projects.unshift({ ...shop!, id: 'docs', name: 'Docs', path: '/docs', scriptGroups: [] })
+  await store.openTaskPane('p', 't', { label: 'Task' })
+  const thread = (await store.newAiPaneInActiveTab())!
+  expect(store.getPaneBinding(thread.paneId)).toMatchObject({ kind: 'ai', cwd: '/p' })
+})
+
 test('what fills a pane beside an agent works where that does, though its tab shows the project elsewhere', async () => {
   const { tabId, paneId } = (await store.newAiPaneInActiveTab())!
   store.setActiveEnv(tabId, 'p', 'wt:/w', { keepPanes: true })
