@@ -23,8 +23,13 @@ export async function buildMeasuredApp() {
     join(root, 'vite.config.ts'),
   )
   const outDir = join(folder, '.output', 'public')
+  // What gives the store makes the page larger than the one that people get, whose size its own build limits.
+  const plugins = config.plugins.flat().filter(plugin => plugin?.name !== 'limit-first-window')
   await build(
-    mergeConfig(config, { configFile: false, logLevel: 'error', build: { outDir }, plugins: [giveStore] }),
+    mergeConfig(
+      { ...config, plugins },
+      { configFile: false, logLevel: 'error', build: { outDir }, plugins: [giveStore] },
+    ),
   )
   mkdirSync(folder, { recursive: true })
   const app = join(root, 'dist', 'app')
