@@ -373,11 +373,11 @@ export function useGitActions(): GitActions {
         const isNew =
           !before?.upstream || (after?.branch === before.branch && after.upstream !== before.upstream)
         if (!count && !isNew) return null
-        const what = isNew ? 'Published ' : `${pluralizeCount(count, 'commit')} pushed from `
-        return {
-          title: `Pushed to ${remoteOf(isNew ? after : before)}`,
-          description: `${what}${branchOf(before ?? after)}.`,
-        }
+        // Others look for it there by its whole name.
+        const what = isNew
+          ? `Published ${(before ?? after)?.branch ?? 'HEAD'}`
+          : `${pluralizeCount(count, 'commit')} pushed from ${branchOf(before)}`
+        return { title: `Pushed to ${remoteOf(isNew ? after : before)}`, description: `${what}.` }
       },
       actions: () =>
         canCreateEnvPullRequest(store.state, projectId, { branch: branch ?? null })

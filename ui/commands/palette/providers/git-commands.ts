@@ -139,7 +139,7 @@ export function useGitCommandRows(store: Velmora): {
       [
         'publish-branch',
         'Publish branch',
-        `Push ${called} and set its upstream`,
+        `Push ${named.shortName} and set its upstream`,
         'cloud-upload',
         'branch publish push upstream',
         () => branches.publishBranch(id, named),
