@@ -18,7 +18,7 @@ test('a checkout with a merge that was settled by hand is not rebased, and one w
   commit('theirs')
   repo.git('switch', '-qc', 'search', base)
   commit('ours')
-  expect(() => repo.git('merge', '-q', 'theirs')).toThrow()
+  expect(() => repo.git('merge', '-q', 'theirs')).toThrow('merge')
   const own = commit('settled by hand')
   repo.git('switch', '-q', '--detach', base)
   repo.write('new', 'of the pull request')
