@@ -82,6 +82,8 @@ export class Threads {
   judgeWork: ((view: AiSessionView, request: PermissionRequest) => AgentToolRule | null) | undefined
   /** Hears once that nothing is at work any more that an earlier program left. */
   onRecovered: (() => void) | undefined
+  /** Threads whose worktree the person wants though the disk is nearly full. */
+  private readonly mayFillDisk = new Set<string>()
   /** Threads that lists know. */
   private readonly listed = new Set<string>()
   private isRecovered = false
@@ -109,7 +111,7 @@ export class Threads {
     database: () => this.backend.database,
     storeFiles: files => storeAttachments(join(this.backend.folder, 'ai-attachments'), files),
     emitEvent: (sessionKey, event, to) => this.backend.emit('ai-session:event', { sessionKey, event }, to),
-    prepareFolder: place => this.prepareFolder(place),
+    prepareFolder: place => this.prepareFolder(place, this.mayFillDisk.delete(place.threadId)),
     ruleFor: (view, request) => {
       const rule = this.judgeWork?.(view, request)
       if (rule) return rule
@@ -265,7 +267,13 @@ export class Threads {
     return making
   }
   private async create(spec: AiSessionSpec, allowLowDisk: boolean): Promise<Thread> {
-    const place = await this.prepareFolder(spec, allowLowDisk)
+    const { cwd: root, target, threadId } = spec
+    // Who closes it without a word leaves no worktree and no branch behind: they are made with the first prompt.
+    const isForLater = target === 'newWorktree' && !!root && (spec.projectRootPath ?? root) === root
+    if (isForLater && allowLowDisk) this.mayFillDisk.add(threadId)
+    const place = isForLater
+      ? { cwd: root, projectRootPath: root, target }
+      : await this.prepareFolder(spec, allowLowDisk)
     const session = createAiSession(spec.agentId, place.cwd, spec.label, spec.threadId, {
       ...place,
       model: spec.model ?? null,

@@ -327,6 +327,20 @@ test('what was written since in other files stays when a revert or a rebase is u
   expect(repo.git('stash', 'list')).toBe('')
 })
 
+test('nothing is put aside for a merge, whatever the person set for their own: agents write there meanwhile', async () => {
+  repo.git('config', 'merge.autoStash', 'true')
+  repo.write('file', 'base')
+  repo.commit('base')
+  repo.git('switch', '-qc', 'other')
+  repo.write('file', 'theirs')
+  repo.commit('theirs')
+  repo.git('switch', '-q', 'main')
+  repo.write('file', 'mine')
+  const merge = () => gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  await expect(merge()).rejects.toThrow('Commit or stash it first')
+  expect(read('file')).toBe('mine')
+})
+
 test('a merge, a rebase and a picked commit stop at conflicts, go on when they are settled, or end as if never begun', async () => {
   repo.write('file', 'base\r\n')
   repo.commit('base')

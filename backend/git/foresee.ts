@@ -47,7 +47,6 @@ async function wouldMerge({ root }: Repository, name: string): Promise<string[] 
   const base = (await runGit(root, ['merge-base', before, other], { goodCodes: [1] })).trim()
   if (base === other) return false
   const { tree, conflicts } = await mergeTrees(root, before, other)
-  if (await isSet(root, 'merge.autoStash')) return conflicts
   return (await hasRoom(root, { before, tree, isAhead: base === before })) && conflicts
 }
 /** A stash is a commit, too, and comes beside what is staged. */

@@ -48,6 +48,14 @@ async function fetch(root: string, signal?: AbortSignal): Promise<void> {
   if ((await listRemotes(root)).length)
     await runGit(root, ['fetch', '--all', '--prune', '--quiet'], { ...NETWORK, signal })
 }
+async function requireNoConflict(root: string, upstream: string): Promise<void> {
+  const args = ['-c', 'core.quotePath=false', 'merge-tree', '--write-tree', '--name-only', '--no-messages']
+  const [, conflict] = (await runGit(root, [...args, 'HEAD', upstream], { goodCodes: [1] })).split('\n')
+  if (conflict)
+    throw new GitError(
+      `The commits here and those of the remote conflict in ${conflict}, so nothing was merged. Pull yourself to settle that.`,
+    )
+}
 /** Brings in what was fetched, in the way that the person's settings for a pull ask. */
 async function mergeUpstream(
   root: string,
@@ -70,6 +78,7 @@ async function mergeUpstream(
       await requireNoSettledMerge(root, [upstream, ...dropped], 'Pull without rebase instead.')
     }
     if (news === 'waits' && isNew) throw new GitError(NEWS_WAITS)
+    if (news === 'merged' && isNew) await requireNoConflict(root, upstream)
     // All of it was fetched before: here others wait.
     const here = ['-c', 'fetch.recurseSubmodules=false', 'pull', '--quiet', '--no-edit', how, '.', upstream]
     // From here git doesn't see what the remote had before.

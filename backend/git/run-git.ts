@@ -56,8 +56,14 @@ function gitEnvironment(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
   return env
 }
 
-/** Else it allows itself only 260 characters there, of which the folder of a worktree takes a third. */
-const OWN_SETTINGS = process.platform === 'win32' ? ['-c', 'core.longpaths=true'] : []
+const OWN_SETTINGS = [
+  // Git puts all aside for a merge by emptying the folder a while after it has read it, and with that goes what an agent writes in
+  // between. So only what the merge itself changes may be in its way.
+  '-c',
+  'merge.autoStash=false',
+  // Else it allows itself only 260 characters there, of which the folder of a worktree takes a third.
+  ...(process.platform === 'win32' ? ['-c', 'core.longpaths=true'] : []),
+]
 
 /** Git's exit code when it doesn't know an option. */
 const WRONG_USAGE = 129

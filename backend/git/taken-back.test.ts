@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { NEWS_WAITS } from '@shared/errors.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -63,6 +63,30 @@ test.each<[string, () => void]>([
   expect(subjects('main')).toEqual(expect.arrayContaining(['secret', 'instead', 'of others']))
   await syncRepository(request)
   expect(subjects('origin/main')).toEqual(subjects('main'))
+})
+
+test('where nobody is there to settle conflicts, only what merges by itself comes in', async () => {
+  const unattended = { ...request, news: 'merged' } as const
+  repo.write('prices', 'ours')
+  const ours = repo.commit('ours')
+  const names = ['-c', 'user.name=O', '-c', 'user.email=o@o']
+  const push = (file: string) => {
+    writeFileSync(join(repo.folder, 'clone', file), 'theirs')
+    repo.git('-C', '../clone', 'add', '.')
+    repo.git('-C', '../clone', ...names, 'commit', '-qm', file)
+    repo.git('-C', '../clone', 'push', '-q')
+  }
+  elsewhere()
+  push('prices')
+  for (const exchange of [pullRepository, syncRepository])
+    await expect(exchange(unattended)).rejects.toThrow('conflict in prices, so nothing was merged')
+  expect([repo.git('rev-parse', 'HEAD').trim(), repo.git('status', '--short')]).toEqual([ours, ''])
+
+  repo.git('reset', '-q', '--hard', 'HEAD^')
+  repo.write('notes', 'ours')
+  repo.commit('notes')
+  await pullRepository(unattended)
+  expect(subjects('main')).toEqual(expect.arrayContaining(['notes', 'prices']))
 })
 
 test('what was moved to a branch of its own comes back by its pull request', async () => {

@@ -102,8 +102,11 @@ type ChangeAll = Command<Change, GitWorktreeSnapshot>
 export interface GitExchange {
   /** Without it, it is refused where it would bring back what was taken back, here or at the remote. */
   bringsBack?: boolean
-  /** New commits of the remote wait until the person was asked; then only those are taken in that they were asked about. */
-  news?: 'waits' | 'known'
+  /**
+   * New commits of the remote wait until the person was asked; then only those are taken in that they were asked about. Where
+   * nobody is there to be asked, only what merges without conflicts.
+   */
+  news?: 'waits' | 'known' | 'merged'
 }
 type WithRemote = Command<InCheckout & GitExchange & { limit: number }, GitRepoSnapshot | null>
 /** With `asked` only as long as that waits there: an agent may have settled it since, and come to the next. */

@@ -671,7 +671,8 @@ test('threads that worked in one worktree go on together when it is deleted, als
   execFileSync('git', [...author, 'commit', '-qm', 'first', '--allow-empty'], { cwd: project })
   const place = { projectRootPath: project, permissionMode: 'fullAccess' }
   const one = await ThreadClient.open(backend, { ...place, cwd: project, target: 'newWorktree' })
-  const { cwd } = one.follow()
+  await one.send('say here')
+  const { cwd } = await one.idle()
   const other = await ThreadClient.open(backend, { ...place, cwd })
   const deleting = backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath: cwd })
   await Promise.all([one.send('edit A.md'), other.send('edit B.md'), deleting])
@@ -699,7 +700,8 @@ test.each([
     projectRootPath: project,
     target: 'newWorktree',
   })
-  const { cwd: worktreePath } = thread.follow()
+  await thread.send('say here')
+  const { cwd: worktreePath } = await thread.idle()
   git('-C', worktreePath, 'switch', '-qc', 'winter')
   commit(worktreePath, 'winter')
   await backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath })
@@ -760,7 +762,9 @@ test('a worktree that was made anew where one had been deleted comes back when i
   git('commit', '-qm', 'first', '--allow-empty')
   const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
   const thread = await ThreadClient.open(backend, place)
-  const { cwd: worktreePath } = thread.follow()
+  expect(await backend.invoke('list_git_worktrees', { cwd: project })).toEqual([])
+  await thread.send('say here')
+  const { cwd: worktreePath } = await thread.idle()
   await backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath })
   git('worktree', 'add', '-q', '-b', 'winter', worktreePath)
   rmSync(worktreePath, { recursive: true })

@@ -69,6 +69,8 @@ const runShellCommand: Steps['runShellCommandAction'] = async context => {
   if (exitCode !== 0) throw new Error(describeExit('The command', exitCode))
   return { output }
 }
+/** Conflicts would wait for somebody in the middle of what an agent, or the next step, does there. */
+const unattended = { news: 'merged' } as const
 const gitOperation: Steps['gitOperationAction'] = async context => {
   const { invoke, node } = context
   const cwd = projectOf(context).path
@@ -77,10 +79,10 @@ const gitOperation: Steps['gitOperationAction'] = async context => {
       await invoke('push_git_repository', { cwd, limit: 1 })
       break
     case 'pull':
-      await invoke('pull_git_repository', { cwd, limit: 1 })
+      await invoke('pull_git_repository', { cwd, limit: 1, ...unattended })
       break
     case 'sync':
-      await invoke('sync_git_repository', { cwd, limit: 1 })
+      await invoke('sync_git_repository', { cwd, limit: 1, ...unattended })
       break
     case 'fetch':
       await invoke('fetch_git_repository', { cwd, limit: 1 })

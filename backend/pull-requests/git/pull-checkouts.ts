@@ -11,6 +11,7 @@ import { addWorktreeFolder, switchTo } from '../../git/check-out.ts'
 import { readOperation } from '../../git/operation.ts'
 import { findCommit, requireCommit, requireRepository } from '../../git/repository.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
+import { requireNoSettledMerge } from '../../git/settled-merges.ts'
 import { currentBranch, readWorktrees, requireStill } from '../../git/worktrees/worktrees.ts'
 import { type GitLogin, runAtForge } from './network.ts'
 import { pullRefHere } from './pull-heads.ts'
@@ -205,8 +206,10 @@ export async function syncPullCheckout(
       await runGit(path, ['merge', '--quiet', '--ff-only', sha], FILES)
       return tell({ kind: 'updated', commits: remoteAhead })
     case 'rebase':
+      await requireNoSettledMerge(path, [sha], 'Merge in a terminal instead.')
       try {
-        await runGit(path, ['rebase', '--quiet', sha], FILES)
+        // There was nothing to put aside a moment ago. What an agent writes just now stays where it is.
+        await runGit(path, ['-c', 'rebase.autoStash=false', 'rebase', '--quiet', sha], FILES)
       } catch (error) {
         await runGit(path, ['rebase', '--abort'], FILES).catch(() => {})
         if (/could not apply|CONFLICT/.test((error as GitError).output))

@@ -65,6 +65,8 @@ interface Options {
   showCommitGraphListAction: boolean
   inSpace: boolean
   keep?: KeepPlaces
+  /** Another one as soon as the person puts their projects in another order, or adds one. */
+  projectOrder?: string
   /** Another one as each command of the person begins and ends. */
   commandTurn?: number
 }
@@ -180,7 +182,9 @@ export function buildGitTreeItems(
       ],
     }
   }
-  const items = projects.map(projectItem)
+  // One that is read late comes below the others while a hand is among them. Who puts them in order sees that at once.
+  const placed = keep(`projects:${options.projectOrder}`, projects, ({ project }) => project.id)
+  const items = placed.filter(one => projects.includes(one)).map(projectItem)
   return inSpace ? unwrapSingleTreeRoot(items, ({ kind }) => kind === 'project') : items
 }
 

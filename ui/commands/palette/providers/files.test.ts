@@ -1,18 +1,22 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { buildFileSearch } from './files.ts'
 
+const projects = ['docs', 'shop'].map(id => ({ id, name: id, path: `/${id}` }))
+const openGitBlamePaneInDedicatedTab = vi.fn<(...file: unknown[]) => void>()
 const store = {
-  state: { data: { projects: [] } },
+  state: { data: { projects }, git: { repoSnapshots: {} }, explorer: { projectOrder: [] } },
   inboxOpen: { value: false },
   activePaneId: { value: null },
-  activeSpace: { value: 'shop' },
+  activeSpace: { value: 'docs' },
   getPaneBinding: () => null,
   getProjectForBinding: () => null,
-  getProjectById: (id: string) => ({ id, name: id }),
+  getProjectById: (id: string) => projects.find(project => project.id === id),
   getPaneEnvLocation: () => null,
   getProjectEnvs: () => [],
   getGitRepoSnapshot: () => ({}),
+  listGitTrackedFiles: async (cwd: string) => (cwd === '/shop' ? ['src/cart.js'] : []),
+  openGitBlamePaneInDedicatedTab,
 } as unknown as Velmora
 
 it.each([
@@ -26,4 +30,16 @@ it.each([
   ['new terminal', false],
 ])('"%s" is called like a file: %s', (term, isOffered) => {
   expect(!!buildFileSearch(store, term, [])).toBe(isOffered)
+})
+
+it('a file that only another project has is opened there', async () => {
+  const [item] = buildFileSearch(store, 'cart.js', [])!.items!
+  await item!.onSelect!()
+  expect(openGitBlamePaneInDedicatedTab).toHaveBeenCalledWith(
+    'shop',
+    '/shop',
+    'Blame · cart.js',
+    'src/cart.js',
+    null,
+  )
 })

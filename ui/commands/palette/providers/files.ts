@@ -1,5 +1,6 @@
 import type { Project } from '@shared/contract/workspace.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
+import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import type { CommandPaletteGroup, CommandPaletteItem } from '../palette-item.ts'
 import { getPaletteProjectId } from '../palette-store.ts'
 
@@ -8,19 +9,33 @@ const FILE_NAME = /^(?=.*[a-z])[^\s:]*(?:\/[^\s:]*|\.[a-z]\w*)$/i
 /** Many leave the ending out. */
 const ONE_WORD = /^[a-z][\w-]{2,}$/i
 
-/** Opens the file of that name, or else the only one that is found by it; of several one is chosen from a list. */
-async function openFile(
-  store: Velmora,
-  { id, path }: Project,
-  cwd: string | null,
-  name: string,
-): Promise<void> {
-  const files = await store.listGitTrackedFiles(cwd ?? path, name)
+async function findFiles(store: Velmora, cwd: string, name: string): Promise<string[]> {
+  const files = await store.listGitTrackedFiles(cwd, name)
   const named = files.filter(file => file === name || file.endsWith(`/${name}`))
-  const [file, ...others] = named.length ? named : files
-  if (!file || others.length) return store.openGitPathPalette(id, 'blame', { cwd, query: name })
+  return named.length ? named : files
+}
+interface Found {
+  project: Project
+  cwd: string
+  files: readonly string[]
+}
+/** Where nothing here is called so, another project may have it. */
+async function findAnywhere(store: Velmora, here: Project, cwd: string, name: string): Promise<Found> {
+  const read = orderedProjects(store).filter(({ id }) => store.getGitRepoSnapshot(id))
+  for (const place of [{ project: here, cwd }, ...read.map(project => ({ project, cwd: project.path }))]) {
+    const files = await findFiles(store, place.cwd, name)
+    if (files.length) return { ...place, files }
+  }
+  return { project: here, cwd, files: [] }
+}
+
+/** Opens the file of that name, or else the only one that is found by it; of several one is chosen from a list. */
+async function openFile(store: Velmora, here: Project, folder: string, name: string): Promise<void> {
+  const { project, cwd, files } = await findAnywhere(store, here, folder, name)
+  const [file, ...others] = files
+  if (!file || others.length) return store.openGitPathPalette(project.id, 'blame', { cwd, query: name })
   const label = `Blame · ${file.slice(file.lastIndexOf('/') + 1)}`
-  await store.openGitBlamePaneInDedicatedTab(id, cwd ?? path, label, file, null)
+  await store.openGitBlamePaneInDedicatedTab(project.id, cwd, label, file, null)
 }
 
 /** The palette lists no files: what is called like one leads to where they are found. */
@@ -33,7 +48,9 @@ export function buildFileSearch(
   const isFile = FILE_NAME.test(name)
   const { projects } = store.state.data
   const project = projects.length === 1 ? projects[0] : store.getProjectById(getPaletteProjectId(store))
-  if (!project || !store.getGitRepoSnapshot(project.id) || !(isFile || ONE_WORD.test(name))) return null
+  // One that git is slow to read is searched all the same.
+  const isRepository = project && store.state.git.repoSnapshots[project.id] !== null
+  if (!isRepository || !(isFile || ONE_WORD.test(name))) return null
   const place = store.getPaneEnvLocation(store.state.activeTabId, store.activePaneId.value ?? '')
   const env = store.getProjectEnvs(project.id).find(({ id, worktree }) => worktree && id === place?.envId)
   const find = (where: string, suffix: string, cwd: string | null): CommandPaletteItem => ({
@@ -43,7 +60,7 @@ export function buildFileSearch(
     suffix,
     description: 'Shows its text, and who wrote each line',
     icon: 'i-lucide-file-search',
-    onSelect: () => openFile(store, project, cwd, name),
+    onSelect: () => openFile(store, project, cwd ?? project.path, name),
   })
   return {
     id: 'files',

@@ -70,6 +70,7 @@ function listAnywhere(store: Velmora): Record<string, Anywhere> {
   }
   const cannot = (action: 'run' | 'restart' | 'stop') => !target.withPaneScriptAction(action, () => true)
   return {
+    focusAiPrompt: { icon: 'text-cursor-input', keywords: 'go to agent thread message write' },
     newTerminalInActiveTab: {
       icon: 'square-terminal',
       keywords: ['shell pane in active tab', 'open a terminal'],

@@ -93,7 +93,10 @@ export function createNewPaneCommands(
     where = resolveWorkspaceOpenContext(tab),
   ) {
     const binding = newPaneBindings[kind](where, store)
-    return binding && openPane({ binding, placement })
+    if (!binding) return null
+    // Its row in the explorer comes with it, and not only with the next start.
+    const rememberShell = binding.kind === 'shell' ? ({ binding, when: 'onCreate' } as const) : undefined
+    return openPane({ binding, placement, rememberShell })
   }
   /** Beside the focused pane or below it, as long as both can be used; then in a tab of its own. */
   function placeInActiveTab(tab: WorkspaceTab, kind: NewPaneKind): PanePlacement {

@@ -394,12 +394,12 @@ test("a pull request is on its project's forge, unless it names another", async 
   expect((await store.openPullRequestPaneInDedicatedTab({ ...request, ...github }))!.created).toBe(true)
 })
 
-test('a new terminal gets no row in the explorer, one that was asked for by its place does', async () => {
+test('a terminal has its row in the explorer as soon as it is open, however it was opened', async () => {
   await store.newTerminalInActiveTab()
-  expect(store.state.explorer.savedShellIds).toEqual([])
-  const shell = { scope: 'project', projectId: 'p', groupId: null, label: 'Shop', cwd: '/p' } as const
-  await store.openShellInDedicatedTab(shell)
   expect(store.state.explorer.savedShellIds).toEqual(['shell:project:p'])
+  const shell = { scope: 'package', projectId: 'p', groupId: 'g', label: 'Shop', cwd: '/p' } as const
+  await store.openShellInDedicatedTab(shell)
+  expect(store.state.explorer.savedShellIds).toEqual(['shell:project:p', 'shell:group:g'])
 })
 
 test('what an agent opens beside the person leaves them the keyboard', async () => {

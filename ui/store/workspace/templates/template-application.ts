@@ -34,7 +34,11 @@ export function createTemplateApplication(
     return !template || !isRemoteControlClient() || !hasExtensionPane(template)
   }
   function show(tabId: string): void {
-    const [first] = listVisibleLayoutPanes(findTab(state, tabId)?.root ?? null)
+    const root = findTab(state, tabId)?.root ?? null
+    // Its terminals have their rows in the explorer at once, as those that are opened alone.
+    for (const { binding } of listLayoutPanes(root))
+      if (binding?.kind === 'shell') context.rememberShellBinding(binding)
+    const [first] = listVisibleLayoutPanes(root)
     if (first) context.focusPane(tabId, first.id)
   }
   async function instantiateTemplateAsNewWorkspace(

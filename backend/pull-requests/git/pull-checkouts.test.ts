@@ -1,0 +1,44 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { TestRepository } from '../../git/test-repository.ts'
+import { syncPullCheckout } from './pull-checkouts.ts'
+
+let repo: TestRepository
+beforeEach(() => {
+  repo = new TestRepository()
+})
+afterEach(() => repo.remove())
+
+test('a checkout with a merge that was settled by hand is not rebased, and one without is', async () => {
+  const commit = (text: string) => {
+    repo.write('file', text)
+    return repo.commit(text)
+  }
+  const base = commit('base')
+  repo.git('switch', '-qc', 'theirs')
+  commit('theirs')
+  repo.git('switch', '-qc', 'search', base)
+  commit('ours')
+  expect(() => repo.git('merge', '-q', 'theirs')).toThrow('merge')
+  const own = commit('settled by hand')
+  repo.git('switch', '-q', '--detach', base)
+  repo.write('new', 'of the pull request')
+  const headSha = repo.commit('pushed')
+  repo.git('switch', '-q', 'search')
+  repo.git('config', 'branch.search.remote', 'origin')
+  repo.git('config', 'branch.search.merge', 'refs/heads/search')
+
+  const pull = {
+    number: 7,
+    headRef: 'search',
+    headSha,
+    remote: 'origin',
+    mergeRef: 'refs/heads/search',
+    push: 'upstream',
+  } as const
+  const sync = () => syncPullCheckout({ cwd: repo.cwd, path: repo.cwd, pull, mode: 'rebase' })
+  await expect(sync()).rejects.toThrow('lose what was settled by hand in file')
+  expect(repo.git('rev-parse', 'HEAD').trim()).toBe(own)
+  repo.git('reset', '-q', '--hard', 'HEAD^')
+  expect(await sync()).toMatchObject({ outcome: { kind: 'updated', commits: 1 } })
+  expect(repo.git('log', '--format=%s').trim().split('\n')).toEqual(['ours', 'pushed', 'base'])
+})
