@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import {
-  branchLabelAmong,
   envScopedKey,
   findEnv,
   listProjectEnvs,
@@ -41,14 +40,4 @@ test('environments are found and named after what is known of them', () => {
   expect(envs.map(({ label }) => label)).toEqual(['Local', 'feature', 'fix-x', 'Checkout'])
   expect(findEnv(envs, '')?.rootPath).toBe('/shop')
   expect(findEnv(envs, 'wt:/w/b')?.rootPath).toBe('/w/b/app')
-})
-
-test('a branch of the application is listed without its prefix, unless another one is called so', () => {
-  const others = ['main', 'fix', 'velmora/fix', 'velmora/thread-1'].map(shortName => ({ shortName }))
-  expect(others.map(({ shortName }) => branchLabelAmong(shortName, others))).toEqual([
-    'main',
-    'fix',
-    'velmora/fix',
-    'thread-1',
-  ])
 })

@@ -57,17 +57,9 @@ export function rebasePath(path: string, from: string, to: string): string {
 }
 
 export const isOwnBranch = (branch: string): boolean => branch.startsWith(OWN_BRANCHES)
-/** How a branch is called where people work on it. */
+/** How what is worked on there is called. In lists of branches each has its own name, which a terminal understands, too. */
 export const branchLabel = (branch: string): string =>
   isOwnBranch(branch) ? branch.slice(OWN_BRANCHES.length) : branch
-/** The same in a list, where no two branches may look alike. */
-export function branchLabelAmong(
-  branch: string,
-  others: readonly { shortName: string }[] | null | undefined,
-): string {
-  const label = branchLabel(branch)
-  return label !== branch && others?.some(({ shortName }) => shortName === label) ? branch : label
-}
 export function worktreeEnvLabel({ displayName, branch, path }: EnvWorktree): string {
   if (displayName?.trim()) return displayName.trim()
   if (branch) return branchLabel(branch)

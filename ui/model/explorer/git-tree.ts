@@ -6,7 +6,7 @@ import type {
   GitRepoSummary,
 } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { branchLabelAmong, worktreeEnvLabel } from '@shared/project-envs.ts'
+import { branchLabel, worktreeEnvLabel } from '@shared/project-envs.ts'
 import { asTheyAre, type KeepPlaces } from '../app/kept-places.ts'
 import { groupRemoteBranches, sortBranchesCurrentFirst } from '../git/branch-rows.ts'
 import {
@@ -91,7 +91,7 @@ export function buildGitTreeItems(
           ...base,
           id: branchRowId(projectId, branch.name),
           kind: 'branch',
-          label: branchLabelAmong(branch.shortName, snapshot.branches),
+          label: branch.shortName,
           branch,
         })),
       )
@@ -162,7 +162,7 @@ export function buildGitTreeItems(
               kind: 'worktree',
               // One that was just made is only known by its folder, which is named as its branch will be.
               label: worktree.branch
-                ? branchLabelAmong(worktree.branch, snapshot.branches)
+                ? branchLabel(worktree.branch)
                 : worktree.headSha
                   ? worktree.path
                   : worktreeEnvLabel(worktree),

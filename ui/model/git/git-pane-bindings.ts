@@ -36,7 +36,7 @@ export function branchGitTreeBinding(
   { id, path }: Place,
   { name, shortName }: Pick<GitBranch, 'name' | 'shortName'>,
 ): GitCommitGraphBinding {
-  return createGitCommitGraphBinding(id, path, `Git Tree · ${branchLabel(shortName)}`, 'manual', [name])
+  return createGitCommitGraphBinding(id, path, `Git Tree · ${shortName}`, 'manual', [name])
 }
 export function worktreeBinding(
   { id, name, path }: Place,

@@ -133,13 +133,12 @@ export function useGitCommandRows(store: Velmora): {
     const current = known?.find(one => one.current) ?? null
     const pick = (mode: 'merge' | 'rebase' | 'compare') => () => store.openGitBranchPicker(id, { mode })
     const isUnpublished = !upstream || !!current?.gone
-    const called = branchLabel(branch)
     const named = { name: `refs/heads/${branch}`, shortName: branch, kind: 'local' as const }
     const rows: Row[] = [
       [
         'publish-branch',
         'Publish branch',
-        `Push ${named.shortName} and set its upstream`,
+        `Push ${branch} and set its upstream`,
         'cloud-upload',
         'branch publish push upstream',
         () => branches.publishBranch(id, named),
@@ -147,7 +146,7 @@ export function useGitCommandRows(store: Velmora): {
       [
         'rename-branch',
         'Rename branch…',
-        `Rename ${called}`,
+        `Rename ${branch}`,
         'pencil',
         'branch rename',
         () => store.openGitBranchRenameDialog(id, named),
@@ -155,7 +154,7 @@ export function useGitCommandRows(store: Velmora): {
       [
         'merge-branch',
         'Merge branch…',
-        `Merge another branch into ${called}`,
+        `Merge another branch into ${branch}`,
         'git-merge',
         'branch merge into',
         pick('merge'),
@@ -163,7 +162,7 @@ export function useGitCommandRows(store: Velmora): {
       [
         'rebase-branch',
         'Rebase onto…',
-        `Replay ${called} on top of another branch`,
+        `Replay ${branch} on top of another branch`,
         'git-pull-request-arrow',
         'branch rebase onto replay',
         pick('rebase'),
@@ -171,7 +170,7 @@ export function useGitCommandRows(store: Velmora): {
       [
         'compare-branch',
         'Compare branch…',
-        `Diff another branch against ${called}`,
+        `Diff another branch against ${branch}`,
         'git-compare',
         'branch compare diff against',
         pick('compare'),
@@ -188,7 +187,7 @@ export function useGitCommandRows(store: Velmora): {
       {
         key: 'create-pull-request',
         label: 'Create pull request…',
-        description: `Open a pull request from ${branchLabel(shown ?? branch)}`,
+        description: `Open a pull request from ${shown ?? branch}`,
         icon: 'git-pull-request',
         words: 'github pull request pr create open new',
         run: () => openPullRequestCreate(id),

@@ -1,6 +1,6 @@
 import type { GitRepoSnapshot } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { branchLabelAmong, worktreeEnvId } from '@shared/project-envs.ts'
+import { branchLabel, worktreeEnvId } from '@shared/project-envs.ts'
 import { isBranchWithoutUpstream } from '@/model/git/branch-rows.ts'
 import { findMeantWorktree } from '@/store/git/meant-worktree.ts'
 import { openProjectCommitPane } from '@/store/git/open-project-commit-pane.ts'
@@ -101,12 +101,11 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
   ) {
     const { id, name, path } = project
     const branch = summary.branch ?? ''
-    const labelOf = (one: string) => branchLabelAmong(one, known)
     const commands = rows.map(
       ({ at = branch, keys, key, names = [], path: file, purpose = '', run, words, ...shown }): GitItem => ({
         ...shown,
         key: key.includes(':') ? key : `${key}:${id}`,
-        suffix: [name, labelOf(at)].filter(Boolean).join(' · '),
+        suffix: [name, at].filter(Boolean).join(' · '),
         paneOpen: PANE_ROWS.includes(key),
         staysHere: ORDERS.test(key),
         ...(keys && isMeant(keys.scope, id) && { kbds: kbds(keys.command) }),
@@ -121,7 +120,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
     )
     const worktrees = store.getGitLinkedWorktrees(id).map((worktree): GitItem => {
       const whole = worktree.branch ?? worktree.path
-      const label = labelOf(whole)
+      const label = branchLabel(whole)
       const title = `Worktree · ${name} · ${worktree.branch ? label : 'detached'}`
       return {
         key: `worktree:${id}:${worktree.path}`,
@@ -141,53 +140,52 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       )
       .flatMap((other): GitItem[] => {
         const { name: ref, shortName } = other
-        const label = labelOf(shortName)
         const rows: GitItem[] = [
           {
             key: `branch:${id}:${shortName}`,
-            label,
+            label: shortName,
             description: `Show what was committed on this branch`,
             icon: 'git-branch',
             suffix: name,
             paneOpen: true,
-            fields: { context: `git branch commits history ${name} ${shortName}` },
+            fields: { context: `git branch commits history ${name}` },
             onSelect: () =>
-              store.openGitCommitGraphPaneInDedicatedTab(id, path, `Git Tree · ${label}`, {
+              store.openGitCommitGraphPaneInDedicatedTab(id, path, `Git Tree · ${shortName}`, {
                 branchMode: 'manual',
                 branchRefs: [ref],
               }),
           },
           {
             key: `switch-branch:${id}:${shortName}`,
-            label: `Switch to ${label}`,
+            label: `Switch to ${shortName}`,
             description: `Check this branch out in ${name}`,
             icon: 'git-branch',
             suffix: name,
             // It changes every file that is open: who only types the name wants to look, so that doesn't find it.
             onlyFor: 'switch checkout check',
-            fields: { label: `Switch branch (${label})`, context: `git checkout ${shortName} ${name}` },
+            fields: { label: `Switch branch (${shortName})`, context: `git checkout ${shortName} ${name}` },
             staysHere: true,
             onSelect: () => checkoutBranch(id, other, worktreePath),
           },
           {
             key: `delete-branch:${id}:${shortName}`,
-            label: `Delete ${label}…`,
+            label: `Delete ${shortName}…`,
             description: `Delete this branch of ${name}`,
             icon: 'trash-2',
             suffix: name,
             onlyFor: 'delete remove',
-            fields: { label: `Delete branch (${label})`, context: `git remove ${shortName} ${name}` },
+            fields: { label: `Delete branch (${shortName})`, context: `git remove ${shortName} ${name}` },
             onSelect: () => deleteBranch(id, other),
           },
           {
             key: `merge-branch:${id}:${shortName}`,
-            label: `Merge ${label}…`,
-            description: `Merge it into ${labelOf(branch)}`,
+            label: `Merge ${shortName}…`,
+            description: `Merge it into ${branch}`,
             icon: 'git-merge',
             suffix: name,
             onlyFor: 'merge',
-            fields: { label: `Merge (${label})`, context: `git merge into ${shortName} ${name}` },
-            onSelect: () => store.openGitBranchPicker(id, { mode: 'merge', term: label }),
+            fields: { label: `Merge (${shortName})`, context: `git merge into ${shortName} ${name}` },
+            onSelect: () => store.openGitBranchPicker(id, { mode: 'merge', term: shortName }),
           },
         ]
         return branch ? rows : rows.slice(0, 3)
@@ -233,7 +231,6 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
     const worktree = worktreeOf(project)
     const cwd = worktree?.path ?? path
     const at = worktree?.branch ?? undefined
-    const called = at && branchLabelAmong(at, snapshot.branches)
     const branch = snapshot.branches?.find(one => one.kind === 'local' && one.shortName === at)
     // An agent's branch that no remote has yet is published by who asks for just that one.
     const isPrivate = !!worktree?.appManaged && (!branch || isBranchWithoutUpstream(branch))
@@ -243,8 +240,8 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
             key: 'push-worktree',
             label: 'Push repository',
             description: isPrivate
-              ? `Publish ${called}, which no remote has yet`
-              : `Push local commits from ${called}`,
+              ? `Publish ${at}, which no remote has yet`
+              : `Push local commits from ${at}`,
             icon: 'upload',
             words: 'git push remote upload',
             at,
@@ -253,7 +250,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
           {
             key: 'pull-worktree',
             label: 'Pull repository',
-            description: `Pull remote changes into ${called}`,
+            description: `Pull remote changes into ${at}`,
             icon: 'download',
             words: 'git pull remote download',
             at,
