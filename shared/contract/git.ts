@@ -104,6 +104,8 @@ export interface GitExchange {
   bringsBack?: boolean
   /** New commits of the remote wait until the person was asked; then only those are taken in that they were asked about. */
   news?: 'waits' | 'known'
+  /** Of how many they were asked already: only more than these wait. */
+  asked?: number
 }
 type WithRemote = Command<InCheckout & GitExchange & { limit: number }, GitRepoSnapshot | null>
 /** With `asked` only as long as that waits there: an agent may have settled it since, and come to the next. */
