@@ -61,7 +61,7 @@ async function mergeUpstream(
   root: string,
   branch: string | null,
   how: '--no-rebase' | '--rebase',
-  { bringsBack, news }: GitExchange,
+  { asked, bringsBack, news }: GitExchange,
 ): Promise<void> {
   await runAlone(root, async () => {
     await requireStill(root, branch, 'nothing was merged')
@@ -71,13 +71,14 @@ async function mergeUpstream(
     if (dropped.length && how !== '--rebase' && !bringsBack) throw droppedError()
     const name = ['rev-parse', '--symbolic-full-name', '@{upstream}']
     const upstream = (await runGit(root, name)).trim()
-    const isNew = dropped.length > 0 || (await runGit(root, ['rev-list', '-1', upstream, '^HEAD'])) !== ''
+    const count = Number(await runGit(root, ['rev-list', '--count', upstream, '^HEAD']))
+    const isNew = dropped.length > 0 || count > 0
     if (how === '--rebase') {
       // Git would take one's own merges apart all the same.
       if (!isNew) return
       await requireNoSettledMerge(root, [upstream, ...dropped], 'Pull without rebase instead.')
     }
-    if (news === 'waits' && isNew) throw new GitError(NEWS_WAITS)
+    if (news === 'waits' && (asked ? count > asked : isNew)) throw new GitError(NEWS_WAITS)
     if (news === 'merged' && isNew) await requireNoConflict(root, upstream)
     // All of it was fetched before: here others wait.
     const here = ['-c', 'fetch.recurseSubmodules=false', 'pull', '--quiet', '--no-edit', how, '.', upstream]

@@ -198,6 +198,8 @@ test('what is new at the remote waits where somebody is asked first, and then on
     'later',
   )
   repo.git('-C', join(repo.folder, 'clone'), 'push', '-q')
+  await expect(pullRepository({ ...request, news: 'waits', asked: 1 })).rejects.toThrow(NEWS_WAITS)
+  repo.git('update-ref', 'refs/remotes/origin/main', 'origin/main^')
   await pullRepositoryRebase({ ...request, news: 'known' })
   expect(subjects('main')).toEqual(['ours', 'theirs', 'first'])
   // Nothing new: nobody has to be asked.

@@ -107,6 +107,8 @@ export interface GitExchange {
    * nobody is there to be asked, only what merges without conflicts.
    */
   news?: 'waits' | 'known' | 'merged'
+  /** Of how many they were asked already: only more than these wait. */
+  asked?: number
 }
 type WithRemote = Command<InCheckout & GitExchange & { limit: number }, GitRepoSnapshot | null>
 /** With `asked` only as long as that waits there: an agent may have settled it since, and come to the next. */

@@ -1,3 +1,4 @@
+import { computed, shallowReactive, watch } from 'vue'
 import { FIELDS } from '@/platform/hand.ts'
 
 /** Where messages stand over the workspace: the middle of their upper edge, in the window's pixels. */
@@ -19,15 +20,32 @@ const STEP = 16
 /** In a whole page of text mostly its beginning is seen, and written in. */
 const WRITTEN_HEIGHT = 240
 
+/** What waits for the person, such as a merge that has stopped. */
+const waiting = shallowReactive(new Set<Element>())
+export const waitingCount = computed(() => waiting.size)
+/** For a component whose buttons the person needs next: no message comes to lie over it, nor stays there. */
+export function useRoomFromNotices(find: () => Element | null): void {
+  watch(
+    find,
+    (element, _, onCleanup) => {
+      if (!element) return
+      waiting.add(element)
+      onCleanup(() => waiting.delete(element))
+    },
+    { immediate: true, flush: 'post' },
+  )
+}
+
 /** What is in sight, and what it costs to lie over it: what one presses can wait for a moment, what one writes can't. */
 function findCovered(holder: Element | null) {
-  return [...document.querySelectorAll(`${FIELDS}, ${PRESSED}, ${QUESTION}`)].flatMap(element => {
+  const all = [...document.querySelectorAll(`${FIELDS}, ${PRESSED}, ${QUESTION}`), ...waiting]
+  return all.flatMap(element => {
     const { bottom, height, left, right, top } = element.getBoundingClientRect()
     if (!height || bottom < TOP || top > innerHeight || right < 0 || left > innerWidth) return []
     if (!element.checkVisibility({ visibilityProperty: true }) || element.closest(`[inert], ${TOASTS}`))
       return []
     const isField = element.matches(FIELDS)
-    const isMeant = isField || element.matches(QUESTION)
+    const isMeant = isField || element.matches(QUESTION) || waiting.has(element)
     const cost = element === holder && isField ? 10_000 : isMeant ? 100 : 1
     return [{ left, right, top, bottom: isField ? Math.min(bottom, top + WRITTEN_HEIGHT) : bottom, cost }]
   })

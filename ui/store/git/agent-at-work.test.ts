@@ -83,6 +83,42 @@ test('what a remote has waits for the answer of a person who knows who works the
   expect(news).toEqual(['waits'])
 })
 
+test('what is known to wait there is asked about before the remote is, and once', async () => {
+  const { backend, questions } = await openShop({ cwd: '/shop' })
+  const { NEWS_WAITS } = await import('@shared/errors.ts')
+  const { useGitActions } = await import('./useGitActions.ts')
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  const { useVelmora } = await import('../useVelmora.ts')
+  const snapshot = useVelmora().state.git.repoSnapshots['id:/shop/web']!
+  snapshot.summary.behind = 2
+  backend.answers.get_git_repo_snapshot = () => snapshot
+  let conflicts: string[] = []
+  backend.answers.foresee_git_change = () => ({ conflicts })
+  const sent: unknown[] = []
+  backend.answers.pull_git_repository = ({ asked, news }) => {
+    sent.push([news, asked])
+    // By now it has more than these.
+    if (news === 'waits') throw new Error(NEWS_WAITS)
+    return snapshot
+  }
+  const pull = () => useGitActions().pull('id:/shop/web')
+  await pull()
+  expect([questions.length, sent]).toEqual([1, []])
+  let count = 0
+  setConfirmationPresenter(() => Promise.resolve(++count > 0))
+  await pull()
+  expect([count, sent.splice(0)]).toEqual([
+    1,
+    [
+      ['waits', 2],
+      ['known', 2],
+    ],
+  ])
+  conflicts = ['till.ts']
+  await pull()
+  expect(count).toBe(3)
+})
+
 test('a pull into a worktree is over while the person is asked, and goes on for the branch that was meant', async () => {
   const { backend } = await openShop({ cwd: '/shop/tree' })
   const { NEWS_WAITS } = await import('@shared/errors.ts')

@@ -182,9 +182,9 @@ export async function mayTakeIn(
   })
 }
 
-/** Where nobody is there to be asked, no conflicts come under the hands of who works there. */
-export async function canTakeIn(projectId: string): Promise<boolean> {
-  const foresee = foreseeChange(projectId, { by: 'merge', name: '@{upstream}' })
+/** Where nobody is asked, no conflicts come under the hands of who works there. */
+export async function canTakeIn(projectId: string, worktreePath: string | null = null): Promise<boolean> {
+  const foresee = foreseeChange(projectId, { by: 'merge', name: '@{upstream}' }, worktreePath)
   return !(await foresee().catch(() => null))?.conflicts.length
 }
 

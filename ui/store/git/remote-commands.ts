@@ -44,10 +44,9 @@ export function createGitRemoteCommands(
   const fetching = new Set<string>()
   const command =
     (name: Name, withWorktree: boolean): RemoteCommand =>
-    async (projectId, { silent, unasked, branch, bringsBack, news } = {}) => {
+    async (projectId, { silent, unasked, branch, ...exchange } = {}) => {
       const limit = gitRecentCommitLimit(context)
-      const request =
-        name === 'fetch_git_repository' ? { limit, unasked } : { limit, branch, bringsBack, news }
+      const request = name === 'fetch_git_repository' ? { limit, unasked } : { limit, branch, ...exchange }
       if (unasked && git.loadingRemoteProjectIds.has(projectId)) return { status: 'unsent' }
       const outcome = await mutateProject(projectId, cwd => invokeBackend(name, { cwd, ...request }), {
         busy: unasked ? fetching : git.loadingRemoteProjectIds,

@@ -49,15 +49,23 @@ interface ExchangeHow extends GitExchange {
 /** What to choose from where an exchange was refused for that; null where it was for something else. */
 function findChoice(
   message: string,
-  ways: Record<'bringBack' | 'keep' | 'drop', CommandRemedy['run']>,
+  ways: Record<'bringBack' | 'keep' | 'drop' | 'merge', CommandRemedy['run']>,
 ): CommandRemedy[] | null {
   if (message.includes('a pull would bring those back'))
     return [{ label: 'Bring them back', run: ways.bringBack }]
+  if (message.includes('Pull without rebase')) return [{ label: 'Pull', run: ways.merge }]
   if (!message.includes('“Pull with rebase” drops them')) return null
   return [
     { label: 'Pull with rebase', run: ways.drop },
     { label: 'Keep them', run: ways.keep },
   ]
+}
+
+const TRY_AGAIN = 'Try again'
+/** What a notice offers of them: the same once more would mostly fail once more. */
+function toActions(remedies: readonly CommandRemedy[] = []): Toast['actions'] {
+  const others = remedies.filter(({ label }) => label !== TRY_AGAIN)
+  return others.length ? others.map(({ label, run }) => ({ label, onClick: () => void run() })) : undefined
 }
 
 /** The git commands that a person starts by hand. One toast tells how each ended. */
@@ -205,6 +213,10 @@ export function useGitActions(): GitActions {
   const newsFor = (projectId: string, worktreePath: string | null = null) =>
     describeAgentAtWork(projectId, '', worktreePath) ? 'waits' : undefined
 
+  /** What is known of is asked about at once: only what the remote has since is worth a question after it has answered. */
+  const isKnownToWait = (path: string, summary: GitRepoSummary | undefined, { asked, news }: GitExchange) =>
+    news === 'waits' && !asked && !!summary?.behind && !isDoneByItself() && !hasOrders(path)
+
   /** What moved is read from the repository before and after: the counts known before may be old. */
   async function runRemote(
     projectId: string,
@@ -231,14 +243,21 @@ export function useGitActions(): GitActions {
     const before = summaryOf(projectId)
     const isAfterCommit = store.state.git.committingProjectIds.has(projectId) || hasOrders(path)
     const { branch = before?.branch, bringsBack } = texts
-    const { news = newsFor(projectId) } = texts
+    const { asked, news = newsFor(projectId) } = texts
+    const withRebase = command === store.pullGitProjectRebase
+    const takesIn = withRebase || command === store.pullGitProject || command === store.syncGitProject
+    const isBusy = store.state.git.loadingRemoteProjectIds.has(projectId)
+    if (takesIn && !isBusy && isKnownToWait(path, before, { asked, news })) {
+      if (!(await mayTakeIn(projectId, null, withRebase))) return false
+      return await runRemote(projectId, command, icon, { ...texts, branch, asked: before?.behind })
+    }
     // A remote takes its time, and they may have gone on to another project.
     const ofProject = (text: string) =>
       store.state.data.projects.length > 1 ? `${nameOf(projectId)}: ${text}` : text
     const name = texts.failed.replace(/ failed$/, '')
     const wait = offerRemoteStop(projectId, name)
     // One that runs already tells its own end.
-    const end = store.state.git.loadingRemoteProjectIds.has(projectId) ? undefined : followCommand(path, name)
+    const end = isBusy ? undefined : followCommand(path, name)
     await untilDone(path)
     // Stopped before anything was sent.
     if (wait.isStopped()) {
@@ -247,13 +266,16 @@ export function useGitActions(): GitActions {
       return false
     }
     wait.begin()
-    const outcome = await command(projectId, { silent: true, branch, bringsBack, news }).finally(wait.end)
+    const outcome = await command(projectId, { silent: true, branch, asked, bringsBack, news }).finally(
+      wait.end,
+    )
     if (outcome.status === 'failed' && outcome.message === NEWS_WAITS) {
       // What nobody is asked about fails where it can't go on, and tells so.
       if (!isByItself) end?.(null)
-      const isSure = isByItself
-        ? await canTakeIn(projectId)
-        : await mayTakeIn(projectId, null, command === store.pullGitProjectRebase)
+      // Who has agreed to some is asked about more only where that brings conflicts.
+      const isSure =
+        ((isByItself || asked) && (await canTakeIn(projectId))) ||
+        (!isByItself && (await mayTakeIn(projectId, null, withRebase)))
       if (isSure) {
         end?.(null)
         const goOn = () => runRemote(projectId, command, icon, { ...texts, branch, news: 'known' })
@@ -272,21 +294,23 @@ export function useGitActions(): GitActions {
     const isStopped = wait.isStopped() && !operation
     const isFailed = outcome.status === 'failed' && !isStopped && !conflicts
     const isUnanswered = outcome.status === 'failed' && outcome.message === UNANSWERED
-    const pullAgain = command === store.pullGitProjectRebase ? actions.pullWithRebase : actions.pull
+    const pullAgain = withRebase ? actions.pullWithRebase : actions.pull
     const again = (how?: ExchangeHow) =>
-      runRemote(projectId, command, icon, { ...texts, branch, news: undefined, ...how })
+      runRemote(projectId, command, icon, { ...texts, branch, asked: undefined, news: undefined, ...how })
     const remediesFor = (message: string): CommandRemedy[] =>
       findChoice(message, {
         bringBack: () => pullAgain(projectId, { bringsBack: true, branch }),
         keep: () => again({ bringsBack: true }),
         drop: () => actions.pullWithRebase(projectId, { branch }),
+        merge: () => actions.pull(projectId, { branch }),
       }) ?? [
         /Pull first/.test(message)
           ? { label: 'Pull and push', run: () => actions.sync(projectId, branch) }
-          : { label: 'Try again', run: () => again() },
+          : { label: TRY_AGAIN, run: () => again() },
       ]
-    if (isFailed && !isUnanswered) end?.(outcome.message, remediesFor(outcome.message))
-    else end?.(null)
+    const failure = outcome.status === 'failed' && isFailed && !isUnanswered ? outcome.message : null
+    const remedies = failure === null ? undefined : remediesFor(failure)
+    end?.(failure, remedies)
     if (outcome.status === 'unsent' && store.state.git.loadingRemoteProjectIds.has(projectId)) {
       tell('neutral', icon, `${name} not started`, `${nameOf(projectId)} still waits for its remote.`)
       tellRemoteFirst(path)
@@ -300,7 +324,7 @@ export function useGitActions(): GitActions {
       if (conflicts) tellConflicts(projectId, conflicts.kind === 'rebase' ? 'Rebase' : 'Merge', conflicts)
       else if (isUnanswered)
         tellLatest(path, 'warning', icon, withoutAnswer(texts.failed), ofProject(outcome.message))
-      else tellLatest(path, 'error', icon, texts.failed, ofProject(outcome.message))
+      else tellLatest(path, 'error', icon, texts.failed, ofProject(outcome.message), toActions(remedies))
       return false
     }
     const after = summaryOf(projectId)
@@ -335,13 +359,14 @@ export function useGitActions(): GitActions {
       const isStopped = message === GIT_STOPPED
       // These the pane tells by itself, and a second try could only be refused.
       const isPaused = message.startsWith('Merge conflict ')
-      end(isUnanswered || isStopped || isPaused ? null : message, remediesFor(message))
+      const remedies = remediesFor(message)
+      end(isUnanswered || isStopped || isPaused ? null : message, remedies)
       if (isStopped) {
         if (name === 'Push') tellLatest(path, 'neutral', icon, `${name} stopped`, STOPPED_AT_REMOTE)
       } else if (isPaused)
         tellLatest(path, 'warning', 'git-merge', `${name} paused on conflicts`, CONFLICTS_HINT)
       else if (isUnanswered) tellLatest(path, 'warning', icon, withoutAnswer(`${name} failed`), message)
-      else tellLatest(path, 'error', icon, `${name} failed`, message)
+      else tellLatest(path, 'error', icon, `${name} failed`, message, toActions(remedies))
       return false
     }
   }
@@ -398,6 +423,7 @@ export function useGitActions(): GitActions {
       bringBack: () => actions.pullWorktree(projectId, path, { bringsBack: true }),
       keep,
       drop: () => actions.pullWorktree(projectId, path, { withRebase: true }),
+      merge: () => actions.pullWorktree(projectId, path),
     })
   const actions: GitActions = {
     async initRepository(projectId: string): Promise<void> {
@@ -546,7 +572,7 @@ export function useGitActions(): GitActions {
         findChoiceIn(projectId, path, message, () => again({ bringsBack: true })) ?? [
           /Pull first/.test(message)
             ? { label: 'Pull and push', run: () => actions.syncWorktree(projectId, path) }
-            : { label: 'Try again', run: () => again() },
+            : { label: TRY_AGAIN, run: () => again() },
         ]
       if (!(await runInWorktree(path, 'upload', 'Push', push, remediesFor))) return false
       const isNothing = !!upstream && !ahead
@@ -559,6 +585,15 @@ export function useGitActions(): GitActions {
     },
     async pullWorktree(projectId, path, how = {}) {
       const { branch, news = newsFor(projectId, path), ...others } = how
+      const known = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary
+      if (isKnownToWait(path, known, { ...how, news })) {
+        if (!(await mayTakeIn(projectId, path, !!how.withRebase))) return false
+        return await actions.pullWorktree(projectId, path, {
+          ...how,
+          branch: branch ?? known?.branch,
+          asked: known?.behind,
+        })
+      }
       const options = { rethrow: true, ...others, branch, news }
       let waits = false
       const pull = () =>
@@ -567,16 +602,20 @@ export function useGitActions(): GitActions {
           waits = true
           return false
         })
-      const again = (options: typeof how = { ...how, news: undefined }) =>
+      const again = (options: typeof how = { ...how, asked: undefined, news: undefined }) =>
         actions.pullWorktree(projectId, path, options)
       const remediesFor = (message: string) =>
         findChoiceIn(projectId, path, message, () => again({ bringsBack: true })) ?? [
-          { label: 'Try again', run: () => again() },
+          { label: TRY_AGAIN, run: () => again() },
         ]
       if (!(await runInWorktree(path, 'download', 'Pull', pull, remediesFor))) {
         // Another one may be checked out there before the answer.
         const asked = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary.branch
-        if (!waits || !(await mayTakeIn(projectId, path, !!how.withRebase))) return false
+        const isSure =
+          waits &&
+          ((how.asked && (await canTakeIn(projectId, path))) ||
+            (await mayTakeIn(projectId, path, !!how.withRebase)))
+        if (!isSure) return false
         return await again({ ...how, branch: asked, news: 'known' })
       }
       const summary = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary

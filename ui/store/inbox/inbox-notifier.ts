@@ -129,11 +129,17 @@ export function createInboxNotifier(
     return true
   }
 
-  /** Toasts that ask for an answer, by their ids; they go when it was given elsewhere. */
-  const live = shallowReactive(new Map<string, { item: InboxItem; key: string }>())
+  /**
+   * Toasts that ask for an answer, by their ids; they go when it was given elsewhere. What has finished has no key, and goes when
+   * it is at work again.
+   */
+  const live = shallowReactive(new Map<string, { item: InboxItem; key: string | null }>())
   watch(
     () =>
-      [...live].filter(([, { item, key }]) => !summaryOf(item)?.pending.some(pending => pending.key === key)),
+      [...live].filter(([, { item, key }]) => {
+        const { busy, pending } = summaryOf(item) ?? { busy: true, pending: [] }
+        return key === null ? busy : !pending.some(asked => asked.key === key)
+      }),
     answered => {
       for (const [id] of answered) {
         live.delete(id)
@@ -223,6 +229,7 @@ export function createInboxNotifier(
       return
     }
     const isThread = item.source.kind === 'ai'
+    if (item.kind === 'aiCompletion') live.set(id, { item, key: null })
     // What the item says of itself stands in the title already.
     const isToldByTitle = body === item.subtitle
     const said = isToldByTitle ? '' : toPlainExcerpt(body, 160)

@@ -176,6 +176,23 @@ test('who has answered an agent is still at it, and the next one comes only when
   expect([listed(), inbox.selectedInboxKey.value]).toEqual([['b'], 'ai:b'])
 })
 
+test('what was answered stands among the updates in another tab, once it has one', async () => {
+  await tell('a', 'q')
+  store.setInboxOpen(true)
+  await nextTick()
+  inbox.setSelectedInboxKey('ai:a')
+  await nextTick()
+  await finish('a')
+  await nextTick()
+  const groups = () => inbox.inboxListGroups.value.map(({ key, count }) => [key, count])
+  expect(groups()).toEqual([['needsYou', 0]])
+  for (const tab of ['updates', 'all'] as const) {
+    inbox.inboxFilter.value = tab
+    await nextTick()
+    expect(groups()).toEqual([['updates', 1]])
+  }
+})
+
 test('who is at work in an item stays with it, and no row moves, until they go elsewhere', async () => {
   for (const thread of ['a', 'b', 'c']) await tell(thread, 'q')
   store.setInboxOpen(true)

@@ -149,7 +149,8 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     const known = before?.key === key ? before : byKey(passed.value, key)
     // Who has answered an agent goes on writing to it, and the next one looks the same.
     if (item && !isKept.value && item.source.kind !== 'ai') return null
-    return !known || (!item && isDealtWith(known)) ? (item ?? null) : inItsPlace(known)
+    const isLeft = !known || known === left.value || (!item && isDealtWith(known))
+    return isLeft ? (item ?? null) : inItsPlace(known)
   })
   const goneItem = computed(() => (byKey(ofTab.value, selectedKey.value) ? null : keptItem.value))
   function letPassedGo(): void {
@@ -159,7 +160,13 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     left.value = goneItem.value
     letPassedGo()
   }
-  watch([inboxOpen, filter, projectFilter, kindFilter, unreadOnly], leaveGone, { flush: 'sync' })
+  /** In another list nothing has stood anywhere yet. */
+  function leavePlace(): void {
+    const kept = keptItem.value
+    left.value = kept && byKey(ofTab.value, kept.key) === kept ? null : kept
+    letPassedGo()
+  }
+  watch([inboxOpen, filter, projectFilter, kindFilter, unreadOnly], leavePlace, { flush: 'sync' })
   /** In which they have begun to write. */
   const writtenKey = computed(() => {
     const item = keptItem.value

@@ -1,3 +1,5 @@
+import { announce } from '@/platform/announcer.ts'
+
 /** Who presses again later has seen what stands there now. */
 export const SETTLE_MS = 400
 /** So long it may take to see that the same keys do something else by now. */
@@ -5,6 +7,16 @@ export const READ_MS = 1000
 
 /** Presses the button that has the keyboard. */
 export const isPressKey = ({ key }: KeyboardEvent): boolean => key === 'Enter' || key === ' '
+
+/** Stops a key that was pressed before anybody can have read the question. The dialog says so (app.css): it looks as if nothing happened. */
+export function refuseUnread(event: KeyboardEvent): void {
+  event.preventDefault()
+  event.stopPropagation()
+  const dialog = (event.target as Element).closest<HTMLElement>('[role="dialog"], [role="alertdialog"]')
+  if (!dialog || event.repeat) return
+  dialog.dataset.tooSoon = ''
+  announce('Too soon to answer. Press the key again.')
+}
 
 /**
  * For a question that has just appeared: stops the keys that were meant for what stood there before.
@@ -21,8 +33,7 @@ export function createHasteFilter(
     if (!event.isTrusted || event.timeStamp - since > settleMs) return
     if (!isAnswer(event)) return
     if (/^\D$/.test(event.key)) since = event.timeStamp
-    event.preventDefault()
-    event.stopPropagation()
+    refuseUnread(event)
   }
 }
 

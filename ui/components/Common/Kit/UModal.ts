@@ -4,7 +4,7 @@ import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import { defineComponent, h, inject, mergeProps, provide } from 'vue'
 import { BUTTONS, TABS, turnFromQuestion } from '@/commands/held-keys/question-above.ts'
 import { isAtWork } from '@/commands/held-keys/sending-dialog.ts'
-import { isPressKey, SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
+import { isPressKey, refuseUnread, SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { keptInDialog } from '@/components/Common/Panes/useKeptWords.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { noteWordsAtRisk } from '@/store/app/words-at-risk.ts'
@@ -123,9 +123,8 @@ export default defineComponent({
       as: attrs.transition === false ? undefined : FadingBox,
       onOpenAutoFocus: noteOpening,
       onKeydownCapture(event: KeyboardEvent) {
-        if (!isPressKey(event) || !isHasty(event) || !(event.target as Element).closest('button')) return
-        event.preventDefault()
-        event.stopPropagation()
+        if (isPressKey(event) && isHasty(event) && (event.target as Element).closest('button'))
+          refuseUnread(event)
       },
       onBeforeinput({ target }: Event) {
         const field = target as Field
