@@ -1,8 +1,7 @@
 import type { Task } from '@shared/contract/task-records.ts'
-import { isDoneStatus } from '@shared/tasks/workflow-rules.ts'
+import { isBegun } from '@shared/tasks/workflow-rules.ts'
 import type { TaskEdit, TaskRecords } from './task-records.ts'
-import { shareWorktree, withDescendants } from './task-relations.ts'
-import { TASK_STATUSES } from './task-statuses.ts'
+import { isOpen, shareWorktree, withDescendants } from './task-relations.ts'
 import { isAtWork } from './workflow/task-workflow.ts'
 
 /** Nobody can undo a deletion any more that is as old as this. */
@@ -21,8 +20,7 @@ export function removeTask(
     ({ id, parentId }) => parentId === taskId && !taskIds.includes(id),
   )
   // Who hasn't begun needs none of it.
-  if (!deleteChildren)
-    shareWorktree(edit, task, true, ({ workflow }) => Object.values(workflow.threads).flat().length > 0)
+  if (!deleteChildren) shareWorktree(edit, task, true, isBegun)
   for (const child of left) edit.update(child.id, { parentId: task.parentId })
   for (const id of taskIds) edit.remove(id)
   return { taskIds, left }
@@ -64,8 +62,7 @@ export class TaskDeletion {
       for (const { id, parentId } of batch.deleted.orphans)
         if (edit.tasks.has(id) && edit.tasks.get(id)!.parentId === edit.get(parentId).parentId)
           edit.update(id, { parentId })
-      for (const task of batch.tasks)
-        if (!isDoneStatus(TASK_STATUSES, task.status)) shareWorktree(edit, task, false)
+      for (const task of batch.tasks) if (isOpen(task)) shareWorktree(edit, task, false)
       return batch.deleted.taskIds
     })
     return ids.map(id => this.records.get(id))

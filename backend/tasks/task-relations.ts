@@ -1,5 +1,7 @@
 import type { Task, TaskTimelineAuthor } from '@shared/contract/task-records.ts'
+import { isDoneStatus } from '@shared/tasks/workflow-rules.ts'
 import type { TaskEdit } from './task-records.ts'
+import { TASK_STATUSES } from './task-statuses.ts'
 
 const reference = ({ id, number }: Task) => ({ id, number })
 
@@ -91,13 +93,20 @@ export function withDescendants(tasks: ReadonlyMap<string, Task>, taskId: string
   for (const id of found) for (const task of tasks.values()) if (task.parentId === id) found.add(task.id)
   return [...found]
 }
-/** The whole that a task is a part of; itself when it is none. */
-export function topTask(tasks: ReadonlyMap<string, Task>, task: Task): Task {
+export const isOpen = ({ status }: Task): boolean => !isDoneStatus(TASK_STATUSES, status)
+
+/**
+ * The task with whose end the work on this one is merged: the topmost above that is still open. What is over takes nothing more
+ * in, so a part that goes on after it stands for itself.
+ */
+export function wholeOf(tasks: ReadonlyMap<string, Task>, task: Task): Task {
   const seen = new Set<string>()
   let current = task
-  while (current.parentId && tasks.has(current.parentId) && !seen.has(current.id)) {
+  while (!seen.has(current.id)) {
     seen.add(current.id)
-    current = tasks.get(current.parentId)!
+    const above = current.parentId ? tasks.get(current.parentId) : undefined
+    if (!above || !isOpen(above)) break
+    current = above
   }
   return current
 }
@@ -114,9 +123,16 @@ export function nearestEnv(tasks: ReadonlyMap<string, Task>, task: Task): string
 }
 
 /**
- * Sub-tasks work in the worktree of the task above, which is merged with that one. Once it is done or gone they have the worktree
- * for themselves; back again, it has them as before.
+ * Sub-tasks work in the worktree of the task above, which is merged with that one. Where that is over already, it is from now on
+ * the worktree of the task with whose end the work there is merged.
  */
+export function takeOverWorktree(edit: TaskEdit, part: Task): void {
+  const envId = nearestEnv(edit.tasks, part)
+  const whole = wholeOf(edit.tasks, part)
+  if (envId?.startsWith('wt:') && !whole.envId && !whole.slice && nearestEnv(edit.tasks, whole) === envId)
+    edit.update(whole.id, { envId })
+}
+/** When a task is gone, its sub-tasks keep the worktree for themselves; back again, it has them as before. */
 export function shareWorktree(
   edit: TaskEdit,
   { id, envId }: Task,

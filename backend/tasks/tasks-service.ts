@@ -117,7 +117,7 @@ export function createTasksService(
     return workflows
   }
 
-  const pulls = followPulls(records, places, completion)
+  const pulls = followPulls(records, completion)
   let hasBegun = false
   /** With the first that a page asks, which after a fall may be anything. Earlier the records may need a repair. */
   function begin(): void {
