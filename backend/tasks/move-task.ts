@@ -4,7 +4,7 @@ import { isBegun, isDoneStatus, roleOfStatus } from '@shared/tasks/workflow-rule
 import { requireStatus } from './new-task.ts'
 import { placeTask } from './task-ranks.ts'
 import type { TaskEdit, TaskRecords } from './task-records.ts'
-import { isOpen, shareWorktree, takeOverWorktree } from './task-relations.ts'
+import { isOpen, rejoinParts, takeOverWorktree } from './task-relations.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
 
 interface Neighbours {
@@ -28,7 +28,7 @@ export function putInStatus(
   // What is done from now on isn't merged yet.
   if (edit.get(taskId).isMerged && roleOfStatus(TASK_STATUSES, status) === 'implementing')
     edit.update(taskId, { isMerged: false })
-  if (isDoneStatus(TASK_STATUSES, from)) shareWorktree(edit, edit.get(taskId), false, isOpen)
+  if (isDoneStatus(TASK_STATUSES, from)) rejoinParts(edit, taskId)
   else if (isDone && edit.get(taskId).envId)
     for (const part of edit.tasks.values()) if (isOpen(part) && isBegun(part)) takeOverWorktree(edit, part)
   edit.event(taskId, author, { kind: 'statusChanged', from, to: status })

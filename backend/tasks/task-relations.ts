@@ -1,5 +1,5 @@
 import type { Task, TaskTimelineAuthor } from '@shared/contract/task-records.ts'
-import { isDoneStatus } from '@shared/tasks/workflow-rules.ts'
+import { isBegun, isDoneStatus } from '@shared/tasks/workflow-rules.ts'
 import type { TaskEdit } from './task-records.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
 
@@ -64,7 +64,8 @@ export function setParent(
   }
   if (parent && leadsTo(parent.id, taskId, parentsOf))
     throw new Error(`#${parent.number} is a part of this task, so it can't be its parent.`)
-  edit.update(taskId, { parentId })
+  keepPlaces(edit, () => edit.update(taskId, { parentId }))
+  rejoinWhole(edit, edit.get(taskId))
   edit.event(taskId, author, {
     kind: 'relationChanged',
     relation: 'parent',
@@ -132,18 +133,24 @@ export function takeOverWorktree(edit: TaskEdit, part: Task): void {
   if (envId?.startsWith('wt:') && !whole.envId && !whole.slice && nearestEnv(edit.tasks, whole) === envId)
     edit.update(whole.id, { envId })
 }
-/** When a task is gone, its sub-tasks keep the worktree for themselves; back again, it has them as before. */
-export function shareWorktree(
-  edit: TaskEdit,
-  { id, envId }: Task,
-  isTheirs: boolean,
-  isMeant: (part: Task) => boolean = () => true,
-): void {
-  const [from, to] = isTheirs ? [null, envId] : [envId, null]
-  if (!envId?.startsWith('wt:')) return
-  for (const part of edit.tasks.values())
-    if (part.parentId === id && part.envId === from && !part.slice && isMeant(part))
-      edit.update(part.id, { envId: to })
+/** Work that was begun in the worktree of a task above stays there and is shown there, whatever becomes of that task. */
+export function keepPlaces(edit: TaskEdit, change: () => void): void {
+  const places = [...edit.tasks.values()]
+    .filter(task => task.parentId && !task.envId && !task.slice && isBegun(task))
+    .map(task => [task.id, nearestEnv(edit.tasks, task)] as const)
+  change()
+  for (const [id, envId] of places)
+    if (envId?.startsWith('wt:') && edit.tasks.has(id) && nearestEnv(edit.tasks, edit.get(id)) !== envId)
+      edit.update(id, { envId })
+}
+/** The same worktree as that of the open task above is that one's again. */
+export function rejoinWhole(edit: TaskEdit, part: Task): void {
+  const above = part.parentId ? edit.tasks.get(part.parentId) : undefined
+  if (above && isOpen(above) && !part.slice && part.envId?.startsWith('wt:'))
+    if (nearestEnv(edit.tasks, above) === part.envId) edit.update(part.id, { envId: null })
+}
+export function rejoinParts(edit: TaskEdit, taskId: string): void {
+  for (const part of edit.tasks.values()) if (part.parentId === taskId) rejoinWhole(edit, part)
 }
 
 /** What is left out stays as it is. */

@@ -479,10 +479,23 @@ it('leaves the worktree of a task to what goes on there once that is done or gon
   expect(envs()).toEqual([envId, null])
   run('restore_task_batch', { batchId })
   expect(get(part)).toMatchObject({ envId: null, parentId: whole.id })
-  await move(whole, 'done')
-  expect(envs()).toEqual([envId, null])
-  await move(whole, 'backlog')
-  expect(envs()).toEqual([null, null])
+  const away: [() => unknown, () => unknown][] = [
+    [() => move(whole, 'done'), () => move(whole, 'backlog')],
+    ...[part, later].map(({ id: taskId }): [() => unknown, () => unknown] => [
+      () => run('set_task_parent', { taskId, parentId: null }),
+      () => run('set_task_parent', { taskId, parentId: whole.id }),
+    ]),
+    [
+      () => run('set_task_env', { taskId: whole.id, envId: 'wt:/other' }),
+      () => run('set_task_env', { taskId: whole.id, envId }),
+    ],
+  ]
+  for (const [index, [leave, comeBack]] of away.entries()) {
+    await leave()
+    expect(envs()).toEqual([index === 2 ? null : envId, null])
+    await comeBack()
+    expect(envs()).toEqual([null, null])
+  }
 
   await move(whole, 'done')
   end()
