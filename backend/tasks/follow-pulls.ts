@@ -5,7 +5,7 @@ import { isSamePull, linkPull } from './task-pulls.ts'
 import type { TaskRecords } from './task-records.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
 import type { TaskCompletion } from './workflow/task-completion.ts'
-import type { TaskPlaces } from './workflow/task-places.ts'
+import { WORKTREE } from './workflow/task-places.ts'
 import { isAtWork } from './workflow/task-workflow.ts'
 
 /** What tasks want to hear of pull requests. */
@@ -20,7 +20,6 @@ const isInReview = ({ status }: Task) => roleOfStatus(TASK_STATUSES, status) ===
 /** Ties tasks to the pull requests of their worktrees, and ends those that only waited for the merge. */
 export function followPulls(
   records: TaskRecords,
-  places: TaskPlaces,
   completion: Pick<TaskCompletion, 'complete'>,
 ): PullListener {
   const listTasks = (): Task[] =>
@@ -28,7 +27,7 @@ export function followPulls(
   return {
     opened(cwd, pull) {
       for (const task of listTasks())
-        if (places.worktreeOf(task) === cwd && places.ownerOf(task).id === task.id)
+        if (task.envId === WORKTREE + cwd)
           records.edit(task.projectId, edit => {
             linkPull(edit, task.id, pull, 'system')
             // The work is done as far as its person is concerned. From here the merge ends it.

@@ -1,10 +1,10 @@
 import type { CommandPayload } from '@shared/contract/index.ts'
 import type { Task, TaskTimelineAuthor } from '@shared/contract/task-records.ts'
-import { isDoneStatus, roleOfStatus } from '@shared/tasks/workflow-rules.ts'
+import { isBegun, isDoneStatus, roleOfStatus } from '@shared/tasks/workflow-rules.ts'
 import { requireStatus } from './new-task.ts'
 import { placeTask } from './task-ranks.ts'
 import type { TaskEdit, TaskRecords } from './task-records.ts'
-import { shareWorktree } from './task-relations.ts'
+import { isOpen, rejoinParts, takeOverWorktree } from './task-relations.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
 
 interface Neighbours {
@@ -28,8 +28,9 @@ export function putInStatus(
   // What is done from now on isn't merged yet.
   if (edit.get(taskId).isMerged && roleOfStatus(TASK_STATUSES, status) === 'implementing')
     edit.update(taskId, { isMerged: false })
-  if (isDone !== isDoneStatus(TASK_STATUSES, from))
-    shareWorktree(edit, edit.get(taskId), isDone, part => !isDoneStatus(TASK_STATUSES, part.status))
+  if (isDoneStatus(TASK_STATUSES, from)) rejoinParts(edit, taskId)
+  else if (isDone && edit.get(taskId).envId)
+    for (const part of edit.tasks.values()) if (isOpen(part) && isBegun(part)) takeOverWorktree(edit, part)
   edit.event(taskId, author, { kind: 'statusChanged', from, to: status })
 }
 

@@ -1,8 +1,6 @@
 import type { Task } from '@shared/contract/task-records.ts'
-import { isDoneStatus } from '@shared/tasks/workflow-rules.ts'
 import type { TaskEdit, TaskRecords } from './task-records.ts'
-import { shareWorktree, withDescendants } from './task-relations.ts'
-import { TASK_STATUSES } from './task-statuses.ts'
+import { keepPlaces, rejoinParts, withDescendants } from './task-relations.ts'
 import { isAtWork } from './workflow/task-workflow.ts'
 
 /** Nobody can undo a deletion any more that is as old as this. */
@@ -20,11 +18,10 @@ export function removeTask(
   const left = [...edit.tasks.values()].filter(
     ({ id, parentId }) => parentId === taskId && !taskIds.includes(id),
   )
-  // Who hasn't begun needs none of it.
-  if (!deleteChildren)
-    shareWorktree(edit, task, true, ({ workflow }) => Object.values(workflow.threads).flat().length > 0)
-  for (const child of left) edit.update(child.id, { parentId: task.parentId })
-  for (const id of taskIds) edit.remove(id)
+  keepPlaces(edit, () => {
+    for (const child of left) edit.update(child.id, { parentId: task.parentId })
+    for (const id of taskIds) edit.remove(id)
+  })
   return { taskIds, left }
 }
 
@@ -64,8 +61,7 @@ export class TaskDeletion {
       for (const { id, parentId } of batch.deleted.orphans)
         if (edit.tasks.has(id) && edit.tasks.get(id)!.parentId === edit.get(parentId).parentId)
           edit.update(id, { parentId })
-      for (const task of batch.tasks)
-        if (!isDoneStatus(TASK_STATUSES, task.status)) shareWorktree(edit, task, false)
+      for (const { id } of batch.tasks) rejoinParts(edit, id)
       return batch.deleted.taskIds
     })
     return ids.map(id => this.records.get(id))

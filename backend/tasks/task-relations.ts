@@ -1,5 +1,7 @@
 import type { Task, TaskTimelineAuthor } from '@shared/contract/task-records.ts'
+import { isBegun, isDoneStatus } from '@shared/tasks/workflow-rules.ts'
 import type { TaskEdit } from './task-records.ts'
+import { TASK_STATUSES } from './task-statuses.ts'
 
 const reference = ({ id, number }: Task) => ({ id, number })
 
@@ -62,7 +64,8 @@ export function setParent(
   }
   if (parent && leadsTo(parent.id, taskId, parentsOf))
     throw new Error(`#${parent.number} is a part of this task, so it can't be its parent.`)
-  edit.update(taskId, { parentId })
+  keepPlaces(edit, () => edit.update(taskId, { parentId }))
+  rejoinWhole(edit, edit.get(taskId))
   edit.event(taskId, author, {
     kind: 'relationChanged',
     relation: 'parent',
@@ -91,13 +94,20 @@ export function withDescendants(tasks: ReadonlyMap<string, Task>, taskId: string
   for (const id of found) for (const task of tasks.values()) if (task.parentId === id) found.add(task.id)
   return [...found]
 }
-/** The whole that a task is a part of; itself when it is none. */
-export function topTask(tasks: ReadonlyMap<string, Task>, task: Task): Task {
+export const isOpen = ({ status }: Task): boolean => !isDoneStatus(TASK_STATUSES, status)
+
+/**
+ * The task with whose end the work on this one is merged: the topmost above that is still open. What is over takes nothing more
+ * in, so a part that goes on after it stands for itself.
+ */
+export function wholeOf(tasks: ReadonlyMap<string, Task>, task: Task): Task {
   const seen = new Set<string>()
   let current = task
-  while (current.parentId && tasks.has(current.parentId) && !seen.has(current.id)) {
+  while (!seen.has(current.id)) {
     seen.add(current.id)
-    current = tasks.get(current.parentId)!
+    const above = current.parentId ? tasks.get(current.parentId) : undefined
+    if (!above || !isOpen(above)) break
+    current = above
   }
   return current
 }
@@ -114,20 +124,33 @@ export function nearestEnv(tasks: ReadonlyMap<string, Task>, task: Task): string
 }
 
 /**
- * Sub-tasks work in the worktree of the task above, which is merged with that one. Once it is done or gone they have the worktree
- * for themselves; back again, it has them as before.
+ * Sub-tasks work in the worktree of the task above, which is merged with that one. Where that is over already, it is from now on
+ * the worktree of the task with whose end the work there is merged.
  */
-export function shareWorktree(
-  edit: TaskEdit,
-  { id, envId }: Task,
-  isTheirs: boolean,
-  isMeant: (part: Task) => boolean = () => true,
-): void {
-  const [from, to] = isTheirs ? [null, envId] : [envId, null]
-  if (!envId?.startsWith('wt:')) return
-  for (const part of edit.tasks.values())
-    if (part.parentId === id && part.envId === from && !part.slice && isMeant(part))
-      edit.update(part.id, { envId: to })
+export function takeOverWorktree(edit: TaskEdit, part: Task): void {
+  const envId = nearestEnv(edit.tasks, part)
+  const whole = wholeOf(edit.tasks, part)
+  if (envId?.startsWith('wt:') && !whole.envId && !whole.slice && nearestEnv(edit.tasks, whole) === envId)
+    edit.update(whole.id, { envId })
+}
+/** Work that was begun in the worktree of a task above stays there and is shown there, whatever becomes of that task. */
+export function keepPlaces(edit: TaskEdit, change: () => void): void {
+  const places = [...edit.tasks.values()]
+    .filter(task => task.parentId && !task.envId && !task.slice && isBegun(task))
+    .map(task => [task.id, nearestEnv(edit.tasks, task)] as const)
+  change()
+  for (const [id, envId] of places)
+    if (envId?.startsWith('wt:') && edit.tasks.has(id) && nearestEnv(edit.tasks, edit.get(id)) !== envId)
+      edit.update(id, { envId })
+}
+/** The same worktree as that of the open task above is that one's again. */
+export function rejoinWhole(edit: TaskEdit, part: Task): void {
+  const above = part.parentId ? edit.tasks.get(part.parentId) : undefined
+  if (above && isOpen(above) && !part.slice && part.envId?.startsWith('wt:'))
+    if (nearestEnv(edit.tasks, above) === part.envId) edit.update(part.id, { envId: null })
+}
+export function rejoinParts(edit: TaskEdit, taskId: string): void {
+  for (const part of edit.tasks.values()) if (part.parentId === taskId) rejoinWhole(edit, part)
 }
 
 /** What is left out stays as it is. */

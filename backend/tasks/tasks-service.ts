@@ -14,7 +14,7 @@ import { resolveTaskNotification } from './task-notification.ts'
 import { followPulls, type PullListener } from './follow-pulls.ts'
 import { taskPullHandlers } from './task-pulls.ts'
 import { TaskRecords } from './task-records.ts'
-import { setBlockers, setParent, setRelations } from './task-relations.ts'
+import { keepPlaces, rejoinParts, setBlockers, setParent, setRelations } from './task-relations.ts'
 import { createTaskSettings, resolveTaskSettings } from './task-settings.ts'
 import { normalizeTaskSuggestion, prepareTaskSuggestion } from './task-suggestion.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
@@ -97,7 +97,8 @@ export function createTasksService(
     return change(taskId, edit => {
       const from = edit.get(taskId).envId
       if (from === envId) return
-      edit.update(taskId, { envId })
+      keepPlaces(edit, () => edit.update(taskId, { envId }))
+      rejoinParts(edit, taskId)
       edit.event(taskId, 'user', { kind: 'envAssigned', envId, from, created })
     })
   }
@@ -117,7 +118,7 @@ export function createTasksService(
     return workflows
   }
 
-  const pulls = followPulls(records, places, completion)
+  const pulls = followPulls(records, completion)
   let hasBegun = false
   /** With the first that a page asks, which after a fall may be anything. Earlier the records may need a repair. */
   function begin(): void {

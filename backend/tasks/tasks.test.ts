@@ -168,24 +168,6 @@ it('says where each setting comes from', () => {
   expect(get(task)?.overrides).toEqual({})
 })
 
-it('leaves a worktree to the sub-tasks that go on there once the task above is done or gone', () => {
-  const envId = 'wt:/tree'
-  const parent = add('parent')
-  run('set_task_env', { taskId: parent.id, envId })
-  const [open, done] = ['open', 'done'].map(title => add(title, { parentId: parent.id })) as [Task, Task]
-  const envs = () => [open, done].map(task => get(task)!.envId)
-  const move = (task: Task, status: string) =>
-    run('move_task', { taskId: task.id, status, beforeTaskId: null, afterTaskId: null })
-  move(done, 'done')
-  move(parent, 'done')
-  expect(envs()).toEqual([envId, null])
-  move(parent, 'backlog')
-  expect(envs()).toEqual([null, null])
-  // Nothing was begun there yet.
-  run('delete_task', { taskId: parent.id, deleteChildren: false })
-  expect(envs()).toEqual([null, null])
-})
-
 it('keeps a text that somebody else has changed since it was read', () => {
   const task = add('a', { body: 'old' })
   const comment = run('add_task_comment', { taskId: task.id, body: 'old', attachments: [] })

@@ -34,6 +34,13 @@ export const findStatusByName = (statuses: readonly TaskStatus[], text: string) 
 export const isDoneStatus = (statuses: readonly TaskStatus[], id: string) =>
   roleOfStatus(statuses, id) === 'done'
 
+/** Such a move ends a task, from whichever column: what becomes of its work has to be settled with it. */
+export const isCompletion = (
+  statuses: readonly TaskStatus[],
+  { status }: Pick<Task, 'status'>,
+  to: string,
+): boolean => isDoneStatus(statuses, to) && !isDoneStatus(statuses, status)
+
 /** A phone may be out of reach for a while, and what it asks for late be made of what the person saw then. */
 export function requireStillIn(
   statuses: readonly TaskStatus[],
@@ -112,6 +119,10 @@ export const putInto = (task: Task, status: string): Task => ({
 /** Whether an agent begins with the task by itself where it stands. */
 export const startsAgent = (rules: WorkflowRules, task: Task): boolean =>
   !awaitsStart(rules, task) && taskStepEffect(rules, task, task.facts) === 'step'
+
+/** Agents have worked on it, or it was given a place of its own. Before that, nothing of it lies anywhere. */
+export const isBegun = ({ envId, workflow }: Pick<Task, 'envId' | 'workflow'>): boolean =>
+  !!envId || Object.values(workflow.threads).flat().length > 0
 
 /** What completing the task does in git: null for nothing, "unknown" while the settings aren't known. */
 export function effectivePostCompletionAction(

@@ -2,13 +2,12 @@ import { existsSync } from 'node:fs'
 import type { Task } from '@shared/contract/task-records.ts'
 import { gitClient } from '../../git/git-client.ts'
 import { findTargetBranch, LinkedWorktrees, TERMINAL_IS_USED } from '../../git/worktrees/linked-worktrees.ts'
-import { isDoneStatus } from '@shared/tasks/workflow-rules.ts'
+import { isBegun } from '@shared/tasks/workflow-rules.ts'
 import type { Backend } from '../../service.ts'
 import { readSettings } from '../../settings/settings-service.ts'
 import { findProject } from '../../workspace/app-data.ts'
 import type { TaskRecords } from '../task-records.ts'
-import { nearestEnv, topTask } from '../task-relations.ts'
-import { TASK_STATUSES } from '../task-statuses.ts'
+import { isOpen, nearestEnv, takeOverWorktree, wholeOf } from '../task-relations.ts'
 import type { StepPlace } from './step-run.ts'
 
 export const WORKTREE = 'wt:'
@@ -45,7 +44,7 @@ export class TaskPlaces {
   }
   /** The task that a new worktree is for: all parts of a whole are worked on in one place. */
   ownerOf(task: Task): Task {
-    return topTask(this.records.tasksOf(task.projectId), task)
+    return wholeOf(this.records.tasksOf(task.projectId), task)
   }
   /** Names the folder for those who must not work there at once. */
   folderOf(task: Task): string {
@@ -80,8 +79,7 @@ export class TaskPlaces {
     if (!path) return null
     const projectCwd = this.rootOf(task.projectId)
     const other = [...this.records.tasksOf(task.projectId).values()].find(
-      known =>
-        known.id !== task.id && !isDoneStatus(TASK_STATUSES, known.status) && this.worktreeOf(known) === path,
+      known => known.id !== task.id && isOpen(known) && isBegun(known) && this.worktreeOf(known) === path,
     )
     if (other) return `#${other.number} is worked on there`
     if (!(await this.worktrees.isOurs(projectCwd, path))) return 'it is one of your own'
@@ -144,6 +142,8 @@ export class TaskPlaces {
     if (canMake && !this.hasPlace(task())) await this.makeFor(this.ownerOf(task()), allowLowDisk, inPlaceOf)
     const path = this.worktreeOf(task())
     if (!path) return { cwd: projectRootPath, projectRootPath }
+    if (!this.ownerOf(task()).envId)
+      this.records.edit(task().projectId, edit => takeOverWorktree(edit, task()))
     if (!existsSync(path)) {
       // A program that began in the former folder can't go on.
       await this.endIdleAgentsIn(path)

@@ -462,15 +462,55 @@ it('lets an automation of the person’s own carry out a step, as the built-in w
   await expect.poll(() => stands(task)).toBe('aiReviewing stopped review')
 })
 
-it('leaves what was begun in the worktree of a task there when that task is deleted', async () => {
+it('leaves the worktree of a task to what goes on there once that is done or gone', async () => {
+  set({ autoCreateEnv: true, maxParallel: { planning: 4, implementation: 4, review: 4 } })
   const envId = `wt:${folder}`
-  const [whole, part] = [add('Whole', 'backlog'), add('Part', 'backlog')]
+  const [whole, part, later, last] = ['Whole', 'Part', 'Later', 'Last'].map(title =>
+    add(title, 'backlog'),
+  ) as [Task, Task, Task, Task]
   run('set_task_env', { taskId: whole.id, envId })
-  run('set_task_parent', { taskId: part.id, parentId: whole.id })
+  for (const { id: taskId } of [part, later, last]) run('set_task_parent', { taskId, parentId: whole.id })
+  const envs = () => [part, later].map(task => get(task).envId)
   await move(part, 'implementing')
-  expect((await next()).work.cwd).toBe(folder)
+  const { end, work } = await next()
+  expect(work.cwd).toBe(folder)
+
   const { batchId } = run('delete_task', { taskId: whole.id, deleteChildren: false })
-  expect(get(part).envId).toBe(envId)
+  expect(envs()).toEqual([envId, null])
   run('restore_task_batch', { batchId })
   expect(get(part)).toMatchObject({ envId: null, parentId: whole.id })
+  const away: [() => unknown, () => unknown][] = [
+    [() => move(whole, 'done'), () => move(whole, 'backlog')],
+    ...[part, later].map(({ id: taskId }): [() => unknown, () => unknown] => [
+      () => run('set_task_parent', { taskId, parentId: null }),
+      () => run('set_task_parent', { taskId, parentId: whole.id }),
+    ]),
+    [
+      () => run('set_task_env', { taskId: whole.id, envId: 'wt:/other' }),
+      () => run('set_task_env', { taskId: whole.id, envId }),
+    ],
+  ]
+  for (const [index, [leave, comeBack]] of away.entries()) {
+    await leave()
+    expect(envs()).toEqual([index === 2 ? null : envId, null])
+    await comeBack()
+    expect(envs()).toEqual([null, null])
+  }
+
+  await move(whole, 'done')
+  end()
+  await move(later, 'todo')
+  expect((await next(3)).work.cwd).toBe(folder)
+  expect(envs()).toEqual([envId, envId])
+
+  // What is over gets no new worktree.
+  const own = join(folder, 'own')
+  mkdirSync(own)
+  vi.spyOn(gitClient, 'run').mockResolvedValue(true as never)
+  vi.spyOn(LinkedWorktrees.prototype, 'list').mockResolvedValue([])
+  vi.spyOn(LinkedWorktrees.prototype, 'create').mockResolvedValue({ path: own } as never)
+  run('set_task_env', { taskId: whole.id, envId: null })
+  await move(last, 'todo')
+  expect((await next(4)).work.cwd).toBe(own)
+  expect([whole, last].map(task => get(task).envId)).toEqual([null, `wt:${own}`])
 })

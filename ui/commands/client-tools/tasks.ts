@@ -1,13 +1,7 @@
 import type { ClientToolConfirmation } from '@shared/contract/assistant.ts'
 import type { Task, TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import { type EffectiveTaskSettings, flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
-import {
-  awaitsStart,
-  isDoneStatus,
-  roleOfStatus,
-  statusOfRole,
-  taskStepEffect,
-} from '@shared/tasks/workflow-rules.ts'
+import { awaitsStart, isCompletion, statusOfRole, taskStepEffect } from '@shared/tasks/workflow-rules.ts'
 import type { TaskChangeIdea } from '@shared/contract/tasks.ts'
 import { type Fields, textOf } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
@@ -79,12 +73,10 @@ async function refuseStart(task: Task, change: TaskChangeIdea): Promise<void> {
     )
 }
 
-const isCompletion = ({ state }: Velmora, task: Task, status: string) =>
-  roleOfStatus(state.tasks.statuses, task.status) === 'humanReview' &&
-  isDoneStatus(state.tasks.statuses, status)
 /** Whether the person is asked what becomes of the work; then they are told of all else there. */
 const isAskedAnyway = async (runner: Velmora, task: Task, status: string) =>
-  isCompletion(runner, task, status) && isCompletionAsked(await runner.previewTaskCompletion(task.id))
+  isCompletion(runner.state.tasks.statuses, task, status) &&
+  isCompletionAsked(await runner.previewTaskCompletion(task.id))
 
 const labelOf = ({ state }: Velmora, id: string) =>
   state.tasks.statuses.find(status => status.id === id)?.label ?? id
@@ -310,9 +302,10 @@ export const taskTools = {
       // What was made still has to go somewhere, which the person decides as on the board.
       await runner.ensureProjectTasks(task.projectId)
       const warning = (isAsked && startsOn(others)) || undefined
-      const move = isCompletion(runner, task, status)
-        ? runner.moveTaskWithConfirmation(task.id, status, undefined, warning)
-        : runner.moveTask(task.id, status)
+      const move =
+        isCompletion(runner.state.tasks.statuses, task, status) && !isAtWork(task)
+          ? runner.moveTaskWithConfirmation(task.id, status, undefined, warning)
+          : runner.moveTask(task.id, status)
       const moved = await move.catch((error: unknown) => {
         throw isStepRunningError(error)
           ? new Error('An AI agent works on this task. Use stop_task_step first.')

@@ -1,4 +1,5 @@
-import type { Task } from '@shared/contract/task-records.ts'
+import type { Task, TaskStatus } from '@shared/contract/task-records.ts'
+import { isDoneStatus } from '@shared/tasks/workflow-rules.ts'
 
 export type TasksById = Readonly<Record<string, Task>>
 const byNumber = (a: Task, b: Task) => a.number - b.number
@@ -29,6 +30,17 @@ export function placedTaskOf(task: Task, tasks: TasksById): Task | null {
     current = parentTaskOf(current, tasks)
   }
   return current
+}
+
+/** Whose environment it is, and what becomes of the work there; null for the task's own. */
+export function describeSharedPlace(
+  task: Task,
+  { envId, id, number, status }: Task,
+  statuses: readonly TaskStatus[],
+): string | null {
+  if (!envId || id === task.id) return null
+  if (!envId.startsWith('wt:')) return `Same as #${number}`
+  return `Worktree of #${number}${isDoneStatus(statuses, status) ? '' : ', and merged with it'}`
 }
 
 /** All that `next` leads to, without the task itself. */

@@ -1,5 +1,8 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import { envShortLabel } from '@shared/project-envs.ts'
+import { isBegun } from '@shared/tasks/workflow-rules.ts'
+import { findTaskById } from '@/model/tasks/task-changes.ts'
+import { placedTaskOf } from '@/model/tasks/task-relations.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { createUndoToastManager } from '../app/undo-toasts.ts'
@@ -8,17 +11,26 @@ import type { Velmora } from '../store-slices.ts'
 const labelOf = (store: Velmora, projectId: string, envId: string) =>
   store.getProjectEnvs(projectId).find(({ id }) => id === envId)?.label ?? envShortLabel(envId)
 
+/** Where something of the task may lie: for a sub-task that was begun, that may be the place of the task above. */
+function placeOf({ state }: Velmora, task: Task): string | null {
+  const tasks = state.tasks.byProject[task.projectId]?.byId ?? {}
+  return isBegun(task) ? (placedTaskOf(task, tasks)?.envId ?? null) : null
+}
+
 /** The task's work stays in the former one, where completing the task wouldn't find it. */
-async function change(store: Velmora, { envId, id, number, projectId }: Task, to: () => Promise<unknown>) {
+async function change(store: Velmora, task: Task, to: () => Promise<unknown>) {
+  const { id, number, projectId } = task
+  const envId = placeOf(store, task)
   await to()
-  if (!envId) return
+  const now = findTaskById(store.state.tasks, id)
+  if (!envId || (now && placeOf(store, now) === envId)) return
   createUndoToastManager(
     store.state,
     useToastQueue,
   )({
     title: `#${number} no longer works in ${labelOf(store, projectId, envId)}`,
     description: 'Its work stays there.',
-    undo: () => store.setTaskEnv(id, envId),
+    undo: () => store.setTaskEnv(id, task.envId),
   })
 }
 export const assignTaskEnv = (store: Velmora, task: Task, envId: string | null): Promise<void> =>
@@ -26,7 +38,8 @@ export const assignTaskEnv = (store: Velmora, task: Task, envId: string | null):
 
 /** Null when the person thought better of it. */
 export async function createTaskEnv(store: Velmora, task: Task): Promise<void | null> {
-  const { envId, id, number, projectId } = task
+  const { id, number, projectId } = task
+  const envId = placeOf(store, task)
   const worktree = store.getProjectEnvs(projectId).find(env => env.id === envId)?.worktree
   if (envId && worktree && !worktree.prunable) {
     const answer = await askConfirmation({

@@ -2,7 +2,7 @@ import type { Task, TaskCompletionPreview, TaskWorkflowStep } from '@shared/cont
 import { toErrorMessage } from '@shared/errors.ts'
 import { flattenEffectiveTaskSettings } from '@shared/tasks/effective-settings.ts'
 import { missingTaskActionPermissions } from '@shared/tasks/task-permissions.ts'
-import { isDoneStatus, requireStillIn, roleOfStatus, statusOfRole } from '@shared/tasks/workflow-rules.ts'
+import { isCompletion, isDoneStatus, requireStillIn, statusOfRole } from '@shared/tasks/workflow-rules.ts'
 import { shallowReactive } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { completionLeavesWork, isCompletionAsked } from '@/model/tasks/completion-texts.ts'
@@ -77,6 +77,7 @@ export function createTaskMoveFlow(
     TaskCommands,
     | 'moveTask'
     | 'completeTask'
+    | 'stopTaskStep'
     | 'previewTaskCompletion'
     | 'getEffectiveProjectTaskSettings'
     | 'updateTask'
@@ -252,6 +253,21 @@ export function createTaskMoveFlow(
       icon: 'i-lucide-info',
     })
   }
+  async function mayStopAgent(taskId: string): Promise<boolean> {
+    const question = (step: TaskWorkflowStep | null | undefined) => ({
+      title: step ? `Stop the running ${step} agent?` : 'Stop the running agent?',
+      confirmLabel: 'Stop and move',
+      confirmColor: 'error' as const,
+    })
+    let isOver = false
+    const isConfirmed = await askConfirmation(question(findTaskById(tasks, taskId)?.workflow.step), () => {
+      const { step, state: now } = findTaskById(tasks, taskId)?.workflow ?? {}
+      isOver = !now || !['queued', 'running', 'awaitingInput'].includes(now)
+      return isOver ? null : question(step)
+    })
+    if (isConfirmed !== true && isOver) tellUnmoved(taskId)
+    return isConfirmed === true
+  }
   async function move(
     taskId: string,
     status: string,
@@ -261,10 +277,13 @@ export function createTaskMoveFlow(
     const task = findTaskById(tasks, taskId)
     let agentStart = ''
     if (task) {
-      const isCompletion =
-        roleOfStatus(tasks.statuses, task.status) === 'humanReview' &&
-        roleOfStatus(tasks.statuses, status) === 'done'
-      const choice = isCompletion ? await checkCompletion(taskId, warning) : 'none'
+      const completes = !isWayBack && isCompletion(tasks.statuses, task, status)
+      // What its agent leaves is part of what is decided on.
+      if (completes && ['running', 'awaitingInput'].includes(task.workflow.state)) {
+        if (!(await mayStopAgent(taskId))) return null
+        await commands.stopTaskStep(taskId)
+      }
+      const choice = completes ? await checkCompletion(taskId, warning) : 'none'
       if (!choice || (warning && choice === 'none')) return null
       if (choice === 'run') return finish(taskId, choice, () => commands.completeTask(taskId))
       const refusal = await refuseMove(task, status)
@@ -286,21 +305,7 @@ export function createTaskMoveFlow(
     } catch (error) {
       if (!isStepRunningError(error)) throw error
     }
-    const question = (step: TaskWorkflowStep | null | undefined) => ({
-      title: step ? `Stop the running ${step} agent?` : 'Stop the running agent?',
-      confirmLabel: 'Stop and move',
-      confirmColor: 'error' as const,
-    })
-    let isOver = false
-    const isConfirmed = await askConfirmation(question(findTaskById(tasks, taskId)?.workflow.step), () => {
-      const { step, state: now } = findTaskById(tasks, taskId)?.workflow ?? {}
-      isOver = !now || !['queued', 'running', 'awaitingInput'].includes(now)
-      return isOver ? null : question(step)
-    })
-    if (isConfirmed !== true) {
-      if (isOver) tellUnmoved(taskId)
-      return null
-    }
+    if (!(await mayStopAgent(taskId))) return null
     return run({ ...options, cancelRunningStep: true })
   }
 

@@ -167,6 +167,26 @@ test('a working agent is only stopped after a question', async () => {
   expect(toasts.value).toMatchObject([{ title: expect.stringContaining('wasn’t moved') as string }])
 })
 
+test('whoever ends a task is asked about its work from any column, with what its agent has left', async () => {
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  const { setTaskCompletionPresenter } = await import('./task-move-flow.ts')
+  setConfirmationPresenter(() => Promise.resolve(true))
+  setTaskCompletionPresenter(() => () => Promise.resolve(null))
+  const [idle, running] = ['idle', 'running'].map(state => ({ state, step: 'implementation', threads: {} }))
+  backend.answers.list_task_statuses = () =>
+    ['backlog', 'implementing', 'done'].map(id => ({ id, label: id, role: id }))
+  backend.answers.preview_task_completion = () => ({ action: 'nothing', files: 1, commits: 0, warnings: [] })
+  const [atWork, ended] = [running, idle].map(workflow =>
+    task('b', { status: 'implementing', workflow } as unknown as Task),
+  ) as [Task, Task]
+  backend.answers.list_tasks = () => [task('a', { workflow: idle } as unknown as Task), atWork]
+  backend.answers.stop_task_step = () => ended
+  await store.ensureProjectTasks('id:/shop')
+  for (const id of ['a', 'b']) expect(await store.moveTaskWithConfirmation(id, 'done')).toBeNull()
+  const asked = backend.calls.flatMap(([name]) => (/^(stop|preview|move)_task/.test(name) ? [name] : []))
+  expect(asked).toEqual(['preview_task_completion', 'stop_task_step', 'preview_task_completion'])
+})
+
 test('Ctrl+Z takes back a move, also one that is still on its way, and then the layout again', async () => {
   backend.answers.list_tasks = () => [task('a'), task('b', { rank: 2 })]
   await store.ensureProjectTasks('id:/shop')

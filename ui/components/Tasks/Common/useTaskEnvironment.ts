@@ -1,6 +1,7 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import { resolvePaneEnv } from '@shared/project-envs.ts'
 import { computed } from 'vue'
+import { placedTaskOf } from '@/model/tasks/task-relations.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useListedWorktrees } from './useListedWorktrees.ts'
 
@@ -10,8 +11,13 @@ export function useTaskEnvironment(task: () => Task) {
   const projectId = computed(() => task().projectId)
   const listed = useListedWorktrees(() => projectId.value)
   const envs = computed(() => store.getProjectEnvs(projectId.value))
-  const env = computed(() => resolvePaneEnv(task().envId, envs.value, listed.value))
+  const placed = computed(
+    () => placedTaskOf(task(), store.state.tasks.byProject[projectId.value]?.byId ?? {}) ?? task(),
+  )
+  const env = computed(() => resolvePaneEnv(placed.value.envId, envs.value, listed.value))
   return {
+    /** The task that has the environment: a sub-task without its own works where the one above does. */
+    placed,
     envs,
     env,
     worktree: computed(() => env.value?.env?.worktree),
