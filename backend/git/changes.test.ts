@@ -252,6 +252,9 @@ test('a merge that is undone is one again when it is committed, and can be left'
   await gitChanges.commitChanges({ cwd, message: 'Again', noVerify: false, autoStageAll: false })
   expect(parents()).toBe(before)
   await gitChanges.undoCommit({ cwd })
+  // Git would forget the merge, and the stash doesn't know of it.
+  const stash = gitChanges.createStash({ cwd, message: null, includeUntracked: true })
+  await expect(stash).rejects.toThrow('A merge is under way here. Continue or abort it first.')
   repo.git('merge', '--abort')
   expect(repo.git('status', '--porcelain').trim()).toBe('')
   expect(repo.git('log', '-1', '--format=%s').trim()).toBe('base')
