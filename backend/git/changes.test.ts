@@ -279,6 +279,23 @@ test("a merge isn't undone when that would lose what was changed since", async (
   expect(repo.git('status', '--porcelain')).toBe('')
 })
 
+test('a commit of which nothing is left once its conflicts are settled is done with', async () => {
+  repo.write('file', 'one')
+  repo.commit('one')
+  repo.write('file', 'two')
+  const two = repo.commit('two')
+  repo.write('file', 'three')
+  const three = repo.commit('three')
+  for (const begin of [gitChanges.cherryPickCommit, gitChanges.revertCommit]) {
+    await begin({ cwd, sha: two })
+    await gitChanges.resolveConflictFile({ cwd, path: 'file', resolution: { kind: 'side', side: 'ours' } })
+    repo.write('new', 'mine')
+    expect(await gitChanges.continueOperation({ cwd })).toMatchObject({ status: 'done' })
+    expect(await readOperation(join(cwd, '.git'), [])).toBeNull()
+    expect([repo.git('rev-parse', 'HEAD').trim(), read('new')]).toEqual([three, 'mine'])
+  }
+})
+
 test('what was written since in other files stays when a revert or a rebase is undone', async () => {
   repo.write('file', 'one')
   repo.write('notes', 'base')
