@@ -142,8 +142,8 @@ async function prepareMerge(request: WrittenMerge) {
   const tree = await mergeTrees(projectCwd, target, before, state, worktreePath)
   const title = workTitle(message).trim().split('\n')[0]
   // Of a merge that is tried again the work may be committed already. Two commits of one name say nothing.
-  const isOnWork =
-    entries.length > 0 || title === (await runGit(worktreePath, ['log', '-1', '--format=%s'])).trim()
+  const own = await runGit(worktreePath, ['log', '--no-show-signature', '--format=%s', `${before}..HEAD`])
+  const isOnWork = entries.length > 0 || own.split('\n').includes(title!)
   const mergeMessage = isOnWork ? '' : message.trim()
   const needsCommit = isWritten && mergeMessage !== ''
   const findBase = async (commit: string) =>
