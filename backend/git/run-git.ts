@@ -107,6 +107,8 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
       undefined,
       output,
     )
+  if (/: needs merge$|you have unmerged files|resolve your current index first/m.test(output))
+    return new GitError('Resolve the conflicts first.', undefined, output)
   if (REFUSED_PUSH.test(output)) return new GitError(explainRefusedPush(output), undefined, output)
   const lines = output.split('\n')
   const failed = lines.findIndex(line => /^(fatal|error): /.test(line))
