@@ -542,6 +542,27 @@ test('what is written while changes are being stashed stays', async () => {
   expect([read('deep/new'), status()]).toEqual(['b\n', ['MM busy', ' M file', '?? deep/', '?? late']])
 })
 
+test('what is written while a merge is refused stays', async () => {
+  for (const name of ['busy', 'file']) repo.write(name, 'a\n')
+  repo.write('.gitattributes', 'file filter=agent\n')
+  repo.commit('first')
+  repo.git('switch', '-q', '-c', 'other')
+  repo.write('file', 'theirs\n')
+  repo.commit('theirs')
+  repo.git('switch', '-q', 'main')
+  repo.write('new', 'ours\n')
+  repo.commit('ours')
+  repo.write('file', 'mine\n')
+  // Git asks this for what it reads of the file: an agent writes just then.
+  repo.write('.git/written', '')
+  repo.git('config', 'filter.agent.clean', 'echo late | tee -a busy >> .git/written; cat')
+  const merge = gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  await expect(merge).rejects.toThrow(
+    'file has uncommitted changes that would be overwritten. Commit or stash',
+  )
+  expect([read('file'), read('busy')]).toEqual(['mine\n', `a\n${read('.git/written')}`])
+})
+
 test('a stash stays where it is all that is left of a file, and waits for who locks the repository', async () => {
   for (const name of ['file', 'other']) repo.write(name, 'a\n')
   repo.commit('first')

@@ -1,5 +1,6 @@
 import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import { branchLabel, isOwnBranch } from '@shared/project-envs.ts'
+import { requireMergeRoom } from './merge-room.ts'
 import { putAway } from './put-away.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
@@ -56,6 +57,7 @@ export async function mergeBranch(request: InCheckout & { name: string; noFf: bo
   await requireStill(repository.root, request.branch, 'nothing was merged')
   const branch = await resolveBranch(repository.root, name)
   const args = ['merge', ...(await nameMerge(repository.root, branch)), ...(noFf ? ['--no-ff'] : []), branch]
+  await requireMergeRoom(repository, branch, noFf)
   return await tellOutcome(cwd, repository, beginOperation(repository, args))
 }
 export async function rebaseBranch({ cwd, branch, onto }: InCheckout & { onto: string }): Result {
