@@ -1,7 +1,7 @@
 import { requireNothingBegun } from './operation.ts'
 import { withOwnIndex } from './own-index.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
-import { type Repository, requireCommit } from './repository.ts'
+import { findCommit, type Repository } from './repository.ts'
 import { overwrittenError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 
@@ -56,11 +56,15 @@ export async function findInTheWay(
 export async function requireMergeRoom(repository: Repository, name: string, noFf = false): Promise<void> {
   const { gitDir, root } = repository
   await requireNothingBegun(gitDir)
-  const [before, other] = [await requireCommit(root, 'HEAD'), await requireCommit(root, name)]
+  const [before, other] = [await findCommit(root, 'HEAD'), await findCommit(root, name)]
+  if (!before || !other) return
   const base = (await runGit(root, ['merge-base', before, other], { goodCodes: [1] })).trim()
   if (!base || base === other || (await isSet(root, 'merge.autoStash'))) return
-  const { tree } = await tryMerge(root, before, other)
-  const found = await findInTheWay(repository, { before, tree, isAhead: base === before && !noFf })
+  // An older git can't try it, and doesn't set anything back either.
+  const merged = await tryMerge(root, before, other).catch(() => null)
+  if (!merged) return
+  const isAhead = base === before && !noFf
+  const found = await findInTheWay(repository, { before, tree: merged.tree, isAhead })
   // Git refuses at once while conflicts are open.
   if (!found?.entries.length || found.entries[0]!.conflictStatus) return
   const known = found.entries.filter(({ unstagedKind }) => unstagedKind !== 'untracked')
