@@ -252,6 +252,9 @@ test('a merge that is undone is one again when it is committed, and can be left'
   await gitChanges.commitChanges({ cwd, message: 'Again', noVerify: false, autoStageAll: false })
   expect(parents()).toBe(before)
   await gitChanges.undoCommit({ cwd })
+  // Git would forget the merge, and the stash doesn't know of it.
+  const stash = gitChanges.createStash({ cwd, message: null, includeUntracked: true })
+  await expect(stash).rejects.toThrow('A merge is under way here. Continue or abort it first.')
   repo.git('merge', '--abort')
   expect(repo.git('status', '--porcelain').trim()).toBe('')
   expect(repo.git('log', '-1', '--format=%s').trim()).toBe('base')
@@ -274,6 +277,23 @@ test("a merge isn't undone when that would lose what was changed since", async (
   repo.write('notes', 'theirs')
   expect(await gitChanges.abortOperation({ cwd })).toMatchObject({ status: 'done' })
   expect(repo.git('status', '--porcelain')).toBe('')
+})
+
+test('a commit of which nothing is left once its conflicts are settled is done with', async () => {
+  repo.write('file', 'one')
+  repo.commit('one')
+  repo.write('file', 'two')
+  const two = repo.commit('two')
+  repo.write('file', 'three')
+  const three = repo.commit('three')
+  for (const begin of [gitChanges.cherryPickCommit, gitChanges.revertCommit]) {
+    await begin({ cwd, sha: two })
+    await gitChanges.resolveConflictFile({ cwd, path: 'file', resolution: { kind: 'side', side: 'ours' } })
+    repo.write('new', 'mine')
+    expect(await gitChanges.continueOperation({ cwd })).toMatchObject({ status: 'done' })
+    expect(await readOperation(join(cwd, '.git'), [])).toBeNull()
+    expect([repo.git('rev-parse', 'HEAD').trim(), read('new')]).toEqual([three, 'mine'])
+  }
 })
 
 test('what was written since in other files stays when a revert or a rebase is undone', async () => {
@@ -459,6 +479,14 @@ test('a stash that no longer fits says why and is kept', async () => {
   repo.commit('second')
   await expect(pop()).rejects.toThrow('Resolve the conflicts')
   expect([status(), await listStashes({ cwd })]).toMatchObject([['UU file'], [{ id: stash!.id }]])
+  repo.git('branch', 'other', 'HEAD~1')
+  for (const next of [
+    pop(),
+    gitChanges.createStash({ cwd, message: null, includeUntracked: true }),
+    gitChanges.rebaseBranch({ cwd, onto: 'other' }),
+    gitChanges.mergeBranch({ cwd, name: 'other', noFf: true }),
+  ])
+    await expect(next).rejects.toThrow('Resolve the conflicts first.')
 
   repo.git('reset', '--hard', '-q')
   for (const name of ['new', 'other']) repo.write(name, 'stashed\n')
@@ -526,6 +554,27 @@ test('what is written while changes are being stashed stays', async () => {
   expect([read('file'), read('busy'), status()]).toEqual(['a\n', 'a\n', ['']])
   await gitChanges.popStash({ cwd, stashId: kept!.id })
   expect([read('deep/new'), status()]).toEqual(['b\n', ['MM busy', ' M file', '?? deep/', '?? late']])
+})
+
+test('what is written while a merge is refused stays', async () => {
+  for (const name of ['busy', 'file']) repo.write(name, 'a\n')
+  repo.write('.gitattributes', 'file filter=agent\n')
+  repo.commit('first')
+  repo.git('switch', '-q', '-c', 'other')
+  repo.write('file', 'theirs\n')
+  repo.commit('theirs')
+  repo.git('switch', '-q', 'main')
+  repo.write('new', 'ours\n')
+  repo.commit('ours')
+  repo.write('file', 'mine\n')
+  // Git asks this for what it reads of the file: an agent writes just then.
+  repo.write('.git/written', '')
+  repo.git('config', 'filter.agent.clean', 'echo late | tee -a busy >> .git/written; cat')
+  const merge = gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  await expect(merge).rejects.toThrow(
+    'file has uncommitted changes that would be overwritten. Commit or stash',
+  )
+  expect([read('file'), read('busy')]).toEqual(['mine\n', `a\n${read('.git/written')}`])
 })
 
 test('a stash stays where it is all that is left of a file, and waits for who locks the repository', async () => {

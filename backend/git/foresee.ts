@@ -1,5 +1,6 @@
 import type { Foreseen, ForeseenChange } from '@shared/contract/git.ts'
 import { findSwitch } from './branches.ts'
+import { isSet, type MergedTree, tryMerge } from './merge-room.ts'
 import { isHeldByOperation } from './operation.ts'
 import { withOwnIndex } from './own-index.ts'
 import { NOBODY } from './put-away.ts'
@@ -29,16 +30,8 @@ async function wouldSwitch({ gitDir, root }: Repository, name: string, kind: str
   })
 }
 
-const isSet = async (root: string, setting: string) =>
-  (await runGit(root, ['config', '--type=bool', setting], { goodCodes: [1] })).trim() === 'true'
-
-const mergeTrees = async (root: string, ours: string, theirs: string) => {
-  const args = ['merge-tree', '--write-tree', '--name-only', '--no-messages', ours, theirs]
-  const [tree = '', ...conflicts] = (await runGit(root, args, { goodCodes: [1] })).split('\n').filter(Boolean)
-  return { tree, conflicts }
-}
 /** With conflicts git begins it as well. */
-async function hasRoom(root: string, merged: { before: string; tree: string; isAhead: boolean }) {
+async function hasRoom(root: string, merged: MergedTree) {
   return await isPossible(requireRoom({ path: root, branch: await currentBranch(root) }, merged))
 }
 async function wouldMerge({ root }: Repository, name: string): Promise<string[] | false> {
@@ -46,7 +39,7 @@ async function wouldMerge({ root }: Repository, name: string): Promise<string[] 
   const other = await requireCommit(root, await resolveBranch(root, name))
   const base = (await runGit(root, ['merge-base', before, other], { goodCodes: [1] })).trim()
   if (base === other) return false
-  const { tree, conflicts } = await mergeTrees(root, before, other)
+  const { tree, conflicts } = await tryMerge(root, before, other)
   return (await hasRoom(root, { before, tree, isAhead: base === before })) && conflicts
 }
 /** A stash is a commit, too, and comes beside what is staged. */
@@ -62,7 +55,7 @@ async function wouldPick({ root }: Repository, name: string, isStash = false): P
     await write(`${before}^{tree}`, '-p', base),
     await write(`${picked}^{tree}`, '-p', base),
   ]
-  const { tree, conflicts } = await mergeTrees(root, ours, theirs)
+  const { tree, conflicts } = await tryMerge(root, ours, theirs)
   const isThere = tree === (await runGit(root, ['rev-parse', `${before}^{tree}`])).trim()
   return !isThere && (await hasRoom(root, { before, tree, isAhead: isStash })) && conflicts
 }

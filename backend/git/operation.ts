@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitOperation } from '@shared/contract/git.ts'
+import { GitError } from './run-git.ts'
 
 const read = (...path: string[]) =>
   readFile(join(...path), 'utf8').then(
@@ -17,6 +18,14 @@ const exists = (...path: string[]) =>
 export async function isHeldByOperation(gitDir: string): Promise<boolean> {
   const operation = await readOperation(gitDir, [])
   return operation !== null && operation.kind !== 'bisect'
+}
+
+const NAMES = { merge: 'A merge', rebase: 'A rebase', cherryPick: 'A cherry-pick', revert: 'A revert' }
+/** One after the other: git would forget a merge that is put into a stash, and begin some of the others in the middle of a rebase. */
+export async function requireNothingBegun(gitDir: string): Promise<void> {
+  const operation = await readOperation(gitDir, [])
+  if (operation && operation.kind !== 'bisect')
+    throw new GitError(`${NAMES[operation.kind]} is under way here. Continue or abort it first.`)
 }
 
 const shortName = (ref: string | null) => ref?.replace(/^refs\/(heads|remotes)\//, '')

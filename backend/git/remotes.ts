@@ -1,6 +1,7 @@
 import type { GitExchange, GitRepoSnapshot } from '@shared/contract/git.ts'
 import { NEWS_WAITS } from '@shared/errors.ts'
 import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
+import { requireMergeRoom } from './merge-room.ts'
 import { runAlone } from './alone.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireRepository } from './repository.ts'
@@ -84,7 +85,9 @@ async function mergeUpstream(
     const here = ['-c', 'fetch.recurseSubmodules=false', 'pull', '--quiet', '--no-edit', how, '.', upstream]
     // From here git doesn't see what the remote had before.
     const args = dropped.length && how === '--rebase' ? await rebaseWithout(root, upstream, dropped) : here
-    await beginOperation(await requireRepository(root), args, NETWORK)
+    const repository = await requireRepository(root)
+    if (how === '--no-rebase') await requireMergeRoom(repository, upstream)
+    await beginOperation(repository, args, NETWORK)
   })
 }
 async function pull(root: string, how: '--no-rebase' | '--rebase', exchange: GitExchange): Promise<void> {

@@ -86,6 +86,21 @@ export const lockedError = (lock: string, output: string): GitError =>
     output,
   )
 
+/** New files aren't in git yet: a stash would leave them where they are. */
+export function overwrittenError(
+  [first, ...others]: readonly string[],
+  areNew: boolean,
+  output = '',
+): GitError {
+  const more = others.length > 2 ? [`${others.length} more files`] : others
+  const named = [first, ...more].join(', ').replace(/, ([^,]*)$/, ' and $1')
+  const [are, have, them] = others.length ? ["aren't", 'have', 'them'] : ["isn't", 'has', 'it']
+  const said = areNew
+    ? `${named} ${are} in git yet and would be overwritten. Move ${them} away or commit ${them} first.`
+    : `${named} ${have} uncommitted changes that would be overwritten. Commit or stash ${them} first.`
+  return new GitError(said, undefined, output)
+}
+
 function explain(error: ExecFileException, output: string, cwd: string): GitError {
   if (error.name === 'AbortError') return new GitError(GIT_STOPPED, 'stopped', output)
   const fault = output.includes('fatal: cannot change to ') ? explainFolder(cwd) : null
@@ -113,6 +128,8 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
       undefined,
       output,
     )
+  if (/: needs merge$|you have unmerged files|resolve your current index first/im.test(output))
+    return new GitError('Resolve the conflicts first.', undefined, output)
   if (REFUSED_PUSH.test(output)) return new GitError(explainRefusedPush(output), undefined, output)
   const lines = output.split('\n')
   const failed = lines.findIndex(line => /^(fatal|error): /.test(line))
@@ -125,15 +142,11 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
     lines.findIndex((line, i) => i > at && !line.startsWith('\t')),
   )
   if (files.length && /would be overwritten by/.test(lines[at]!)) {
-    const [first, ...others] = files.map(file => file.trim())
-    const more = others.length > 2 ? [`${others.length} more files`] : others
-    const named = [first, ...more].join(', ').replace(/, ([^,]*)$/, ' and $1')
-    const [are, have, them] = others.length ? ["aren't", 'have', 'them'] : ["isn't", 'has', 'it']
-    // A stash would leave new files where they are.
-    const said = lines[at]!.includes('untracked')
-      ? `${named} ${are} in git yet and would be overwritten. Move ${them} away or commit ${them} first.`
-      : `${named} ${have} uncommitted changes that would be overwritten. Commit or stash ${them} first.`
-    return new GitError(said, undefined, output)
+    return overwrittenError(
+      files.map(file => file.trim()),
+      lines[at]!.includes('untracked'),
+      output,
+    )
   }
   // The program that reaches the remote has said before why it doesn't.
   const reason = /Could not read from remote/.test(lines[at]!) ? lines.slice(0, at).findLast(Boolean) : ''

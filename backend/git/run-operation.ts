@@ -1,5 +1,6 @@
 import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import { branchLabel, isOwnBranch } from '@shared/project-envs.ts'
+import { requireMergeRoom } from './merge-room.ts'
 import { putAway } from './put-away.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
@@ -56,6 +57,7 @@ export async function mergeBranch(request: InCheckout & { name: string; noFf: bo
   await requireStill(repository.root, request.branch, 'nothing was merged')
   const branch = await resolveBranch(repository.root, name)
   const args = ['merge', ...(await nameMerge(repository.root, branch)), ...(noFf ? ['--no-ff'] : []), branch]
+  await requireMergeRoom(repository, branch, noFf)
   return await tellOutcome(cwd, repository, beginOperation(repository, args))
 }
 export async function rebaseBranch({ cwd, branch, onto }: InCheckout & { onto: string }): Result {
@@ -90,6 +92,16 @@ async function repeatCommit({ branch, cwd, sha }: OneCommit, command: readonly s
 export const cherryPickCommit = (request: OneCommit) => repeatCommit(request, ['cherry-pick'])
 export const revertCommit = (request: OneCommit) => repeatCommit(request, ['revert', '--no-edit'])
 
+/** Nothing is left of a commit whose conflicts were all settled with what was here: then git goes on only past it, except in a rebase. */
+async function goOn(repository: Repository, command: string): Promise<void> {
+  const { root } = repository
+  await runGit(root, [command, '--continue'], OPTIONS).catch(async (error: GitError) => {
+    const { entries } = await readGitStatus({ root }, 'normal')
+    const isLeft = entries.some(({ unstagedKind }) => unstagedKind !== 'untracked')
+    if (isLeft || !/is now empty|nothing (added )?to commit/.test(error.output)) throw error
+    await runGit(root, [command, '--skip'], OPTIONS)
+  })
+}
 interface Control extends InFolder {
   asked?: Pick<GitOperation, 'kind' | 'step'>
 }
@@ -103,10 +115,11 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
     throw new GitError('This has gone on since you were asked. Look again: nothing was changed.')
   const run = (...args: string[]) => tellOutcome(cwd, repository, runGit(repository.root, args, OPTIONS))
   if (kind === 'bisect') return await run('bisect', step === 'abort' ? 'reset' : 'skip')
+  if (step === 'continue') return await tellOutcome(cwd, repository, goOn(repository, COMMANDS[kind]))
   // A step that is skipped is undone, too.
   const isRebaseSkipped = kind === 'rebase' && step === 'skip'
-  if (step !== 'continue') await spareOthers(repository, isRebaseSkipped ? 'rebase --skip' : undefined)
-  if (step !== 'abort') return await run(COMMANDS[kind], `--${step}`)
+  await spareOthers(repository, isRebaseSkipped ? 'rebase --skip' : undefined)
+  if (step === 'skip') return await run(COMMANDS[kind], '--skip')
   await undoOperation(repository, COMMANDS[kind])
   return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }) }
 }

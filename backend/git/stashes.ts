@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitStash } from '@shared/contract/git.ts'
+import { requireNothingBegun } from './operation.ts'
 import { putAway } from './put-away.ts'
 import { listStashes } from './refs.ts'
 import { requireRepository } from './repository.ts'
@@ -19,6 +20,7 @@ export interface CreateStash extends InFolder {
 }
 export async function createStash({ cwd, message, includeUntracked }: CreateStash): Stashes {
   const repository = await requireRepository(cwd)
+  await requireNothingBegun(repository.gitDir)
   const { entries } = await readGitStatus(repository, 'normal')
   if (!entries.some(({ unstagedKind }) => includeUntracked || unstagedKind !== 'untracked'))
     throw new GitError(

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { unstage } from './changes.ts'
-import { readOperation } from './operation.ts'
+import { readOperation, requireNothingBegun } from './operation.ts'
 import type { Repository } from './repository.ts'
 import { GitError, type GitOptions, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
@@ -86,7 +86,7 @@ export async function beginOperation(
   options: GitOptions = OPTIONS,
 ): Promise<void> {
   const { gitDir, root } = repository
-  const before = await readOperation(gitDir, [])
+  await requireNothingBegun(gitDir)
   try {
     await runGit(root, args, options)
   } catch (error) {
@@ -94,7 +94,7 @@ export async function beginOperation(
     const isOneCommit = /^(cherry-pick|revert)$/.test(args[0]!)
     const { conflicted, operation } = await readState(repository)
     if (conflicted.length || (reason !== 'stopped' && !isOneCommit)) throw error
-    if (operation && operation.kind !== before?.kind) {
+    if (operation && operation.kind !== 'bisect') {
       await spareOthers(repository)
       await undoOperation(repository, COMMANDS[operation.kind])
     } else if (!operation && /hook failed/.test(output)) {

@@ -105,6 +105,13 @@ test('a conflict leaves both sides as they were', async () => {
   await expect(merge('change file')).rejects.toThrow('would conflict in file')
   expect([repo.git('rev-parse', 'main').trim(), inTree('rev-parse', 'HEAD')]).toEqual([head, before])
   expect([repo.git('status', '--porcelain'), inTree('status', '--porcelain')]).toEqual(['', ' M file\n'])
+
+  // Once it is settled there, the message has its commit already.
+  inTree('commit', '-qam', 'change file')
+  inTree('merge', '-q', '-m', 'merge main', '-X', 'ours', 'main')
+  await merge('change file')
+  const subjects = repo.git('log', '--format=%s', 'main').trim().split('\n')
+  expect(subjects.toSorted()).toEqual(['change file', 'first', 'merge main', 'ours'])
 })
 
 test.each([

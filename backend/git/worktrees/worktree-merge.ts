@@ -5,6 +5,7 @@ import { workTitle } from '@shared/work-title.ts'
 import { commitChanges } from '../changes.ts'
 import { readLog } from '../commits.ts'
 import { readRefDiff } from '../reads/diffs.ts'
+import { findInTheWay, type MergedTree, requireMergeRoom, tryMerge } from '../merge-room.ts'
 import { isHeldByOperation, readOperation, whileEndingBySelf } from '../operation.ts'
 import { withOwnIndex } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
@@ -80,9 +81,7 @@ export async function mergeTrees(
   /** Where conflicts are settled. */
   worktreePath?: string,
 ): Promise<string> {
-  const args = ['merge-tree', '--write-tree', '--name-only', '--no-messages', ours, theirs]
-  const output = await runGit(cwd, args, { goodCodes: [1] })
-  const [tree = '', ...files] = output.split('\n').filter(Boolean)
+  const { tree, conflicts: files } = await tryMerge(cwd, ours, theirs)
   if (!files.length) return tree
   const begun = worktreePath && (await readOperation((await requireRepository(worktreePath)).gitDir, []))
   const remedy =
@@ -92,34 +91,20 @@ export async function mergeTrees(
   throw new GitError(`${WOULD_CONFLICT} ${nameFew(files)}. ${remedy}.`)
 }
 
-/** Git begins no merge over changes of the folder's own. It is asked on a copy of what is staged there, so that nothing moves. */
 export async function requireRoom(
   { path, branch }: Pick<Worktree, 'path' | 'branch'>,
-  { before, tree, isAhead }: { before: string; tree: string; isAhead: boolean },
+  merged: MergedTree,
 ): Promise<void> {
-  const { root, gitDir } = await requireRepository(path)
-  if (await isHeldByOperation(gitDir))
+  const repository = await requireRepository(path)
+  if (await isHeldByOperation(repository.gitDir))
     throw new GitError(
       `${branch} has something in progress. Finish it first where it is checked out, in ${path}.`,
     )
-  const { entries } = await readGitStatus({ root }, 'all')
-  // A commit of the merge would take along what is staged.
-  const staged = isAhead ? [] : entries.filter(({ stagedKind }) => stagedKind)
-  const refusal = await withOwnIndex(gitDir, async env => {
-    await runGit(root, ['update-index', '-q', '--refresh'], { env, goodCodes: [1] })
-    return await runGit(root, ['read-tree', '-n', '-u', '-m', before, tree], { env }).then(
-      () => null,
-      toErrorMessage,
-    )
-  })
-  if (!refusal && !staged.length) return
-  const touched = await runGit(root, ['diff', '--name-only', '--no-renames', '-z', before, tree])
-  const changed = new Set(touched.split('\0'))
-  const files = (staged.length ? staged : entries.filter(entry => changed.has(entry.path))).map(
-    entry => entry.path,
-  )
+  const found = await findInTheWay(repository, merged)
+  if (!found) return
+  const files = found.entries.map(entry => entry.path)
   throw new GitError(
-    `Uncommitted changes are in the way: ${nameFew(files) || refusal}. Commit or stash them first where ${branch} is checked out, in ${path}.`,
+    `Uncommitted changes are in the way: ${nameFew(files) || found.refusal}. Commit or stash them first where ${branch} is checked out, in ${path}.`,
   )
 }
 
@@ -142,8 +127,8 @@ async function prepareMerge(request: WrittenMerge) {
   const tree = await mergeTrees(projectCwd, target, before, state, worktreePath)
   const title = workTitle(message).trim().split('\n')[0]
   // Of a merge that is tried again the work may be committed already. Two commits of one name say nothing.
-  const isOnWork =
-    entries.length > 0 || title === (await runGit(worktreePath, ['log', '-1', '--format=%s'])).trim()
+  const own = await runGit(worktreePath, ['log', '--no-show-signature', '--format=%s', `${before}..HEAD`])
+  const isOnWork = entries.length > 0 || own.split('\n').includes(title!)
   const mergeMessage = isOnWork ? '' : message.trim()
   const needsCommit = isWritten && mergeMessage !== ''
   const findBase = async (commit: string) =>
@@ -199,7 +184,8 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
   const name = worktree.branch ? `branch '${branchLabel(worktree.branch)}'` : `commit '${head}'`
   const text = mergeMessage || `Merge ${name} into ${branchLabel(target)}`
   if (place) {
-    const { root, gitDir } = await requireRepository(place.path)
+    const repository = await requireRepository(place.path)
+    const { root, gitDir } = repository
     const how = needsCommit ? ['--no-ff'] : []
     // While the hooks of the commit ran, others may have begun something there, or gone to another branch.
     const left = entries.length
@@ -209,6 +195,7 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
     const isHeld = await isHeldByOperation(gitDir)
     const merge = async () => {
       try {
+        if (!isHeld) await requireMergeRoom(repository, source, needsCommit)
         await runGit(root, ['merge', '--quiet', ...how, '-m', text, source], OPTIONS)
       } catch (error) {
         if (!isHeld) await runGit(root, ['merge', '--abort']).catch(() => {})
