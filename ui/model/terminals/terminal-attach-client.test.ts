@@ -215,8 +215,11 @@ test('what a program was to read when the backend went is known whole, and only 
     client.input(key)
     await settle()
   }
-  replies.push(Promise.reject(new Error('gone')) as never)
-  for (const key of ['tex', '\x7f', 'r2', '\x1b[A', '\r']) {
+  const hangs = new Promise((_, fail) => setTimeout(fail, 7000, new Error('gone')))
+  replies.push(hangs as never)
+  client.input('t')
+  await vi.advanceTimersByTimeAsync(7000)
+  for (const key of ['ex', '\x7f', 'r2', '\x1b[A', '\r']) {
     client.input(key)
     await settle()
   }

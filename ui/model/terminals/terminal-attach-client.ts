@@ -118,7 +118,7 @@ export class TerminalAttachClient {
   private lost = ''
   /** What a program has been given of a line, and what was typed since. */
   private unfinished = ''
-  private unfinishedAt = -Infinity
+  private typedAt = -Infinity
   /** When the last key came of a line whose beginning was lost. */
   private tornAt = -Infinity
   private typed = ''
@@ -192,6 +192,10 @@ export class TerminalAttachClient {
     // A new terminal has the keyboard before it knows its size: what is typed by then is sent once it is attached.
     const isOver = this.current === 'detached' && !this.retryTimer && this.wantedSize !== null
     if (isOver) return this.sinks.onInputRejected?.('notAttached')
+    const isPaused = performance.now() - this.typedAt >= SEEN_MS
+    this.typedAt = performance.now()
+    const isHeard = !this.writing && !this.typed && !this.lost
+    if (isPaused && isHeard) this.unfinished = ''
     // The rest of a line whose beginning was lost could be another command. What the terminal itself answers is no part of it.
     if (!text.startsWith('\x1b') || text === WORD_BACK) {
       const now = performance.now()
@@ -371,14 +375,9 @@ export class TerminalAttachClient {
     this.lost += text
     this.lostAt = this.tornAt = performance.now()
     // Whoever sends it has yet to note that it went.
-    const typed = typeOn('', this.noteSent(text), breakLine)
+    this.unfinished += text
+    const typed = typeOn('', this.unfinished, breakLine)
     queueMicrotask(() => this.sinks.onInputLost?.(typed))
-  }
-  private noteSent(text: string): string {
-    const now = performance.now()
-    if (now - this.unfinishedAt >= SEEN_MS) this.unfinished = ''
-    this.unfinishedAt = now
-    return (this.unfinished += text)
   }
   /** One write at a time, so that what is refused can go first again. */
   private async flushInput(): Promise<void> {
@@ -405,7 +404,7 @@ export class TerminalAttachClient {
     this.resending = false
     if (reply?.accepted) {
       this.lost = ''
-      this.unfinished = this.noteSent(text).replace(/^[^]*\r/, '')
+      this.unfinished = (this.unfinished + text).replace(/^[^]*\r/, '')
     }
     if (reply && !reply.accepted && reply.reason) this.sinks.onInputRejected?.(reply.reason)
     await this.flushInput()
