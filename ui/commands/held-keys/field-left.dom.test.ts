@@ -78,6 +78,11 @@ test('what is typed while the window opens follows the words in the field that w
   await new Promise(done => setTimeout(done, 100))
   expect(document.activeElement).toBe(document.body)
   find<HTMLTextAreaElement>('textarea').value = 'from the !'
+  // It is drawn, but not shown before all around it is ready.
+  find('[data-pane-id]').style.visibility = 'hidden'
+  await new Promise(done => setTimeout(done, 100))
+  expect(document.activeElement).toBe(document.body)
+  find('[data-pane-id]').style.visibility = ''
   await vi.waitFor(() => expect(find<HTMLTextAreaElement>('textarea').value).toBe('from the mi!'))
   expect(document.activeElement).toBe(find('textarea'))
 })

@@ -115,7 +115,7 @@ export function isInPane(holder: Element | null, paneId: string): boolean {
   return (place?.dataset.guestOfPane ?? place?.dataset.paneId) === paneId
 }
 export const isThere = (element: Element): boolean =>
-  element.isConnected && element.checkVisibility() && !element.closest('[inert]')
+  element.isConnected && element.checkVisibility({ visibilityProperty: true }) && !element.closest('[inert]')
 /** What is written there may be a password. */
 const SECRET = '[type="password"], .xterm-helper-textarea'
 /** What may not be shown, and what holds no words, have none. */

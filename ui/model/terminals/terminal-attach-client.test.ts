@@ -15,6 +15,7 @@ let sizes: string[]
 let confirmed: number[]
 let errors: string[]
 let claim: ((text: string) => string) | undefined
+let unheard: string
 let client: TerminalAttachClient
 
 beforeEach(() => {
@@ -22,6 +23,7 @@ beforeEach(() => {
   ;[screen, undrawn, autoDraw, attached, written, replies, sizes, errors] = ['', [], true, 0, [], [], [], []]
   confirmed = []
   claim = undefined
+  unheard = ''
   stream = { epoch: 1, text: 'seed;' }
   client = new TerminalAttachClient(
     {
@@ -53,6 +55,7 @@ beforeEach(() => {
       },
       onError: error => errors.push(String(error)),
       onInputRejected: reason => errors.push(reason),
+      onInputLost: typed => (unheard = typed),
       claimInput: text => claim?.(text) ?? text,
       readLine: () => screen.split('$ ')[1] ?? '',
     },
@@ -204,6 +207,23 @@ test('the rest of a line goes nowhere when its beginning was lost, and what come
     await settle()
   }
   expect([written, errors]).toEqual([['l', 's', '\r'], ['Error: gone']])
+})
+
+test('what a program was to read when the backend went is known whole, and only that', async () => {
+  await open()
+  for (const key of ['yes', '\r', 'hun']) {
+    client.input(key)
+    await settle()
+  }
+  const hangs = new Promise((_, fail) => setTimeout(fail, 7000, new Error('gone')))
+  replies.push(hangs as never)
+  client.input('t')
+  await vi.advanceTimersByTimeAsync(7000)
+  for (const key of ['ex', '\x7f', 'r2', '\x1b[A', '\r']) {
+    client.input(key)
+    await settle()
+  }
+  expect(unheard).toBe('hunter2\n')
 })
 
 test('the next shell is given what was half written when the one before went, and runs it only once that was seen', async () => {

@@ -42,8 +42,11 @@ export interface TerminalAttachSinks {
   onPhase?: (phase: TerminalAttachPhase) => void
   onError?: (error: unknown) => void
   onInputRejected?: (reason: NonNullable<TerminalInputResult['reason']>) => void
-  /** What was sent last never got there, as the backend had just gone. */
-  onInputLost?: () => void
+  /**
+   * What was sent last never got there, as the backend had just gone. Hears all that was typed since the last line that did,
+   * without what was corrected.
+   */
+  onInputLost?: (typed: string) => void
   /** Takes what was typed before anything was shown, as far as it isn't for the program; answers the rest. */
   claimInput?: (text: string) => string
   /** What is half written at the prompt, while the shell that is shown has gone: the next one is given it. Null without a prompt. */
@@ -74,11 +77,14 @@ const SEEN_MS = 2000
 const WORD_BACK = '\x1b\x7f'
 /** Keys without a letter, and what the terminal itself answers to programs. */
 const ESCAPES = /\x1b(?:O.|\[[0-?]*[ -/]*[@-~]?|[P\]^_].*?(?:\x07|\x1b\\|$)|[^O[])?/gs
-/** A line after what was typed on at it while there was no shell. Further commands stand behind it, and are run with it. */
-function typeOn(line: string, keys: string): string {
+/** Further commands stand behind the first one, and are run with it. */
+const joinCommands = (line: string) =>
+  line.replace(/(\\?\S)\s*$/, (_, last) => last + (';&|'.includes(last) ? ' ' : '; '))
+const breakLine = (line: string) => `${line}\n`
+/** A line after what was typed on at it while nobody heard it. */
+function typeOn(line: string, keys: string, enter: (line: string) => string): string {
   for (const key of keys.replaceAll(WORD_BACK, '\x17').replace(ESCAPES, ''))
-    if (key === '\r')
-      line = line.replace(/(\\?\S)\s*$/, (_, last) => last + (';&|'.includes(last) ? ' ' : '; '))
+    if (key === '\r') line = enter(line)
     else if (key === '\x7f') line = [...line].slice(0, -1).join('')
     else if (key === '\x17') line = line.replace(/\S*\s*$/, '')
     else if (key === '\x03' || key === '\x15') line = ''
@@ -110,6 +116,9 @@ export class TerminalAttachClient {
   /** When something that was typed never got there, as the backend had just gone. */
   private lostAt = -Infinity
   private lost = ''
+  /** What a program has been given of a line, and what was typed since. */
+  private unfinished = ''
+  private typedAt = -Infinity
   /** When the last key came of a line whose beginning was lost. */
   private tornAt = -Infinity
   private typed = ''
@@ -183,6 +192,10 @@ export class TerminalAttachClient {
     // A new terminal has the keyboard before it knows its size: what is typed by then is sent once it is attached.
     const isOver = this.current === 'detached' && !this.retryTimer && this.wantedSize !== null
     if (isOver) return this.sinks.onInputRejected?.('notAttached')
+    const isPaused = performance.now() - this.typedAt >= SEEN_MS
+    this.typedAt = performance.now()
+    const isHeard = !this.writing && !this.typed && !this.lost
+    if (isPaused && isHeard) this.unfinished = ''
     // The rest of a line whose beginning was lost could be another command. What the terminal itself answers is no part of it.
     if (!text.startsWith('\x1b') || text === WORD_BACK) {
       const now = performance.now()
@@ -286,7 +299,7 @@ export class TerminalAttachClient {
     this.sinks.onBytes?.(epoch, seedEndOffset - seed.length, seed, true, blocks, seed.length)
     if (isFirst && this.typed) this.typed = this.sinks.claimInput?.(this.typed) ?? this.typed
     if (line !== null) {
-      const written = typeOn(line, this.lost)
+      const written = typeOn(line, this.lost, joinCommands)
       this.typed = written + this.typed
       this.lostAt = -Infinity
       // The first Enter only lets it be seen.
@@ -362,7 +375,9 @@ export class TerminalAttachClient {
     this.lost += text
     this.lostAt = this.tornAt = performance.now()
     // Whoever sends it has yet to note that it went.
-    queueMicrotask(() => this.sinks.onInputLost?.())
+    this.unfinished += text
+    const typed = typeOn('', this.unfinished, breakLine)
+    queueMicrotask(() => this.sinks.onInputLost?.(typed))
   }
   /** One write at a time, so that what is refused can go first again. */
   private async flushInput(): Promise<void> {
@@ -387,6 +402,10 @@ export class TerminalAttachClient {
       return this.resync()
     }
     this.resending = false
+    if (reply?.accepted) {
+      this.lost = ''
+      this.unfinished = (this.unfinished + text).replace(/^[^]*\r/, '')
+    }
     if (reply && !reply.accepted && reply.reason) this.sinks.onInputRejected?.(reply.reason)
     await this.flushInput()
   }

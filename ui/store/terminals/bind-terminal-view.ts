@@ -27,7 +27,7 @@ interface TerminalViewOptions {
   onState: (state: TerminalPaneState) => void
   onPhase: (phase: TerminalAttachPhase) => void
   onBytes?: TerminalAttachSinks['onBytes']
-  onInputLost?: () => void
+  onInputLost?: TerminalAttachSinks['onInputLost']
   readLine?: TerminalAttachSinks['readLine']
   claimInput?: TerminalAttachSinks['claimInput']
   onError: (error: unknown) => void

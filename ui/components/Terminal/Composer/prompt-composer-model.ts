@@ -35,8 +35,8 @@ export interface PromptComposer {
   /** Whether the command was taken. It is sent once the shell waits for one. */
   submit: (text?: string) => boolean
   fill: (text: string) => void
-  /** What was sent last never arrived. */
-  takeBack: () => void
+  /** What was sent last never arrived. Answers whether that was a line from here. */
+  takeBack: () => boolean
   /** Of each key that is pressed in the terminal, with its time. */
   noteKey: (at: number) => void
   /** Of keys that the program is given. It may end before it reads them. */
@@ -381,10 +381,10 @@ export function createPromptComposerModel({
       text.value = text.value.slice(line.length + 1)
   }
   /** With what was written since. One that has begun is in the history: here the next Enter would run it once more. */
-  function takeBack(): void {
+  function takeBack(): boolean {
     if (sent === null) {
       tornAt = performance.now()
-      return
+      return false
     }
     const isDone = hasBegun(sent)
     const isWriting = text.value !== ''
@@ -394,6 +394,7 @@ export function createPromptComposerModel({
     ahead = []
     sent = null
     if (isDone) tornAt = performance.now()
+    return !isDone
   }
   // What was typed since goes on with the line.
   watch(

@@ -11,7 +11,9 @@ import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisi
 import type { TerminalAttachPhase, TerminalAttachSinks } from '@/model/terminals/terminal-attach-client.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { copyText } from '@/platform/clipboard.ts'
+import { PAUSE_MS } from '@/platform/hand.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
+import { keepText } from '@/store/app/kept-texts.ts'
 import { bindTerminalView } from '@/store/terminals/bind-terminal-view.ts'
 import { getShortcutPlatform } from '@/settings/shortcuts/binding-text.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -30,7 +32,8 @@ const COPY_AGAIN_MS = 700
 export interface TerminalEmulatorOptions {
   paneId: string
   container: Readonly<Ref<HTMLElement | null>>
-  onInputLost?: () => void
+  /** What was sent last never got there. Answers whether it is written anew. */
+  onInputLost?: () => boolean
   readLine?: TerminalAttachSinks['readLine']
   claimInput?: TerminalAttachSinks['claimInput']
   onError: (error: unknown) => void
@@ -146,11 +149,24 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     get onBytes() {
       return options.onBytes
     },
-    onInputLost: options.onInputLost,
+    onInputLost: keepLost,
     readLine: options.readLine,
     claimInput: options.claimInput,
     onError,
   })
+
+  let keeping: ReturnType<typeof setTimeout> | undefined
+  /** A line at a prompt is given to the next shell. What a program was to read may be a password, and is only to be copied. */
+  function keepLost(typed: string): void {
+    const isGivenOn = options.onInputLost?.() || (!keeping && (options.readLine?.() ?? null) !== null)
+    if (isGivenOn) return
+    clearTimeout(keeping)
+    keeping = setTimeout(() => {
+      keeping = undefined
+      const text = typed.trim()
+      if (text.length > 1) keepText(state, text, { isSecret: true })
+    }, PAUSE_MS)
+  }
 
   function hover(link: TerminalLink | null): void {
     hoveredFileLink.value = link?.kind === 'file' ? link : null
