@@ -77,6 +77,27 @@ const packIcons: Plugin = {
   },
 }
 
+const MIXES_COLORS = '@supports (color:color-mix(in lab, red, red)){'
+/** The style sheet asks some 200 times for what the browser of its window has long had. */
+const unwrapColors: Plugin = {
+  name: 'unwrap-colors',
+  apply: 'build',
+  generateBundle: {
+    order: 'post',
+    handler(_, bundle) {
+      for (const file of Object.values(bundle)) {
+        if (file.type !== 'asset' || !file.fileName.endsWith('.css')) continue
+        const [first = '', ...others] = String(file.source).split(MIXES_COLORS)
+        file.source = others.reduce((css, part) => {
+          let [depth, end] = [1, 0]
+          for (; depth && end < part.length; end++) depth += { '{': 1, '}': -1 }[part[end]!] ?? 0
+          return css + part.slice(0, end - 1) + part.slice(end)
+        }, first)
+      }
+    },
+  },
+}
+
 const MAX_FIRST_BYTES = 1_800_000
 /** A feature's code belongs to its first pane: an import too many brings it into the first window without a word. */
 const limitFirstWindow: Plugin = {
@@ -160,6 +181,7 @@ export default defineConfig({
     partsOfTheKit,
     runFilesEarly,
     packIcons,
+    unwrapColors,
     limitFirstWindow,
     fontLicense,
     vue(),

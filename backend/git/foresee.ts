@@ -1,6 +1,6 @@
 import type { Foreseen, ForeseenChange } from '@shared/contract/git.ts'
 import { findSwitch } from './branches.ts'
-import { isSet, type MergedTree, tryMerge } from './merge-room.ts'
+import { type MergedTree, tryMerge } from './merge-room.ts'
 import { isHeldByOperation } from './operation.ts'
 import { withOwnIndex } from './own-index.ts'
 import { NOBODY } from './put-away.ts'
@@ -29,6 +29,9 @@ async function wouldSwitch({ gitDir, root }: Repository, name: string, kind: str
     return await isPossible(runGit(root, ['read-tree', '-n', '-u', '-m', ...commits], { env }))
   })
 }
+
+const isSet = async (root: string, setting: string): Promise<boolean> =>
+  (await runGit(root, ['config', '--type=bool', setting], { goodCodes: [1] })).trim() === 'true'
 
 /** With conflicts git begins it as well. */
 async function hasRoom(root: string, merged: MergedTree) {

@@ -5,17 +5,16 @@ import { findCommit, type Repository } from './repository.ts'
 import { overwrittenError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 
-export const isSet = async (root: string, setting: string): Promise<boolean> =>
-  (await runGit(root, ['config', '--type=bool', setting], { goodCodes: [1] })).trim() === 'true'
-
 /** What both sides give together, and the files in which they conflict. Nothing has changed by it. */
 export async function tryMerge(
   root: string,
   ours: string,
   theirs: string,
 ): Promise<{ tree: string; conflicts: string[] }> {
-  const args = ['merge-tree', '--write-tree', '--name-only', '--no-messages', ours, theirs]
-  const [tree = '', ...conflicts] = (await runGit(root, args, { goodCodes: [1] })).split('\n').filter(Boolean)
+  const args = ['-c', 'core.quotePath=false', 'merge-tree', '--write-tree', '--name-only', '--no-messages']
+  const [tree = '', ...conflicts] = (await runGit(root, [...args, ours, theirs], { goodCodes: [1] }))
+    .split('\n')
+    .filter(Boolean)
   return { tree, conflicts }
 }
 
@@ -59,7 +58,7 @@ export async function requireMergeRoom(repository: Repository, name: string, noF
   const [before, other] = [await findCommit(root, 'HEAD'), await findCommit(root, name)]
   if (!before || !other) return
   const base = (await runGit(root, ['merge-base', before, other], { goodCodes: [1] })).trim()
-  if (!base || base === other || (await isSet(root, 'merge.autoStash'))) return
+  if (!base || base === other) return
   // An older git can't try it, and doesn't set anything back either.
   const merged = await tryMerge(root, before, other).catch(() => null)
   if (!merged) return

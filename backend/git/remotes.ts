@@ -1,7 +1,7 @@
 import type { GitExchange, GitRepoSnapshot } from '@shared/contract/git.ts'
 import { NEWS_WAITS } from '@shared/errors.ts'
 import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
-import { requireMergeRoom } from './merge-room.ts'
+import { requireMergeRoom, tryMerge } from './merge-room.ts'
 import { runAlone } from './alone.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, requireRepository } from './repository.ts'
@@ -50,8 +50,7 @@ async function fetch(root: string, signal?: AbortSignal): Promise<void> {
     await runGit(root, ['fetch', '--all', '--prune', '--quiet'], { ...NETWORK, signal })
 }
 async function requireNoConflict(root: string, upstream: string): Promise<void> {
-  const args = ['-c', 'core.quotePath=false', 'merge-tree', '--write-tree', '--name-only', '--no-messages']
-  const [, conflict] = (await runGit(root, [...args, 'HEAD', upstream], { goodCodes: [1] })).split('\n')
+  const [conflict] = (await tryMerge(root, 'HEAD', upstream)).conflicts
   if (conflict)
     throw new GitError(
       `The commits here and those of the remote conflict in ${conflict}, so nothing was merged. Pull yourself to settle that.`,
