@@ -50,6 +50,8 @@ async function fetch(root: string, signal?: AbortSignal): Promise<void> {
     await runGit(root, ['fetch', '--all', '--prune', '--quiet'], { ...NETWORK, signal })
 }
 async function requireNoConflict(root: string, upstream: string): Promise<void> {
+  // Without commits of its own the branch only moves on, which an older git can as well: it can't try a merge.
+  if (!(await runGit(root, ['rev-list', '-1', 'HEAD', `^${upstream}`]))) return
   const [conflict] = (await tryMerge(root, 'HEAD', upstream)).conflicts
   if (conflict)
     throw new GitError(
