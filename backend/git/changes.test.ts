@@ -570,11 +570,21 @@ test('what is written while a merge is refused stays', async () => {
   // Git asks this for what it reads of the file: an agent writes just then.
   repo.write('.git/written', '')
   repo.git('config', 'filter.agent.clean', 'echo late | tee -a busy >> .git/written; cat')
-  const merge = gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
-  await expect(merge).rejects.toThrow(
-    'file has uncommitted changes that would be overwritten. Commit or stash',
-  )
-  expect([read('file'), read('busy')]).toEqual(['mine\n', `a\n${read('.git/written')}`])
+  const refuseMerge = async (path: string, file: string) => {
+    const merge = gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+    const refusal = `${path} has uncommitted changes that would be overwritten. Commit or stash`
+    await expect(merge).rejects.toThrow(refusal)
+    expect([read('file'), read('busy')]).toEqual([file, `a\n${read('.git/written')}`])
+  }
+  await refuseMerge('file', 'mine\n')
+
+  // The branch would only move on, but the person wants a commit for every merge.
+  repo.git('config', 'merge.ff', 'false')
+  repo.git('restore', 'file')
+  repo.git('switch', '-q', '--detach', 'main^')
+  repo.write('new', 'staged\n')
+  repo.git('add', 'new')
+  await refuseMerge('new', 'a\n')
 })
 
 test('a stash stays where it is all that is left of a file, and waits for who locks the repository', async () => {

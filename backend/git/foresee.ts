@@ -1,6 +1,6 @@
 import type { Foreseen, ForeseenChange } from '@shared/contract/git.ts'
 import { findSwitch } from './branches.ts'
-import { type MergedTree, tryMerge } from './merge-room.ts'
+import { isFastForward, type MergedTree, tryMerge } from './merge-room.ts'
 import { isHeldByOperation } from './operation.ts'
 import { withOwnIndex } from './own-index.ts'
 import { NOBODY } from './put-away.ts'
@@ -43,7 +43,8 @@ async function wouldMerge({ root }: Repository, name: string): Promise<string[] 
   const base = (await runGit(root, ['merge-base', before, other], { goodCodes: [1] })).trim()
   if (base === other) return false
   const { tree, conflicts } = await tryMerge(root, before, other)
-  return (await hasRoom(root, { before, tree, isAhead: base === before })) && conflicts
+  const isAhead = await isFastForward(root, base, before)
+  return (await hasRoom(root, { before, tree, isAhead })) && conflicts
 }
 /** A stash is a commit, too, and comes beside what is staged. */
 async function wouldPick({ root }: Repository, name: string, isStash = false): Promise<string[] | false> {

@@ -18,6 +18,14 @@ export async function tryMerge(
   return { tree, conflicts }
 }
 
+/** Whether the branch only moves on: not where the person wants a commit for every merge. */
+export async function isFastForward(root: string, base: string, before: string): Promise<boolean> {
+  if (base !== before) return false
+  // It may also be "only", which is neither true nor false.
+  const setting = runGit(root, ['config', '--type=bool', 'merge.ff'], { goodCodes: [1] })
+  return (await setting.catch(() => '')).trim() !== 'false'
+}
+
 export interface MergedTree {
   before: string
   tree: string
@@ -62,7 +70,7 @@ export async function requireMergeRoom(repository: Repository, name: string, noF
   // An older git can't try it, and doesn't set anything back either.
   const merged = await tryMerge(root, before, other).catch(() => null)
   if (!merged) return
-  const isAhead = base === before && !noFf
+  const isAhead = !noFf && (await isFastForward(root, base, before))
   const found = await findInTheWay(repository, { before, tree: merged.tree, isAhead })
   // Git refuses at once while conflicts are open.
   if (!found?.entries.length || found.entries[0]!.conflictStatus) return

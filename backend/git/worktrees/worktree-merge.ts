@@ -5,7 +5,7 @@ import { workTitle } from '@shared/work-title.ts'
 import { commitChanges } from '../changes.ts'
 import { readLog } from '../commits.ts'
 import { readRefDiff } from '../reads/diffs.ts'
-import { findInTheWay, type MergedTree, requireMergeRoom, tryMerge } from '../merge-room.ts'
+import { findInTheWay, isFastForward, type MergedTree, requireMergeRoom, tryMerge } from '../merge-room.ts'
 import { isHeldByOperation, readOperation, whileEndingBySelf } from '../operation.ts'
 import { withOwnIndex } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
@@ -138,7 +138,10 @@ async function prepareMerge(request: WrittenMerge) {
   const place = places.find(({ branch, prunable }) => branch === target && !prunable)
   // Where all of it has arrived already nothing will move.
   const moves = base !== state
-  if (place && moves) await requireRoom(place, { before, tree, isAhead: base === before && !needsCommit })
+  if (place && moves) {
+    const isAhead = !needsCommit && (await isFastForward(place.path, base, before))
+    await requireRoom(place, { before, tree, isAhead })
+  }
 
   if (entries.length) {
     if (!message.trim()) throw new GitError('The worktree has uncommitted changes. Write a message for them.')
