@@ -82,7 +82,7 @@ test('nobody is asked to settle a merge whose hooks still run', async () => {
 
 test.each([
   ['went to another branch', 'git switch -q -c elsewhere', 'main is not checked out any more', 'first'],
-  ['began a merge', 'git merge -q --no-ff --no-commit other', 'not concluded your merge', 'of others'],
+  ['began a merge', 'git merge -q --no-ff --no-commit other', 'A merge is under way here', 'of others'],
 ])('who %s while the hooks of a worktree ran keeps that', async (_, command, refusal, left) => {
   repo.git('switch', '-q', '-c', 'other')
   repo.write('theirs', 'x\n')

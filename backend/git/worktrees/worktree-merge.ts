@@ -195,13 +195,14 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
       ? 'the changes are committed in the worktree, but not merged'
       : 'nothing was merged'
     await requireStill(root, target, left)
-    const isHeld = await isHeldByOperation(gitDir)
+    let isOurs = false
     const merge = async () => {
       try {
-        if (!isHeld) await requireMergeRoom(repository, source, needsCommit)
+        await requireMergeRoom(repository, source, needsCommit)
+        isOurs = true
         await runGit(root, ['merge', '--quiet', ...how, '-m', text, source], OPTIONS)
       } catch (error) {
-        if (!isHeld) await runGit(root, ['merge', '--abort']).catch(() => {})
+        if (isOurs) await runGit(root, ['merge', '--abort']).catch(() => {})
         const done = entries.length ? ' The changes of the worktree are committed there.' : ''
         // What is in the way lies in the branch's own folder, not in the worktree that the person looks at.
         throw new GitError(
