@@ -111,27 +111,30 @@ export function wholeOf(tasks: ReadonlyMap<string, Task>, task: Task): Task {
   }
   return current
 }
-/** The nearest environment upwards: a sub-task without its own works where its parent does. */
-export function nearestEnv(tasks: ReadonlyMap<string, Task>, task: Task): string | null {
+/** The task whose environment it is in which this one is worked on: a sub-task without its own works where its parent does. */
+function findPlaced(tasks: ReadonlyMap<string, Task>, task: Task): Task | null {
   const seen = new Set<string>()
   let current: Task | undefined = task
   while (current && !seen.has(current.id)) {
-    if (current.envId) return current.envId
+    if (current.envId) return current
     seen.add(current.id)
     current = current.parentId ? tasks.get(current.parentId) : undefined
   }
   return null
 }
+export const nearestEnv = (tasks: ReadonlyMap<string, Task>, task: Task): string | null =>
+  findPlaced(tasks, task)?.envId ?? null
 
 /**
  * Sub-tasks work in the worktree of the task above, which is merged with that one. Where that is over already, it is from now on
  * the worktree of the task with whose end the work there is merged.
  */
 export function takeOverWorktree(edit: TaskEdit, part: Task): void {
-  const envId = nearestEnv(edit.tasks, part)
+  const placed = findPlaced(edit.tasks, part)
+  if (!placed?.envId?.startsWith('wt:') || isOpen(placed)) return
   const whole = wholeOf(edit.tasks, part)
-  if (envId?.startsWith('wt:') && !whole.envId && !whole.slice && nearestEnv(edit.tasks, whole) === envId)
-    edit.update(whole.id, { envId })
+  if (!whole.envId && !whole.slice && findPlaced(edit.tasks, whole) === placed)
+    edit.update(whole.id, { envId: placed.envId })
 }
 /** Work that was begun in the worktree of a task above stays there and is shown there, whatever becomes of that task. */
 export function keepPlaces(edit: TaskEdit, change: () => void): void {
@@ -139,9 +142,12 @@ export function keepPlaces(edit: TaskEdit, change: () => void): void {
     .filter(task => task.parentId && !task.envId && !task.slice && isBegun(task))
     .map(task => [task.id, nearestEnv(edit.tasks, task)] as const)
   change()
-  for (const [id, envId] of places)
-    if (envId?.startsWith('wt:') && edit.tasks.has(id) && nearestEnv(edit.tasks, edit.get(id)) !== envId)
+  for (const [id, envId] of places) {
+    const task = edit.tasks.get(id)
+    // Who was given another place by that has it.
+    if (task && !task.envId && envId?.startsWith('wt:') && nearestEnv(edit.tasks, task) !== envId)
       edit.update(id, { envId })
+  }
 }
 /** The same worktree as that of the open task above is that one's again. */
 export function rejoinWhole(edit: TaskEdit, part: Task): void {

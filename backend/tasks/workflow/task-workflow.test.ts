@@ -514,3 +514,22 @@ it('leaves the worktree of a task to what goes on there once that is done or gon
   expect((await next(4)).work.cwd).toBe(own)
   expect([whole, last].map(task => get(task).envId)).toEqual([null, `wt:${own}`])
 })
+
+it('leaves a worktree to the task above that is still open, unless the person chooses another for a part', async () => {
+  vi.spyOn(LinkedWorktrees.prototype, 'list').mockResolvedValue([])
+  const [whole, middle, part] = ['Whole', 'Middle', 'Part'].map(title => add(title, 'backlog')) as [
+    Task,
+    Task,
+    Task,
+  ]
+  run('set_task_env', { taskId: whole.id, envId: `wt:${folder}` })
+  run('set_task_parent', { taskId: middle.id, parentId: whole.id })
+  run('set_task_parent', { taskId: part.id, parentId: middle.id })
+  await move(middle, 'done')
+  await move(part, 'implementing')
+  expect((await next()).work.cwd).toBe(folder)
+  // With a place of its own it would merge the unfinished work above.
+  expect(get(part).envId).toBeNull()
+  run('set_task_env', { taskId: part.id, envId: 'wt:/other' })
+  expect(get(part).envId).toBe('wt:/other')
+})
