@@ -14,6 +14,7 @@ import type { AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import { type AiThreadSummary, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { UnsentPrompt } from '@shared/contract/ai.ts'
+import { toErrorMessage } from '@shared/errors.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { rebasePath } from '@shared/project-envs.ts'
 import type { AgentDefinitions } from '../agents/definitions/agent-definitions.ts'
@@ -26,6 +27,7 @@ import { isAnswering, noteAnswering } from '../answering-folders.ts'
 import { findSpentBudget } from '../ai-usage/budgets.ts'
 import { noteAnswer, noteTurn } from '../ai-usage/note-turn.ts'
 import { type Client, Interests } from '../clients.ts'
+import { DISK_IS_FULL } from '../disk-space/free-space.ts'
 import { LinkedWorktrees, type NewWorktree, whenStaying } from '../git/worktrees/linked-worktrees.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
@@ -111,7 +113,7 @@ export class Threads {
     database: () => this.backend.database,
     storeFiles: files => storeAttachments(join(this.backend.folder, 'ai-attachments'), files),
     emitEvent: (sessionKey, event, to) => this.backend.emit('ai-session:event', { sessionKey, event }, to),
-    prepareFolder: place => this.prepareFolder(place, this.mayFillDisk.delete(place.threadId)),
+    prepareFolder: view => this.enterFolder(view),
     ruleFor: (view, request) => {
       const rule = this.judgeWork?.(view, request)
       if (rule) return rule
@@ -259,6 +261,8 @@ export class Threads {
   /** The stored thread, or a new one; the same for everybody who asks while it is made. */
   ensure(spec: AiSessionSpec, allowLowDisk = false): Promise<Thread> {
     const { threadId } = spec
+    // Also for a thread that waits for its first prompt since an earlier program, which took the answer with it.
+    if (allowLowDisk) this.mayFillDisk.add(threadId)
     const known = this.find(threadId)
     if (known) return Promise.resolve(known)
     const making =
@@ -267,10 +271,9 @@ export class Threads {
     return making
   }
   private async create(spec: AiSessionSpec, allowLowDisk: boolean): Promise<Thread> {
-    const { cwd: root, target, threadId } = spec
+    const { cwd: root, target } = spec
     // Who closes it without a word leaves no worktree and no branch behind: they are made with the first prompt.
     const isForLater = target === 'newWorktree' && !!root && (spec.projectRootPath ?? root) === root
-    if (isForLater && allowLowDisk) this.mayFillDisk.add(threadId)
     const place = isForLater
       ? { cwd: root, projectRootPath: root, target }
       : await this.prepareFolder(spec, allowLowDisk)
@@ -301,6 +304,19 @@ export class Threads {
     thread.record.save()
     thread.record.tellSummary()
     return thread
+  }
+  private async enterFolder(view: AiSessionView): Promise<ThreadPlace> {
+    const { threadId } = view
+    try {
+      const place = await this.prepareFolder(view, this.mayFillDisk.has(threadId))
+      this.mayFillDisk.delete(threadId)
+      return place
+    } catch (error) {
+      const message = toErrorMessage(error)
+      // The mark is meant for the window, which asks when a thread is opened. A turn shows its failure as it is.
+      if (!message.startsWith(DISK_IS_FULL)) throw error
+      throw new Error(message.slice(DISK_IS_FULL.length), { cause: error })
+    }
   }
   /** Where an agent works: in the given folder, or in a worktree that is made for the thread, also in place of one that is gone. */
   async prepareFolder(spec: PlaceRequest, allowLowDisk = false): Promise<ThreadPlace> {

@@ -35,6 +35,8 @@ export async function readFreeSpace(folder: string, settings: Partial<AppSetting
   return { tier, freeBytes, totalBytes, softBytes, hardBytes }
 }
 
+/** By this the window knows that it may ask the person. */
+export const DISK_IS_FULL = 'disk-space-hard:'
 /**
  * Refuses a new worktree on a disk that is nearly full, unless the person accepted that. Where they don't let the
  * application watch their disk they are never asked, and so could never accept it.
@@ -48,6 +50,6 @@ export async function requireSpace(
   const { tier, freeBytes } = await readFreeSpace(folder, settings)
   if (tier === 'hard')
     throw new Error(
-      `disk-space-hard:Only ${(freeBytes / GB).toFixed(1)} GB are free. Free some space before a new worktree is made.`,
+      `${DISK_IS_FULL}Only ${(freeBytes / GB).toFixed(1)} GB are free. Free some space before a new worktree is made.`,
     )
 }

@@ -773,6 +773,23 @@ test('a worktree that was made anew where one had been deleted comes back when i
   expect(git('-C', worktreePath, 'branch', '--show-current')).toBe('winter\n')
 })
 
+test('a first prompt makes its worktree on a disk that is nearly full once the person accepts that', async () => {
+  const author = ['-c', 'user.name=T', '-c', 'user.email=t@t']
+  execFileSync('git', ['init', '-q'], { cwd: project })
+  execFileSync('git', [...author, 'commit', '-qm', 'first', '--allow-empty'], { cwd: project })
+  const limits = { diskSpaceUi: true, diskSpaceHardPercent: 100, diskSpaceHardCapGb: 1e9 }
+  await backend.invoke('save_settings', { settings: limits as unknown as AppSettings })
+  const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
+  const thread = await ThreadClient.open(backend, place)
+  await thread.send('say here')
+  const refused = await thread.idle()
+  expect([refused.cwd, refused.error]).toEqual([project, expect.stringMatching(/^Only .* GB are free/)])
+  const spec = { ...place, agentId: 'scripted', label: 'New thread', threadId: thread.threadId }
+  await backend.invoke('ensure_ai_session_view', { spec, allowLowDisk: true })
+  await thread.send('say here')
+  expect((await thread.until(({ status }) => status === 'ready')).cwd).not.toBe(project)
+})
+
 test('lists hold only threads in which something was said', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread
