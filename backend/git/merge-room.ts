@@ -18,12 +18,21 @@ export async function tryMerge(
   return { tree, conflicts }
 }
 
-/** Whether the branch only moves on: not where the person wants a commit for every merge. */
-export async function isFastForward(root: string, base: string, before: string): Promise<boolean> {
+/** Whether the branch only moves on: not where the person wants a commit for every merge. For pulls they may have set it otherwise. */
+export async function isFastForward(
+  root: string,
+  base: string,
+  before: string,
+  isPull = false,
+): Promise<boolean> {
   if (base !== before) return false
-  // It may also be "only", which is neither true nor false.
-  const setting = runGit(root, ['config', '--type=bool', 'merge.ff'], { goodCodes: [1] })
-  return (await setting.catch(() => '')).trim() !== 'false'
+  for (const setting of isPull ? ['pull.ff', 'merge.ff'] : ['merge.ff']) {
+    const asked = runGit(root, ['config', '--type=bool', setting], { goodCodes: [1] })
+    // Git can't read "only" as one of the two.
+    const value = (await asked.catch(() => 'only')).trim()
+    if (value) return value !== 'false'
+  }
+  return true
 }
 
 export interface MergedTree {
@@ -60,7 +69,11 @@ export async function findInTheWay(
  * Where git itself finds a change in the way of a merge, it sets the whole folder back to how that was a moment before, and with that
  * goes what an agent writes meanwhile. So it is asked to merge only where nothing is in the way.
  */
-export async function requireMergeRoom(repository: Repository, name: string, noFf = false): Promise<void> {
+export async function requireMergeRoom(
+  repository: Repository,
+  name: string,
+  { isPull = false, noFf = false } = {},
+): Promise<void> {
   const { gitDir, root } = repository
   await requireNothingBegun(gitDir)
   const [before, other] = [await findCommit(root, 'HEAD'), await findCommit(root, name)]
@@ -70,7 +83,7 @@ export async function requireMergeRoom(repository: Repository, name: string, noF
   // An older git can't try it, and doesn't set anything back either.
   const merged = await tryMerge(root, before, other).catch(() => null)
   if (!merged) return
-  const isAhead = !noFf && (await isFastForward(root, base, before))
+  const isAhead = !noFf && (await isFastForward(root, base, before, isPull))
   const found = await findInTheWay(repository, { before, tree: merged.tree, isAhead })
   // Git refuses at once while conflicts are open.
   if (!found?.entries.length || found.entries[0]!.conflictStatus) return

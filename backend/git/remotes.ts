@@ -87,7 +87,7 @@ async function mergeUpstream(
     // From here git doesn't see what the remote had before.
     const args = dropped.length && how === '--rebase' ? await rebaseWithout(root, upstream, dropped) : here
     const repository = await requireRepository(root)
-    if (how === '--no-rebase') await requireMergeRoom(repository, upstream)
+    if (how === '--no-rebase') await requireMergeRoom(repository, upstream, { isPull: true })
     await beginOperation(repository, args, NETWORK)
   })
 }

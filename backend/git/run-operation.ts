@@ -57,7 +57,7 @@ export async function mergeBranch(request: InCheckout & { name: string; noFf: bo
   await requireStill(repository.root, request.branch, 'nothing was merged')
   const branch = await resolveBranch(repository.root, name)
   const args = ['merge', ...(await nameMerge(repository.root, branch)), ...(noFf ? ['--no-ff'] : []), branch]
-  await requireMergeRoom(repository, branch, noFf)
+  await requireMergeRoom(repository, branch, { noFf })
   return await tellOutcome(cwd, repository, beginOperation(repository, args))
 }
 export async function rebaseBranch({ cwd, branch, onto }: InCheckout & { onto: string }): Result {

@@ -89,6 +89,16 @@ test('where nobody is there to settle conflicts, only what merges by itself come
   expect(subjects('main')).toEqual(expect.arrayContaining(['notes', 'prices']))
 })
 
+test('a pull that only moves the branch on spares what is staged, also where merges get a commit', async () => {
+  repo.git('config', 'merge.ff', 'false')
+  repo.git('config', 'pull.ff', 'only')
+  elsewhere(['commit', '-q', '--allow-empty', '-m', 'theirs'], ['push', '-q'])
+  repo.write('mine', 'staged')
+  repo.git('add', 'mine')
+  await pullRepository(request)
+  expect([subjects('main')[0], repo.git('status', '--short')]).toEqual(['theirs', 'A  mine\n'])
+})
+
 test('what was moved to a branch of its own comes back by its pull request', async () => {
   repo.commit('feature')
   repo.git('branch', 'feature')

@@ -198,7 +198,7 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
     let isOurs = false
     const merge = async () => {
       try {
-        await requireMergeRoom(repository, source, needsCommit)
+        await requireMergeRoom(repository, source, { noFf: needsCommit })
         isOurs = true
         await runGit(root, ['merge', '--quiet', ...how, '-m', text, source], OPTIONS)
       } catch (error) {
