@@ -210,10 +210,19 @@ export class AgentRuns {
     threadId: string,
     by: Caller['by'],
   ): Promise<Thread> {
-    const { view, details } = caller.record
     const { run } = agent
+    if (run.worksIn !== 'worktree') await caller.enterNewWorktree()
+    const { view, details } = caller.record
     const root = view.projectRootPath ?? view.cwd
     const title = threadTitle(view, details)
+    const isApart = run.worksIn === 'worktree'
+    // Before the run begins, so that nobody is called where it can't be made.
+    const place = await this.threads.prepareFolder({
+      cwd: isApart ? root : view.cwd,
+      projectRootPath: root,
+      target: isApart ? 'newWorktree' : 'local',
+      threadId,
+    })
     const thread = await this.threads.ensure({
       ...specOfDefinition(
         this.definitions,
@@ -221,9 +230,7 @@ export class AgentRuns {
         { agentId: view.provider, model: view.model },
         { root, cwd: view.cwd, callerTitle: title },
       ),
-      cwd: run.worksIn === 'worktree' ? root : view.cwd,
-      projectRootPath: root,
-      target: run.worksIn === 'worktree' ? 'newWorktree' : 'local',
+      ...place,
       threadId,
       label: agent.name,
       mode: run.worksIn === 'readonly' ? 'plan' : 'agent',

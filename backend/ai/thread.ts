@@ -452,6 +452,11 @@ export class Thread {
     this.moving.catch(() => {})
     await Promise.race([this.moving, new Promise<void>(done => (this.stopWaiting = done))])
   }
+  /** Its worktree is made with the first prompt, which may be for another agent that works there, too. */
+  async enterNewWorktree(): Promise<void> {
+    const { cwd, projectRootPath, target } = this.view
+    if (target === 'newWorktree' && cwd === projectRootPath) await this.enterFolder()
+  }
   /** Another folder needs an agent of its own. */
   private async moveTo(place: ThreadPlace): Promise<void> {
     this.record.change(view => Object.assign(view, place))

@@ -148,6 +148,28 @@ test('a run keeps to its limit from its first moment, and ends with the program 
   expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
 })
 
+test('an agent that is called first in a new worktree works there, and none is called where none can be made', async () => {
+  const save = async (worksIn: 'caller' | 'worktree') => {
+    const run = { ...definition.run, worksIn }
+    const named = { ...definition, name: worksIn, handle: worksIn, run }
+    return (await backend.invoke('save_agent_definition', { definition: named })).id
+  }
+  const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
+  const thread = await ThreadClient.open(backend, place)
+  const start = async (agentId: string) =>
+    backend.invoke('start_agent_run', { threadId: thread.threadId, agentId, brief: 'edit NOTES.md there' })
+  const [beside, apart] = [await save('caller'), await save('worktree')]
+  await expect(start(apart)).rejects.toThrow()
+  expect(thread.follow().agentRuns).toEqual([])
+
+  const author = ['-c', 'user.name=T', '-c', 'user.email=t@t']
+  execFileSync('git', ['init', '-q'], { cwd: project })
+  execFileSync('git', [...author, 'commit', '-qm', 'first', '--allow-empty'], { cwd: project })
+  await start(beside)
+  const { cwd } = await thread.until(view => view.agentRuns[0]?.outcome !== undefined)
+  expect([project, cwd].map(path => existsSync(join(path, 'NOTES.md')))).toEqual([false, true])
+})
+
 test('what an agent did in a worktree of its own is merged, or thrown away with it', async () => {
   const git = (...args: string[]) => execFileSync('git', args, { cwd: project, encoding: 'utf8' })
   writeFileSync(join(project, 'a.md'), 'before\n')
