@@ -159,7 +159,7 @@ test('an agent that is called first in a new worktree works there, and none is c
   const start = async (agentId: string) =>
     backend.invoke('start_agent_run', { threadId: thread.threadId, agentId, brief: 'edit NOTES.md there' })
   const [beside, apart] = [await save('caller'), await save('worktree')]
-  await expect(start(apart)).rejects.toThrow()
+  await expect(start(apart)).rejects.toThrow('A worktree needs a commit')
   expect(thread.follow().agentRuns).toEqual([])
 
   const author = ['-c', 'user.name=T', '-c', 'user.email=t@t']
