@@ -5,7 +5,13 @@ import { isTooSoonToAnswer } from '../shortcuts/answer-too-soon.ts'
 import { isEditableElement, isPageLevelTarget } from '../shortcuts/scope-resolution.ts'
 import { isPerhapsSentence, noteHand } from './answer-or-sentence.ts'
 import { goesOnFromButton, goesOnFromMenu, notePress } from './button-beside.ts'
-import { endCutOffSentence, isForCutOffSentence, noteLeaving } from './field-gone.ts'
+import {
+  endCutOffSentence,
+  isWrittenAfterSaving,
+  isForCutOffSentence,
+  noteLeaving,
+  noteSaving,
+} from './field-gone.ts'
 import { goOnInLeftField } from './field-left.ts'
 import { isForNextCommand, pressNextCommand, WALKS } from './next-command.ts'
 import { isKeptByQuestion, isForSentenceBelow, noteOpening, returnsFrom } from './question-above.ts'
@@ -132,6 +138,7 @@ const DECISIONS: readonly ((event: KeyboardEvent) => boolean)[] = [
   goesOnFromMenu,
   isForAwaited,
   goesOnFromButton,
+  isWrittenAfterSaving,
   isForSentenceBelow,
   findsInMenu,
   isBetweenWords,
@@ -177,6 +184,7 @@ export function useHeldKeys(store: Parameters<typeof useExpectedPlaces>[0], retu
     // What is kept for later leads nowhere.
     noteAnyKey()
     noteSending(event)
+    noteSaving(event)
     if (isLetter(event) && isEditableElement(event.target)) noteField(event.target as Element)
     if (hasLeft && (isCommand(event) || !isPageLevelTarget(document.activeElement))) passKeyOn(event)
   })

@@ -1105,6 +1105,22 @@ const cases: Record<string, [act: () => unknown, seen: Record<string, string>]> 
     },
     { A: 'Say hello' },
   ],
+  'who writes on after a text was saved in its place presses no button with the blanks': [
+    async () => {
+      find('#a').insertAdjacentHTML('beforeend', '<input id="title" /><button id="edit"></button>')
+      for (const text of [' and the moon', ' ']) {
+        focus('#title')
+        type('The sun\n')
+        remove('#title')
+        focus('#edit')
+        if (text === ' ') await wait(700)
+        type(text)
+        await wait(1000)
+        find('#a').insertAdjacentHTML('beforeend', '<input id="title" />')
+      }
+    },
+    { copy: 'and the moon', heard: 'title Enter, title Enter, edit  ' },
+  ],
   'who has sent what they wrote goes on in what comes': [
     () => {
       type('Say hello\n')

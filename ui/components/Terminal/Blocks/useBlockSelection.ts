@@ -36,6 +36,9 @@ export interface BlockSelection {
   handleClick: (event: MouseEvent, openLink: (link: TerminalLink) => void) => void
 }
 
+/** Row 0 is the command itself; what it wrote is counted from 1. */
+const rowNumber = (place: BlockPosition | null) => (place?.row ?? -1) + 1
+
 /** What a person selects in the list of commands. */
 export function useBlockSelection({ paneId, area, model, terminal }: SelectionOptions): BlockSelection {
   const scope = usePaneScope()
@@ -111,9 +114,9 @@ export function useBlockSelection({ paneId, area, model, terminal }: SelectionOp
       kind: 'terminal',
       runtimeKey: getBindingRuntimeKey(scope.pane.binding, paneId),
       sourceLabel: (start && model.blockById(start.blockId)?.command) || 'Terminal',
-      startRow: start?.row ?? 0,
+      startRow: rowNumber(start),
       startCol: start?.offset ?? 0,
-      endRow: end?.row ?? 0,
+      endRow: rowNumber(end),
       endCol: end?.offset ?? 0,
       endOffset: null,
     }
