@@ -378,8 +378,16 @@ test('a merge, a rebase and a picked commit stop at conflicts, go on when they a
   ]) {
     expect(await begin()).toMatchObject({ status: 'conflicts', operation: { conflictedPaths: ['file'] } })
     await expect(gitChanges.continueOperation({ cwd })).rejects.toThrow('Resolve the conflicts')
-    await gitChanges.abortOperation({ cwd })
+    expect((await gitChanges.abortOperation({ cwd })).stashed).toEqual([])
     expect([repo.git('rev-parse', 'HEAD').trim(), read('file')]).toEqual([ours, 'ours\r\n'])
+
+    // An agent may have gone on there meanwhile.
+    await begin()
+    repo.write('file', `${read('file')}work of an agent\r\n`)
+    expect((await gitChanges.abortOperation({ cwd })).stashed).toEqual(['file'])
+    expect([read('file'), repo.git('status', '--short')]).toEqual(['ours\r\n', ''])
+    expect(repo.git('stash', 'show', '-p')).toContain('+work of an agent')
+    repo.git('stash', 'drop')
   }
 
   await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })

@@ -50,6 +50,12 @@ async function describe(root: string, message: string | null): Promise<string> {
   return `WIP on ${at}: ${(await runGit(root, ['log', '-1', '--no-show-signature', '--format=%h %s'])).trim()}`
 }
 
+async function writeCommit(root: string, tree: string, says: string, ...parents: string[]): Promise<string> {
+  const isKnown = await runGit(root, ['var', 'GIT_COMMITTER_IDENT'], { goodCodes: [128] })
+  const args = ['commit-tree', tree, ...parents.flatMap(parent => ['-p', parent]), '-m', says]
+  return (await runGit(root, args, { env: isKnown ? {} : NOBODY })).trim()
+}
+
 interface Recorded {
   stash: string
   /** All that stands in it, new files among the others. */
@@ -71,11 +77,6 @@ async function record(
   const files = others.filter(path => path && !path.endsWith('/'))
   if (!files.length) return { stash: tracked, tree: `${tracked}^{tree}` }
 
-  const isKnown = await runGit(root, ['var', 'GIT_COMMITTER_IDENT'], { goodCodes: [128] })
-  const commit = async (tree: string, says: string, ...parents: string[]) => {
-    const args = ['commit-tree', tree, ...parents.flatMap(parent => ['-p', parent]), '-m', says]
-    return (await runGit(root, args, { env: isKnown ? {} : NOBODY })).trim()
-  }
   const base = tracked ? `${tracked}^1` : head
   return await withOwnIndex(gitDir, async env => {
     const write = async () => (await runGit(root, ['write-tree'], { env })).trim()
@@ -86,9 +87,11 @@ async function record(
     await runGit(root, ['read-tree', `${tracked || base}^{tree}`], { env })
     const input = await runGit(root, ['ls-tree', '-r', '-z', '--full-tree', untracked])
     await runGit(root, ['update-index', '-z', '--index-info'], { env, input })
-    const index = tracked ? `${tracked}^2` : await commit(`${base}^{tree}`, `index: ${message}`, base)
-    const news = await commit(untracked, `untracked files: ${message}`)
-    const stash = await commit(`${tracked || base}^{tree}`, message, base, index, news)
+    const index = tracked
+      ? `${tracked}^2`
+      : await writeCommit(root, `${base}^{tree}`, `index: ${message}`, base)
+    const news = await writeCommit(root, untracked, `untracked files: ${message}`)
+    const stash = await writeCommit(root, `${tracked || base}^{tree}`, message, base, index, news)
     return { stash, tree: await write() }
   })
 }
@@ -133,4 +136,39 @@ export async function putAway(
     })
     return true
   }
+}
+
+const listNames = async (root: string, args: readonly string[], env = {}) =>
+  (await runGit(root, ['diff', '--name-only', '--no-renames', '-z', ...args], { env }))
+    .split('\0')
+    .filter(Boolean)
+/**
+ * Copies into a stash what was written into the files of a merge, or the like, since it stopped at conflicts: a person's choices, but
+ * also what an agent did there meanwhile. Who leaves it gives these files back as they were before. Answers which ones it were.
+ */
+export async function keepWritten({ root, gitDir }: Repository, message: string): Promise<string[]> {
+  // There git notes what it wrote itself; an older one doesn't.
+  const own = await listNames(root, ['HEAD', 'AUTO_MERGE']).catch(() => [])
+  const since = own.length ? await listNames(root, ['AUTO_MERGE', '--']) : []
+  const files = own.filter(path => since.includes(path))
+  if (!files.length) return []
+  return await withOwnIndex(gitDir, async env => {
+    await runGit(root, ['read-tree', 'HEAD'], { env })
+    const add = ['update-index', '--add', '--remove', '-z', '--stdin']
+    await runGit(root, add, { ...READS_FILES, env, input: files.map(path => `${path}\0`).join('') })
+    // What one side has as a whole isn't lost.
+    let written = files
+    for (const side of ['HEAD', 'MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD'])
+      if (written.length && (await findCommit(root, side))) {
+        const others = await listNames(root, ['--cached', side, '--'], env)
+        written = written.filter(path => others.includes(path))
+      }
+    if (!written.length) return []
+    const tree = (await runGit(root, ['write-tree'], { env })).trim()
+    const subject = await describe(root, message)
+    const index = await writeCommit(root, 'HEAD^{tree}', `index: ${message}`, 'HEAD')
+    const stash = await writeCommit(root, tree, subject, 'HEAD', index)
+    await runGit(root, ['stash', 'store', '--message', subject, stash])
+    return written
+  })
 }

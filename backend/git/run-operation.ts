@@ -1,7 +1,7 @@
 import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import { branchLabel, isOwnBranch } from '@shared/project-envs.ts'
 import { requireMergeRoom } from './merge-room.ts'
-import { putAway } from './put-away.ts'
+import { keepWritten, putAway } from './put-away.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
@@ -119,9 +119,13 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
   // A step that is skipped is undone, too.
   const isRebaseSkipped = kind === 'rebase' && step === 'skip'
   await spareOthers(repository, isRebaseSkipped ? 'rebase --skip' : undefined)
-  if (step === 'skip') return await run(COMMANDS[kind], '--skip')
+  const stashed = await keepWritten(
+    repository,
+    `Before the ${COMMANDS[kind]} was ${step === 'skip' ? 'skipped' : 'aborted'}`,
+  )
+  if (step === 'skip') return { ...(await run(COMMANDS[kind], '--skip')), stashed }
   await undoOperation(repository, COMMANDS[kind])
-  return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }) }
+  return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }), stashed }
 }
 export const continueOperation = (request: Control) => control(request, 'continue')
 export const skipOperation = (request: Control) => control(request, 'skip')

@@ -39,6 +39,8 @@ export interface GitOperationResult {
   status: 'conflicts' | 'done'
   operation?: GitOperation
   repoSnapshot?: GitRepoSnapshot | null
+  /** What was written there since it stopped is in the latest stash. */
+  stashed?: string[]
 }
 
 /** A file that two branches changed; a text is null where a side deleted the file or has no text. */

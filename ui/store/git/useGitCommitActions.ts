@@ -1,3 +1,4 @@
+import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitLogCommit, GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import { describeGitOperation } from '@/model/git/operation-texts.ts'
 import { askConfirmation, type ConfirmationOptions } from '../app/confirmation.ts'
@@ -64,7 +65,9 @@ export function useGitCommitActions(): GitCommitActions {
       turnIn: place[1],
     })
     if (!result) return false
-    const { status, operation } = result
+    const { status, operation, stashed } = result
+    const where = stashed?.length === 1 ? stashed[0] : pluralizeCount(stashed?.length ?? 0, 'file')
+    const kept = stashed?.length && `What was written in ${where} since is in the latest stash.`
     if (status === 'conflicts' && operation) {
       const title = `${describeGitOperation(operation)} — conflicts remain`
       const { length } = operation.conflictedPaths
@@ -76,7 +79,7 @@ export function useGitCommitActions(): GitCommitActions {
     // It may have begun with a sync, which would have pushed it.
     const left = verb === 'continue' && summaryIn(...place)?.upstream && 'Not pushed yet.'
     const title = verb === 'abort' ? 'Operation aborted' : 'Operation finished'
-    tell('success', 'git-merge', title, [which, left].filter(Boolean).join(' · '))
+    tell('success', 'git-merge', title, [which, left, kept].filter(Boolean).join(' · '))
     return true
   }
   return {
