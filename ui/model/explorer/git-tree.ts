@@ -65,7 +65,7 @@ interface Options {
   showCommitGraphListAction: boolean
   inSpace: boolean
   keep?: KeepPlaces
-  /** Another one as soon as the person puts their projects in another order, or adds one. */
+  /** Another one as soon as the person puts their projects in another order, adds one or goes to another space. */
   projectOrder?: string
   /** Another one as each command of the person begins and ends. */
   commandTurn?: number

@@ -102,7 +102,8 @@ test('what is known to wait there is asked about before the remote is, and once'
     return snapshot
   }
   const pull = () => useGitActions().pull('id:/shop/web')
-  await pull()
+  // Pressed again before the question is there.
+  await Promise.all([pull(), pull()])
   expect([questions.length, sent]).toEqual([1, []])
   let count = 0
   setConfirmationPresenter(() => Promise.resolve(++count > 0))

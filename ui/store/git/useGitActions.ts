@@ -61,6 +61,15 @@ function findChoice(
   ]
 }
 
+/** The folders for which somebody is asked just now. */
+const asking = new Set<string>()
+/** What a question is about is worked out first: who presses again by then isn't asked twice. */
+async function askOnce(path: string, ask: () => Promise<boolean>): Promise<boolean> {
+  if (asking.has(path)) return false
+  asking.add(path)
+  return await ask().finally(() => asking.delete(path))
+}
+
 const TRY_AGAIN = 'Try again'
 /** What a notice offers of them: the same once more would mostly fail once more. */
 function toActions(remedies: readonly CommandRemedy[] = []): Toast['actions'] {
@@ -248,7 +257,7 @@ export function useGitActions(): GitActions {
     const takesIn = withRebase || command === store.pullGitProject || command === store.syncGitProject
     const isBusy = store.state.git.loadingRemoteProjectIds.has(projectId)
     if (takesIn && !isBusy && isKnownToWait(path, before, { asked, news })) {
-      if (!(await mayTakeIn(projectId, null, withRebase))) return false
+      if (!(await askOnce(path, () => mayTakeIn(projectId, null, withRebase)))) return false
       return await runRemote(projectId, command, icon, { ...texts, branch, asked: before?.behind })
     }
     // A remote takes its time, and they may have gone on to another project.
@@ -587,7 +596,7 @@ export function useGitActions(): GitActions {
       const { branch, news = newsFor(projectId, path), ...others } = how
       const known = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary
       if (isKnownToWait(path, known, { ...how, news })) {
-        if (!(await mayTakeIn(projectId, path, !!how.withRebase))) return false
+        if (!(await askOnce(path, () => mayTakeIn(projectId, path, !!how.withRebase)))) return false
         return await actions.pullWorktree(projectId, path, {
           ...how,
           branch: branch ?? known?.branch,

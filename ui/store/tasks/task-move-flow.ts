@@ -277,6 +277,9 @@ export function createTaskMoveFlow(
     const task = findTaskById(tasks, taskId)
     let agentStart = ''
     if (task) {
+      // Before its agent is stopped for that, or anything is asked.
+      const refusal = await refuseMove(task, status)
+      if (refusal) throw new Error(refusal)
       const completes = !isWayBack && isCompletion(tasks.statuses, task, status)
       // What its agent leaves is part of what is decided on.
       if (completes && ['running', 'awaitingInput'].includes(task.workflow.state)) {
@@ -286,8 +289,6 @@ export function createTaskMoveFlow(
       const choice = completes ? await checkCompletion(taskId, warning) : 'none'
       if (!choice || (warning && choice === 'none')) return null
       if (choice === 'run') return finish(taskId, choice, () => commands.completeTask(taskId))
-      const refusal = await refuseMove(task, status)
-      if (refusal) throw new Error(refusal)
       agentStart = await findAgentStart(task, status)
       if (agentStart && !(await mayLeaveWords(taskId, 'Start on'))) return null
     }

@@ -16,6 +16,16 @@ export function refuseUnread(event: KeyboardEvent): void {
   if (!dialog || event.repeat) return
   dialog.dataset.tooSoon = ''
   announce('Too soon to answer. Press the key again.')
+  // It stands there until they do anything else: the next key may be heard, and the dialog stay for its work.
+  const options = { capture: true }
+  function end(next: Event): void {
+    if (next instanceof KeyboardEvent && next.repeat) return
+    delete dialog!.dataset.tooSoon
+    removeEventListener('keydown', end, options)
+    removeEventListener('pointerdown', end, options)
+  }
+  addEventListener('keydown', end, options)
+  addEventListener('pointerdown', end, options)
 }
 
 /**

@@ -1,3 +1,4 @@
+import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
@@ -25,4 +26,35 @@ test('a new worktree is for the tab for which it was named, and a form that was 
   await flushPromises()
   expect(enterNewEnv).toHaveBeenCalledWith('first', 'id:/shop', expect.any(Function))
   expect(onClose).not.toHaveBeenCalled()
+})
+
+test.each([
+  { place: 'a list', inDialog: false, renames: true },
+  // Its cross, say, is pressed to leave the name as it was.
+  { place: 'a dialog', inDialog: true, renames: false },
+])('a press elsewhere gives a worktree its first name in $place: $renames', async ({ inDialog, renames }) => {
+  const backend = new FakeBackend()
+  backend.addProject('/shop')
+  const store = await backend.openPage()
+  await store.init()
+  const { installToastQueue } = await import('@/platform/toast-queue.ts')
+  const { changesInDialog } = await import('@/components/Common/Kit/dialog-changes.ts')
+  const { default: EnvNameForm } = await import('./EnvNameForm.vue')
+  const renameEnvWorktree = vi.fn<() => Promise<boolean>>(() => Promise.resolve(true))
+  Object.assign(store, { renameEnvWorktree })
+  const worktree = { path: '/trees/till', branch: 'till' } as GitLinkedWorktree
+  const naming = { projectId: 'id:/shop', worktree }
+  const form = mount(EnvNameForm, {
+    attachTo: document.body,
+    props: { tabId: 'first', naming, besideBranch: !inDialog, onClose: () => {} },
+    global: {
+      plugins: [{ install: installToastQueue }],
+      provide: inDialog ? { [changesInDialog as symbol]: new Set() } : {},
+    },
+  })
+  await form.get('input').setValue('Cash')
+  document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  await flushPromises()
+  expect(renameEnvWorktree.mock.calls).toEqual(renames ? [['id:/shop', '/trees/till', 'Cash']] : [])
+  form.unmount()
 })
