@@ -242,7 +242,7 @@ export function createTaskMoveFlow(
     return completed
   }
 
-  /** The question went away by itself, and with it what was asked for: what the agent has done may change the person's mind. */
+  /** What the agent has done may change the person's mind about what can't be taken back. */
   function tellUnmoved(taskId: string): void {
     const task = findTaskById(tasks, taskId)
     const column = tasks.statuses.find(({ id }) => id === task?.status)?.label
@@ -253,7 +253,8 @@ export function createTaskMoveFlow(
       icon: 'i-lucide-info',
     })
   }
-  async function mayStopAgent(taskId: string): Promise<boolean> {
+  /** "over" when it ended before there was an answer. */
+  async function mayStopAgent(taskId: string): Promise<boolean | 'over'> {
     const question = (step: TaskWorkflowStep | null | undefined) => ({
       title: step ? `Stop the running ${step} agent?` : 'Stop the running agent?',
       confirmLabel: 'Stop and move',
@@ -265,8 +266,7 @@ export function createTaskMoveFlow(
       isOver = !now || !['queued', 'running', 'awaitingInput'].includes(now)
       return isOver ? null : question(step)
     })
-    if (isConfirmed !== true && isOver) tellUnmoved(taskId)
-    return isConfirmed === true
+    return isConfirmed === true || (isOver && 'over')
   }
   async function move(
     taskId: string,
@@ -283,7 +283,9 @@ export function createTaskMoveFlow(
       const completes = !isWayBack && isCompletion(tasks.statuses, task, status)
       // What its agent leaves is part of what is decided on.
       if (completes && ['running', 'awaitingInput'].includes(task.workflow.state)) {
-        if (!(await mayStopAgent(taskId))) return null
+        const mayStop = await mayStopAgent(taskId)
+        if (mayStop === 'over') tellUnmoved(taskId)
+        if (mayStop !== true) return null
         await commands.stopTaskStep(taskId)
       }
       const choice = completes ? await checkCompletion(taskId, warning) : 'none'
@@ -301,13 +303,21 @@ export function createTaskMoveFlow(
         move(taskId, from, place, { isWayBack: true }),
       )
     }
-    try {
-      return await run({ ...options, ...(task && { from: task.status }) })
-    } catch (error) {
-      if (!isStepRunningError(error)) throw error
-    }
-    if (!(await mayStopAgent(taskId))) return null
-    return run({ ...options, cancelRunningStep: true })
+    const unlessAtWork = (chosen?: TaskMoveOptions) =>
+      run(chosen).catch((error: unknown) => {
+        if (!isStepRunningError(error)) throw error
+        return 'atWork' as const
+      })
+    let moved = await unlessAtWork({ ...options, ...(task && { from: task.status }) })
+    if (moved !== 'atWork') return moved
+    const mayStop = await mayStopAgent(taskId)
+    if (mayStop === true) return run({ ...options, cancelRunningStep: true })
+    if (!mayStop) return null
+    // With nothing left to stop it goes where it was put, unless another agent has begun, or would there.
+    if (!agentStart) moved = await unlessAtWork(options)
+    if (moved !== 'atWork') return moved
+    tellUnmoved(taskId)
+    return null
   }
 
   return {

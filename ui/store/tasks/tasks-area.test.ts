@@ -160,11 +160,18 @@ test('a working agent is only stopped after a question', async () => {
   expect(cached('a')?.status).toBe('backlog')
   expect(await store.moveTaskWithConfirmation('a', 'done')).toMatchObject({ status: 'done' })
   expect(asked).toEqual(Array(2).fill('Stop the running planning agent?'))
-  // It may end before the person answers: the question goes, and they hear what came of it.
-  toasts.value = []
+  // It may end before the person answers: the question goes, and the task where it was put, unless the next agent has begun.
   setConfirmationPresenter((_, current) => Promise.resolve(current?.() !== null))
-  expect(await store.moveTaskWithConfirmation('a', 'backlog')).toBeNull()
-  expect(toasts.value).toMatchObject([{ title: expect.stringContaining('wasn’t moved') as string }])
+  for (const isNextAtWork of [false, true]) {
+    toasts.value = []
+    let tries = 0
+    backend.answers.move_task = ({ cancelRunningStep }: { cancelRunningStep?: boolean }) => {
+      if (cancelRunningStep || !tries++ || isNextAtWork) throw new Error('stepRunning:review')
+      return task('a', { status: 'backlog' })
+    }
+    const moved = await store.moveTaskWithConfirmation('a', 'backlog')
+    expect([moved?.status, toasts.value.length]).toEqual(isNextAtWork ? [undefined, 1] : ['backlog', 0])
+  }
 })
 
 test('whoever ends a task is asked about its work from any column, with what its agent has left', async () => {

@@ -13,6 +13,7 @@ import { createTaskMoveFlow, type TaskMoveFlow } from './task-move-flow.ts'
 import { createTaskSummaries, type TaskSummaries } from './task-summaries.ts'
 import type { FinishedTaskStore } from './tell-finished-task.ts'
 import { createTaskWorkflowCommands, type TaskWorkflowCommands } from './task-workflows.ts'
+import { followWantedCompletions } from './wanted-completions.ts'
 
 /** Tasks, their boards and their timelines. */
 export interface TasksOperations
@@ -37,6 +38,7 @@ export function createTasksArea(
   const summaries = createTaskSummaries(state)
   const comments = createSharedComments(state)
   const handlers = createTaskEventHandlers(state, store, loaders, deletion)
+  followWantedCompletions(state)
   return {
     operations: {
       ...commands,
