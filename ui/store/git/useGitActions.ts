@@ -4,6 +4,7 @@ import type { GitExchange, GitRepoSnapshot, GitRepoSummary } from '@shared/contr
 import { GIT_STOPPED, NEWS_WAITS, toErrorMessage, UNANSWERED } from '@shared/errors.ts'
 import { until } from '@vueuse/core'
 import { watch } from 'vue'
+import { describeLeftBehind } from '@/model/git/branch-rows.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { doByItself, isDoneByItself } from '@/platform/hand.ts'
@@ -399,10 +400,12 @@ export function useGitActions(): GitActions {
           !before?.upstream || (after?.branch === before.branch && after.upstream !== before.upstream)
         if (!count && !isNew) return null
         // Others look for it there by its whole name.
+        const { branches } = store.getGitRepoSnapshot(projectId) ?? {}
+        const left = isNew ? describeLeftBehind(before?.upstream, branches) : ''
         const what = isNew
           ? `Published ${(before ?? after)?.branch ?? 'HEAD'}`
           : `${pluralizeCount(count, 'commit')} pushed from ${branchOf(before)}`
-        return { title: `Pushed to ${remoteOf(isNew ? after : before)}`, description: `${what}.` }
+        return { title: `Pushed to ${remoteOf(isNew ? after : before)}`, description: `${what}.${left}` }
       },
       actions: () =>
         canCreateEnvPullRequest(store.state, projectId, { branch: branch ?? null })
