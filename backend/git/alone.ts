@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises'
 import { commitPlace } from '@shared/remote-places.ts'
 import { whileStoppable } from './remote-stops.ts'
 import { findRepository } from './repository.ts'
@@ -24,6 +25,19 @@ export async function runAlone<T>(folders: string | readonly string[], change: (
   }
   run.then(forget, forget)
   return await run
+}
+
+/** As long as a status waits for a change: hooks may take minutes, and somebody may want to see the files meanwhile. */
+const PATIENCE_MS = 2000
+
+/** Before a status is read: while git writes the files of a merge, those that it is about to write look deleted. */
+export async function whenStill(cwd: string): Promise<void> {
+  if (!last.size) return
+  const place = (await findRepository(cwd).catch(() => null))?.gitDir ?? cwd
+  const patience = new AbortController()
+  const waited = setTimeout(PATIENCE_MS, null, { signal: patience.signal }).catch(() => {})
+  await Promise.race([Promise.allSettled([last.get(place)]), waited])
+  patience.abort()
 }
 
 /** For the end of Orvo: nothing stays half changed, and nobody waits for a remote any more. */

@@ -670,6 +670,24 @@ test('commits that were made without a branch are named before they are left', a
   expect(await describeDetachedCommits({ cwd })).toMatch(/^One commit is on no branch:\n\w+ only here$/)
 })
 
+test('a status that is asked for while git writes the files of a merge shows none of them as deleted', async () => {
+  repo.write('.gitattributes', 'file filter=slow\n')
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  repo.git('switch', '-q', '-c', 'fix')
+  repo.write('file', 'b\n')
+  repo.commit('second')
+  repo.git('switch', '-q', 'main')
+  // Git has taken the old file away by then.
+  const begun = join(repo.folder, 'begun')
+  repo.git('config', 'filter.slow.smudge', `touch '${begun}'; sleep 0.7; cat`)
+  const merging = tasks.mergeBranch({ cwd, name: 'fix', noFf: false })
+  await expect.poll(() => existsSync(begun), { timeout: 10_000 }).toBe(true)
+  const shown = await tasks.readWorktree({ cwd })
+  await merging
+  expect(shown).toMatchObject({ staged: [], unstaged: [] })
+})
+
 test('a branch that is renamed while its remote takes it is not called published', async () => {
   const remote = join(repo.folder, 'remote')
   repo.git('init', '-q', '--bare', '-b', 'main', remote)

@@ -1,4 +1,4 @@
-import { runAlone } from './alone.ts'
+import { runAlone, whenStill } from './alone.ts'
 import { readBlame } from './reads/blame.ts'
 import { readChangeDigest } from './watch/change-digest.ts'
 import {
@@ -90,6 +90,11 @@ const alone =
 /** What the git process can do: plain data in, plain data out. */
 export function createGitTasks(report: (change: WorktreeChange) => void) {
   const leases = new WorktreeLeases(report)
+  const whileReading = <T>(cwd: string, read: () => Promise<T>) =>
+    leases.whileReading(cwd, async () => {
+      await whenStill(cwd)
+      return await read()
+    })
   return {
     ...aloneInRepository(gitChanges),
     ...refChanges,
@@ -144,10 +149,10 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readSplitPatch,
     undoSplit: alone(undoSplit),
     readRepoSnapshot: (request: ReadRepoSnapshot) =>
-      leases.whileReading(request.cwd, () => readRepoSnapshot(request)),
+      whileReading(request.cwd, () => readRepoSnapshot(request)),
     readStatus,
     readTaskWork,
-    readWorktree: ({ cwd }: { cwd: string }) => leases.whileReading(cwd, () => readWorktree({ cwd })),
+    readWorktree: ({ cwd }: { cwd: string }) => whileReading(cwd, () => readWorktree({ cwd })),
     readWorktreeFile,
     searchFiles,
     stopAtRemote,

@@ -153,6 +153,7 @@ test('completing a task merges its work and deletes nothing that is only in its 
   }
   writeFileSync(join(shop, '.git/info/exclude'), '.env\n')
   expect(await complete('plain', null)).toEqual([false, false, undefined])
+  expect(git('log', '-1', '--format=%s')).toMatch(/^task#\d+: plain$/m)
   const holds = 'the worktree stays, as it holds .env, which git ignores'
   expect(await complete('keys', null, { '.env': 'KEY=1' })).toEqual([true, true, holds])
 

@@ -52,15 +52,15 @@ test('shows and merges commits as well as what is not committed, and needs a mes
 })
 
 test.each([
-  ['Merge task#2: Notes', 'task#2: Notes'],
-  ['Add notes\n\nThey were missing.', 'Add notes'],
-])('what is committed first can be told from its merge: %s', async (message, committed) => {
+  ['Merge task#2: Notes', 'task#2: Notes', 'Merge task#2: Notes'],
+  ['Add notes\n\nThey were missing.', 'Add notes', "Merge branch 'fix' into main"],
+])('what is committed first can be told from its merge: %s', async (message, committed, merged) => {
   repo.write('notes', 'n\n')
   repo.commit('notes')
   writeFileSync(join(tree, 'new'), 'x\n')
   await merge(message)
   const subjects = repo.git('log', '-3', '--topo-order', '--format=%s').split('\n')
-  expect(subjects.slice(0, 2)).toEqual(["Merge branch 'fix' into main", committed])
+  expect(subjects.slice(0, 2)).toEqual([merged, committed])
 })
 
 test('nobody is asked to settle a merge whose hooks still run', async () => {

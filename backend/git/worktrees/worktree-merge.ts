@@ -125,12 +125,15 @@ async function prepareMerge(request: WrittenMerge) {
   const { entries } = await readGitStatus({ root: worktreePath }, 'all')
   const state = await captureState(worktreePath)
   const tree = await mergeTrees(projectCwd, target, before, state, worktreePath)
-  const title = workTitle(message).trim().split('\n')[0]
+  const [heading = ''] = message.trim().split('\n')
+  const title = workTitle(heading)
   // Of a merge that is tried again the work may be committed already. Two commits of one name say nothing.
   const own = await runGit(worktreePath, ['log', '--no-show-signature', '--format=%s', `${before}..HEAD`])
-  const isOnWork = entries.length > 0 || own.split('\n').includes(title!)
-  const mergeMessage = isOnWork ? '' : message.trim()
-  const needsCommit = isWritten && mergeMessage !== ''
+  const isOnWork = entries.length > 0 || own.split('\n').includes(title)
+  // The merge of a task's work is called otherwise than that.
+  const besideWork = heading === title ? '' : heading
+  const mergeMessage = isOnWork ? besideWork : message.trim()
+  const needsCommit = isWritten && !isOnWork && mergeMessage !== ''
   const findBase = async (commit: string) =>
     (await runGit(projectCwd, ['merge-base', before, commit], { goodCodes: [1] })).trim()
   const base = await findBase(state)

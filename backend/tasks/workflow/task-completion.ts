@@ -293,10 +293,11 @@ export class TaskCompletion {
     const { effective } = this.settingsOf(task)
     const projectCwd = this.places.rootOf(task.projectId)
     const worktreePath = this.places.worktreeOf(task)
-    const message = this.messageOf(task)
     const { targetBranch } = preview
     if (action === 'migrateToProject') {
       const mode = effective.migrateMode.value
+      // As a merge by hand is called.
+      const message = `Merge task#${task.number}: ${this.messageOf(task)}`
       const work = { projectCwd, worktreePath: worktreePath!, mode, message, into: targetBranch }
       await gitClient.run('migrateWorktree', work)
       // The work has arrived, also when its old folder can't be removed.
@@ -306,7 +307,7 @@ export class TaskCompletion {
       const made = { action, outcome: 'succeeded', migrateMode: mode, ...stays } as const
       return { made: { ...made, ...(targetBranch && { targetBranch }) } }
     }
-    const wanted = { projectCwd, branch: this.branchOf(task), message }
+    const wanted = { projectCwd, branch: this.branchOf(task), message: this.messageOf(task) }
     const made = worktreePath
       ? await gitClient.run('branchFromWorktree', { ...wanted, worktreePath })
       : (left ?? (await this.commitFromFolder(task, wanted)))

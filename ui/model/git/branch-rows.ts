@@ -19,6 +19,19 @@ export function isBranchWithoutUpstream({
   return kind === 'local' && (!upstream || gone)
 }
 
+/** Whether a push reaches what the branch follows. By another name it makes a new branch at the remote, beside the old one. */
+export const isPublishedAs = (name: string, upstream: string | null | undefined): boolean =>
+  !!upstream?.endsWith(`/${name}`)
+
+/** Said of a branch at a remote when what followed it was published by another name. */
+export function describeLeftBehind(
+  upstream: string | null | undefined,
+  branches: readonly Pick<GitBranch, 'kind' | 'shortName'>[] = [],
+): string {
+  const isThere = branches.some(({ kind, shortName }) => kind === 'remote' && shortName === upstream)
+  return isThere ? ` ${upstream} stays as it was.` : ''
+}
+
 /** What a branch is called where it was pushed to. */
 export function branchNameOnRemote({ kind, shortName }: Pick<GitBranch, 'kind' | 'shortName'>): string {
   return kind === 'remote' ? shortName.slice(shortName.indexOf('/') + 1) : shortName

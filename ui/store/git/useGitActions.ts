@@ -4,6 +4,7 @@ import type { GitExchange, GitRepoSnapshot, GitRepoSummary } from '@shared/contr
 import { GIT_STOPPED, NEWS_WAITS, toErrorMessage, UNANSWERED } from '@shared/errors.ts'
 import { until } from '@vueuse/core'
 import { watch } from 'vue'
+import { describeLeftBehind } from '@/model/git/branch-rows.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { doByItself, isDoneByItself } from '@/platform/hand.ts'
@@ -382,6 +383,9 @@ export function useGitActions(): GitActions {
   const hasMoved = (before?: GitRepoSummary, after?: GitRepoSummary) => before?.headSha !== after?.headSha
   const remoteOf = (summary?: Pick<GitRepoSummary, 'upstream'>) =>
     summary?.upstream?.split('/')[0] ?? 'origin'
+  /** A branch that was renamed gets a new one there. Another may be checked out by then. */
+  const isPublishedAnew = (before?: GitRepoSummary, after?: GitRepoSummary) =>
+    !!before?.upstream && after?.branch === before.branch && after.upstream !== before.upstream
   const branchOf = (summary?: GitRepoSummary) => (summary?.branch ? branchLabel(summary.branch) : 'HEAD')
   /** With the commits that came in just before the push, and without those that came since. */
   function countPushed(projectId: string, before: GitRepoSummary): number {
@@ -403,15 +407,15 @@ export function useGitActions(): GitActions {
       },
       done(before, after) {
         const count = before ? countPushed(projectId, before) : 0
-        // Another branch may be checked out by then. One that was renamed gets a new branch there.
-        const isNew =
-          !before?.upstream || (after?.branch === before.branch && after.upstream !== before.upstream)
+        const isNew = !before?.upstream || isPublishedAnew(before, after)
         if (!count && !isNew) return null
         // Others look for it there by its whole name.
+        const { branches } = store.getGitRepoSnapshot(projectId) ?? {}
+        const left = isNew ? describeLeftBehind(before?.upstream, branches) : ''
         const what = isNew
           ? `Published ${(before ?? after)?.branch ?? 'HEAD'}`
           : `${pluralizeCount(count, 'commit')} pushed from ${branchOf(before)}`
-        return { title: `Pushed to ${remoteOf(isNew ? after : before)}`, description: `${what}.` }
+        return { title: `Pushed to ${remoteOf(isNew ? after : before)}`, description: `${what}.${left}` }
       },
       actions: () =>
         canCreateEnvPullRequest(store.state, projectId, { branch: branch ?? null })
@@ -574,7 +578,8 @@ export function useGitActions(): GitActions {
     push: projectId => push(projectId),
     async pushWorktree(projectId, path, how) {
       const summaryNow = () => store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary
-      const { ahead = 0, branch, upstream } = summaryNow() ?? {}
+      const before = summaryNow()
+      const { ahead = 0, branch, upstream } = before ?? {}
       const push = () => store.pushGitWorktree(projectId, path, { rethrow: true, ...how })
       const again = (options = how) => actions.pushWorktree(projectId, path, options)
       const remediesFor = (message: string) =>
@@ -584,10 +589,14 @@ export function useGitActions(): GitActions {
             : { label: TRY_AGAIN, run: () => again() },
         ]
       if (!(await runInWorktree(path, 'upload', 'Push', push, remediesFor))) return false
-      const isNothing = !!upstream && !ahead
-      const count = upstream ? `${pluralizeCount(ahead, 'commit')} pushed from ` : 'Published '
+      const isNew = !upstream || isPublishedAnew(before, summaryNow())
+      const isNothing = !isNew && !ahead
+      const count = isNew ? 'Published ' : `${pluralizeCount(ahead, 'commit')} pushed from `
       const remote = remoteOf(summaryNow())
-      const description = isNothing ? `${branch} is already in sync with ${remote}.` : `${count}${branch}.`
+      const left = isNew ? describeLeftBehind(upstream, store.getGitRepoSnapshot(projectId)?.branches) : ''
+      const description = isNothing
+        ? `${branch} is already in sync with ${remote}.`
+        : `${count}${branch}.${left}`
       const title = isNothing ? 'Nothing to push' : `Pushed to ${remote}`
       tellLatest(path, 'success', 'upload', title, description)
       return true
@@ -649,13 +658,18 @@ export function useGitActions(): GitActions {
           const { ahead = 0, behind = 0 } = before ?? {}
           const isMoved = hasMoved(before, after)
           const pushed = ahead + Number(isAfterCommit && isMoved)
+          const isNew = isPublishedAnew(before, after)
+          const { branches } = store.getGitRepoSnapshot(projectId) ?? {}
+          const left = isNew ? `.${describeLeftBehind(before?.upstream, branches)}` : ''
           const parts = [
             isMoved && behind > 0 && `pulled ${pluralizeCount(behind, 'commit')}`,
             isMoved && !behind && !isAfterCommit && 'pulled',
-            pushed > 0 && `pushed ${pluralizeCount(pushed, 'commit')}`,
+            isNew
+              ? `published ${branchOf(after)}`
+              : pushed > 0 && `pushed ${pluralizeCount(pushed, 'commit')}`,
           ].filter(Boolean)
           return parts.length
-            ? { title: `Synced with ${remoteOf(after)}`, description: parts.join(' · ') }
+            ? { title: `Synced with ${remoteOf(after)}`, description: `${parts.join(' · ')}${left}` }
             : null
         },
       })

@@ -1,5 +1,6 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitBranch, GitOperationResult } from '@shared/contract/git.ts'
+import { describeLeftBehind, isPublishedAs } from '@/model/git/branch-rows.ts'
 import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { describeCommitsLeft, foreseeChange, mayMergeInto, mayMoveCheckout } from './agent-at-work.ts'
@@ -192,7 +193,8 @@ export function useGitBranchActions(): GitBranchActions {
     },
     async publishBranch(projectId, branch) {
       const { ahead = 0, gone, shortName, upstream } = branch
-      const remote = gone ? undefined : upstream?.split('/')[0]
+      const isKnown = !gone && isPublishedAs(shortName, upstream)
+      const remote = isKnown ? upstream?.split('/')[0] : undefined
       const name = remote ? 'Push' : 'Publish'
       const isThere = await attempt(options => store.publishGitBranch(projectId, shortName, options), {
         title: `${name} failed`,
@@ -209,7 +211,11 @@ export function useGitBranchActions(): GitBranchActions {
           `Pushed to ${remote}`,
           `${pluralizeCount(ahead, 'commit')} pushed from ${shortName}.`,
         )
-      else tell('success', 'cloud-upload', `Published ${shortName}`, 'The branch now tracks its remote.')
+      else {
+        const left = describeLeftBehind(upstream, store.getGitRepoSnapshot(projectId)?.branches)
+        const text = `The branch now tracks its remote.${left}`
+        tell('success', 'cloud-upload', `Published ${shortName}`, text)
+      }
       return isThere
     },
     async mergeBranch(projectId, name, { noFf, into = branchOf(projectId) } = {}) {

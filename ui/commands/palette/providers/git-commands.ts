@@ -1,6 +1,7 @@
 import type { GitLinkedWorktree, GitRepoSnapshot } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { branchLabel } from '@shared/project-envs.ts'
+import { isPublishedAs } from '@/model/git/branch-rows.ts'
 import { listConflicts } from '@/model/git/change-sections.ts'
 import { describeGitOperation, isGitSequenceOperation } from '@/model/git/operation-texts.ts'
 import { useGitActions } from '@/store/git/useGitActions.ts'
@@ -132,8 +133,9 @@ export function useGitCommandRows(store: Velmora): {
     if (!branch || detached) return []
     const current = known?.find(one => one.current) ?? null
     const pick = (mode: 'merge' | 'rebase' | 'compare') => () => store.openGitBranchPicker(id, { mode })
-    const isUnpublished = !upstream || !!current?.gone
-    const named = { name: `refs/heads/${branch}`, shortName: branch, kind: 'local' as const }
+    const gone = !!current?.gone
+    const isUnpublished = gone || !isPublishedAs(branch, upstream)
+    const named = { name: `refs/heads/${branch}`, shortName: branch, kind: 'local' as const, upstream, gone }
     const rows: Row[] = [
       [
         'publish-branch',

@@ -4,7 +4,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { goToMenuRow } from '@/commands/shortcuts/menu-row.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import type { ExplorerRowVerbs } from '@/model/explorer/row-verbs.ts'
-import { isBranchWithoutUpstream } from '@/model/git/branch-rows.ts'
+import { isBranchWithoutUpstream, isPublishedAs } from '@/model/git/branch-rows.ts'
 import { branchGitTreeBinding } from '@/model/git/git-pane-bindings.ts'
 import { copyText } from '@/platform/clipboard.ts'
 import { compareBranch } from '@/store/git/compare-branch.ts'
@@ -66,9 +66,10 @@ export function useBranchMenu(): BranchMenu {
       const verbs = verbsOf(project, branch)
       const current = currentOf(project)
       const isLocal = kind === 'local'
-      const isNew = isBranchWithoutUpstream(branch)
+      const isAlone = isBranchWithoutUpstream(branch)
+      const isNew = isAlone || (isLocal && !isPublishedAs(shortName, branch.upstream))
       const push = () =>
-        branch.current && !isNew ? git.push(project.id) : actions.publishBranch(project.id, branch)
+        branch.current && !isAlone ? git.push(project.id) : actions.publishBranch(project.id, branch)
       const item = (
         label: string,
         icon: string,
