@@ -82,7 +82,9 @@ export abstract class ForgeServer {
     const viewer = token === undefined ? undefined : this.tokens.get(token)?.login
     if (isGitRequest(url.pathname)) {
       const writes = url.pathname.endsWith('receive-pack') || url.search.includes('receive-pack')
-      await this.beforeGit(writes)
+      await this.beforeGit()
+      // Somebody may ask in the middle of a push, and would be told what was there before.
+      if (writes) response.once('finish', () => this.afterPush())
       if (!viewer && (writes || this.isPrivate(url.pathname)))
         return void response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="forge"' }).end()
       await this.dawdle()
@@ -99,7 +101,8 @@ export abstract class ForgeServer {
   private async dawdle(): Promise<void> {
     if (this.latencyMs) await new Promise(done => setTimeout(done, this.latencyMs))
   }
-  protected beforeGit(_writes: boolean): Promise<void> | void {}
+  protected beforeGit(): Promise<void> | void {}
+  protected afterPush(): void {}
   protected isPrivate(_path: string): boolean {
     return false
   }

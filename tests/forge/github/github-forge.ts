@@ -381,9 +381,11 @@ export class GitHubForge extends ForgeServer {
     }
     return this.following
   }
-  protected override async beforeGit(writes: boolean): Promise<void> {
-    await this.followAll()
-    this.headsMoved ||= writes
+  protected override beforeGit(): Promise<void> {
+    return this.followAll()
+  }
+  protected override afterPush(): void {
+    this.headsMoved = true
   }
   protected override isPrivate(path: string): boolean {
     const fullName = /^\/(.+)\.git\//.exec(path)?.[1]?.toLowerCase() ?? ''
