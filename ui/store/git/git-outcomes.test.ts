@@ -158,6 +158,41 @@ test('a push counts the commits that came just before it and names its remote, a
   }
 })
 
+test.each([
+  // Below the same last part of its name it is another branch all the same.
+  [
+    'origin/shop/till',
+    false,
+    'Published till',
+    'The branch now tracks its remote. origin/shop/till stays as it was.',
+  ],
+  ['origin/till', true, 'Published till', 'The branch now tracks its remote.'],
+  ['origin/till', false, 'Pushed to origin', '1 commit pushed from till.'],
+])(
+  'a branch that follows %s (gone: %s) is told to be where it is: %s',
+  async (upstream, gone, title, text) => {
+    const backend = new FakeBackend()
+    backend.addProject('/pub')
+    const store = await backend.openPage()
+    await store.init()
+    const { useGitBranchActions } = await import('./useGitBranchActions.ts')
+    const branches = ['origin/till', 'origin/shop/till'].map(shortName => ({ kind: 'remote', shortName }))
+    const snapshot = { summary: { branch: 'main' }, recentCommits: [], branches }
+    backend.answers.get_git_repo_snapshot = backend.answers.publish_git_branch = () => snapshot
+    toasts.value = []
+    const till = {
+      name: 'refs/heads/till',
+      shortName: 'till',
+      kind: 'local',
+      upstream,
+      gone,
+      ahead: 1,
+    } as const
+    await useGitBranchActions().publishBranch('id:/pub', till)
+    expect(toasts.value).toMatchObject([{ title, description: text }])
+  },
+)
+
 test('a fetch that somebody asked for is ended by nothing that is asked meanwhile', async () => {
   const backend = new FakeBackend()
   backend.addProject('/slow')
