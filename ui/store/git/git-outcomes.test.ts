@@ -443,3 +443,21 @@ test('what is asked for while a commit is made comes after it, and an undo not a
     expect(toasts.value.at(-1)).toMatchObject({ title: 'Switched to a', description: 'Was on b.' })
   }
 })
+
+test('who skips a commit learns what became of their words also where the next one conflicts', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/skip')
+  const store = await backend.openPage()
+  await store.init()
+  const { useGitCommitActions } = await import('./useGitCommitActions.ts')
+  const operation = { kind: 'cherryPick', conflictedPaths: ['till.ts'] }
+  backend.answers.get_git_repo_snapshot = () => ({
+    summary: { branch: 'main', operation },
+    recentCommits: [],
+  })
+  backend.answers.skip_git_operation = () => ({ status: 'conflicts', operation, stashed: ['cart.ts'] })
+  await store.refreshGitProject('id:/skip')
+  toasts.value = []
+  await useGitCommitActions().skipOperation('id:/skip', '/skip')
+  expect(toasts.value.at(-1)!.description).toContain('cart.ts since is in the latest stash.')
+})
