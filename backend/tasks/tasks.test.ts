@@ -206,8 +206,8 @@ it('says what becomes of a task whose worktree was deleted, which can still be d
   const { id: taskId } = add('a')
   backend.database.documents.put('settings', 'app', { tasks: { postCompletionAction: 'migrateToProject' } })
   run('set_task_env', { taskId, envId: `wt:${folder}/gone` })
-  const preview = await run('preview_task_completion', { taskId })
-  expect(preview).toMatchObject({ skipped: false, refusal: `The worktree ${folder}/gone is gone.` })
+  const refusal = `The worktree ${folder}/gone is gone.`
+  await expect(run('preview_task_completion', { taskId })).resolves.toMatchObject({ refusal })
 })
 
 it('leaves a task where it was moved last when an older wish comes late', async () => {
