@@ -32,8 +32,10 @@ test('a push that works at last leaves no word of the one that failed, and a che
     { cwd: '/shop/login', name: 'Push', failure: 'Pull first', remedies: [{ label: 'Pull and push' }] },
   ])
   backend.answers.push_git_worktree = () => null
+  backend.answers.get_git_worktree = () => ({ summary: { branch: 'login' }, staged: [], unstaged: [] })
   await pushWorktree('id:/shop', '/shop/login')
   expect(told()).toEqual(['Pushed to origin'])
+  expect(toasts.value.at(-1)!.description).toBe('origin has all commits of login.')
   expect(commandNews).toEqual([])
   // What a person has stopped didn't fail.
   backend.answers.push_git_worktree = () => Promise.reject(new Error(GIT_STOPPED))
