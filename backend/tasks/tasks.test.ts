@@ -194,6 +194,22 @@ it('says that work is merged until somebody works on the task again', () => {
   expect(['humanReview', 'implementing', 'humanReview'].map(isMergedIn)).toEqual([true, false, false])
 })
 
+it('asks neither git nor a remote before a task is done that nobody has begun', async () => {
+  const { id: taskId } = add('Buy milk')
+  const tasks = { noEnvOverrides: true, noEnvPostCompletionAction: 'openPullRequest' }
+  backend.database.documents.put('settings', 'app', { tasks })
+  // There is no repository.
+  await expect(run('preview_task_completion', { taskId })).resolves.toMatchObject({ skipped: true })
+})
+
+it('says what becomes of a task whose worktree was deleted, which can still be done without it', async () => {
+  const { id: taskId } = add('a')
+  backend.database.documents.put('settings', 'app', { tasks: { postCompletionAction: 'migrateToProject' } })
+  run('set_task_env', { taskId, envId: `wt:${folder}/gone` })
+  const refusal = `The worktree ${folder}/gone is gone.`
+  await expect(run('preview_task_completion', { taskId })).resolves.toMatchObject({ refusal })
+})
+
 it('leaves a task where it was moved last when an older wish comes late', async () => {
   const task = add('a')
   const [{ id: first }, { id: desk }, { id: phone }] = run('list_task_statuses', null) as [

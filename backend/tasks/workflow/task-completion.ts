@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { branchPlace } from '@shared/remote-places.ts'
 import { DEFAULT_AGENT_ID, slugify } from '@shared/agent-ids.ts'
 import type {
@@ -11,6 +12,7 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { type EffectiveTaskSettings, inheritedTaskSettings } from '@shared/tasks/effective-settings.ts'
 import {
   effectivePostCompletionAction,
+  isBegun,
   isDoneStatus,
   roleOfStatus,
   statusOfRole,
@@ -132,6 +134,11 @@ export class TaskCompletion {
     // A part is merged with the whole.
     const hasOwn = !task.slice && task.envId?.startsWith(WORKTREE)
     if (leaves && !hasOwn) return { preview }
+    // Of a note that is ticked off nothing lies anywhere: neither git nor a remote has to answer for that.
+    if (!isBegun(task)) return { preview: { ...preview, skipped: true } }
+    // The person can still complete the task without what was there.
+    if (!leaves && worktreePath && !existsSync(worktreePath))
+      return { preview: { ...preview, refusal: `The worktree ${worktreePath} is gone.` } }
     const projectCwd = this.places.rootOf(task.projectId)
     const beganOn = worktreePath && this.places.findOrigin(worktreePath)
     const work = { projectCwd, worktreePath, beganOn, paths: this.changedFiles(task) }

@@ -21,7 +21,7 @@ export function isBranchWithoutUpstream({
 
 /** Whether a push reaches what the branch follows. By another name it makes a new branch at the remote, beside the old one. */
 export const isPublishedAs = (name: string, upstream: string | null | undefined): boolean =>
-  !!upstream?.endsWith(`/${name}`)
+  !!upstream && branchNameOnRemote({ kind: 'remote', shortName: upstream }) === name
 
 /** Said of a branch at a remote when what followed it was published by another name. */
 export function describeLeftBehind(

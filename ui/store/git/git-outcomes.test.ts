@@ -32,8 +32,10 @@ test('a push that works at last leaves no word of the one that failed, and a che
     { cwd: '/shop/login', name: 'Push', failure: 'Pull first', remedies: [{ label: 'Pull and push' }] },
   ])
   backend.answers.push_git_worktree = () => null
+  backend.answers.get_git_worktree = () => ({ summary: { branch: 'login' }, staged: [], unstaged: [] })
   await pushWorktree('id:/shop', '/shop/login')
   expect(told()).toEqual(['Pushed to origin'])
+  expect(toasts.value.at(-1)!.description).toBe('origin has all commits of login.')
   expect(commandNews).toEqual([])
   // What a person has stopped didn't fail.
   backend.answers.push_git_worktree = () => Promise.reject(new Error(GIT_STOPPED))
@@ -157,6 +159,41 @@ test('a push counts the commits that came just before it and names its remote, a
     })
   }
 })
+
+test.each([
+  // Below the same last part of its name it is another branch all the same.
+  [
+    'origin/shop/till',
+    false,
+    'Published till',
+    'The branch now tracks its remote. origin/shop/till stays as it was.',
+  ],
+  ['origin/till', true, 'Published till', 'The branch now tracks its remote.'],
+  ['origin/till', false, 'Pushed to origin', '1 commit pushed from till.'],
+])(
+  'a branch that follows %s (gone: %s) is told to be where it is: %s',
+  async (upstream, gone, title, text) => {
+    const backend = new FakeBackend()
+    backend.addProject('/pub')
+    const store = await backend.openPage()
+    await store.init()
+    const { useGitBranchActions } = await import('./useGitBranchActions.ts')
+    const branches = ['origin/till', 'origin/shop/till'].map(shortName => ({ kind: 'remote', shortName }))
+    const snapshot = { summary: { branch: 'main' }, recentCommits: [], branches }
+    backend.answers.get_git_repo_snapshot = backend.answers.publish_git_branch = () => snapshot
+    toasts.value = []
+    const till = {
+      name: 'refs/heads/till',
+      shortName: 'till',
+      kind: 'local',
+      upstream,
+      gone,
+      ahead: 1,
+    } as const
+    await useGitBranchActions().publishBranch('id:/pub', till)
+    expect(toasts.value).toMatchObject([{ title, description: text }])
+  },
+)
 
 test('a fetch that somebody asked for is ended by nothing that is asked meanwhile', async () => {
   const backend = new FakeBackend()
@@ -407,4 +444,22 @@ test('what is asked for while a commit is made comes after it, and an undo not a
     expect(told()[0]).toBe(isMade ? 'Undid last commit' : 'Undo failed')
     expect(toasts.value.at(-1)).toMatchObject({ title: 'Switched to a', description: 'Was on b.' })
   }
+})
+
+test('who skips a commit learns what became of their words also where the next one conflicts', async () => {
+  const backend = new FakeBackend()
+  backend.addProject('/skip')
+  const store = await backend.openPage()
+  await store.init()
+  const { useGitCommitActions } = await import('./useGitCommitActions.ts')
+  const operation = { kind: 'cherryPick', conflictedPaths: ['till.ts'] }
+  backend.answers.get_git_repo_snapshot = () => ({
+    summary: { branch: 'main', operation },
+    recentCommits: [],
+  })
+  backend.answers.skip_git_operation = () => ({ status: 'conflicts', operation, stashed: ['cart.ts'] })
+  await store.refreshGitProject('id:/skip')
+  toasts.value = []
+  await useGitCommitActions().skipOperation('id:/skip', '/skip')
+  expect(toasts.value.at(-1)!.description).toContain('cart.ts since is in the latest stash.')
 })

@@ -598,7 +598,9 @@ export function useGitActions(): GitActions {
         ? `${branch} is already in sync with ${remote}.`
         : `${count}${branch}.${left}`
       const title = isNothing ? 'Nothing to push' : `Pushed to ${remote}`
-      tellLatest(path, 'success', 'upload', title, description)
+      // Nobody has looked at the worktree before, such as for a push from the search.
+      const now = `${remote} has all commits of ${branchOf(summaryNow())}.`
+      tellLatest(path, 'success', 'upload', title, before ? description : now)
       return true
     },
     async pullWorktree(projectId, path, how = {}) {

@@ -212,7 +212,9 @@ export function useGitBranchActions(): GitBranchActions {
           `${pluralizeCount(ahead, 'commit')} pushed from ${shortName}.`,
         )
       else {
-        const left = describeLeftBehind(upstream, store.getGitRepoSnapshot(projectId)?.branches)
+        // One that was deleted there is there again by the same name.
+        const old = isPublishedAs(shortName, upstream) ? null : upstream
+        const left = describeLeftBehind(old, store.getGitRepoSnapshot(projectId)?.branches)
         const text = `The branch now tracks its remote.${left}`
         tell('success', 'cloud-upload', `Published ${shortName}`, text)
       }

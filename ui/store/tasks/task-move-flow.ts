@@ -276,11 +276,11 @@ export function createTaskMoveFlow(
   ): Promise<Task | null> {
     const task = findTaskById(tasks, taskId)
     let agentStart = ''
+    const completes = !!task && !isWayBack && isCompletion(tasks.statuses, task, status)
     if (task) {
       // Before its agent is stopped for that, or anything is asked.
       const refusal = await refuseMove(task, status)
       if (refusal) throw new Error(refusal)
-      const completes = !isWayBack && isCompletion(tasks.statuses, task, status)
       // What its agent leaves is part of what is decided on.
       if (completes && ['running', 'awaitingInput'].includes(task.workflow.state)) {
         const mayStop = await mayStopAgent(taskId)
@@ -313,8 +313,9 @@ export function createTaskMoveFlow(
     const mayStop = await mayStopAgent(taskId)
     if (mayStop === true) return run({ ...options, cancelRunningStep: true })
     if (!mayStop) return null
-    // With nothing left to stop it goes where it was put, unless another agent has begun, or would there.
-    if (!agentStart) moved = await unlessAtWork(options)
+    // With nothing left to stop it goes where it was put, unless another agent has begun, or would there. Nor does it end with work
+    // that nobody was asked about: its agent began only after that question.
+    if (!agentStart && !completes) moved = await unlessAtWork(options)
     if (moved !== 'atWork') return moved
     tellUnmoved(taskId)
     return null

@@ -160,17 +160,22 @@ test('a working agent is only stopped after a question', async () => {
   expect(cached('a')?.status).toBe('backlog')
   expect(await store.moveTaskWithConfirmation('a', 'done')).toMatchObject({ status: 'done' })
   expect(asked).toEqual(Array(2).fill('Stop the running planning agent?'))
-  // It may end before the person answers: the question goes, and the task where it was put, unless the next agent has begun.
+  // It may end before the person answers: the question goes, and the task where it was put, unless the next agent has begun, or it
+  // would be done without a word about what the agent has left.
   setConfirmationPresenter((_, current) => Promise.resolve(current?.() !== null))
-  for (const isNextAtWork of [false, true]) {
+  for (const [status, isNextAtWork, isMoved] of [
+    ['backlog', false, true],
+    ['done', false, false],
+    ['backlog', true, false],
+  ] as const) {
     toasts.value = []
     let tries = 0
     backend.answers.move_task = ({ cancelRunningStep }: { cancelRunningStep?: boolean }) => {
       if (cancelRunningStep || !tries++ || isNextAtWork) throw new Error('stepRunning:review')
-      return task('a', { status: 'backlog' })
+      return task('a', { status })
     }
-    const moved = await store.moveTaskWithConfirmation('a', 'backlog')
-    expect([moved?.status, toasts.value.length]).toEqual(isNextAtWork ? [undefined, 1] : ['backlog', 0])
+    const moved = await store.moveTaskWithConfirmation('a', status)
+    expect([moved?.status, toasts.value.length]).toEqual(isMoved ? [status, 0] : [undefined, 1])
   }
 })
 

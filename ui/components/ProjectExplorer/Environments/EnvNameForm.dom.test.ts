@@ -30,7 +30,7 @@ test('a new worktree is for the tab for which it was named, and a form that was 
 
 test.each([
   { place: 'a list', inDialog: false, renames: true },
-  // Its cross, say, is pressed to leave the name as it was.
+  // Its cross, say, is pressed to leave the name as it was, and the dialog asks what becomes of the words.
   { place: 'a dialog', inDialog: true, renames: false },
 ])('a press elsewhere gives a worktree its first name in $place: $renames', async ({ inDialog, renames }) => {
   const backend = new FakeBackend()
@@ -44,15 +44,19 @@ test.each([
   Object.assign(store, { renameEnvWorktree })
   const worktree = { path: '/trees/till', branch: 'till' } as GitLinkedWorktree
   const naming = { projectId: 'id:/shop', worktree }
+  const changes = new Set<() => boolean>()
+  const hasChanges = () => [...changes].some(isChanged => isChanged())
   const form = mount(EnvNameForm, {
     attachTo: document.body,
     props: { tabId: 'first', naming, besideBranch: !inDialog, onClose: () => {} },
     global: {
       plugins: [{ install: installToastQueue }],
-      provide: inDialog ? { [changesInDialog as symbol]: new Set() } : {},
+      provide: inDialog ? { [changesInDialog as symbol]: changes } : {},
     },
   })
+  expect(hasChanges()).toBe(false)
   await form.get('input').setValue('Cash')
+  expect(hasChanges()).toBe(inDialog)
   document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
   await flushPromises()
   expect(renameEnvWorktree.mock.calls).toEqual(renames ? [['id:/shop', '/trees/till', 'Cash']] : [])
