@@ -82,6 +82,14 @@ export async function undoOperation(repository: Repository, command: string): Pr
   await undone.catch(explainRefusedUndo)
 }
 
+/** Undoes what was begun by us and can't be ended. Git's own way takes along what others have staged meanwhile. */
+export async function takeBackBegun(repository: Repository): Promise<void> {
+  const operation = await readOperation(repository.gitDir, [])
+  if (!operation || operation.kind === 'bisect') return
+  await spareOthers(repository)
+  await undoOperation(repository, COMMANDS[operation.kind])
+}
+
 /**
  * Begins what may stop at conflicts, from which a person goes on. Git lets them go on as well where a hook was stopped, or where it
  * couldn't make the one commit that was asked for: then all is as it was before.
@@ -100,10 +108,8 @@ export async function beginOperation(
     const isOneCommit = /^(cherry-pick|revert)$/.test(args[0]!)
     const { conflicted, operation } = await readState(repository)
     if (conflicted.length || (reason !== 'stopped' && !isOneCommit)) throw error
-    if (operation && operation.kind !== 'bisect') {
-      await spareOthers(repository)
-      await undoOperation(repository, COMMANDS[operation.kind])
-    } else if (!operation && /hook failed/.test(output)) {
+    await takeBackBegun(repository)
+    if (!operation && /hook failed/.test(output)) {
       // Git forgets what it has staged for a revert.
       await spareOthers(repository)
       await runGit(root, ['reset', '--quiet', '--merge'])

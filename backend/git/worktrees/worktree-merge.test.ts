@@ -80,6 +80,21 @@ test('nobody is asked to settle a merge whose hooks still run', async () => {
   expect([hasBegun, shown?.summary.operation]).toEqual([true, null])
 })
 
+test('what is staged while a hook refuses the merge stays, and the merge does not', async () => {
+  writeFileSync(join(tree, 'new'), 'x\n')
+  inTree('add', '.')
+  inTree('commit', '-qm', 'add new')
+  const hook = join(cwd, '.git/hooks/commit-msg')
+  const work = `cd '${cwd}' && echo mine >>file && git add file`
+  writeFileSync(hook, `#!/bin/sh\nunset $(git rev-parse --local-env-vars)\n${work}\nexit 1\n`)
+  chmodSync(hook, 0o755)
+  await expect(merge('Bring new')).rejects.toThrow('is checked out')
+  expect([repo.git('diff', 'HEAD'), existsSync(join(cwd, '.git/MERGE_HEAD'))]).toEqual([
+    expect.stringContaining('+mine'),
+    false,
+  ])
+})
+
 test.each([
   ['went to another branch', 'git switch -q -c elsewhere', 'main is not checked out any more', 'first'],
   ['began a merge', 'git merge -q --no-ff --no-commit other', 'A merge is under way here', 'of others'],
