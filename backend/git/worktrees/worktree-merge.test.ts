@@ -80,18 +80,23 @@ test('nobody is asked to settle a merge whose hooks still run', async () => {
   expect([hasBegun, shown?.summary.operation]).toEqual([true, null])
 })
 
-test('what is staged while a hook refuses the merge stays, and the merge does not', async () => {
+test.each([
+  ['the merge does not', 'file', false],
+  ['one is told of the merge that has to stay with it', 'new', true],
+])('what others write while a hook refuses the merge stays, and %s', async (_, file, hasMerge) => {
   writeFileSync(join(tree, 'new'), 'x\n')
   inTree('add', '.')
   inTree('commit', '-qm', 'add new')
   const hook = join(cwd, '.git/hooks/commit-msg')
-  const work = `cd '${cwd}' && echo mine >>file && git add file`
+  const work = `cd '${cwd}' && echo mine >>${file} && ${hasMerge || 'git add file'}`
   writeFileSync(hook, `#!/bin/sh\nunset $(git rev-parse --local-env-vars)\n${work}\nexit 1\n`)
   chmodSync(hook, 0o755)
-  await expect(merge('Bring new')).rejects.toThrow('is checked out')
+  await expect(merge('Bring new')).rejects.toThrow(
+    hasMerge ? 'still under way there: new was' : 'is checked out',
+  )
   expect([repo.git('diff', 'HEAD'), existsSync(join(cwd, '.git/MERGE_HEAD'))]).toEqual([
     expect.stringContaining('+mine'),
-    false,
+    hasMerge,
   ])
 })
 
