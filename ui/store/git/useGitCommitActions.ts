@@ -71,7 +71,8 @@ export function useGitCommitActions(): GitCommitActions {
     if (status === 'conflicts' && operation) {
       const title = `${describeGitOperation(operation)} — conflicts remain`
       const { length } = operation.conflictedPaths
-      tell('warning', 'git-merge', title, `${length} file(s) still need resolving.`)
+      const rest = `${length} file(s) still need resolving.`
+      tell('warning', 'git-merge', title, [rest, kept].filter(Boolean).join(' · '))
       return false
     }
     // All its steps are behind it.
