@@ -71,8 +71,7 @@ export function useGitCommitActions(): GitCommitActions {
     if (status === 'conflicts' && operation) {
       const title = `${describeGitOperation(operation)} — conflicts remain`
       const { length } = operation.conflictedPaths
-      const rest = `${length} file(s) still need resolving.`
-      tell('warning', 'git-merge', title, [rest, kept].filter(Boolean).join(' · '))
+      tell('warning', 'git-merge', title, `${length} file(s) still need resolving.`)
       return false
     }
     // All its steps are behind it.
