@@ -10,7 +10,7 @@ export function toErrorMessage(error: unknown): string {
 
 /** A failure as it was told, without the mark by which the page knows its kind. */
 export const wholeFailure = (error: string): string =>
-  error.replace(/^(?:agent-(?:auth-required|unavailable):[^:]*|stepRunning):/, '')
+  error.replace(/^(?:agent-(?:auth-required|unavailable):[^:]*|stepRunning|disk-space-hard):/, '')
 
 /** Models' services answer in JSON, some with another answer in its message. */
 const sayPlainly = (text: string): string =>

@@ -437,8 +437,7 @@ export class Thread {
     this.agent.cancel()
   }
 
-  /** A worktree may take minutes to be made, as its hooks install things. Whoever stops the turn leaves it to the next one. */
-  private async enterFolder(): Promise<void> {
+  private moveIn(): Promise<void> {
     const move = async () => {
       await this.choosing
       const place = await this.host.prepareFolder(this.view)
@@ -450,12 +449,17 @@ export class Thread {
     }
     this.moving ??= move().finally(() => (this.moving = undefined))
     this.moving.catch(() => {})
-    await Promise.race([this.moving, new Promise<void>(done => (this.stopWaiting = done))])
+    return this.moving
+  }
+  /** A worktree may take minutes to be made, as its hooks install things. Whoever stops the turn leaves it to the next one. */
+  private async enterFolder(): Promise<void> {
+    await Promise.race([this.moveIn(), new Promise<void>(done => (this.stopWaiting = done))])
   }
   /** Its worktree is made with the first prompt, which may be for another agent that works there, too. */
   async enterNewWorktree(): Promise<void> {
     const { cwd, projectRootPath, target } = this.view
-    if (target === 'newWorktree' && cwd === projectRootPath) await this.enterFolder()
+    // Also while a turn of its own is stopped: else they would work in the project's folder.
+    if (target === 'newWorktree' && cwd === projectRootPath) await this.moveIn()
   }
   /** Another folder needs an agent of its own. */
   private async moveTo(place: ThreadPlace): Promise<void> {

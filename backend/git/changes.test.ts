@@ -273,10 +273,39 @@ test("a merge isn't undone when that would lose what was changed since", async (
   repo.commit('ours')
   await gitChanges.mergeBranch({ cwd, name: 'refs/heads/other', noFf: false })
   repo.write('notes', 'theirs and mine')
+  repo.write('file', 'settled')
   await expect(gitChanges.abortOperation({ cwd })).rejects.toThrow('notes was changed since')
+  expect([read('file'), repo.git('stash', 'list')]).toEqual(['settled', ''])
   repo.write('notes', 'theirs')
-  expect(await gitChanges.abortOperation({ cwd })).toMatchObject({ status: 'done' })
+  expect(await gitChanges.abortOperation({ cwd })).toMatchObject({ status: 'done', stashed: ['file'] })
   expect(repo.git('status', '--porcelain')).toBe('')
+})
+
+test('an aborted merge also gives back files that git could not merge, and keeps what was written there', async () => {
+  repo.write('.gitattributes', 'image -merge')
+  for (const file of ['image', 'deleted']) repo.write(file, 'base\n')
+  repo.commit('base')
+  repo.git('switch', '-q', '-c', 'other')
+  repo.write('image', 'theirs\n')
+  repo.git('rm', '-q', 'deleted')
+  repo.commit('theirs')
+  repo.git('switch', '-q', 'main')
+  for (const file of ['image', 'deleted']) repo.write(file, 'ours\n')
+  repo.commit('ours')
+  const isBack = () =>
+    expect([read('image'), read('deleted'), repo.git('status', '--short')]).toEqual(['ours\n', 'ours\n', ''])
+
+  await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  for (const path of ['image', 'deleted'])
+    await gitChanges.resolveConflictFile({ cwd, path, resolution: { kind: 'side', side: 'theirs' } })
+  expect((await gitChanges.abortOperation({ cwd })).stashed).toEqual([])
+  isBack()
+
+  await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  for (const path of ['image', 'deleted']) repo.write(path, 'work of an agent\n')
+  expect((await gitChanges.abortOperation({ cwd })).stashed).toEqual(['deleted', 'image'])
+  isBack()
+  expect(repo.git('show', 'stash:image', 'stash:deleted')).toBe('work of an agent\n'.repeat(2))
 })
 
 test('a commit of which nothing is left once its conflicts are settled is done with', async () => {

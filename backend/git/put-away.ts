@@ -56,6 +56,12 @@ async function writeCommit(root: string, tree: string, says: string, ...parents:
   return (await runGit(root, args, { env: isKnown ? {} : NOBODY })).trim()
 }
 
+/** Unless somebody put another one on top of it. */
+export async function takeBackStash(root: string, stash: string): Promise<void> {
+  const [last] = (await runGit(root, ['stash', 'list', '--format=%H'])).split('\n')
+  if (last === stash) await runGit(root, ['stash', 'drop', '--quiet'])
+}
+
 interface Recorded {
   stash: string
   /** All that stands in it, new files among the others. */
@@ -123,8 +129,7 @@ export async function putAway(
     } catch (error) {
       // From here on the stash may be all that is left of some files.
       if (!WRITTEN_SINCE.test((error as GitError).output)) throw stashedError('some may still be here', error)
-      const [last] = (await runGit(root, ['stash', 'list', '--format=%H'])).split('\n')
-      if (last === stash) await runGit(root, ['stash', 'drop', '--quiet'])
+      await takeBackStash(root, stash)
       if (tries === TRIES)
         throw new GitError('Files are being written here just now, so nothing was stashed. Try again.')
       // Some builds of git also take a file for changed that is as old as their list of files, to the second.
@@ -142,33 +147,47 @@ const listNames = async (root: string, args: readonly string[], env = {}) =>
   (await runGit(root, ['diff', '--name-only', '--no-renames', '-z', ...args], { env }))
     .split('\0')
     .filter(Boolean)
+/** What a merge, or the like, that stopped at conflicts has changed or left to the person. An older git doesn't note it. */
+export async function listMerged(root: string): Promise<Set<string> | null> {
+  const own = await listNames(root, ['HEAD', 'AUTO_MERGE']).catch(() => null)
+  if (!own) return null
+  // A file stays as it was where git can't put both sides into one: the other deleted it, or it is no text.
+  const left = await runGit(root, ['ls-files', '--unmerged', '--resolve-undo', '-z'])
+  const conflicted = left.split('\0').filter(Boolean)
+  return new Set([...own, ...conflicted.map(line => line.slice(line.indexOf('\t') + 1))])
+}
+
+interface Kept {
+  stash: string
+  files: string[]
+}
 /**
  * Copies into a stash what was written into the files of a merge, or the like, since it stopped at conflicts: a person's choices, but
- * also what an agent did there meanwhile. Who leaves it gives these files back as they were before. Answers which ones it were.
+ * also what an agent did there meanwhile. Who leaves it gives these files back as they were before.
  */
-export async function keepWritten({ root, gitDir }: Repository, message: string): Promise<string[]> {
-  // There git notes what it wrote itself; an older one doesn't.
-  const own = await listNames(root, ['HEAD', 'AUTO_MERGE']).catch(() => [])
-  const since = own.length ? await listNames(root, ['AUTO_MERGE', '--']) : []
-  const files = own.filter(path => since.includes(path))
-  if (!files.length) return []
+export async function keepWritten({ root, gitDir }: Repository, message: string): Promise<Kept | null> {
+  const merged = await listMerged(root)
+  const files = merged?.size
+    ? (await listNames(root, ['AUTO_MERGE', '--'])).filter(path => merged.has(path))
+    : []
+  if (!files.length) return null
   return await withOwnIndex(gitDir, async env => {
     await runGit(root, ['read-tree', 'HEAD'], { env })
     const add = ['update-index', '--add', '--remove', '-z', '--stdin']
     await runGit(root, add, { ...READS_FILES, env, input: files.map(path => `${path}\0`).join('') })
     // What one side has as a whole isn't lost.
-    let written = files
+    let written = [...new Set(files)]
     for (const side of ['HEAD', 'MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD'])
       if (written.length && (await findCommit(root, side))) {
         const others = await listNames(root, ['--cached', side, '--'], env)
         written = written.filter(path => others.includes(path))
       }
-    if (!written.length) return []
+    if (!written.length) return null
     const tree = (await runGit(root, ['write-tree'], { env })).trim()
     const subject = await describe(root, message)
     const index = await writeCommit(root, 'HEAD^{tree}', `index: ${message}`, 'HEAD')
     const stash = await writeCommit(root, tree, subject, 'HEAD', index)
     await runGit(root, ['stash', 'store', '--message', subject, stash])
-    return written
+    return { stash, files: written }
   })
 }

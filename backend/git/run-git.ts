@@ -16,7 +16,7 @@ const MAX_OUTPUT = 256 * 1024 * 1024
 export class GitError extends Error {
   constructor(
     message: string,
-    readonly reason?: 'noProgram' | 'stopped' | 'tooMuchOutput' | 'tooOld',
+    readonly reason?: 'noProgram' | 'stopped' | 'tooMuchOutput' | 'tooOld' | 'wouldLose',
     /** Everything that git wrote, for what explains more than one line can. */
     readonly output = '',
   ) {

@@ -1,13 +1,21 @@
 import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
 import { branchLabel, isOwnBranch } from '@shared/project-envs.ts'
 import { requireMergeRoom } from './merge-room.ts'
-import { keepWritten, putAway } from './put-away.ts'
+import { keepWritten, putAway, takeBackStash } from './put-away.ts'
 import { readRepoSnapshot } from './watch/repo-snapshot.ts'
 import { findCommit, type Repository, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { requireLast } from './changes.ts'
 import { requireNoSettledMerge } from './settled-merges.ts'
-import { beginOperation, COMMANDS, OPTIONS, readState, spareOthers, undoOperation } from './undo-operation.ts'
+import {
+  beginOperation,
+  COMMANDS,
+  explainRefusedUndo,
+  OPTIONS,
+  readState,
+  spareOthers,
+  undoOperation,
+} from './undo-operation.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 import { currentBranch, requireStill } from './worktrees/worktrees.ts'
 
@@ -23,10 +31,10 @@ const USUAL_LIMIT = 10
 
 /** Conflicts are an outcome that a person goes on from; everything else that stops git is a failure. */
 async function tellOutcome(cwd: string, repository: Repository, run: Promise<unknown>): Result {
-  let failure: unknown
-  await run.catch((error: unknown) => (failure = error))
+  let failure: GitError | undefined
+  await run.catch((error: GitError) => (failure = error))
   const { conflicted, operation } = await readState(repository)
-  if (failure && !(operation && conflicted.length)) throw failure
+  if (failure && (failure.reason === 'wouldLose' || !operation || !conflicted.length)) throw failure
   const repoSnapshot = await readRepoSnapshot({ cwd, limit: USUAL_LIMIT })
   return operation && conflicted.length
     ? { status: 'conflicts', operation, repoSnapshot }
@@ -113,19 +121,26 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
   const { kind } = operation
   if (asked && (asked.kind !== kind || (step === 'skip' && asked.step !== operation.step)))
     throw new GitError('This has gone on since you were asked. Look again: nothing was changed.')
-  const run = (...args: string[]) => tellOutcome(cwd, repository, runGit(repository.root, args, OPTIONS))
+  const run = (...args: string[]) =>
+    tellOutcome(cwd, repository, runGit(repository.root, args, OPTIONS).catch(explainRefusedUndo))
   if (kind === 'bisect') return await run('bisect', step === 'abort' ? 'reset' : 'skip')
   if (step === 'continue') return await tellOutcome(cwd, repository, goOn(repository, COMMANDS[kind]))
   // A step that is skipped is undone, too.
   const isRebaseSkipped = kind === 'rebase' && step === 'skip'
   await spareOthers(repository, isRebaseSkipped ? 'rebase --skip' : undefined)
-  const stashed = await keepWritten(
-    repository,
-    `Before the ${COMMANDS[kind]} was ${step === 'skip' ? 'skipped' : 'aborted'}`,
-  )
-  if (step === 'skip') return { ...(await run(COMMANDS[kind], '--skip')), stashed }
-  await undoOperation(repository, COMMANDS[kind])
-  return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }), stashed }
+  const why = `Before the ${COMMANDS[kind]} was ${step === 'skip' ? 'skipped' : 'aborted'}`
+  const kept = await keepWritten(repository, why)
+  const undo = async (): Result => {
+    if (step === 'skip') return await run(COMMANDS[kind], '--skip')
+    await undoOperation(repository, COMMANDS[kind])
+    return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }) }
+  }
+  const result = await undo().catch(async (error: GitError) => {
+    // All is still here.
+    if (kept && error.reason === 'wouldLose') await takeBackStash(repository.root, kept.stash)
+    throw error
+  })
+  return { ...result, stashed: kept?.files ?? [] }
 }
 export const continueOperation = (request: Control) => control(request, 'continue')
 export const skipOperation = (request: Control) => control(request, 'skip')

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { unstage } from './changes.ts'
 import { readOperation, requireNothingBegun } from './operation.ts'
+import { listMerged } from './put-away.ts'
 import type { Repository } from './repository.ts'
 import { GitError, type GitOptions, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
@@ -23,21 +24,29 @@ export const COMMANDS = {
   bisect: 'bisect',
 }
 
-/** What was changed since and has nothing to do with what waits. Git notes its own changes where it stops at conflicts. */
+/** What was changed since and has nothing to do with what waits. */
 async function listOthers(repository: Repository): Promise<string[]> {
-  const args = ['diff', '--name-only', '--no-renames', '-z', 'HEAD', 'AUTO_MERGE', '--']
-  const own = await runGit(repository.root, args).catch(() => null)
-  const known = new Set(own?.split('\0'))
+  const known = await listMerged(repository.root)
   const { entries } = await readGitStatus(repository, 'normal')
   return entries.flatMap(({ conflictStatus, path, stagedKind, unstagedKind }) => {
-    const isOther = stagedKind ? own !== null : unstagedKind !== 'untracked'
-    return isOther && !conflictStatus && !known.has(path) ? path : []
+    const isOther = stagedKind ? known !== null : unstagedKind !== 'untracked'
+    return isOther && !conflictStatus && !known?.has(path) ? path : []
   })
 }
 const wouldLose = (path: string) =>
   new GitError(
     `${path} was changed since, and that would be lost. Take that change back or copy it elsewhere, then try again.`,
+    'wouldLose',
   )
+/** So git refuses to give the files back as they were, before it changes any. */
+export function explainRefusedUndo(error: GitError): never {
+  const [, ...paths] =
+    /Entry '(.+)' not uptodate|Untracked working tree file '(.+)' would be|Updating '(.+)' would lose/.exec(
+      error.output,
+    ) ?? []
+  const changed = paths.find(Boolean)
+  throw changed ? wouldLose(changed) : error
+}
 export async function spareOthers(repository: Repository, step?: 'rebase --skip'): Promise<void> {
   const others = await listOthers(repository)
   // That gives every file back as it was, all else only what is staged.
@@ -70,10 +79,15 @@ export async function undoOperation(repository: Repository, command: string): Pr
   // It takes a file for changed that was only written anew.
   await runGit(root, ['update-index', '-q', '--unmerged', '--refresh'], { goodCodes: [1] })
   const undone = command === 'rebase' ? undoRebase(repository) : runGit(root, [command, '--abort'], OPTIONS)
-  await undone.catch((error: GitError) => {
-    const changed = /Entry '(.+)' not uptodate|Untracked working tree file '(.+)' would be/.exec(error.output)
-    throw changed ? wouldLose((changed[1] ?? changed[2])!) : error
-  })
+  await undone.catch(explainRefusedUndo)
+}
+
+/** Undoes what was begun by us and can't be ended. Git's own way takes along what others have staged meanwhile. */
+export async function takeBackBegun(repository: Repository): Promise<void> {
+  const operation = await readOperation(repository.gitDir, [])
+  if (!operation || operation.kind === 'bisect') return
+  await spareOthers(repository)
+  await undoOperation(repository, COMMANDS[operation.kind])
 }
 
 /**
@@ -94,10 +108,8 @@ export async function beginOperation(
     const isOneCommit = /^(cherry-pick|revert)$/.test(args[0]!)
     const { conflicted, operation } = await readState(repository)
     if (conflicted.length || (reason !== 'stopped' && !isOneCommit)) throw error
-    if (operation && operation.kind !== 'bisect') {
-      await spareOthers(repository)
-      await undoOperation(repository, COMMANDS[operation.kind])
-    } else if (!operation && /hook failed/.test(output)) {
+    await takeBackBegun(repository)
+    if (!operation && /hook failed/.test(output)) {
       // Git forgets what it has staged for a revert.
       await spareOthers(repository)
       await runGit(root, ['reset', '--quiet', '--merge'])

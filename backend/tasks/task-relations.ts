@@ -66,6 +66,7 @@ export function setParent(
     throw new Error(`#${parent.number} is a part of this task, so it can't be its parent.`)
   keepPlaces(edit, () => edit.update(taskId, { parentId }))
   rejoinWhole(edit, edit.get(taskId))
+  rejoinParts(edit, taskId)
   edit.event(taskId, author, {
     kind: 'relationChanged',
     relation: 'parent',
@@ -145,8 +146,10 @@ export function keepPlaces(edit: TaskEdit, change: () => void): void {
   for (const [id, envId] of places) {
     const task = edit.tasks.get(id)
     // Who was given another place by that has it.
-    if (task && !task.envId && envId?.startsWith('wt:') && nearestEnv(edit.tasks, task) !== envId)
-      edit.update(id, { envId })
+    if (!task || task.envId || !envId?.startsWith('wt:') || nearestEnv(edit.tasks, task) === envId) continue
+    edit.update(id, { envId })
+    // Those below may have come first.
+    rejoinParts(edit, id)
   }
 }
 /** The same worktree as that of the open task above is that one's again. */
@@ -156,7 +159,8 @@ export function rejoinWhole(edit: TaskEdit, part: Task): void {
     if (nearestEnv(edit.tasks, above) === part.envId) edit.update(part.id, { envId: null })
 }
 export function rejoinParts(edit: TaskEdit, taskId: string): void {
-  for (const part of edit.tasks.values()) if (part.parentId === taskId) rejoinWhole(edit, part)
+  const [, ...parts] = withDescendants(edit.tasks, taskId)
+  for (const id of parts) rejoinWhole(edit, edit.get(id))
 }
 
 /** What is left out stays as it is. */

@@ -170,6 +170,34 @@ test('an agent that is called first in a new worktree works there, and none is c
   expect([project, cwd].map(path => existsSync(join(path, 'NOTES.md')))).toEqual([false, true])
 })
 
+test('an agent that is called while the new worktree is made works there, also where the thread is stopped meanwhile', async () => {
+  const run = { ...definition.run, worksIn: 'caller' as const }
+  const { id: agentId } = await backend.invoke('save_agent_definition', {
+    definition: { ...definition, run },
+  })
+  const author = ['-c', 'user.name=T', '-c', 'user.email=t@t']
+  execFileSync('git', ['init', '-q'], { cwd: project })
+  execFileSync('git', [...author, 'commit', '-qm', 'first', '--allow-empty'], { cwd: project })
+  const [begun, goOn] = [join(folder, 'begun'), join(folder, 'go-on')]
+  const hook = `#!/bin/sh\ntouch '${begun}'\nuntil [ -e '${goOn}' ]; do sleep 0.05; done\n`
+  writeFileSync(join(project, '.git/hooks/post-checkout'), hook, { mode: 0o755 })
+
+  const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
+  const thread = await ThreadClient.open(backend, place)
+  const { threadId } = thread
+  await thread.send('say here')
+  await expect.poll(() => existsSync(begun), { timeout: 10_000 }).toBe(true)
+  const called = backend.invoke('start_agent_run', { threadId, agentId, brief: 'edit NOTES.md there' })
+  // Answered after the call has come to wait.
+  await backend.invoke('get_ai_session_view', { threadId })
+  await backend.invoke('stop_ai_session_thread', { threadId })
+  await thread.idle()
+  writeFileSync(goOn, '')
+  await called
+  const { cwd } = await thread.until(view => view.agentRuns[0]?.outcome !== undefined)
+  expect([project, cwd].map(path => existsSync(join(path, 'NOTES.md')))).toEqual([false, true])
+})
+
 test('what an agent did in a worktree of its own is merged, or thrown away with it', async () => {
   const git = (...args: string[]) => execFileSync('git', args, { cwd: project, encoding: 'utf8' })
   writeFileSync(join(project, 'a.md'), 'before\n')

@@ -81,6 +81,26 @@ test('nobody is asked to settle a merge whose hooks still run', async () => {
 })
 
 test.each([
+  ['the merge does not', 'file', false],
+  ['one is told of the merge that has to stay with it', 'new', true],
+])('what others write while a hook refuses the merge stays, and %s', async (_, file, hasMerge) => {
+  writeFileSync(join(tree, 'new'), 'x\n')
+  inTree('add', '.')
+  inTree('commit', '-qm', 'add new')
+  const hook = join(cwd, '.git/hooks/commit-msg')
+  const work = `cd '${cwd}' && echo mine >>${file} && ${hasMerge || 'git add file'}`
+  writeFileSync(hook, `#!/bin/sh\nunset $(git rev-parse --local-env-vars)\n${work}\nexit 1\n`)
+  chmodSync(hook, 0o755)
+  await expect(merge('Bring new')).rejects.toThrow(
+    hasMerge ? 'still under way there: new was' : 'is checked out',
+  )
+  expect([repo.git('diff', 'HEAD'), existsSync(join(cwd, '.git/MERGE_HEAD'))]).toEqual([
+    expect.stringContaining('+mine'),
+    hasMerge,
+  ])
+})
+
+test.each([
   ['went to another branch', 'git switch -q -c elsewhere', 'main is not checked out any more', 'first'],
   ['began a merge', 'git merge -q --no-ff --no-commit other', 'A merge is under way here', 'of others'],
 ])('who %s while the hooks of a worktree ran keeps that', async (_, command, refusal, left) => {

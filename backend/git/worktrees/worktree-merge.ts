@@ -9,6 +9,7 @@ import { findInTheWay, isFastForward, type MergedTree, requireMergeRoom, tryMerg
 import { isHeldByOperation, readOperation, whileEndingBySelf } from '../operation.ts'
 import { withOwnIndex } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
+import { takeBackBegun } from '../undo-operation.ts'
 import { GitError, runGit } from '../run-git.ts'
 import { readGitStatus } from './worktree-changes.ts'
 import { findWorktree, readWorktrees, requireStill, type Worktree } from './worktrees.ts'
@@ -205,11 +206,13 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
         isOurs = true
         await runGit(root, ['merge', '--quiet', ...how, '-m', text, source], OPTIONS)
       } catch (error) {
-        if (isOurs) await runGit(root, ['merge', '--abort']).catch(() => {})
+        const fault = isOurs && (await takeBackBegun(repository).then(() => '', toErrorMessage))
+        // The next commit there would conclude it.
+        const begun = fault ? ` The merge is still under way there: ${fault}` : ''
         const done = entries.length ? ' The changes of the worktree are committed there.' : ''
         // What is in the way lies in the branch's own folder, not in the worktree that the person looks at.
         throw new GitError(
-          `In ${place.path}, where ${target} is checked out: ${toErrorMessage(error)}${done}`,
+          `In ${place.path}, where ${target} is checked out: ${toErrorMessage(error)}${done}${begun}`,
         )
       }
     }

@@ -1,3 +1,5 @@
+import { chmodSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { TestRepository } from '../../git/test-repository.ts'
 import { syncPullCheckout } from './pull-checkouts.ts'
@@ -35,10 +37,22 @@ test('a checkout with a merge that was settled by hand is not rebased, and one w
     mergeRef: 'refs/heads/search',
     push: 'upstream',
   } as const
-  const sync = () => syncPullCheckout({ cwd: repo.cwd, path: repo.cwd, pull, mode: 'rebase' })
+  const sync = (sha = headSha) =>
+    syncPullCheckout({ cwd: repo.cwd, path: repo.cwd, pull: { ...pull, headSha: sha }, mode: 'rebase' })
   await expect(sync()).rejects.toThrow('lose what was settled by hand in file')
   expect(repo.git('rev-parse', 'HEAD').trim()).toBe(own)
   repo.git('reset', '-q', '--hard', 'HEAD^')
   expect(await sync()).toMatchObject({ outcome: { kind: 'updated', commits: 1 } })
   expect(repo.git('log', '--format=%s').trim().split('\n')).toEqual(['ours', 'pushed', 'base'])
+
+  // An agent writes there just after it began, so that git doesn't go on.
+  repo.git('switch', '-q', '--detach', headSha)
+  const later = commit('pushed later')
+  repo.git('switch', '-q', 'search')
+  const before = repo.git('rev-parse', 'HEAD')
+  const hook = join(repo.cwd, '.git/hooks/post-checkout')
+  writeFileSync(hook, '#!/bin/sh\necho mine >new\n')
+  chmodSync(hook, 0o755)
+  await expect(sync(later)).rejects.toThrow('unstaged changes')
+  expect([repo.git('rev-parse', 'HEAD'), repo.git('status', '--short')]).toEqual([before, ' M new\n'])
 })

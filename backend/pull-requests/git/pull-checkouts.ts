@@ -12,6 +12,7 @@ import { readOperation } from '../../git/operation.ts'
 import { findCommit, requireCommit, requireRepository } from '../../git/repository.ts'
 import { GitError, runGit } from '../../git/run-git.ts'
 import { requireNoSettledMerge } from '../../git/settled-merges.ts'
+import { takeBackBegun } from '../../git/undo-operation.ts'
 import { currentBranch, readWorktrees, requireStill } from '../../git/worktrees/worktrees.ts'
 import { type GitLogin, runAtForge } from './network.ts'
 import { pullRefHere } from './pull-heads.ts'
@@ -211,7 +212,7 @@ export async function syncPullCheckout(
         // There was nothing to put aside a moment ago. What an agent writes just now stays where it is.
         await runGit(path, ['-c', 'rebase.autoStash=false', 'rebase', '--quiet', sha], FILES)
       } catch (error) {
-        await runGit(path, ['rebase', '--abort'], FILES).catch(() => {})
+        await takeBackBegun(await requireRepository(path))
         if (/could not apply|CONFLICT/.test((error as GitError).output))
           throw new GitError(
             'Your commits conflict with those of the pull request. Nothing was changed: rebase in a terminal to settle the conflicts.',

@@ -533,3 +533,41 @@ it('leaves a worktree to the task above that is still open, unless the person ch
   run('set_task_env', { taskId: part.id, envId: 'wt:/other' })
   expect(get(part).envId).toBe('wt:/other')
 })
+
+it.each([true, false])(
+  'a part of a part goes with the worktree of the task above, also where the one between has begun: %s',
+  async isBegun => {
+    vi.spyOn(LinkedWorktrees.prototype, 'list').mockResolvedValue([])
+    set({ maxParallel: { planning: 4, implementation: 4, review: 4 } })
+    // The older ones are looked at first.
+    const [part, middle, whole] = ['Part', 'Middle', 'Whole'].map(title => add(title, 'backlog')) as [
+      Task,
+      Task,
+      Task,
+    ]
+    const envId = `wt:${folder}`
+    const setParent = (task: Task, parentId: string | null) =>
+      run('set_task_parent', { taskId: task.id, parentId })
+    run('set_task_env', { taskId: whole.id, envId })
+    setParent(middle, whole.id)
+    setParent(part, middle.id)
+    if (isBegun) {
+      await move(middle, 'implementing')
+      await next()
+      await Promise.resolve(run('stop_task_step', { taskId: middle.id }))
+    }
+    await move(part, 'implementing')
+    await next(isBegun ? 2 : 1)
+    const envs = () => [middle, part].map(task => get(task).envId)
+    const kept = isBegun ? [envId, null] : [null, envId]
+
+    run('set_task_env', { taskId: whole.id, envId: 'wt:/other' })
+    expect(envs()).toEqual(kept)
+    run('set_task_env', { taskId: whole.id, envId })
+    expect(envs()).toEqual([null, null])
+    setParent(middle, null)
+    expect(envs()).toEqual(kept)
+    setParent(middle, whole.id)
+    expect(envs()).toEqual([null, null])
+  },
+)
