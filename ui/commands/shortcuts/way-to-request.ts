@@ -224,9 +224,12 @@ export function takeWayBack(store: Places): boolean {
   if (waiting && Date.now() - (way.visits.get(waiting) ?? -Infinity) < TWICE_MS) return true
   return goBack(store, way)
 }
-/** Beside the agent the answer leads back to wherever that was. The whole window changes only for words that wait for more of them. */
-const leadsBack = ({ state }: Pick<Velmora, 'state'>, way: WayBack) =>
-  way.tabId === state.activeTabId || way.isHalfWritten
+/**
+ * Beside the agent the answer leads back to wherever that was, but for the empty prompt of another agent: the next order may be meant
+ * for either, and went to the one that nobody looked at. The whole window changes only for words that wait for more of them.
+ */
+const leadsBack = ({ state }: Pick<Velmora, 'state'>, { holder, isHalfWritten, tabId }: WayBack) =>
+  isHalfWritten || (tabId === state.activeTabId && !(isEditableElement(holder) && holder.closest(THREAD)))
 /** The place to which the way leads back, as in "back to the commit message". */
 export function nameWayBack(): string {
   const holder = wayBack?.holder

@@ -95,15 +95,20 @@ it('leads back from a request that was left open, and tells who else waits', asy
   vi.useRealTimers()
 })
 
-const PLACE = { tab: 'hidden', from: 'textarea', words: '', talks: false, isGone: false }
+const PLACE = { tab: 'hidden', from: 'textarea', words: '', talks: false, isGone: false, surface: '' }
 it.each([
   ['who was beside the agent is back', { ...PLACE, tab: 'shown', from: 'button' }, true],
+  [
+    'who came from the empty prompt of another agent stays',
+    { ...PLACE, tab: 'shown', surface: 'data-ai-thread-surface' },
+    false,
+  ],
   ['who talks with that agent by now stays', { ...PLACE, tab: 'shown', talks: true }, false],
   ['who has left half a sentence in another tab is back in it', { ...PLACE, words: 'git sta' }, true],
   ['who has left nothing in another tab stays', PLACE, false],
   ['who has left a tab that was closed since stays', { ...PLACE, words: 'git sta', isGone: true }, false],
-])('once they have answered, %s', (_, { from, isGone, tab, talks, words }, isBack) => {
-  document.body.innerHTML = `<div data-pane-id="p1"><${from}>${words}</${from}></div>
+])('once they have answered, %s', (_, { from, isGone, surface, tab, talks, words }, isBack) => {
+  document.body.innerHTML = `<div data-pane-id="p1" ${surface}><${from}>${words}</${from}></div>
     <div data-ai-thread-surface="pane"><section data-shortcut-scope="aiPendingInput" tabindex="0"></section></div>`
   const [origin, request] = [document.querySelector<HTMLElement>(from)!, document.querySelector('section')!]
   const state = { activeTabId: 'shown', ...workspaceOf(isGone ? 'new' : tab, isGone ? 'new' : 'p1') }
