@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { reactive } from 'vue'
+import { doByItself } from '@/platform/hand.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { ShortcutTarget } from '../shortcut-target.ts'
 import { createGlobalShortcutHandlers } from './global.ts'
@@ -25,5 +26,13 @@ it('the key that closes a tab means the one in front, and none that nobody has s
   }
   expect([close(), close()]).toEqual(['build', 'build'])
   await new Promise(done => setTimeout(done, 300))
+  expect(close()).toBe('agents')
+
+  // Who was about to close what closed by itself.
+  Object.assign(state, { tabs: [{ id: 'agents' }, { id: 'merged' }], activeTabId: 'merged' })
+  await new Promise(done => setTimeout(done, 300))
+  doByItself(() => store.closeCurrentTab())
+  await new Promise(done => setTimeout(done, 300))
+  state.tabs.unshift({ id: 'build' })
   expect(close()).toBe('agents')
 })

@@ -1,7 +1,7 @@
 import { watch } from 'vue'
 import { palette } from '@/commands/palette/palette-store.ts'
 import { frameDrawn } from '@/platform/frame-drawn.ts'
-import { askedAt } from '@/platform/hand.ts'
+import { askedAt, isDoneByItself } from '@/platform/hand.ts'
 import { undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import { requestCapture } from '@/store/screenshots/annotated-screenshots.ts'
 import { useAiPaneRegistry } from '../ai-pane-handles.ts'
@@ -19,6 +19,8 @@ import {
   handledActionOutsideModal,
   type ShortcutHandlerGroup,
 } from './types.ts'
+
+const CLOSED_MS = 2000
 
 function findSettingsDialog(): HTMLElement | null {
   const content = document.querySelector<HTMLElement>('[data-shortcut-scope="settingsModal"]')
@@ -52,8 +54,10 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       leftSince = -Infinity
       if (state.tabs.some(({ id }) => id === before)) return
       leftSince = Infinity
+      // Who was about to close it may press a moment later.
+      const patience = isDoneByItself() ? CLOSED_MS : 0
       await frameDrawn()
-      if (now === state.activeTabId) leftSince = performance.now()
+      if (now === state.activeTabId) leftSince = performance.now() + patience
     },
     { flush: 'sync' },
   )
