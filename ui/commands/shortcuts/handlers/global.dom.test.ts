@@ -31,7 +31,7 @@ it('the key that closes a tab means the one in front, and none that nobody has s
   // Who was about to close what closed by itself.
   Object.assign(state, { tabs: [{ id: 'agents' }, { id: 'merged' }], activeTabId: 'merged' })
   await new Promise(done => setTimeout(done, 300))
-  doByItself(() => store.closeCurrentTab())
+  void doByItself(() => store.closeCurrentTab())
   await new Promise(done => setTimeout(done, 300))
   state.tabs.unshift({ id: 'build' })
   expect(close()).toBe('agents')
