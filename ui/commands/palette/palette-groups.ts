@@ -1,13 +1,6 @@
 import { computed, type ComputedRef, type Ref } from 'vue'
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
-import {
-  doByItself,
-  findPaneWrittenIn,
-  isKeyboardKept,
-  isWriting,
-  keepKeyboard,
-  untilHandsRest,
-} from '@/platform/hand.ts'
+import { doByItself, findPaneWrittenIn, isAtField } from '@/platform/hand.ts'
 import { useSettledValue } from '@/store/app/settled-value.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
@@ -124,25 +117,19 @@ const LONGEST_ANSWER_MS = 45_000
  * have asked for it, and get the keyboard to where it leads unless they write.
  */
 export async function runPaletteCommand(store: Velmora, id: string, focus = false): Promise<void> {
-  await untilHandsRest()
   const item = findVelmoraCommandPaletteItem(store, id)
   if (!item) throw new Error(`Command palette item not found: ${id}`)
-  const writtenIn = isWriting() ? findPaneWrittenIn() : null
-  const letKeyboardGo = focus && !writtenIn ? () => {} : keepKeyboard()
-  try {
-    const work = doByItself(() => item.onSelect?.())
-    if (work === false) throw new Error(`“${item.label}” had nothing to do in the window.`)
-    // What comes next may build on it, such as on another branch.
-    if ((await inTime(item, work)) === false) throw new Error(`“${item.label}” wasn't done.`)
-  } finally {
-    // Who has gone elsewhere by themselves since stays there.
-    const left = writtenIn && isKeyboardKept() && findPaneNode(store.state, writtenIn)
-    letKeyboardGo()
-    if (left && left.tab.id !== store.state.activeTabId) {
-      store.focusPane(left.tab.id, writtenIn)
-      store.requestPaneFocus(writtenIn)
-    }
+  const writtenIn = isAtField() ? findPaneWrittenIn() : null
+  const work = focus && !writtenIn ? item.onSelect?.() : doByItself(() => item.onSelect?.())
+  // At once: later they may have gone elsewhere themselves.
+  const left = writtenIn && findPaneNode(store.state, writtenIn)
+  if (left && left.tab.id !== store.state.activeTabId) {
+    store.focusPane(left.tab.id, writtenIn)
+    store.requestPaneFocus(writtenIn)
   }
+  if (work === false) throw new Error(`“${item.label}” had nothing to do in the window.`)
+  // What comes next may build on it, such as on another branch.
+  if ((await inTime(item, work)) === false) throw new Error(`“${item.label}” wasn't done.`)
 }
 async function inTime({ label }: CommandPaletteItem, work: unknown): Promise<unknown> {
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -5,7 +5,6 @@ import { offerCommands } from '@/settings/offered.ts'
 import { isFocusPulseShortcut, isLocallyHandledShortcut } from '@/settings/shortcuts/shortcut-commands.ts'
 import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environment.ts'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
-import { noteArrival as noteWayEnd, noteTurning } from '@/platform/hand.ts'
 import { syncGlobalShortcutBinding } from '@/store/screenshots/annotated-screenshots.ts'
 import { undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
@@ -61,7 +60,6 @@ import {
 } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 import { createShortcutTarget, type ShortcutTarget } from './shortcut-target.ts'
-import { expectOpening } from '../held-keys/waiting-words.ts'
 import { isWordKey, notePressOn, takesWordBack, takeWordBack } from './word-key.ts'
 
 /** A feature adds its group. */
@@ -102,12 +100,8 @@ function getDispatcher(): NonNullable<typeof made> {
 
 /** Does what a command says, whatever its key and wherever the person is; false when there was nothing to do. */
 export function dispatchShortcutAction(id: string): boolean {
-  // Who asks for something from the middle of a sentence goes on there.
-  noteTurning()
   noteCommandActivation()
-  const isDone = getDispatcher().handlers[id]?.() ?? false
-  if (isDone && isFocusPulseShortcut(id)) noteWayEnd()
-  return isDone
+  return getDispatcher().handlers[id]?.() ?? false
 }
 
 /** What a command could do where the person is; undefined for one that can't be asked. */
@@ -306,7 +300,7 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   if (isAtTasks && findShortcutActionsForEvent(event, bindings, ['taskBoard'], gates).includes('newTask')) {
     event.preventDefault()
     noteNewByKey('task')
-    void expectOpening(() => useVelmora().openNewTaskPane(pane.projectId))
+    void useVelmora().openNewTaskPane(pane.projectId)
     return true
   }
   if (!findShortcutActionsForEvent(event, bindings, ['aiPanePrompt'], gates).includes(NEW_THREAD))

@@ -1,15 +1,13 @@
 import { nextTick, watch } from 'vue'
-import { keyEventMatchesBinding, MODIFIER_KEYS } from '@/commands/shortcuts/key-events.ts'
+import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import { canHoldFocus } from '@/platform/editor-focus.ts'
 import { CONTROLS } from '@/components/Common/Keyboard/menu-focus.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
-import { takesAnswers, wasPressed } from './Dock/dock-keys.ts'
 import type { AttentionItems } from './Dock/useAttentionItems.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
-const SETTLE_MS = 400
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 const PROMPT = '[data-shortcut-scope="aiPanePrompt"] [role="textbox"]'
 const BUTTONS = 'button, [role="button"]'
@@ -18,8 +16,6 @@ const READ = '[data-ai-transcript], .ai-thread-asks, [data-thread-side]'
 const isOnRequest = ({ target }: Event) => (target as Element).closest(REQUEST) !== null
 
 export interface ThreadKeys {
-  /** Before anything in the thread hears the key. */
-  ignoreSecondPress: (event: KeyboardEvent) => void
   leaveOrEnterPrompt: (event: KeyboardEvent) => void
 }
 
@@ -29,11 +25,7 @@ function isTextForPrompt(event: KeyboardEvent): boolean {
   // Who goes on with a message there hasn't noticed that the next question wants a number.
   if (isOnRequest(event) && target.matches(NUMBER)) return !/[\d.,+-]/.test(event.key)
   if (!isOnRequest(event) || isEditableElement(target)) return false
-  const request = target.closest<HTMLElement>(REQUEST)!
-  // In a form they choose also for who has pressed there.
-  const isForm = request.querySelector('[data-ask-user-footer]') !== null
-  const isForAnswers =
-    target.matches(`${REQUEST}, ${BUTTONS}`) && (takesAnswers(request) || (isForm && target !== request))
+  const isForAnswers = target.matches(`${REQUEST}, ${BUTTONS}`)
   if (event.key === ' ' && (isForAnswers || target.matches(BUTTONS))) return false
   return !isForAnswers || !/\d/.test(event.key)
 }
@@ -105,28 +97,7 @@ export function useThreadKeys(options: {
     first.focus({ preventScroll: true })
   }
 
-  let answer = { key: '', at: -Infinity }
-  /** A request was answered by a press: the key is for what was written below it. */
-  function pressInPrompt(event: KeyboardEvent): void {
-    answer = { key: '', at: -Infinity }
-    root()?.querySelector(PROMPT)?.dispatchEvent(new KeyboardEvent(event.type, event))
-  }
-
   return {
-    /** The key that answered a request may be pressed twice: the prompt, which has the keyboard by then, would be sent. */
-    ignoreSecondPress(event) {
-      const { key, repeat, target, timeStamp: at } = event
-      if (MODIFIER_KEYS.has(key)) return
-      const isAtRequest = isOnRequest(event)
-      const isAnswer =
-        key === 'Enter' || (/^[\d ]$/.test(key) && !isEditableElement(target) && !isTextForPrompt(event))
-      const isOver = !isAtRequest || isAnswered(event)
-      const isSecond = isOver && key === answer.key && (repeat || at - answer.at < SETTLE_MS)
-      answer = (isAtRequest && isAnswer) || (isSecond && repeat) ? { key, at } : { key: '', at }
-      if (!isSecond) return
-      event.preventDefault()
-      event.stopPropagation()
-    },
     /**
      * Escape leaves the prompt, where the keys for panes and tabs are those of the text, for the answers, which the
      * arrows then scroll; the next letter goes on with the prompt.
@@ -144,13 +115,7 @@ export function useThreadKeys(options: {
       const isOnAnswers = isInPane && (target === root() || isInAnswers(event))
       // No text begins with a space, which scrolls on.
       const isText = pressed.length === 1 && (pressed !== ' ' || !isPromptEmpty())
-      const isLeftToPrompt = pressed === 'Enter' && isOnRequest(event) && !takesAnswers(target as HTMLElement)
-      if (isLeftToPrompt) {
-        // The browser would begin a new line there.
-        event.preventDefault()
-        enterPrompt()
-        if (isAnswered(event) && wasPressed(target as HTMLElement)) pressInPrompt(event)
-      } else if (isText && (isOnAnswers || isTextForPrompt(event))) enterPrompt()
+      if (isText && (isOnAnswers || isTextForPrompt(event))) enterPrompt()
       else if (pressed !== 'Escape') return
       else if (isOnRequest(event)) {
         event.preventDefault()

@@ -1,5 +1,3 @@
-import { isKeyboardExpected } from '@/commands/held-keys/waiting-words.ts'
-
 const DIALOGS = '[role="dialog"], [role="alertdialog"]'
 const LOOK_MS = 150
 
@@ -14,6 +12,6 @@ export function noteOpenDialogs(): () => Promise<void> {
     return !!dialog && !before.has(dialog)
   }
   return async () => {
-    while (isKeyboardExpected() || isInNewOne()) await new Promise(done => setTimeout(done, LOOK_MS))
+    while (isInNewOne()) await new Promise(done => setTimeout(done, LOOK_MS))
   }
 }

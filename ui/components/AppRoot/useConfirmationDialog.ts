@@ -1,7 +1,6 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import { watchDebounced } from '@vueuse/core'
 import ConfirmationModal from '@/components/Common/ConfirmationModal.vue'
-import { untilHandsRest } from '@/platform/hand.ts'
 import { type ConfirmationOptions, setConfirmationPresenter } from '@/store/app/confirmation.ts'
 import { noteUndoEnd } from '@/store/app/undo-toasts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -20,7 +19,6 @@ export function useConfirmationDialog(): void {
     if (asked.has(question)) return false
     asked.add(question)
     try {
-      await untilHandsRest()
       // A dialog that was destroyed can't be opened again: each question has its own.
       const dialog = overlay.create(ConfirmationModal, { destroyOnClose: true })
       const { result } = dialog.open(options)

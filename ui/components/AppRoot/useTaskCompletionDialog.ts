@@ -1,6 +1,5 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import { defineAsyncComponent } from 'vue'
-import { untilHandsRest } from '@/platform/hand.ts'
 import { setTaskCompletionPresenter } from '@/store/tasks/task-move-flow.ts'
 import { noteOpenDialogs } from './late-question.ts'
 
@@ -15,7 +14,6 @@ export function useTaskCompletionDialog(): void {
     const untilOthersClose = noteOpenDialogs()
     return async question => {
       await untilOthersClose()
-      await untilHandsRest()
       return (await overlay.create(TaskCompleteModal, { destroyOnClose: true }).open(question).result) ?? null
     }
   })

@@ -1,5 +1,4 @@
 import { watch } from 'vue'
-import { passedOn } from '@/commands/held-keys/waiting-words.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 const LISTS = '[role="listbox"][data-dismissable-layer]'
@@ -10,7 +9,6 @@ export function useListsOfPanes(): void {
   watch([() => state.activeTabId, inboxOpen], () => {
     for (const list of document.querySelectorAll(LISTS)) {
       const escape = new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true })
-      passedOn.add(escape)
       list.dispatchEvent(escape)
     }
   })

@@ -1,5 +1,4 @@
 import { nextTick, type Ref } from 'vue'
-import { expectOpening } from '@/commands/held-keys/waiting-words.ts'
 import {
   useVirtualListKeyboardFocus,
   type VirtualListFocus,
@@ -34,11 +33,8 @@ const FIELDS = 'a, button, input, select, textarea, [contenteditable]'
 export function expectRow(open: () => void): () => void {
   let end = (_: boolean) => {}
   const opening = new Promise<boolean>(resolve => (end = resolve))
-  const openAndWait = () => {
-    open()
-    return opening
-  }
-  void expectOpening(openAndWait, { mayFillPane: true })
+  open()
+  void opening
   // Nobody says when it is there.
   setTimeout(end, OPENING_MS, true)
   return () => end(false)

@@ -8,7 +8,6 @@ import { useInbox } from '@/store/inbox/inbox.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { type InboxCommand, useInboxCommand } from './useInboxCommand.ts'
 import { useInboxDone } from './useInboxDone.ts'
-import { useWordsForThread } from './useWordsForThread.ts'
 
 const rowKeyOf = (element: Element) =>
   element.closest<HTMLElement>('[data-inbox-row]')?.dataset.inboxRow ?? null
@@ -23,7 +22,6 @@ export function useInboxListKeyboard(
   const inbox = useInbox()
   const { done } = useInboxDone()
   const commandOf = useInboxCommand()
-  const isForThread = useWordsForThread()
   const focus = useVirtualListKeyboardFocus({
     root: () => region.value,
     items: list.entries,
@@ -101,7 +99,6 @@ export function useInboxListKeyboard(
     ...focus,
     handleKey(event) {
       const command = commandOf(event)
-      if (isForThread(event, command, () => command && run(command, event))) return
       if (!command) {
         focus.handleKeydown(event)
         return

@@ -1,7 +1,7 @@
 import { watch } from 'vue'
 import { sameList } from '@/model/app/lists.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import { isKeyboardKept } from '@/platform/hand.ts'
+import { isDoneByItself } from '@/platform/hand.ts'
 import { shownPane } from '@/store/workspace/base/shown-pane.ts'
 
 /** Closes a page that lies over the workspace as soon as the person turns to a tab or pane, be it the one they were in. */
@@ -23,7 +23,7 @@ export function useCloseOnFocusChange(options: {
   watch(open, isOpen => isOpen && (openedAt = listPlaces()), { immediate: true, flush: 'sync' })
   watch(listPlaces, places => {
     if (!open() || sameList(places, openedAt)) return
-    if (isKeyboardKept()) openedAt = places
+    if (isDoneByItself()) openedAt = places
     else close()
   })
 }

@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { nextTick, watch } from 'vue'
+import { takeLanded } from '@/commands/shortcuts/landing.ts'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
-import { typeIntoNextField, takeTypedAhead } from '@/commands/held-keys/waiting-words.ts'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
 
 interface SettingsCommands {
@@ -28,14 +28,15 @@ export function useSettingsKeyboard(
     // The keyboard may have been taken from there in the middle of a word.
     const field = document.activeElement
     if (field instanceof HTMLInputElement) field.setSelectionRange(field.value.length, field.value.length)
-    typeIntoNextField(text)
+    document.execCommand('insertText', false, text)
   }
   watch(
     () => active() && isLaidOut(),
     async isReady => {
       if (!isReady) return
+      // The dialog around them takes the keyboard first.
       await nextTick()
-      lookFor(takeTypedAhead())
+      lookFor(takeLanded())
     },
     { flush: 'post', immediate: true },
   )

@@ -1,7 +1,6 @@
 import type { AppLink } from '@shared/app-links.ts'
 import { resolveAiThreadEntry } from '@/model/ai/threads/thread-entries.ts'
 import { formatTaskLabel } from '@/model/tasks/task-display.ts'
-import { noteTurning } from '@/platform/hand.ts'
 import type { TaskLoaders } from '../tasks/task-loaders.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { ThreadOpener } from '../ai/open-thread.ts'
@@ -21,8 +20,6 @@ type Openers = Pick<TaskLoaders, 'ensureProjectTasks'> &
 
 /** Shows what a link names; what is gone by now is left alone. */
 export async function openAppLink(store: Openers, link: AppLink): Promise<void> {
-  // It may stand outside the window, where no press is heard.
-  noteTurning()
   switch (link.kind) {
     case 'settings':
       await store.openSettingsAt(link.field)

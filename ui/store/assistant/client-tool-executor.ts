@@ -4,7 +4,7 @@ import type { Fields } from '@/model/ai/tool-values.ts'
 import type { ActivityTarget, ClientTool } from '@/model/assistant/client-tool.ts'
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
-import { findPaneWrittenIn, isWriting, keepTalking, untilHandsRest } from '@/platform/hand.ts'
+import { doByItself, findPaneWrittenIn, isAtField } from '@/platform/hand.ts'
 import { useClientToolActivity } from './client-tool-activity.ts'
 import { type ClientToolContext, createClientToolContext } from './client-tool-context.ts'
 
@@ -69,7 +69,6 @@ export function createClientToolExecutor(isWanted: (requestId: string) => boolea
     },
     async runToolHandler(sessionId, requestId, tool, input, confirmation) {
       const isReading = READS.test(tool.name)
-      if (!isReading) await untilHandsRest()
       const take = () => invokeBackend('take_ai_client_tool_call', { requestId })
       // Its agent would wait for minutes where one answer was lost.
       if (
@@ -84,17 +83,20 @@ export function createClientToolExecutor(isWanted: (requestId: string) => boolea
       }
       const context = createClientToolContext(sessionId, () => isWanted(requestId), confirmation)
       const { focusPane, requestPaneFocus, state } = context.runner
-      const writtenIn = !isReading && isWriting() ? findPaneWrittenIn() : null
-      const letKeyboardGo = isReading || TAKES_KEYBOARD.test(tool.name) ? () => {} : keepTalking()
+      const writtenIn = !isReading && isAtField() ? findPaneWrittenIn() : null
+      const act = () => tool.handler(input, context)
       const endActivity = beginActivity(targetsOf(tool, input, context))
       let result: ClientToolResult
       try {
-        result = { success: true, output: (await tool.handler(input, context)) ?? {}, error: null }
+        result = {
+          success: true,
+          output: (await (TAKES_KEYBOARD.test(tool.name) ? act() : doByItself(act))) ?? {},
+          error: null,
+        }
       } catch (error) {
         result = refusal(toErrorMessage(error))
       }
       endActivity()
-      letKeyboardGo()
       // Whoever writes in another tab goes on there; a button beside the answer leads to what was opened.
       const left = writtenIn && findPaneNode(state, writtenIn)
       if (left && left.tab.id !== state.activeTabId) {

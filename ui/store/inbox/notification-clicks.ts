@@ -9,7 +9,6 @@ import { attempt } from '../app/attempt.ts'
 import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
 import type { ActivitySlice } from '../explorer/activity-slice.ts'
 import { requestPaneReveal } from '../workspace/panes/pane-reveal.ts'
-import { noteTurning } from '@/platform/hand.ts'
 import { getInboxNotifier } from './notifier-slot.ts'
 import { requestReveal } from './reveal-requests.ts'
 import { requestThreadItemFocus } from './thread-item-focus.ts'
@@ -31,7 +30,6 @@ async function openTerminal(state: AppState, store: Opener, inboxKey: string): P
 export function followNotificationClicks(state: AppState, store: Opener): void {
   if (!hasBackend()) return
   getActivePlatformAdapter().notification.onClick(async target => {
-    noteTurning()
     const { inboxKey, occurrence, projectId, pullRequest, repoFullName, requestId, taskId } = isPlainRecord(
       target,
     )

@@ -6,7 +6,6 @@ import { announce } from '@/platform/announcer.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { pinnedRailPlace } from '@/store/explorer/pinned-rail-place.ts'
 import { type ExplorerRowVerb, explorerTreeShortcutActions } from '@/model/explorer/row-verbs.ts'
-import { expectOpening } from '../../held-keys/waiting-words.ts'
 import { actOn } from '../command-offer.ts'
 import { findFocusedExplorerTree, useExplorerTreeRegistry } from '../registries.ts'
 import { isWorkspaceCovered, showWorkspace } from '../shortcut-target.ts'
@@ -28,7 +27,7 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
 
   let newest = 0
   /** Until it is there, no key is for the prompt or terminal that was left for it. */
-  const goToTree = (...way: Parameters<typeof focusTree>) => void expectOpening(() => focusTree(...way))
+  const goToTree = (...way: Parameters<typeof focusTree>) => void focusTree(...way)
   async function focusTree(panel: ExplorerTreeId, how: 'focus' | 'revealActive'): Promise<void> {
     const request = ++newest
     // After a start the pane may still be drawn, and would take the keyboard back.

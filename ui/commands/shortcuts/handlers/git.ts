@@ -9,7 +9,6 @@ import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
 import { findWorkspaceRepository, resolveGitPaneProjectId, resolveGitPaneRepository } from '../git-target.ts'
 import { resolveProjectFromCandidates } from '../project-target.ts'
 import { findFocusedExplorerTree } from '../registries.ts'
-import { expectOpening } from '../../held-keys/waiting-words.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
 /** What can be done to the repository of the active pane. */
@@ -74,7 +73,7 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
         const holder = document.activeElement
         if (holder instanceof HTMLElement && holder.closest('[data-explorer-panel]')) holder.blur()
         const before = store.activePaneId.value
-        void expectOpening(() => openProjectCommitPane(store, project, envId))
+        void openProjectCommitPane(store, project, envId)
         // Within the pane, too, the key leads to the message.
         if (before && store.activePaneId.value === before) store.requestPaneFocus(before)
       },

@@ -1,17 +1,17 @@
 import { watch } from 'vue'
 import { palette } from '@/commands/palette/palette-store.ts'
 import { frameDrawn } from '@/platform/frame-drawn.ts'
-import { askedAt, isDoneByItself } from '@/platform/hand.ts'
+import { isDoneByItself } from '@/platform/hand.ts'
 import { undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import { requestCapture } from '@/store/screenshots/annotated-screenshots.ts'
 import { useAiPaneRegistry } from '../ai-pane-handles.ts'
 import { takeLayoutStep } from '../layout-steps.ts'
 import { ownerOfShellCtrlKey } from '../key-events.ts'
+import { landInDialog } from '../landing.ts'
 import { isQuestionInFront } from '../modal-tracker.ts'
 import { useTerminalPaneHandles } from '../registries.ts'
 import { isWorkspaceCovered } from '../shortcut-target.ts'
 import { useShortcutBindings } from '../shortcut-labels.ts'
-import { expectOpening } from '../../held-keys/waiting-words.ts'
 import { isWholeTabMeant, noteClosing } from '../word-key.ts'
 import {
   handledAction,
@@ -69,7 +69,7 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       if (palette.open) palette.closePalette()
       else if (isQuestionInFront()) return false
       // Just after the start it takes a while to come.
-      else void expectOpening(() => palette.openPalette('', { mayBeCommand: mayBeForProgram() }))
+      else palette.openPalette('', { mayBeCommand: mayBeForProgram() })
       return true
     },
     // Nor does anybody see what the browser would take back in a field there.
@@ -84,7 +84,10 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       return true
     },
     openSettings: handledAction(store, () => {
-      if (!state.settingsOpen) return expectOpening(() => store.openSettings())
+      if (!state.settingsOpen) {
+        store.openSettings()
+        return landInDialog()
+      }
       const dialog = findSettingsDialog()
       if (!dialog || dialog.contains(document.activeElement)) return store.closeSettings()
       dialog.focus()
@@ -100,7 +103,7 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       if (store.inboxOpen.value) return store.setInboxOpen(false)
       if (store.isGlanceOpen.value) return store.dismissGlance()
       // Nobody means what they haven't seen yet.
-      if (askedAt() < leftSince) return
+      if (performance.now() < leftSince) return
       noteClosing()
       return closeThreadInHand() || store.closeCurrentTab()
     }),

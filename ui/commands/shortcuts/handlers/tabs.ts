@@ -1,7 +1,7 @@
 import { otherTabIds, tabIdsToTheRight } from '@/model/workspace/tabs/tabs.ts'
 import { listAvailableWorkspaceTemplates } from '@/model/workspace/templates.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
-import { isInPane } from '../../held-keys/waiting-words.ts'
+import { isInPane } from '@/commands/shortcuts/pane-keyboard.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { useTabRenameHandles } from '../registries.ts'
 import { isWorkspaceCovered, showWorkspace } from '../shortcut-target.ts'

@@ -1,6 +1,5 @@
 import type { Velmora } from '@/store/useVelmora.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
-import { expectOpening } from '../../held-keys/waiting-words.ts'
 import { forwardTo, type ShortcutHandler } from '../command-offer.ts'
 import type { KeyedRegistry } from '../registries.ts'
 import { showWorkspace, type ShortcutTarget } from '../shortcut-target.ts'
@@ -28,7 +27,7 @@ export const workspaceAction = (store: Velmora, act: () => unknown): ShortcutHan
 /** For what leads to another place to write in, which may take a moment to open. */
 export function openingAction(store: Velmora, open: () => unknown): ShortcutHandler {
   return () => {
-    void expectOpening(() => attempt(store.state, open))
+    void attempt(store.state, open)
     return true
   }
 }

@@ -3,7 +3,7 @@ import type { Editor } from '@tiptap/core'
 import { onScopeDispose, type Ref, ref } from 'vue'
 import { parsePaneContextPayload, PROMPT_CONTEXT_CHAR_LIMIT } from '@/model/ai/prompt/pane-contexts.ts'
 import { totalContextTextLength } from '@/model/workspace/tabs/text-elision.ts'
-import { isWriting } from '@/platform/hand.ts'
+import { isAtField } from '@/platform/hand.ts'
 import { AI_PROMPT_SINK } from '@/store/workspace/routing/context-routing.ts'
 import { useContextSinks } from '@/store/workspace/routing/context-sinks.ts'
 
@@ -60,7 +60,7 @@ export function usePromptContexts(options: {
     const { $from } = editor.state.selection
     const chain = editor.chain().focus()
     // It comes a moment after it was asked for, when somebody writes on already: not in the middle of their words.
-    if (isFromElsewhere && editor.isFocused && isWriting())
+    if (isFromElsewhere && editor.isFocused && isAtField())
       chain.insertContentAt($from.start(), pill, { updateSelection: false })
     // Right behind a word it would count as the end of it, and go with it.
     else chain.insertContent(/\S$/.test($from.nodeBefore?.text ?? '') ? [blank, ...pill] : pill)

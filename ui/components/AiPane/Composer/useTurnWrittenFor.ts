@@ -1,7 +1,6 @@
 import { isSessionBusy } from '@shared/ai/session-status.ts'
 import { watch } from 'vue'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
-import { askedAt } from '@/platform/hand.ts'
 
 /** Who writes on without such a pause hasn't looked up from the prompt. */
 const PAUSE_MS = 700
@@ -18,7 +17,7 @@ export function useTurnWrittenFor(session: () => PageAiSession | undefined): {
   writeOn: () => void
 } {
   let unreadUntil = -Infinity
-  const isUnread = () => askedAt() < unreadUntil
+  const isUnread = () => performance.now() < unreadUntil
   let failedAt = -Infinity
   const extend = () => void (unreadUntil = Math.min(performance.now() + PAUSE_MS, failedAt + SEEN_MS))
   watch(

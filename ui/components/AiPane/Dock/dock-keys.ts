@@ -14,16 +14,10 @@ export const READ_MS = 1500
 export const hasModifier = ({ altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean =>
   altKey || ctrlKey || metaKey || shiftKey
 
-/** Not from who has pressed into the dock to read it: they may begin a sentence with a number, or send what they wrote below. */
-export const takesAnswers = (dock: HTMLElement): boolean => dock.dataset.byHand === undefined
-/** The person came there by a press, not by a key. */
-export const wasPressed = (dock: HTMLElement): boolean => dock.dataset.byHand === 'press'
-
 /** Counts only on the dock itself: a field or button inside it has its own use for keys. */
 export function dockOptionForKey<T>(event: KeyboardEvent, options: readonly T[]): T | undefined {
   // A key that is held would answer what comes next as well.
   if (event.target !== event.currentTarget || event.repeat || hasModifier(event)) return undefined
-  if (!takesAnswers(event.currentTarget as HTMLElement)) return undefined
   return event.key === 'Enter' ? options[0] : options[Number(getEventShortcutKey(event)) - 1]
 }
 

@@ -18,7 +18,6 @@ import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { getEventShortcutKey, keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
-import { askedAt } from '@/platform/hand.ts'
 import {
   askUserErrors,
   type AskUserRow,
@@ -29,7 +28,7 @@ import {
 import { usePatternCheck } from './usePatternCheck.ts'
 import { toggleListItem } from '@/model/app/lists.ts'
 import { useLineBreakKey } from '../Composer/composer-keys.ts'
-import { isEnterInAnswer, type NumberedAnswer, takesAnswers } from './dock-keys.ts'
+import { isEnterInAnswer, type NumberedAnswer } from './dock-keys.ts'
 
 const FILTER_FROM = 8
 /** So long an unhurried hand takes from another choice to the "Next" beside it, which isn't meant for the question that came. */
@@ -180,7 +179,7 @@ export function useAskUserForm(
   }
   /** Keys are at hand: who presses one after a moment has read the question. */
   function goOnByKey(): void {
-    if (isSettling.value && askedAt() - cameAt < PAUSE_MS) return
+    if (isSettling.value && performance.now() - cameAt < PAUSE_MS) return
     isSettling.value = false
     const before = step.value
     handlePrimary()
@@ -243,9 +242,7 @@ export function useAskUserForm(
     else if (isEnterInAnswer(event) && goesOn(event)) goOnByKey()
     else {
       const answer = numbered.value[Number(getEventShortcutKey(event)) - 1]
-      const dock = event.currentTarget as HTMLElement
-      const isRead = event.target === dock && !takesAnswers(dock)
-      if (!isPlain || !answer || isRead || isEditableElement(event.target)) return
+      if (!isPlain || !answer || isEditableElement(event.target)) return
       answer.choose()
     }
     event.preventDefault()

@@ -4,6 +4,8 @@ import { announce } from '@/platform/announcer.ts'
 export const SETTLE_MS = 400
 /** So long it may take to see that the same keys do something else by now. */
 export const READ_MS = 1000
+/** Between two letters of a sentence people rest for less. */
+export const PAUSE_MS = 600
 
 /** Presses the button that has the keyboard. */
 export const isPressKey = ({ key }: KeyboardEvent): boolean => key === 'Enter' || key === ' '

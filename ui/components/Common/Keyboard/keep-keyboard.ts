@@ -1,7 +1,5 @@
 import { useEventListener } from '@vueuse/core'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
-import { isKeyboardExpected, passKeyOn } from '@/commands/held-keys/waiting-words.ts'
-import { findLeftSentence } from '@/commands/held-keys/button-beside.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { hasOpenLayer } from '../Kit/open-layers.ts'
 import { canHoldFocus } from '@/platform/editor-focus.ts'
@@ -73,7 +71,6 @@ export function useKeepKeyboard(): void {
   }
   function settle(): void {
     if (!lost || !isPageLevelTarget(document.activeElement) || !document.hasFocus()) return
-    if (isKeyboardExpected()) return settleSoon()
     // It may have been off for less than a moment.
     if (lost.isTaken || !canHoldFocus(lost.holder)) recover(lost)
     else if (hasClosedLayer) returnAtOnce()
@@ -81,7 +78,7 @@ export function useKeepKeyboard(): void {
   function recover({ around, gap, holder, isInRail }: Loss): void {
     lost = null
     if (isReturningToPane()) return returnAtOnce()
-    const meant = (holder.matches('button') && findLeftSentence()) || holder
+    const meant = holder
     if (canHoldFocus(meant)) return meant.focus({ preventScroll: true })
     const place = around.find(canHoldFocus)
     if (!place && isInRail && isRailViewShown('ai')) return void (railComposerFocusPending.value = true)
@@ -97,10 +94,9 @@ export function useKeepKeyboard(): void {
       if (element) whenOn.observe(element, { attributeFilter: ['disabled', 'contenteditable'] })
   }
   /** A quick hand is heard where the keyboard is about to be. */
-  function hearEarly(event: KeyboardEvent): void {
+  function hearEarly(): void {
     clearTimeout(timer)
     settle()
-    if (!isPageLevelTarget(document.activeElement)) passKeyOn(event)
   }
   function goOnFrom({ gap, place }: NonNullable<typeof refuge>, event: KeyboardEvent): void {
     const controls = [...place.querySelectorAll<HTMLElement>(CONTROLS)].filter(canHoldFocus)
@@ -138,7 +134,7 @@ export function useKeepKeyboard(): void {
     event => {
       // The keys that follow aren't meant for a button that may come back.
       if (awaited && !isEditableElement(awaited)) forget()
-      if (lost && isPageLevelTarget(event.target)) return hearEarly(event)
+      if (lost && isPageLevelTarget(event.target)) return hearEarly()
       const isTab = event.key === 'Tab' && !event.ctrlKey && !event.altKey
       if (isTab && refuge && event.target === refuge.place) goOnFrom(refuge, event)
     },

@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
-import { isInPane } from '@/commands/held-keys/waiting-words.ts'
+import { isInPane } from '@/commands/shortcuts/pane-keyboard.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { canHoldFocus, isInSight } from '@/platform/editor-focus.ts'
@@ -15,7 +15,7 @@ import { onGuestFocus } from './guest-focus.ts'
  * other.
  */
 const LAYERS =
-  '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type]), [role="alertdialog"], [role="menu"], [data-inbox-overlay], [data-name-field], .velmora-toast-overlay'
+  '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type]), [role="alertdialog"], [role="menu"], [data-inbox-overlay], [data-name-field], [data-landing], .velmora-toast-overlay'
 /** The inbox lies there like a page. */
 const INBOX_LIST = '[data-shortcut-scope="inbox"][tabindex]'
 const OPEN_DIALOGS = `:is([role="dialog"], [role="alertdialog"]):not([inert], [data-glance-host], [data-pane-overlay-type]), ${INBOX_LIST}`
@@ -129,7 +129,7 @@ export function useReturnAtOnce(): () => void {
   return () => {
     const paneId = findPaneInFront()
     const holder = document.activeElement
-    const isTaken = holder && holder !== document.body && isInSight(holder)
+    const isTaken = holder && !holder.matches('body, [data-landing]') && isInSight(holder)
     if (isTaken && !isIdleOpener(holder) && !holder.matches(CLOSED_MENU)) return
     if (returnToDialog()) return
     const place = findPlace()
@@ -260,7 +260,7 @@ export function useKeyboardForOpenedPanes(): void {
     event.preventDefault()
     setTimeout(() => {
       const now = document.activeElement
-      const isTaken = now && now !== document.body && !menu.contains(now) && isInSight(now)
+      const isTaken = now && !now.matches('body, [data-landing]') && !menu.contains(now) && isInSight(now)
       if (!isTaken) request(findPaneInFront())
     })
   })

@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { nextTick, onScopeDispose, watch } from 'vue'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
-import { mayTakeKeyboard, isInPane } from '@/commands/held-keys/waiting-words.ts'
+import { mayTakeKeyboard, isInPane } from '@/commands/shortcuts/pane-keyboard.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { canHoldFocus } from '@/platform/editor-focus.ts'
 import { PAGES } from '@/platform/hand.ts'

@@ -3,7 +3,6 @@ import { computed, type ComputedRef, nextTick, type Ref, type WritableComputedRe
 import { listConflicts } from '@/model/git/change-sections.ts'
 import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 import { announce } from '@/platform/announcer.ts'
-import { askedAt } from '@/platform/hand.ts'
 import { dismissOlderNews, tellUnderWay } from '@/store/git/command-news.ts'
 import { doInTurn, hasOrders, willSwitch } from '@/store/git/orders-in-turn.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -95,7 +94,7 @@ export function useCommitOrders(of: {
   /** What the person reads as they press; null when there is nothing to commit. */
   function look() {
     const { staged, unstaged } = changes.value
-    const pressedAt = askedAt()
+    const pressedAt = performance.now()
     return {
       commitsAll: seenCommitAll(pressedAt),
       branch: seenBranch(pressedAt),

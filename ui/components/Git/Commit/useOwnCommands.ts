@@ -1,6 +1,6 @@
 import { nextTick, watch } from 'vue'
 import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
-import { lastCommandAt } from '@/platform/hand.ts'
+import { lastCommandAt } from '@/platform/last-command.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 /** By then it is done, noticed and read. */

@@ -1,7 +1,7 @@
 import { type Ref, shallowRef, watch } from 'vue'
 import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import { UNSEEN_MS, useHandAmongRows } from '@/components/Common/useHandAmongRows.ts'
-import { lastCommandAt } from '@/platform/hand.ts'
+import { lastCommandAt } from '@/platform/last-command.ts'
 import { isCommanded } from '@/store/git/command-news.ts'
 
 /** What somebody has turned to, or has just changed, is read by then. */

@@ -3,7 +3,6 @@ import { forgeDisplayName } from '@shared/forge-refs.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
 import type { PullRequestCommit } from '@shared/pull-requests/records.ts'
-import { untilHandsRest } from '@/platform/hand.ts'
 import { findPullRequestWorktree } from '@/model/pull-requests/checkouts/find-worktree.ts'
 import { formatPullRequestNoun } from '@/model/pull-requests/formatters.ts'
 import { formatPullRequestNumber } from '@/model/pull-requests/references.ts'
@@ -100,7 +99,6 @@ export function usePullRequestActions(): PullRequestActionCalls {
       knownCommits ??
       store.getPullRequestCommits(projectId, number) ??
       (await store.loadPullRequestCommits(projectId, number))
-    await untilHandsRest()
     const dialog = overlay.create(PullRequestMergeDialog, { destroyOnClose: true })
     const unsent = unsentText<WrittenMerge>('merge', projectId, number)
     const choice = await dialog.open({
@@ -221,7 +219,6 @@ export function usePullRequestActions(): PullRequestActionCalls {
       guard('edit', projectId, number, async () => {
         const pullRequest = await getOrLoad(projectId, number)
         if (!pullRequest) return refuseUnreadable(projectId)
-        await untilHandsRest()
         const unsent = unsentText<WrittenEdit>('edit', projectId, number)
         const dialog = overlay.create(PullRequestEditDialog, { destroyOnClose: true })
         const edit = await dialog.open({

@@ -8,7 +8,6 @@ import {
   staleDraftsMessage,
 } from '@/model/pull-requests/review/review-drafts.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
-import { askedAt } from '@/platform/hand.ts'
 import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
 import type { TextUpdate } from '../Threads/upload-targets.ts'
 import type { PendingReviewDrafts } from './usePendingReviewDrafts.ts'
@@ -69,7 +68,7 @@ export function useReviewSubmission(source: {
 
   async function submit(event: ReviewVerdict, body: string): Promise<boolean> {
     if (input.submitting.value) return false
-    const pressedAt = askedAt()
+    const pressedAt = performance.now()
     const asked = input.settleComment()
     if (asked && !(await asked)) return false
     const stale = pending.staleDrafts.value

@@ -1,6 +1,5 @@
 import { watch } from 'vue'
 import { READ_MS } from '@/components/Common/Keyboard/haste.ts'
-import { askedAt } from '@/platform/hand.ts'
 
 /** What comes so soon after the changes were opened is what the person reads. */
 const OPENING_MS = 10_000
@@ -38,7 +37,7 @@ export function useUnreadCommits(source: {
       if (!read || !head || head === read) return false
       if (told.head !== head) told = { head, at: performance.now() }
       // A second press has read nothing yet.
-      if (askedAt() - told.at < READ_MS) return true
+      if (performance.now() - told.at < READ_MS) return true
       read = head
       return false
     },

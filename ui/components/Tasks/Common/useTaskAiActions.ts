@@ -4,7 +4,6 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { createThreadId } from '@shared/ids.ts'
 import { isTaskActionAllowed } from '@shared/tasks/task-permissions.ts'
 import { until } from '@vueuse/core'
-import { expectOpening } from '@/commands/held-keys/waiting-words.ts'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { isAiSessionView } from '@/model/ai/page-session.ts'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
@@ -17,8 +16,6 @@ import { useTaskSizes } from './useTaskSizes.ts'
 import { attempt } from '@/store/app/attempt.ts'
 
 const START_LIMIT_MS = 15_000
-/** The folder of the task may have to be looked up first. */
-const FOLDER_PATIENCE_MS = 5000
 
 /** Gives a task to an agent: into a prompt, or in a new thread about it. */
 export function useTaskAiActions(): (task: Task) => DropdownMenuItem[] {
@@ -59,11 +56,7 @@ export function useTaskAiActions(): (task: Task) => DropdownMenuItem[] {
             {
               label: 'Discuss in new AI thread',
               icon: 'i-lucide-message-square-plus',
-              onSelect: () =>
-                expectOpening(
-                  () => discuss(task).catch(error => routing.setRoutingError(toErrorMessage(error))),
-                  { patienceMs: FOLDER_PATIENCE_MS },
-                ),
+              onSelect: () => discuss(task).catch(error => routing.setRoutingError(toErrorMessage(error))),
             },
           ]
         : []),

@@ -7,7 +7,7 @@ import {
   TELL_LINE,
 } from '@shared/terminals/blocks/prompt-submission.ts'
 import { onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
-import { mayTakeKeyboard } from '@/commands/held-keys/waiting-words.ts'
+import { mayTakeKeyboard } from '@/commands/shortcuts/pane-keyboard.ts'
 import { SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { cleanPastedText } from '@/model/terminals/pasted-text.ts'

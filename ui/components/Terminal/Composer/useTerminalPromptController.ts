@@ -1,7 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { computed, type ComputedRef, nextTick, ref, watch, watchEffect } from 'vue'
 import { isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
-import { passKeyOn } from '@/commands/held-keys/waiting-words.ts'
 import type { TerminalBlockMode } from '../Blocks/useTerminalBlockMode.ts'
 import type { TerminalEmulator } from '../Emulator/useTerminalEmulator.ts'
 import { createPromptComposerModel, type PromptComposer } from './prompt-composer-model.ts'
@@ -110,7 +109,6 @@ export function useTerminalPromptController({
     if (!shown.value || hidden.value || !isList || !isWritten || isForList) return
     if (idle.value) composer.focus()
     else composer.focusProcess()
-    passKeyOn(event)
   })
   return {
     composer,

@@ -1,6 +1,5 @@
-import { edit } from '@/commands/held-keys/waiting-words.ts'
 import { copyText } from '@/platform/clipboard.ts'
-import { PAUSE_MS } from '@/platform/hand.ts'
+import { PAUSE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 
 const BACKSPACE = '\x7f'
@@ -40,7 +39,7 @@ export function createUnheardWords(options: UnheardWordsOptions): UnheardWords {
       const now = performance.now()
       if (now - heardAt >= PAUSE_MS) heard = ''
       heardAt = now
-      if (keys === BACKSPACE) heard = edit(heard, 'Backspace')
+      if (keys === BACKSPACE) heard = heard.slice(0, -1)
       // With any other key the script was told something.
       else heard = /^\P{Cc}+$/u.test(keys) ? heard + keys : ''
     },
@@ -49,7 +48,7 @@ export function createUnheardWords(options: UnheardWordsOptions): UnheardWords {
       // Who has put the notice away is done with what it offered.
       if (isTold && !toasts.toasts.value.some(toast => toast.id === id && toast.open)) lost = ''
       lost += takeHeard()
-      if (keys === BACKSPACE) lost = edit(lost, 'Backspace')
+      if (keys === BACKSPACE) lost = lost.slice(0, -1)
       else if (WRITTEN.test(keys)) lost += keys.replaceAll(ENTER, '\n')
       else return
       const text = lost.trim()

@@ -1,9 +1,9 @@
 import { panePalette, quickPaneTypes, runQuickPaneType } from '@/commands/palette/pane-palette.ts'
+import { land, landInDialog } from '@/commands/shortcuts/landing.ts'
 import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
 import { isCapturingShortcut } from '@/commands/shortcuts/registries.ts'
 import { resolveShortcutScopes } from '@/commands/shortcuts/scope-resolution.ts'
 import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
-import { hold, takeTypedAhead, typeIntoNextField } from '@/commands/held-keys/waiting-words.ts'
 import type { PaneTarget } from '@/store/workspace/panes/open-pane-request.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -27,22 +27,18 @@ export function useEmptyPaneKeys(place: () => PaneTarget): (event: KeyboardEvent
     const type = quickPaneTypes.find(({ command }) => command === id)
     return !!type && runQuickPaneType(store, place(), type)
   }
-  function lookFor(words: string): void {
-    panePalette.openFor(place())
-    typeIntoNextField(words)
-  }
   return event => {
     const { altKey, ctrlKey, isComposing, key, metaKey, repeat, target, timeStamp } = event
     if (isCapturingShortcut.value || event.defaultPrevented || isComposing || repeat) return
     if (resolveShortcutScopes(target)[0] !== 'emptyPane') return
     const isText = key.length === 1 && !ctrlKey && !altKey && !metaKey
     const isInWord = isText && timeStamp - begun.at < WORD_MS
-    // The first letters may have come before the pane.
-    const before = isInWord ? begun.letter : isText ? takeTypedAhead() : ''
+    const before = isInWord ? begun.letter : ''
     begun = { letter: '', at: -Infinity }
-    const first = before ? new KeyboardEvent('keydown', { key: before[0] }) : event
-    if (open(first)) hold((before + key).slice(1))
-    else if (before) lookFor(before + key)
+    if (before) {
+      panePalette.openFor(place())
+      landInDialog(before + key)
+    } else if (open(event)) land(() => true)
     else if (isText && key !== ' ') begun = { letter: key, at: timeStamp }
     else return
     event.preventDefault()

@@ -418,19 +418,6 @@ test('what an agent opens beside the person leaves them the keyboard', async () 
   ).toEqual([here, opened!.paneId])
 })
 
-test('what opens late leaves somebody in the tab to which they have gone meanwhile', async () => {
-  // Of the same page as the store.
-  const { noteArrival, noteTurning } = await import('@/platform/hand.ts')
-  await store.newTerminalInActiveTab()
-  const { activeTabId } = store.state
-  noteArrival()
-  const late = await store.openGitCommitPaneInDedicatedTab('p', '/p', 'Shop')
-  expect([store.state.activeTabId, store.state.tabs.length]).toEqual([activeTabId, 2])
-  noteTurning()
-  await store.openGitCommitPaneInDedicatedTab('p', '/p', 'Shop')
-  expect(store.state.activeTabId).toBe(late!.tabId)
-})
-
 test('what is chosen in a list takes the place of an empty tab in front, unless that has a name', async () => {
   const labels = () => store.state.tabs.map(({ id }) => store.getTabLabel(id))
   await store.openScriptInDedicatedTab('s')

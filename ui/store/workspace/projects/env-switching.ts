@@ -13,7 +13,7 @@ import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { paneDisplayStatus } from '@/model/terminals/script-status.ts'
 import { allTabs, findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
-import { findPaneWrittenIn, isWriting } from '@/platform/hand.ts'
+import { findPaneWrittenIn, isAtField } from '@/platform/hand.ts'
 import type { BackendSessions } from '../../ai/sessions/backend-sessions.ts'
 import { type AiLeaf, createEnvAiPanes, isAiLeaf } from '../base/env-ai-panes.ts'
 import type { WorktreeEnv } from '../base/project-envs.ts'
@@ -266,7 +266,7 @@ export function createEnvSwitching(
       }
       const goesAlong = !!threadId && (await store.moveUnsentThread(threadId, env.rootPath))
       // Who has gone on writing in what would change has turned away from what was still being made.
-      const writtenIn = !goesAlong && isWriting() ? findPaneWrittenIn() : null
+      const writtenIn = !goesAlong && isAtField() ? findPaneWrittenIn() : null
       const isAway = writtenIn !== null && writtenIn === (thread?.id ?? writtenIn)
       if (!isStill(before, env.id)) return envId
       const root = findTab(state, tabId)?.root ?? null
