@@ -60,6 +60,7 @@ import {
 } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 import { createShortcutTarget, type ShortcutTarget } from './shortcut-target.ts'
+import { setShortcutHandler } from './window-keys.ts'
 import { isWordKey, notePressOn, takesWordBack, takeWordBack } from './word-key.ts'
 
 /** A feature adds its group. */
@@ -317,18 +318,13 @@ export function useShortcutDispatcher(): void {
   watch(() => useShortcutBindings().value.captureAnnotatedScreenshot, syncGlobalShortcutBinding, {
     immediate: true,
   })
-  useEventListener(
-    window,
-    'keydown',
-    event => {
-      if (handKeyToRow(event, useShortcutBindings().value)) return event.stopImmediatePropagation()
-      if (event.target instanceof Element && event.target.closest('[data-terminal-surface] .xterm')) return
-      if (handleShortcutEvent(event)) event.stopPropagation()
-      // The keys that take steps back are among the others.
-      if (!event.ctrlKey && !event.metaKey && !MODIFIERS.includes(event.key)) noteWork(event)
-    },
-    { capture: true },
-  )
+  setShortcutHandler(event => {
+    if (handKeyToRow(event, useShortcutBindings().value)) return event.stopImmediatePropagation()
+    if (event.target instanceof Element && event.target.closest('[data-terminal-surface] .xterm')) return
+    if (handleShortcutEvent(event)) event.stopPropagation()
+    // The keys that take steps back are among the others.
+    if (!event.ctrlKey && !event.metaKey && !MODIFIERS.includes(event.key)) noteWork(event)
+  })
   const endWalk = ({ key }: KeyboardEvent) =>
     key !== 'Shift' && MODIFIERS.includes(key) && useVelmora().endRecentTabWalk()
   useEventListener(window, 'keyup', endWalk, { capture: true })
