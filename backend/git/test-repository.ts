@@ -4,16 +4,27 @@ import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 
+const CONFIG = `[core]
+	repositoryformatversion = 0
+	filemode = true
+	bare = false
+	logallrefupdates = true
+[user]
+	name = Test
+	email = test@example.com
+`
+
 /** A repository of a test, in a folder that goes with it. */
 export class TestRepository {
   readonly folder = mkdtempSync(join(tmpdir(), 'orvo-git-'))
   readonly cwd = join(this.folder, 'repo')
 
+  /** Written by hand: `git init` and two calls of `git config` take ten times as long, for each of some 300 tests. */
   constructor() {
-    mkdirSync(this.cwd)
-    this.git('init', '-q', '-b', 'main')
-    this.git('config', 'user.name', 'Test')
-    this.git('config', 'user.email', 'test@example.com')
+    for (const name of ['hooks', 'info', 'objects', 'refs/heads'])
+      mkdirSync(join(this.cwd, '.git', name), { recursive: true })
+    this.write('.git/HEAD', 'ref: refs/heads/main\n')
+    this.write('.git/config', CONFIG)
   }
   git(...args: string[]): string {
     return execFileSync('git', args, { cwd: this.cwd, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] })

@@ -1,0 +1,221 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { gitChanges } from './watch/git-changes.ts'
+import { createGitTasks } from './git-tasks.ts'
+import { TestRepository } from './test-repository.ts'
+
+const tasks = createGitTasks(() => {})
+let repo: TestRepository
+let cwd: string
+beforeEach(() => {
+  repo = new TestRepository()
+  cwd = repo.cwd
+})
+afterEach(() => repo.remove())
+
+const status = () => repo.git('status', '--porcelain').trimEnd().split('\n')
+const read = (path: string) => readFileSync(join(cwd, path), 'utf8')
+
+test('nothing is put aside for a merge, whatever the person set for their own: agents write there meanwhile', async () => {
+  repo.git('config', 'merge.autoStash', 'true')
+  repo.write('file', 'base')
+  repo.commit('base')
+  repo.git('switch', '-qc', 'other')
+  repo.write('file', 'theirs')
+  repo.commit('theirs')
+  repo.git('switch', '-q', 'main')
+  repo.write('file', 'mine')
+  const merge = () => gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  await expect(merge()).rejects.toThrow('Commit or stash it first')
+  expect(read('file')).toBe('mine')
+})
+
+test('a merge, a rebase and a picked commit stop at conflicts, go on when they are settled, or end as if never begun', async () => {
+  repo.write('file', 'base\r\n')
+  repo.commit('base')
+  repo.git('checkout', '-q', '-b', 'other')
+  repo.write('file', 'theirs\r\n')
+  const theirs = repo.commit('theirs')
+  repo.git('checkout', '-q', 'main')
+  repo.write('file', 'ours\r\n')
+  const ours = repo.commit('ours')
+
+  for (const begin of [
+    () => gitChanges.mergeBranch({ cwd, name: 'refs/heads/other', noFf: false }),
+    () => gitChanges.rebaseBranch({ cwd, onto: 'other' }),
+    () => gitChanges.cherryPickCommit({ cwd, sha: theirs }),
+  ]) {
+    expect(await begin()).toMatchObject({ status: 'conflicts', operation: { conflictedPaths: ['file'] } })
+    await expect(gitChanges.continueOperation({ cwd })).rejects.toThrow('Resolve the conflicts')
+    expect((await gitChanges.abortOperation({ cwd })).stashed).toEqual([])
+    expect([repo.git('rev-parse', 'HEAD').trim(), read('file')]).toEqual([ours, 'ours\r\n'])
+
+    // An agent may have gone on there meanwhile.
+    await begin()
+    repo.write('file', `${read('file')}work of an agent\r\n`)
+    expect((await gitChanges.abortOperation({ cwd })).stashed).toEqual(['file'])
+    expect([read('file'), repo.git('status', '--short')]).toEqual(['ours\r\n', ''])
+    expect(repo.git('stash', 'show', '-p')).toContain('+work of an agent')
+    repo.git('stash', 'drop')
+  }
+
+  await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  const file = await gitChanges.readConflictFile({ cwd, path: 'file' })
+  expect(file).toMatchObject({
+    status: 'bothModified',
+    baseText: 'base\n',
+    oursText: 'ours\n',
+    theirsText: 'theirs\n',
+  })
+  expect(file!.worktreeText).toMatch(/^<{7} HEAD\nours\n={7}\ntheirs\n>{7} .*\n$/)
+  const resolution = { kind: 'manual', content: 'both\n', before: file!.worktreeText } as const
+  const conflict = read('file')
+  repo.write('file', `${conflict}more\r\n`)
+  await expect(gitChanges.resolveConflictFile({ cwd, path: 'file', resolution })).rejects.toThrow(
+    'file was changed since',
+  )
+  expect(read('file')).toBe(`${conflict}more\r\n`)
+  repo.write('file', conflict)
+  expect(
+    (await gitChanges.resolveConflictFile({ cwd, path: 'file', resolution })).summary.operation,
+  ).toMatchObject({
+    conflictedPaths: [],
+  })
+  expect(read('file')).toBe('both\r\n')
+  expect(await gitChanges.continueOperation({ cwd })).toMatchObject({ status: 'done' })
+  expect(repo.git('log', '-1', '--format=%s')).toContain("Merge branch 'other'")
+  repo.write('another', 'a\n')
+  const sha = repo.commit('another')
+  await expect(gitChanges.cherryPickCommit({ cwd, sha })).rejects.toThrow('there already')
+  expect(status()).toEqual([''])
+})
+
+test('a side that is taken as a whole keeps its own line ends', async () => {
+  repo.write('file', 'base\n')
+  repo.commit('base')
+  repo.git('checkout', '-q', '-b', 'other')
+  repo.write('file', 'theirs\n')
+  repo.commit('theirs')
+  repo.git('checkout', '-q', 'main')
+  repo.write('file', 'ours\r\n')
+  repo.commit('ours')
+  await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  const resolution = { kind: 'manual', content: 'theirs\n' } as const
+  await gitChanges.resolveConflictFile({ cwd, path: 'file', resolution })
+  expect([read('file'), repo.git('show', ':file')]).toEqual(['theirs\n', 'theirs\n'])
+})
+
+test.each([
+  // The other branch writes line feeds.
+  [
+    'one kind of line ends',
+    'a\r\nb\r\nc\r\n',
+    'a\r\nours\r\nc\r\n',
+    'a\r\ntheirs\nc\r\n',
+    'a\r\nours\r\ntheirs\r\nc\r\n',
+  ],
+  [
+    'both kinds of line ends',
+    'a\nb\r\nc\r\n',
+    'a\nours\r\nc\r\n',
+    'a\ntheirs\r\nc\r\n',
+    'a\nours\r\ntheirs\r\nc\r\n',
+  ],
+  [
+    'letters of an older encoding',
+    'caf\xe9\nb\n',
+    'caf\xe9\nours\n',
+    'caf\xe9\ntheirs\n',
+    'caf\xe9\nours\ntheirs\n',
+  ],
+])('a file with %s keeps them when lines of both sides are taken', async (_, base, ours, theirs, merged) => {
+  const write = (text: string) => repo.write('file', Buffer.from(text, 'latin1'))
+  write(base)
+  repo.commit('base')
+  repo.git('checkout', '-q', '-b', 'other')
+  write(theirs)
+  repo.commit('theirs')
+  repo.git('checkout', '-q', 'main')
+  write(ours)
+  repo.commit('ours')
+  await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  const { worktreeText } = (await gitChanges.readConflictFile({ cwd, path: 'file' }))!
+  const content = worktreeText!.replace(/^(<{7}|={7}|>{7}).*\n/gm, '')
+  await gitChanges.resolveConflictFile({ cwd, path: 'file', resolution: { kind: 'manual', content } })
+  expect(readFileSync(join(cwd, 'file'), 'latin1')).toBe(merged)
+})
+
+test('a rebase takes no merge apart in which something was settled by hand', async () => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  for (const name of ['theirs', 'plain']) {
+    repo.git('checkout', '-qb', name, 'main')
+    repo.write(name === 'plain' ? 'plain' : 'file', `${name}\n`)
+    repo.commit(name)
+  }
+  repo.git('checkout', '-q', 'main')
+  repo.git('branch', 'before')
+  repo.write('file', 'ours\n')
+  repo.commit('ours')
+  repo.git('merge', '-q', '--no-edit', 'plain')
+  const rebase = () => gitChanges.rebaseBranch({ cwd, onto: 'before' })
+  expect(await rebase()).toMatchObject({ status: 'done' })
+  await gitChanges.mergeBranch({ cwd, name: 'theirs', noFf: false })
+  repo.write('file', 'ours\ntheirs\nsettled\n')
+  repo.commit('Merge theirs')
+  await expect(rebase()).rejects.toThrow(
+    'the merge “Merge theirs”, and lose what was settled by hand in file. Merge',
+  )
+  expect(read('file')).toContain('settled')
+})
+
+test('of a conflict that is too long to edit one side is chosen, not shown as the whole', async () => {
+  const long = 'a line of text\n'.repeat(1_800_000)
+  repo.write('file', long)
+  repo.commit('first')
+  repo.git('switch', '-q', '-c', 'other')
+  repo.write('file', `theirs\n${long}`)
+  repo.commit('theirs')
+  repo.git('switch', '-q', 'main')
+  repo.write('file', `ours\n${long}`)
+  repo.commit('ours')
+  await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  expect(await gitChanges.readConflictFile({ cwd, path: 'file' })).toMatchObject({
+    binary: true,
+    oursText: null,
+  })
+})
+
+test('a status that is asked for while git writes the files of a merge shows none of them as deleted', async () => {
+  repo.write('.gitattributes', 'file filter=slow\n')
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  repo.git('switch', '-q', '-c', 'fix')
+  repo.write('file', 'b\n')
+  repo.commit('second')
+  repo.git('switch', '-q', 'main')
+  // Git has taken the old file away by then.
+  const begun = join(repo.folder, 'begun')
+  repo.git('config', 'filter.slow.smudge', `touch '${begun}'; sleep 0.7; cat`)
+  const merging = tasks.mergeBranch({ cwd, name: 'fix', noFf: false })
+  await expect.poll(() => existsSync(begun), { timeout: 10_000 }).toBe(true)
+  const shown = await tasks.readWorktree({ cwd })
+  await merging
+  expect(shown).toMatchObject({ staged: [], unstaged: [] })
+})
+
+test('a merge calls our own branches as the window does', async () => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  repo.git('checkout', '-q', '-b', 'velmora/fix')
+  repo.write('fix', 'a\n')
+  repo.commit('fix')
+  repo.git('checkout', '-q', 'main')
+  await gitChanges.mergeBranch({ cwd, name: 'refs/heads/velmora/fix', noFf: true })
+  repo.git('checkout', '-q', 'velmora/fix')
+  await gitChanges.mergeBranch({ cwd, name: 'main', noFf: true })
+  const subjects = ["Merge branch 'main' into fix", "Merge branch 'fix' into main"]
+  expect(repo.git('log', '--first-parent', '-2', '--format=%s', 'main').split('\n')[0]).toBe(subjects[1])
+  expect(repo.git('log', '-1', '--format=%s').trim()).toBe(subjects[0])
+})

@@ -1,0 +1,213 @@
+import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { commitPlace } from '@shared/remote-places.ts'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { gitChanges } from './watch/git-changes.ts'
+import { createGitTasks } from './git-tasks.ts'
+import { readOperation } from './operation.ts'
+import { stopAtRemote } from './remote-stops.ts'
+import { TestRepository } from './test-repository.ts'
+
+const tasks = createGitTasks(() => {})
+let repo: TestRepository
+let cwd: string
+beforeEach(() => {
+  repo = new TestRepository()
+  cwd = repo.cwd
+})
+afterEach(() => repo.remove())
+
+const status = () => repo.git('status', '--porcelain').trimEnd().split('\n')
+const read = (path: string) => readFileSync(join(cwd, path), 'utf8')
+
+/** Makes `other` and `main` differ in files that merge without a conflict; `notes` is changed in neither. */
+function branchOff(): void {
+  repo.write('file', 'a\n')
+  repo.write('notes', 'a\n')
+  repo.commit('first')
+  repo.git('checkout', '-q', '-b', 'other')
+  repo.write('theirs', 'b\n')
+  repo.commit('theirs')
+  repo.git('checkout', '-q', 'main')
+  repo.write('file', 'b\n')
+  repo.commit('ours')
+}
+
+test.each([
+  ['merge', 'pre-merge-commit', () => tasks.mergeBranch({ cwd, name: 'other', noFf: false })],
+  ['rebase', 'prepare-commit-msg', () => tasks.rebaseBranch({ cwd, onto: 'other' })],
+  ['picked commit', 'prepare-commit-msg', () => tasks.cherryPickCommit({ cwd, sha: 'other' })],
+  ['reverted commit', 'prepare-commit-msg', () => tasks.revertCommit({ cwd, sha: 'HEAD' })],
+  ['pull', 'commit-msg', () => tasks.pullRepository({ cwd, limit: 1 })],
+])('a %s is undone when its hook is stopped, and not what was written meanwhile', async (_, hook, run) => {
+  branchOff()
+  repo.git('config', 'branch.main.remote', '.')
+  repo.git('config', 'branch.main.merge', 'refs/heads/other')
+  repo.git('config', 'core.hooksPath', '.git/hooks')
+  repo.write(`.git/hooks/${hook}`, '#!/bin/sh\ntouch .git/begun; sleep 60\n')
+  chmodSync(join(cwd, '.git/hooks', hook), 0o755)
+  const before = repo.git('log', '--oneline')
+  const ended = run().then(() => 'done', String)
+  await expect.poll(() => existsSync(join(cwd, '.git/begun')), { timeout: 10_000 }).toBe(true)
+  repo.write('new', 'mine')
+  await stopAtRemote({ place: commitPlace(cwd) })
+  expect(await ended).toContain('It was stopped.')
+  expect([status(), repo.git('log', '--oneline')]).toEqual([['?? new'], before])
+  expect(await readOperation(join(cwd, '.git'), [])).toBeNull()
+})
+
+test('a stopped rebase is undone, and what was written meanwhile stays', async () => {
+  branchOff()
+  repo.git('config', 'core.hooksPath', '.git/hooks')
+  repo.write('.git/hooks/prepare-commit-msg', '#!/bin/sh\ntouch .git/begun; sleep 60\n')
+  chmodSync(join(cwd, '.git/hooks/prepare-commit-msg'), 0o755)
+  const ended = tasks.rebaseBranch({ cwd, onto: 'other' }).then(() => 'done', String)
+  await expect.poll(() => existsSync(join(cwd, '.git/begun')), { timeout: 10_000 }).toBe(true)
+  repo.write('notes', 'mine')
+  await stopAtRemote({ place: commitPlace(cwd) })
+  expect(await ended).toContain('It was stopped.')
+  expect(read('notes')).toBe('mine')
+  repo.write('notes', 'a\n')
+  repo.git('config', 'core.hooksPath', '.git/none')
+  expect(await tasks.rebaseBranch({ cwd, onto: 'other' })).toMatchObject({ status: 'done' })
+  expect(repo.git('log', '--format=%s').trim().split('\n')).toEqual(['ours', 'theirs', 'first'])
+})
+
+test('a merge that is undone is one again when it is committed, and can be left', async () => {
+  repo.write('file', 'base')
+  repo.commit('base')
+  repo.git('checkout', '-q', '-b', 'other')
+  repo.write('new', 'theirs')
+  repo.commit('theirs')
+  repo.git('checkout', '-q', 'main')
+  const merge = () => repo.git('merge', '-q', '--no-ff', '--no-edit', 'other')
+  merge()
+  const parents = () => repo.git('log', '-1', '--format=%P').trim()
+  const before = parents()
+  expect((await gitChanges.undoCommit({ cwd })).summary.operation).toMatchObject({ kind: 'merge' })
+  await gitChanges.commitChanges({ cwd, message: 'Again', noVerify: false, autoStageAll: false })
+  expect(parents()).toBe(before)
+  await gitChanges.undoCommit({ cwd })
+  // Git would forget the merge, and the stash doesn't know of it.
+  const stash = gitChanges.createStash({ cwd, message: null, includeUntracked: true })
+  await expect(stash).rejects.toThrow('A merge is under way here. Continue or abort it first.')
+  repo.git('merge', '--abort')
+  expect(repo.git('status', '--porcelain').trim()).toBe('')
+  expect(repo.git('log', '-1', '--format=%s').trim()).toBe('base')
+})
+
+test("a merge isn't undone when that would lose what was changed since", async () => {
+  repo.write('file', 'base')
+  repo.write('notes', 'base')
+  repo.commit('base')
+  repo.git('checkout', '-q', '-b', 'other')
+  repo.write('file', 'theirs')
+  repo.write('notes', 'theirs')
+  repo.commit('theirs')
+  repo.git('checkout', '-q', 'main')
+  repo.write('file', 'ours')
+  repo.commit('ours')
+  await gitChanges.mergeBranch({ cwd, name: 'refs/heads/other', noFf: false })
+  repo.write('notes', 'theirs and mine')
+  repo.write('file', 'settled')
+  await expect(gitChanges.abortOperation({ cwd })).rejects.toThrow('notes was changed since')
+  expect([read('file'), repo.git('stash', 'list')]).toEqual(['settled', ''])
+  repo.write('notes', 'theirs')
+  expect(await gitChanges.abortOperation({ cwd })).toMatchObject({ status: 'done', stashed: ['file'] })
+  expect(repo.git('status', '--porcelain')).toBe('')
+})
+
+test('an aborted merge also gives back files that git could not merge, and keeps what was written there', async () => {
+  repo.write('.gitattributes', 'image -merge')
+  for (const file of ['image', 'deleted']) repo.write(file, 'base\n')
+  repo.commit('base')
+  repo.git('switch', '-q', '-c', 'other')
+  repo.write('image', 'theirs\n')
+  repo.git('rm', '-q', 'deleted')
+  repo.commit('theirs')
+  repo.git('switch', '-q', 'main')
+  for (const file of ['image', 'deleted']) repo.write(file, 'ours\n')
+  repo.commit('ours')
+  const isBack = () =>
+    expect([read('image'), read('deleted'), repo.git('status', '--short')]).toEqual(['ours\n', 'ours\n', ''])
+
+  await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  for (const path of ['image', 'deleted'])
+    await gitChanges.resolveConflictFile({ cwd, path, resolution: { kind: 'side', side: 'theirs' } })
+  expect((await gitChanges.abortOperation({ cwd })).stashed).toEqual([])
+  isBack()
+
+  await gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+  for (const path of ['image', 'deleted']) repo.write(path, 'work of an agent\n')
+  expect((await gitChanges.abortOperation({ cwd })).stashed).toEqual(['deleted', 'image'])
+  isBack()
+  expect(repo.git('show', 'stash:image', 'stash:deleted')).toBe('work of an agent\n'.repeat(2))
+})
+
+test('a commit of which nothing is left once its conflicts are settled is done with', async () => {
+  repo.write('file', 'one')
+  repo.commit('one')
+  repo.write('file', 'two')
+  const two = repo.commit('two')
+  repo.write('file', 'three')
+  const three = repo.commit('three')
+  for (const begin of [gitChanges.cherryPickCommit, gitChanges.revertCommit]) {
+    await begin({ cwd, sha: two })
+    await gitChanges.resolveConflictFile({ cwd, path: 'file', resolution: { kind: 'side', side: 'ours' } })
+    repo.write('new', 'mine')
+    expect(await gitChanges.continueOperation({ cwd })).toMatchObject({ status: 'done' })
+    expect(await readOperation(join(cwd, '.git'), [])).toBeNull()
+    expect([repo.git('rev-parse', 'HEAD').trim(), read('new')]).toEqual([three, 'mine'])
+  }
+})
+
+test('what was written since in other files stays when a revert or a rebase is undone', async () => {
+  repo.write('file', 'one')
+  repo.write('notes', 'base')
+  repo.commit('one')
+  repo.write('file', 'two')
+  const two = repo.commit('two')
+  repo.git('branch', 'other')
+  repo.write('file', 'three')
+  repo.commit('three')
+  for (const end of [gitChanges.abortOperation, gitChanges.skipOperation]) {
+    await gitChanges.revertCommit({ cwd, sha: two })
+    repo.write('notes', 'mine')
+    repo.write('new', 'mine')
+    repo.git('add', 'notes', 'new')
+    await end({ cwd })
+    expect([read('file'), read('notes'), read('new')]).toEqual(['three', 'mine', 'mine'])
+    repo.git('checkout', '-q', '.')
+  }
+
+  repo.git('checkout', '-q', 'other')
+  repo.write('file', 'four')
+  repo.commit('four')
+  await gitChanges.rebaseBranch({ cwd, onto: 'main' })
+  // Somebody was asked about the commit before this one, or about something else.
+  for (const [end, asked] of [
+    [gitChanges.skipOperation, { kind: 'rebase', step: 2 }],
+    [gitChanges.abortOperation, { kind: 'merge' }],
+  ] as const)
+    await expect(end({ cwd, asked })).rejects.toThrow('gone on since')
+  repo.write('notes', 'mine')
+  await expect(gitChanges.skipOperation({ cwd })).rejects.toThrow('notes was changed since')
+  expect(read('notes')).toBe('mine')
+  await gitChanges.abortOperation({ cwd })
+  expect([read('file'), read('notes'), read('new')]).toEqual(['four', 'mine', 'mine'])
+  expect(repo.git('status', '--porcelain', '--branch').trim()).toBe('## other\n M notes')
+
+  // What was put aside when it began is back, too; a new file where the branch has one of its own stays.
+  repo.write('later', 'theirs')
+  repo.commit('later')
+  repo.git('config', 'rebase.autoStash', 'true')
+  repo.write('notes', 'put aside')
+  await gitChanges.rebaseBranch({ cwd, onto: 'main' })
+  expect(read('notes')).not.toBe('put aside')
+  repo.write('later', 'mine')
+  await expect(gitChanges.abortOperation({ cwd })).rejects.toThrow('later was changed since')
+  rmSync(join(cwd, 'later'))
+  await gitChanges.abortOperation({ cwd })
+  expect([read('later'), read('notes')]).toEqual(['theirs', 'put aside'])
+  expect(repo.git('stash', 'list')).toBe('')
+})

@@ -1,0 +1,184 @@
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { gitChanges, refChanges, remoteChanges } from './watch/git-changes.ts'
+import { createGitTasks } from './git-tasks.ts'
+import { stopAtRemote } from './remote-stops.ts'
+import { TestRepository } from './test-repository.ts'
+
+const tasks = createGitTasks(() => {})
+let repo: TestRepository
+let cwd: string
+beforeEach(() => {
+  repo = new TestRepository()
+  cwd = repo.cwd
+})
+afterEach(() => repo.remove())
+
+test('a push is stopped with its hook, and nobody waits for what a hook leaves in the background', async () => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  repo.git('init', '-q', '--bare', join(repo.folder, 'remote'))
+  repo.git('remote', 'add', 'origin', join(repo.folder, 'remote'))
+  repo.git('config', 'core.hooksPath', '.git/hooks')
+  const pid = join(repo.folder, 'pid')
+  for (const [hook, text] of [
+    ['post-commit', 'sleep 60 &'],
+    ['pre-push', `sleep 60 & echo $! > "${pid}"; wait`],
+  ])
+    writeFileSync(join(cwd, `.git/hooks/${hook}`), `#!/bin/sh\n${text}\n`, { mode: 0o755 })
+  repo.write('file', 'b\n')
+  await tasks.commitChanges({ cwd, message: 'Quick', noVerify: false, autoStageAll: true })
+  const push = tasks.pushRepository({ cwd, limit: 1 }).catch(String)
+  await expect.poll(() => existsSync(pid) && readFileSync(pid, 'utf8'), { timeout: 5000 }).toMatch(/\d\n/)
+  await stopAtRemote({ place: cwd })
+  expect(await push).toContain('It was stopped.')
+  await vi.waitFor(
+    () => expect(() => process.kill(Number(readFileSync(pid, 'utf8')), 0)).toThrow('ESRCH'),
+    5000,
+  )
+})
+
+test('a branch that is not checked out is pushed to where it is already', async () => {
+  repo.commit('first')
+  for (const name of ['origin', 'fork']) {
+    repo.git('init', '-q', '--bare', '-b', 'main', join(repo.folder, name))
+    repo.git('remote', 'add', name, join(repo.folder, name))
+  }
+  repo.git('switch', '-q', '-c', 'sale')
+  repo.git('push', '-q', '-u', 'fork', 'sale')
+  const sha = repo.commit('second')
+  repo.git('switch', '-q', 'main')
+  await remoteChanges.publishBranch({ cwd, name: 'sale' })
+  expect(repo.git('ls-remote', 'fork', 'sale')).toContain(sha)
+  expect(repo.git('ls-remote', 'origin')).toBe('')
+  repo.git('branch', '-f', 'sale', repo.commit('another'))
+  repo.git('push', '-q', 'fork', 'main:refs/heads/other')
+  repo.git('branch', '-q', 'other', sha)
+  repo.git('branch', '-q', '-u', 'fork/other', 'other')
+  await expect(remoteChanges.publishBranch({ cwd, name: 'other' })).rejects.toThrow('Check it out and pull')
+  await expect(remoteChanges.publishBranch({ cwd, name: 'sale' })).rejects.toThrow('-lease fork sale”')
+})
+
+test('who pushes to a fork goes on pulling from elsewhere, and is not told to replace what others have there', async () => {
+  for (const name of ['origin', 'fork']) {
+    repo.git('init', '-q', '--bare', '-b', 'main', join(repo.folder, name))
+    repo.git('remote', 'add', name, join(repo.folder, name))
+  }
+  const first = repo.commit('first')
+  repo.git('push', '-q', '-u', 'origin', 'main')
+  repo.git('config', 'remote.pushDefault', 'fork')
+  const sha = repo.commit('second')
+  repo.git('switch', '-q', '-c', 'other', first)
+  await remoteChanges.publishBranch({ cwd, name: 'main' })
+  expect(repo.git('ls-remote', 'fork', 'main')).toContain(sha)
+  expect(repo.git('config', 'branch.main.remote').trim()).toBe('origin')
+  repo.git('reset', '-q', '--hard', sha)
+  repo.commit('of others')
+  repo.git('push', '-q', 'fork', 'other:main')
+  await expect(remoteChanges.publishBranch({ cwd, name: 'main' })).rejects.toThrow('Check it out and pull')
+})
+
+test('branches go to the remote, come from it, and are not lost by accident', async () => {
+  const remote = join(repo.folder, 'remote')
+  repo.git('init', '-q', '--bare', '-b', 'main', remote)
+  repo.git('remote', 'add', 'origin', remote)
+  repo.commit('first')
+  const request = { cwd, limit: 5 }
+  expect((await remoteChanges.pushRepository(request))!.summary).toMatchObject({
+    upstream: 'origin/main',
+    ahead: 0,
+  })
+  const branch = { cwd, startPoint: null, checkout: true }
+  await expect(refChanges.createBranch({ ...branch, name: '--force' })).rejects.toThrow("can't be the name")
+  await refChanges.createBranch({ ...branch, name: 'fix/one' })
+  repo.commit('fix')
+  await remoteChanges.publishBranch({ cwd, name: 'fix/one' })
+  await gitChanges.checkoutReference({ ...request, name: 'refs/heads/main', kind: 'local' })
+  repo.git('branch', '-q', '--unset-upstream', 'fix/one')
+  expect(await refChanges.deleteBranch({ cwd, name: 'fix/one', force: false })).toMatchObject({
+    status: 'notMerged',
+  })
+  repo.git('branch', '-q', 'fix/two', 'main')
+  repo.git('switch', '-q', 'fix/two')
+  repo.commit('only here')
+  repo.git('switch', '-q', 'main')
+  const { message } = await refChanges.deleteBranch({ cwd, name: 'fix/two', force: false })
+  expect(message).toMatch(/^One commit is on no branch but fix\/two:\n\w+ only here$/)
+  // Ahead of its remote branch, but merged here.
+  repo.git('switch', '-q', '-c', 'fix/three')
+  await remoteChanges.publishBranch({ cwd, name: 'fix/three' })
+  repo.commit('merged')
+  repo.git('switch', '-q', 'main')
+  repo.git('branch', '-q', 'merged', 'fix/three')
+  expect(await refChanges.deleteBranch({ cwd, name: 'fix/three', force: false })).toMatchObject({
+    status: 'deleted',
+  })
+  await refChanges.deleteBranch({ cwd, name: 'fix/one', force: true })
+  const back = await gitChanges.checkoutReference({ ...request, name: 'origin/fix/one', kind: 'remote' })
+  expect(back!.summary).toMatchObject({ branch: 'fix/one', upstream: 'origin/fix/one' })
+
+  repo.git('clone', '-q', remote, join(repo.folder, 'clone'))
+  const inClone = ['-C', join(repo.folder, 'clone'), '-c', 'user.name=O', '-c', 'user.email=o@o']
+  await gitChanges.checkoutReference({ ...request, name: 'main', kind: 'local' })
+  repo.git(...inClone, 'commit', '-q', '--allow-empty', '-m', 'elsewhere')
+  repo.git(...inClone, 'push', '-q')
+  repo.commit('here')
+  expect((await remoteChanges.syncRepository(request))!.summary).toMatchObject({ ahead: 0, behind: 0 })
+  expect(repo.git('log', '--format=%s')).toContain('elsewhere')
+  repo.git('commit', '-q', '--amend', '-m', 'rewritten')
+  // Its own old commit would come back by a pull.
+  await expect(remoteChanges.pushRepository(request)).rejects.toThrow('before you changed them')
+  repo.git('reset', '-q', '--hard', 'origin/main')
+  repo.git(...inClone, 'pull', '-q')
+  repo.git(...inClone, 'commit', '-q', '--allow-empty', '-m', 'elsewhere again')
+  repo.git(...inClone, 'push', '-q')
+  repo.commit('here again')
+  await expect(remoteChanges.pushRepository(request)).rejects.toThrow('Pull first')
+  repo.git('fetch', '-q')
+  await expect(remoteChanges.pushRepository(request)).rejects.toThrow('Pull first')
+  // Git is asked some hundred times.
+}, 90_000)
+
+test('files are staged while a remote does not answer, and a commit waits for its own checkout only', async () => {
+  repo.write('file', 'x')
+  repo.commit('first')
+  repo.git('remote', 'add', 'origin', 'ssh://nowhere/repo')
+  const waitFor = (file: string) => `until [ -e "${join(repo.folder, file)}" ]; do sleep 0.05; done`
+  const release = (file: string) => writeFileSync(join(repo.folder, file), '')
+  repo.git('config', 'core.sshCommand', `${waitFor('answer')}; false`)
+  const tree = join(repo.folder, 'tree')
+  repo.git('worktree', 'add', '-q', '-b', 'other', tree)
+  const order: string[] = []
+  const end = (name: string) => () => void order.push(name)
+  const fetch = tasks.fetchRepository({ cwd, limit: 5 }).catch(end('fetch'))
+  repo.write('.git/hooks/pre-commit', `#!/bin/sh\n${waitFor('checked')}\n`)
+  chmodSync(join(cwd, '.git/hooks/pre-commit'), 0o755)
+  writeFileSync(join(tree, 'new'), 'x')
+  const request = { message: 'slow', noVerify: false, autoStageAll: true }
+  const commit = tasks.commitChanges({ cwd: tree, ...request }).then(end('commit'))
+  // Names of commits wait for neither.
+  await tasks.createTag({ cwd: tree, name: 'v1', sha: 'HEAD', message: null }).then(end('tag'))
+  repo.write('file', 'y')
+  await tasks.stagePath({ cwd, path: 'file' }).then(end('stage'))
+  release('checked')
+  await commit
+  release('answer')
+  await fetch
+  expect(order).toEqual(['tag', 'stage', 'commit', 'fetch'])
+})
+
+test('a push ends a fetch that nobody asked for', async () => {
+  const remote = join(repo.folder, 'remote.git')
+  repo.commit('first')
+  repo.git('init', '-q', '--bare', remote)
+  repo.git('remote', 'add', 'origin', remote)
+  repo.git('remote', 'add', 'away', 'ssh://nowhere/repo')
+  repo.git('config', 'remote.pushDefault', 'origin')
+  repo.git('config', 'core.sshCommand', 'sleep 30; false')
+  const fetch = remoteChanges.fetchRepository({ cwd, limit: 1, unasked: true })
+  await expect.poll(() => existsSync(join(cwd, '.git/FETCH_HEAD'))).toBe(true)
+  await remoteChanges.pushRepository({ cwd, limit: 1 })
+  expect((await fetch)!.summary).toMatchObject({ branch: 'main' })
+  expect(repo.git('-C', remote, 'log', '--format=%s', 'main')).toBe('first\n')
+})

@@ -1,0 +1,155 @@
+import { chmodSync, existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { commitPlace } from '@shared/remote-places.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { gitChanges } from './watch/git-changes.ts'
+import { createGitTasks } from './git-tasks.ts'
+import { stopAtRemote } from './remote-stops.ts'
+import { TestRepository } from './test-repository.ts'
+
+const tasks = createGitTasks(() => {})
+let repo: TestRepository
+let cwd: string
+beforeEach(() => {
+  repo = new TestRepository()
+  cwd = repo.cwd
+})
+afterEach(() => repo.remove())
+
+const status = () => repo.git('status', '--porcelain').trimEnd().split('\n')
+const read = (path: string) => readFileSync(join(cwd, path), 'utf8')
+
+test('stages, unstages and discards a file, a folder or everything', async () => {
+  repo.write('*', 'a\n')
+  repo.write('old', 'one\ntwo\nthree\n')
+  repo.commit('first')
+  repo.write('*', 'b\n')
+  repo.write('-new', 'b\n')
+  repo.write('sub/new', 'b\n')
+  await gitChanges.stagePath({ cwd, path: '*' })
+  expect(status()).toEqual(['M  *', '?? -new', '?? sub/'])
+  await gitChanges.stagePath({ cwd, path: 'sub' })
+  await gitChanges.stagePath({ cwd, path: '-new' })
+  repo.git('mv', 'old', 'moved')
+  expect(status()).toEqual(['M  *', 'A  -new', 'R  old -> moved', 'A  sub/new'])
+  // Both of its places.
+  await gitChanges.unstagePath({ cwd, path: 'moved' })
+  expect(status()).toEqual(['M  *', 'A  -new', ' D old', 'A  sub/new', '?? moved'])
+  expect((await gitChanges.unstageAll({ cwd })).staged).toEqual([])
+  await gitChanges.discardPath({ cwd, path: 'old' })
+  await gitChanges.discardPath({ cwd, path: 'sub' })
+  expect([read('old'), existsSync(join(cwd, 'sub/new')), read('*')]).toEqual([
+    'one\ntwo\nthree\n',
+    false,
+    'b\n',
+  ])
+  expect((await gitChanges.discardAll({ cwd })).unstaged).toEqual([])
+})
+
+test('discarding everything spares what is ignored, staged or another repository', async () => {
+  repo.write('.gitignore', 'secret\n')
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  repo.write('secret', 'kept')
+  repo.write('file', 'staged\n')
+  repo.git('add', 'file')
+  repo.write('file', 'more\n')
+  repo.git('init', '-q', 'inner')
+  repo.write('inner/work', 'kept')
+  await gitChanges.discardAll({ cwd })
+  expect([read('secret'), read('file'), read('inner/work')]).toEqual(['kept', 'staged\n', 'kept'])
+  await expect(gitChanges.discardPath({ cwd, path: 'inner/' })).rejects.toThrow('repository of its own')
+  // Git itself would refuse them all for one that is still empty.
+  repo.write('new', 'a\n')
+  expect((await gitChanges.stageAll({ cwd })).staged.map(({ path }) => path)).toEqual(['file', 'new'])
+})
+
+test.each([
+  [
+    'a commit of all',
+    () => tasks.commitChanges({ cwd, message: 'Slow', noVerify: false, autoStageAll: true }),
+    [' M file', '?? new'],
+  ],
+  [
+    'a commit of certain files',
+    () => tasks.commitFiles({ cwd, message: 'Slow', paths: [join(cwd, 'file')] }),
+    ['M  file', '?? new'],
+  ],
+])('%s is stopped with all that its hook has started, and nothing is lost', async (_, run, left) => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  repo.write('file', 'b\n')
+  repo.write('new', 'b\n')
+  const pid = join(repo.folder, 'pid')
+  repo.write('.git/hooks/pre-commit', `#!/bin/sh\nsh -c 'echo $$ > "${pid}"; sleep 60' | cat\n`)
+  repo.git('config', 'core.hooksPath', '.git/hooks')
+  chmodSync(join(cwd, '.git/hooks/pre-commit'), 0o755)
+  const commit = run().then(() => 'done', String)
+  await expect.poll(() => existsSync(pid) && readFileSync(pid, 'utf8')).toMatch(/\d\n/)
+  await stopAtRemote({ place: commitPlace(cwd) })
+  expect(await commit).toContain('It was stopped.')
+  expect(status()).toEqual(left)
+  // Whoever inherits it may take a moment to see that it has ended.
+  const ask = () => process.kill(Number(readFileSync(pid, 'utf8')), 0)
+  await vi.waitFor(() => expect(ask).toThrow('ESRCH'), 5000)
+})
+
+test('what was written after the person had looked is neither discarded nor committed with the rest', async () => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  for (const name of ['file', 'seen', 'sub/seen', 'sub/later', 'later']) repo.write(name, 'b\n')
+  await gitChanges.discardPath({ cwd, path: 'sub', only: ['sub/seen'] })
+  await gitChanges.discardAll({ cwd, only: ['file'] })
+  const commit = { message: 'Seen', noVerify: false, autoStageAll: true }
+  await gitChanges.commitChanges({ cwd, ...commit, only: ['seen'] })
+  expect(status()).toEqual(['?? later', '?? sub/'])
+  // Somebody else staged a part of what was to be committed, or committed what was staged.
+  repo.git('add', 'later')
+  const all = gitChanges.commitChanges({ cwd, ...commit, only: ['later', 'sub/later'] })
+  await expect(all).rejects.toThrow('staged meanwhile')
+  repo.git('reset', '--quiet')
+  repo.write('file', 'c\n')
+  await expect(gitChanges.commitChanges({ cwd, ...commit, autoStageAll: false })).rejects.toThrow(
+    'Nothing is staged',
+  )
+  expect(repo.git('log', '-1', '--format=%s').trim()).toBe('Seen')
+})
+
+test('commits what is staged, or everything when nothing is; a hook that refuses leaves all as it was', async () => {
+  const commit = (message: string, noVerify = false) =>
+    gitChanges.commitChanges({ cwd, message, noVerify, autoStageAll: true })
+  repo.write('a', '1')
+  await commit('First: ü\n\n#5 is done')
+  expect(repo.git('log', '-1', '--format=%B').trim()).toBe('First: ü\n\n#5 is done')
+  repo.write('a', '2')
+  repo.write('b', '2')
+  repo.git('add', 'a')
+  await commit('only a')
+  expect(status()).toEqual(['?? b'])
+  await expect(commit(' ')).rejects.toThrow('needs a message')
+
+  repo.write('.git/hooks/pre-commit', '#!/bin/sh\necho checking; echo "no semicolon in b" >&2; exit 1\n')
+  repo.git('config', 'core.hooksPath', '.git/hooks')
+  chmodSync(join(cwd, '.git/hooks/pre-commit'), 0o755)
+  await expect(commit('refused')).rejects.toThrow('no semicolon in b')
+  expect(status()).toEqual(['?? b'])
+  await commit('forced', true)
+  expect(repo.git('log', '--format=%s').trim().split('\n')).toEqual(['forced', 'only a', 'First: ü'])
+
+  repo.write('a', '3')
+  repo.git('add', 'a')
+  await gitChanges.amendCommitMessage({ cwd, message: 'renamed', noVerify: true })
+  expect((await gitChanges.undoCommit({ cwd })).staged.map(({ path }) => path)).toEqual(['a', 'b'])
+  await gitChanges.undoCommit({ cwd })
+  await gitChanges.undoCommit({ cwd })
+  expect(status()).toEqual(['A  a', 'A  b'])
+})
+
+test('a newer commit is neither undone nor renamed in place of the one that was meant', async () => {
+  const sha = repo.commit('mine')
+  repo.commit('by an agent')
+  await expect(gitChanges.undoCommit({ cwd, sha })).rejects.toThrow('newer commit')
+  const renamed = { cwd, sha, message: 'renamed', noVerify: true }
+  await expect(gitChanges.amendCommitMessage(renamed)).rejects.toThrow('newer commit')
+  expect(repo.git('log', '-1', '--format=%s')).toBe('by an agent\n')
+})

@@ -1,0 +1,161 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { gitChanges } from './watch/git-changes.ts'
+import { listStashes } from './refs.ts'
+import { TestRepository } from './test-repository.ts'
+
+let repo: TestRepository
+let cwd: string
+beforeEach(() => {
+  repo = new TestRepository()
+  cwd = repo.cwd
+})
+afterEach(() => repo.remove())
+
+const status = () => repo.git('status', '--porcelain').trimEnd().split('\n')
+const read = (path: string) => readFileSync(join(cwd, path), 'utf8')
+
+test('a stash that no longer fits says why and is kept', async () => {
+  repo.write('file', 'a\n')
+  repo.commit('first')
+  repo.write('file', 'stashed\n')
+  const [stash] = await gitChanges.createStash({ cwd, message: null, includeUntracked: true })
+  const pop = () => gitChanges.popStash({ cwd, stashId: stash!.id })
+  repo.write('file', 'edited\n')
+  await expect(pop()).rejects.toThrow('file has uncommitted changes that would be overwritten.')
+  repo.commit('second')
+  await expect(pop()).rejects.toThrow('Resolve the conflicts')
+  expect([status(), await listStashes({ cwd })]).toMatchObject([['UU file'], [{ id: stash!.id }]])
+  repo.git('branch', 'other', 'HEAD~1')
+  for (const next of [
+    pop(),
+    gitChanges.createStash({ cwd, message: null, includeUntracked: true }),
+    gitChanges.rebaseBranch({ cwd, onto: 'other' }),
+    gitChanges.mergeBranch({ cwd, name: 'other', noFf: true }),
+  ])
+    await expect(next).rejects.toThrow('Resolve the conflicts first.')
+
+  repo.git('reset', '--hard', '-q')
+  for (const name of ['new', 'other']) repo.write(name, 'stashed\n')
+  const stashNew = (includeUntracked: boolean) =>
+    gitChanges.createStash({ cwd, message: null, includeUntracked })
+  await expect(stashNew(false)).rejects.toThrow('Include untracked files')
+  const [second] = await stashNew(true)
+  repo.write('new', 'later\n')
+  await expect(gitChanges.popStash({ cwd, stashId: second!.id })).rejects.toThrow('new would be overwritten')
+  expect(status()).toEqual(['?? new'])
+
+  repo.git('clean', '-fq')
+  repo.git('clone', '-q', '.', 'inner')
+  await expect(stashNew(true)).rejects.toThrow('Nothing was stashed')
+})
+
+test('stashes are told apart though their places change, and a reset can keep what it would destroy', async () => {
+  repo.write('file', 'a\n')
+  const first = repo.commit('first')
+  for (const name of ['one', 'two']) {
+    repo.write('file', `${name}\n`)
+    await gitChanges.createStash({ cwd, message: name, includeUntracked: false })
+  }
+  const [two, one] = await listStashes({ cwd })
+  await gitChanges.dropStash({ cwd, stashId: two!.id })
+  await gitChanges.popStash({ cwd, stashId: one!.id })
+  expect([read('file'), await listStashes({ cwd })]).toEqual(['one\n', []])
+  await expect(gitChanges.popStash({ cwd, stashId: one!.id })).rejects.toThrow('is gone')
+  repo.write('new', 'x')
+  await gitChanges.resetBranch({ cwd, sha: first, mode: 'hard', stashFirst: true })
+  expect(status()).toEqual([''])
+  await gitChanges.popStash({ cwd, stashId: (await listStashes({ cwd }))[0]!.id })
+  expect(status()).toEqual([' M file', '?? new'])
+
+  repo.write('file', 'b\r\n')
+  repo.commit('second')
+  // Git calls it changed whatever is done with it.
+  repo.write('.git/info/attributes', 'file text')
+  repo.write('file', 'b\r\n')
+  repo.write('new', 'y')
+  const reset = gitChanges.resetBranch({ cwd, sha: first, mode: 'hard', stashFirst: true })
+  await expect(reset).rejects.toThrow('Nothing was reset, but your changes are in the latest stash')
+})
+
+test('what is written while changes are being stashed stays', async () => {
+  for (const name of ['file', 'busy']) repo.write(name, 'a\n')
+  repo.write('.gitattributes', 'file filter=agent\n')
+  repo.commit('first')
+  for (const name of ['file', 'busy', 'deep/new']) repo.write(name, 'b\n')
+  repo.git('add', 'busy')
+  // Git asks this for what it stores of the file: an agent writes just then.
+  repo.git('config', 'filter.agent.clean', 'echo late > late; echo c >> busy; cat')
+  const stash = () => gitChanges.createStash({ cwd, message: 'away', includeUntracked: true })
+  await expect(stash()).rejects.toThrow('Files are being written here just now')
+  expect([read('late'), read('file'), status().length, await listStashes({ cwd })]).toEqual([
+    'late\n',
+    'b\n',
+    4,
+    [],
+  ])
+  expect(repo.git('diff', '--cached', '--name-only')).toBe('busy\n')
+
+  repo.git('config', 'filter.agent.clean', 'cat')
+  const [kept] = await stash()
+  expect([read('file'), read('busy'), status()]).toEqual(['a\n', 'a\n', ['']])
+  await gitChanges.popStash({ cwd, stashId: kept!.id })
+  expect([read('deep/new'), status()]).toEqual(['b\n', ['MM busy', ' M file', '?? deep/', '?? late']])
+})
+
+test('what is written while a merge is refused stays', async () => {
+  for (const name of ['busy', 'file']) repo.write(name, 'a\n')
+  repo.write('.gitattributes', 'file filter=agent\n')
+  repo.commit('first')
+  repo.git('switch', '-q', '-c', 'other')
+  repo.write('file', 'theirs\n')
+  repo.commit('theirs')
+  repo.git('switch', '-q', 'main')
+  repo.write('new', 'ours\n')
+  repo.commit('ours')
+  repo.write('file', 'mine\n')
+  // Git asks this for what it reads of the file: an agent writes just then.
+  repo.write('.git/written', '')
+  repo.git('config', 'filter.agent.clean', 'echo late | tee -a busy >> .git/written; cat')
+  const refuseMerge = async (path: string, file: string) => {
+    const merge = gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
+    const refusal = `${path} has uncommitted changes that would be overwritten. Commit or stash`
+    await expect(merge).rejects.toThrow(refusal)
+    expect([read('file'), read('busy')]).toEqual([file, `a\n${read('.git/written')}`])
+  }
+  await refuseMerge('file', 'mine\n')
+
+  // The branch would only move on, but the person wants a commit for every merge.
+  repo.git('config', 'merge.ff', 'false')
+  repo.git('restore', 'file')
+  repo.git('switch', '-q', '--detach', 'main^')
+  repo.write('new', 'staged\n')
+  repo.git('add', 'new')
+  await refuseMerge('new', 'a\n')
+})
+
+test('a stash stays where it is all that is left of a file, and waits for who locks the repository', async () => {
+  for (const name of ['file', 'other']) repo.write(name, 'a\n')
+  repo.commit('first')
+  const stash = () => gitChanges.createStash({ cwd, message: 'away', includeUntracked: true })
+  const change = () => ['file', 'other', 'new'].forEach(name => repo.write(name, 'b\n'))
+  repo.write('.git/info/attributes', 'other filter=agent\n')
+  repo.git('config', 'filter.agent.clean', 'cat')
+  // Git asks this for what it writes into the folder.
+  repo.git(
+    'config',
+    'filter.agent.smudge',
+    'touch .git/index.lock; (sleep 1; rm .git/index.lock) >&- 2>&- & cat',
+  )
+  change()
+  repo.git('add', 'new')
+  const [first] = await stash()
+  expect([first?.message, read('file'), status()]).toEqual(['away', 'a\n', ['']])
+
+  repo.git('config', 'filter.agent.smudge', 'false')
+  repo.git('config', 'filter.agent.required', 'true')
+  change()
+  await expect(stash()).rejects.toThrow('Everything is in the latest stash')
+  expect([repo.git('show', 'stash@{0}:file'), (await listStashes({ cwd })).length]).toEqual(['b\n', 2])
+})
