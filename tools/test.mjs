@@ -1,5 +1,5 @@
 // `npm test`: installs what is missing, builds, and runs every check and test. Arguments go to the test runner.
-import { spawnSync } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { build } from './build.mjs'
 import { installPackages } from './install.mjs'
@@ -8,9 +8,15 @@ import { prepareTests } from './system-packages.mjs'
 
 await prepareTests()
 await installPackages()
-const node = (...args) => spawnSync(process.execPath, args, { cwd: root, stdio: 'inherit' }).status === 0
+const node = (...args) =>
+  new Promise(done =>
+    spawn(process.execPath, args, { cwd: root, stdio: 'inherit' }).on('close', code => done(code === 0)),
+  )
 const args = process.argv.slice(2)
 await build()
-const checked = args.length > 0 || node(join(root, 'tools', 'check.mjs'))
-const passed = node(toolFile('vitest'), 'run', ...args)
-process.exit(checked && passed ? 0 : 1)
+// The type checks take one processor for minutes, and the tests leave it to them.
+const results = await Promise.all([
+  args.length > 0 || node(join(root, 'tools', 'check.mjs')),
+  node(toolFile('vitest'), 'run', ...args),
+])
+process.exit(results.every(Boolean) ? 0 : 1)

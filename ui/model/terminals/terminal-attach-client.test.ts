@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { TerminalAttachResult, TerminalInputResult } from '@shared/contract/terminals.ts'
 import { TerminalAttachClient } from './terminal-attach-client.ts'
 
@@ -18,6 +18,7 @@ let claim: ((text: string) => string) | undefined
 let unheard: string
 let client: TerminalAttachClient
 
+afterEach(() => void vi.useRealTimers())
 beforeEach(() => {
   vi.useFakeTimers()
   ;[screen, undrawn, autoDraw, attached, written, replies, sizes, errors] = ['', [], true, 0, [], [], [], []]
