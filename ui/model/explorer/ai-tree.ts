@@ -1,6 +1,5 @@
 import type { AiSessionHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { Project } from '@shared/contract/workspace.ts'
-import { asTheyAre, type KeepPlaces } from '../app/kept-places.ts'
 import { threadDisplayTitle } from '../ai/threads/thread-entries.ts'
 import { type ExplorerTreeNode, folderMissingNode, PROJECT_CAPTION } from './tree-nodes.ts'
 
@@ -37,24 +36,14 @@ export function buildAiTreeNodes(
     isAtWork: (threadId: string) => boolean
     isMissing: (projectId: string) => boolean
     inSpace: boolean
-    keep?: KeepPlaces
   },
 ): readonly AiTreeNode[] {
-  const { inSpace, isAtWork, isMissing, keep = asTheyAre, limit, shownWhole } = options
+  const { inSpace, isAtWork, isMissing, limit, shownWhole } = options
   const nodes = groups.map((group): AiTreeNode => {
-    const { project } = group
+    const { entries, project } = group
     const key = aiTreeGroupKey(group)
-    const entries = [true, false].flatMap(isPinned =>
-      keep(
-        `${key} ${isPinned}`,
-        group.entries.filter(({ pinned }) => !!pinned === isPinned),
-        ({ id }) => id,
-      ),
-    )
     const base = { project, projectId: project?.id ?? null }
-    // A new one may stand at the end for now.
-    const newest = new Set(group.entries.slice(0, limit).map(({ id }) => id))
-    const first = entries.filter(({ id }, index) => index < limit || newest.has(id) || isAtWork(id))
+    const first = entries.filter(({ id }, index) => index < limit || isAtWork(id))
     const isCut = groups.length > 1 && entries.length > first.length
     const isWhole = shownWhole.has(key)
     const children: AiTreeNode[] = (isCut && !isWhole ? first : entries).map(entry => ({

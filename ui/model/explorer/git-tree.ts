@@ -7,7 +7,6 @@ import type {
 } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { branchLabel, worktreeEnvLabel } from '@shared/project-envs.ts'
-import { asTheyAre, type KeepPlaces } from '../app/kept-places.ts'
 import { groupRemoteBranches, sortBranchesCurrentFirst } from '../git/branch-rows.ts'
 import {
   collapsedListToggle,
@@ -64,11 +63,6 @@ interface Options {
   /** Ends the commits with a row that opens the commit tree. */
   showCommitGraphListAction: boolean
   inSpace: boolean
-  keep?: KeepPlaces
-  /** Another one as soon as the person puts their projects in another order, adds one or goes to another space. */
-  projectOrder?: string
-  /** Another one as each command of the person begins and ends. */
-  commandTurn?: number
 }
 
 /** What the Git panel lists. */
@@ -76,7 +70,7 @@ export function buildGitTreeItems(
   projects: readonly GitExplorerProject[],
   options: Options,
 ): readonly GitTreeItem[] {
-  const { commandTurn, expandedListIds, inSpace, keep = asTheyAre, showCommitGraphListAction } = options
+  const { expandedListIds, inSpace, showCommitGraphListAction } = options
   const limit = Math.max(1, options.limit)
 
   function projectItem({ project, snapshot, worktrees }: GitExplorerProject): GitTreeItem {
@@ -101,12 +95,7 @@ export function buildGitTreeItems(
     ) as [string, string, string]
 
     const branches = snapshot.branches ?? []
-    const local = keep(
-      branchesId,
-      sortBranchesCurrentFirst(branches.filter(({ kind }) => kind === 'local')),
-      ({ name }) => name,
-      { placesNew: true, isRenamed: (gone, { shortSha }) => gone.shortSha === shortSha },
-    )
+    const local = sortBranchesCurrentFirst(branches.filter(({ kind }) => kind === 'local'))
     const remotes = groupRemoteBranches(branches).map(({ remote, branches: own }): GitTreeItem => {
       const id = `${branchesId}:remote:${remote}`
       return {
@@ -120,14 +109,7 @@ export function buildGitTreeItems(
       }
     })
     const newest = snapshot.recentCommits.slice(0, Math.max(1, options.commitDefaultVisibleItems))
-    // Their order tells when they were made, so that they change places all at once. What the person commits is seen at once.
-    const [recent = []] = keep(
-      `${commitsId}:${commandTurn}`,
-      newest.length ? [newest] : [],
-      // Another project may be a clone with the same ones.
-      all => [projectId, ...all.map(({ sha }) => sha)].join(),
-    )
-    const commits = recent.map((commit): GitTreeItem => ({
+    const commits = newest.map((commit): GitTreeItem => ({
       ...base,
       id: `${commitsId}:${commit.sha}`,
       kind: 'commit',
@@ -182,9 +164,7 @@ export function buildGitTreeItems(
       ],
     }
   }
-  // One that is read late comes below the others while a hand is among them. Who puts them in order sees that at once.
-  const placed = keep(`projects:${options.projectOrder}`, projects, ({ project }) => project.id)
-  const items = placed.filter(one => projects.includes(one)).map(projectItem)
+  const items = projects.map(projectItem)
   return inSpace ? unwrapSingleTreeRoot(items, ({ kind }) => kind === 'project') : items
 }
 

@@ -4,7 +4,6 @@ import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
 import { PULL_REQUEST_FILTERS, type PullRequestFilter } from '@shared/pull-requests/filters.ts'
 import type { ForgeRepo, GitHubAuthStatus } from '@shared/pull-requests/forge-accounts.ts'
 import type { PullRequestList, PullRequestSummary } from '@shared/pull-requests/records.ts'
-import { asTheyAre, type KeepPlaces } from '../app/kept-places.ts'
 import {
   buildForgeAccessNotice,
   FORGE_AVAILABILITY_PROBLEMS,
@@ -86,7 +85,6 @@ function sortPullRequests(list: readonly PullRequestSummary[], sort: PullRequest
 
 export interface PullRequestTreeOptions {
   sort: PullRequestSort
-  keep?: KeepPlaces
   query: string
   /** The groups that are shown whole. */
   showAllGroupIds: ReadonlySet<string>
@@ -110,7 +108,7 @@ function buildGroup(
   filter: PullRequestFilter,
   options: PullRequestTreeOptions,
 ): PullRequestTreeNode {
-  const { github, keep = asTheyAre, limitText, query, showAllGroupIds, sort } = options
+  const { github, limitText, query, showAllGroupIds, sort } = options
   const { listAvailability, lists, project } = entry
   const projectId = project.id
   const id = `${projectId}:${filter}`
@@ -118,8 +116,7 @@ function buildGroup(
   const availability = listAvailability[filter]
   const list = lists[filter]
   const isFiltering = query.trim() !== ''
-  const sorted =
-    list && keep(`${id} ${sort}`, sortPullRequests(list.pullRequests, sort), ({ number }) => String(number))
+  const sorted = list && sortPullRequests(list.pullRequests, sort)
   const found = sorted?.filter(one => !isFiltering || pullRequestMatchesFilter(one, query))
 
   function buildPlaceholder(): PullRequestTreeNode {

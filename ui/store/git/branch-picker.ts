@@ -1,5 +1,4 @@
 import { markRaw } from 'vue'
-import { keepOrder } from '@/model/app/kept-places.ts'
 import { defaultBranchPicker, type GitDialogState, type GitStartPoint } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { GitStoreContext } from './git-store-context.ts'
@@ -40,10 +39,7 @@ export function createGitBranchPicker({ state, captureScope, fail }: GitStoreCon
       ])
       git.tags[projectId] = tags
       if (git.branchPicker.projectId !== projectId) return
-      // Whoever has read it goes for one of them, and a press would switch to another.
-      const stood = git.branchPicker.branches.map(({ name }) => name)
-      const isPlaced = () => false
-      git.branchPicker.branches = markRaw([...keepOrder(branches, ({ name }) => name, stood, isPlaced)])
+      git.branchPicker.branches = markRaw(branches)
       git.branchPicker.tags = markRaw(tags)
     } catch (error) {
       fail(error)
