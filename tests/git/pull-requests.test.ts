@@ -51,6 +51,12 @@ test('a review that is written while the backend is killed goes on, and is sent 
   const pull = forge.repositories.get('acme/app')!.pulls.get(1)!
   await page.getByRole('tab', { name: /^Changes/ }).click()
   const line = page.locator('[data-context-line="20"][data-context-line-side="new"]').first()
+  const pressed = page.locator('[data-mode][aria-pressed="true"]')
+  const mode = await pressed.getAttribute('data-mode')
+  for (const now of [mode === 'split' ? 'unified' : 'split', mode]) {
+    await page.keyboard.press('Alt+Shift+V')
+    await expect.poll(() => pressed.getAttribute('data-mode')).toBe(now)
+  }
   await line.hover()
   await line.getByRole('button', { name: 'Comment on this line' }).click()
   await page.keyboard.type('Words are')

@@ -54,5 +54,7 @@ export type PullRequestReviewVerbs = Record<keyof typeof pullRequestReviewShortc
 export type PullRequestDiffVerbs = Record<keyof typeof pullRequestDiffShortcutActions, Verb>
 
 /** What a pull request's pane offers to keys. Each answers whether there was anything to do. */
-export type PullRequestPaneHandle = PullRequestPaneVerbs & PullRequestReviewVerbs & PullRequestDiffVerbs
+export type PullRequestPaneHandle = PullRequestPaneVerbs &
+  PullRequestReviewVerbs &
+  PullRequestDiffVerbs & { showsDiff: () => boolean }
 export const usePullRequestPaneHandles = createKeyedRegistry<PullRequestPaneHandle>()

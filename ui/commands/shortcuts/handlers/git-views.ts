@@ -6,6 +6,7 @@ import {
   useGitChangeListHandles,
   useGitHistoryPaneHandles,
 } from '../git-handles.ts'
+import { usePullRequestPaneHandles } from '../pull-request-handles.ts'
 import { forwardVerbs, type ShortcutHandlerGroup } from './types.ts'
 
 /** The list of changes in the active pane. */
@@ -63,6 +64,11 @@ export const createDiffPaneShortcutHandlers: ShortcutHandlerGroup = (store, targ
       const handle = useDiffPaneHandles().get(target.getVisiblePane()?.paneId)
       return handle && (() => act(handle))
     })
+  function toggleViewMode(): boolean {
+    const { settingsDraft } = store.state
+    settingsDraft.gitDiffViewMode = settingsDraft.gitDiffViewMode === 'split' ? 'unified' : 'split'
+    return true
+  }
   return {
     ...Object.fromEntries(
       Object.entries(gitDiffShortcutActions).map(([verb, command]) => [
@@ -72,10 +78,11 @@ export const createDiffPaneShortcutHandlers: ShortcutHandlerGroup = (store, targ
     ),
     gitDiffOpenFileHistory: onDiff(handle => handle.openActiveFileHistory()),
     gitDiffBlameFile: onDiff(handle => handle.blameActiveFile()),
-    toggleGitDiffViewMode: onDiff(() => {
-      const { settingsDraft } = store.state
-      settingsDraft.gitDiffViewMode = settingsDraft.gitDiffViewMode === 'split' ? 'unified' : 'split'
-      return true
+    toggleGitDiffViewMode: forwardTo(() => {
+      const { paneId } = target.getVisiblePane() ?? {}
+      const showsDiff =
+        useDiffPaneHandles().get(paneId) || usePullRequestPaneHandles().get(paneId)?.showsDiff()
+      return showsDiff ? toggleViewMode : null
     }),
   }
 }

@@ -60,6 +60,7 @@ export function createPullRequestPaneKeyboardActions(source: {
 
   return {
     ...(Object.fromEntries(diffVerbs) as DiffTabShortcuts['diff']),
+    showsDiff: () => diffTab() !== null,
     nextTab: stepTab(1),
     previousTab: stepTab(-1),
     refresh: onTab('refresh'),
