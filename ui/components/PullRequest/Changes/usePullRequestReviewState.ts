@@ -74,7 +74,7 @@ export function usePullRequestReviewState(source: {
       headSha,
       diffRoot: () => diffRoot.value,
       forgeName: () => forgeName.value,
-      isShown: () => enabled.value,
+      isLoaded: () => data.initialLoadSettled.value,
     }),
     viewedFiles: usePullRequestViewedMarks({
       pane,

@@ -44,6 +44,7 @@ const { usePullRequestReview } = await import('./usePullRequestReview.ts')
 const pane = createBoundLeaf()
 const number = ref(1)
 const headSha = ref('a1')
+const isLoaded = ref(true)
 function open(paneId = pane.id) {
   let review: ReturnType<typeof usePullRequestReview>
   const View = defineComponent(() => {
@@ -54,7 +55,7 @@ function open(paneId = pane.id) {
       headSha: () => headSha.value,
       diffRoot: () => null,
       forgeName: () => 'GitHub',
-      isShown: () => true,
+      isLoaded: () => isLoaded.value,
     })
     return () => h('i')
   })
@@ -104,30 +105,25 @@ test('what was written while a review is sent waits for the next one, and the sa
   expect(actions.submitError.value).toContain('may have arrived all the same')
   expect(await again()).toBe(false)
   expect(actions.submitError.value).toContain('already sent to GitHub')
-  // A double click has read nothing.
-  expect(await again()).toBe(false)
-  const later = performance.now() + 2000
-  const clock = vi.spyOn(performance, 'now').mockReturnValue(later)
   void again()
   await requests[3]!.answer()
-  clock.mockRestore()
   expect(drafts.value).toEqual([])
 })
 
 test('commits that came while somebody was reading are told before they are approved', async () => {
-  const clock = vi.spyOn(performance, 'now')
+  isLoaded.value = false
   const { actions, submitReview } = open()
+  // The forge corrects what was kept of the diff.
   headSha.value = 'b2'
-  clock.mockReturnValue(performance.now() + 60_000)
+  isLoaded.value = true
+  const approve = () => submitReview('approve', '')
+  void approve()
+  await requests[0]!.answer('Tired')
   headSha.value = 'c3'
-  vi.useFakeTimers()
-  expect([await submitReview('approve', ''), await submitReview('approve', '')]).toEqual([false, false])
+  expect(await approve()).toBe(false)
   expect(actions.submitError.value).toContain('New commits')
-  vi.runAllTimers()
-  vi.useRealTimers()
-  clock.mockRestore()
-  void submitReview('approve', '')
-  expect(requests[0]!.sent).toMatchObject(['p', 1, { commitId: 'c3' }])
+  void approve()
+  expect(requests[1]!.sent).toMatchObject(['p', 1, { commitId: 'c3' }])
 })
 
 test('a half-written comment moves along with its line', async () => {

@@ -37,11 +37,11 @@ export interface PullRequestReview
 export function usePullRequestReview(
   source: Omit<ReviewInputSource, 'captureAdd' | 'captureDrop'> & {
     pane: () => LayoutLeaf
-    /** The person has the changes before them. */
-    isShown: () => boolean
+    /** What the forge has is shown by then, and no older diff. */
+    isLoaded: () => boolean
   },
 ): PullRequestReview {
-  const { forgeName, headSha, isShown, number, pane, projectId } = source
+  const { forgeName, headSha, isLoaded, number, pane, projectId } = source
   const { state: app } = useVelmora()
   const actions = usePullRequestReviewInput({
     ...source,
@@ -63,7 +63,7 @@ export function usePullRequestReview(
     pending,
     input: actions,
     ready: () => headSha() !== null,
-    unreadCommits: useUnreadCommits({ subject, headSha, isShown }),
+    takeUnreadCommits: useUnreadCommits({ subject, headSha, isLoaded }),
     forgeName,
     reference: () =>
       formatPullRequestRef(getProjectForgeCapabilities(app, projectId() ?? ''), null, number() ?? 0),

@@ -1,6 +1,5 @@
 import type { ReviewVerdict } from '@shared/pull-requests/reviews.ts'
 import { watch, type WritableComputedRef } from 'vue'
-import { READ_MS } from '@/components/Common/Keyboard/haste.ts'
 import { captureSent, useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import {
   canSubmitReview,
@@ -12,7 +11,6 @@ import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
 import type { TextUpdate } from '../Threads/upload-targets.ts'
 import type { PendingReviewDrafts } from './usePendingReviewDrafts.ts'
 import type { PullRequestReviewInput } from './usePullRequestReviewInput.ts'
-import type { UnreadCommits } from './useUnreadCommits.ts'
 
 const SENT: Record<ReviewVerdict, string> = {
   comment: 'Commented on',
@@ -41,19 +39,18 @@ export function useReviewSubmission(source: {
     'replyDrafts' | 'settleComment' | 'submitting' | 'submitError' | 'submitReview' | 'reportSubmitError'
   >
   ready: () => boolean
-  unreadCommits: UnreadCommits
+  /** Whether commits have come that the person wasn't told of; from then on they are known. */
+  takeUnreadCommits: () => boolean
   forgeName: () => string
   /** Such as "#12". */
   reference: () => string
   summaryPath: () => DraftPath
 }): ReviewSubmissionControls {
-  const { forgeName, input, pending, ready, reference, summaryPath, unreadCommits } = source
+  const { forgeName, input, pending, ready, reference, summaryPath, takeUnreadCommits } = source
   const summary = useWorkspaceDraft(summaryPath, () => '')
   const { value: reviewBody } = summary
   /** Sent a second time only by somebody who was told. */
   let warned: string | null = null
-  /** A second click belongs to the first, as long as nobody can have read how that ended. */
-  let readAt = -Infinity
 
   // What was said of outdated comments goes with them, however they went.
   watch(
@@ -68,32 +65,30 @@ export function useReviewSubmission(source: {
 
   async function submit(event: ReviewVerdict, body: string): Promise<boolean> {
     if (input.submitting.value) return false
-    const pressedAt = performance.now()
     const asked = input.settleComment()
     if (asked && !(await asked)) return false
     const stale = pending.staleDrafts.value
     if (stale.length) {
+      // This tells of the new commits, too.
+      takeUnreadCommits()
       input.reportSubmitError(staleDraftsMessage(stale))
       return false
     }
-    if (event === 'approve' && unreadCommits.take()) {
+    if (event === 'approve' && takeUnreadCommits()) {
       input.reportSubmitError('New commits came while you were reading. Look at them, then approve again.')
       return false
     }
     const comments = pending.drafts.value.map(draft => ({ ...draft }))
     const fingerprint = reviewSubmissionFingerprint(event, body, comments)
     const isAgain = fingerprint === pending.submittedFingerprint.value
-    if (isAgain && pressedAt < readAt) return false
     if (isAgain && fingerprint !== warned) {
       warned = fingerprint
-      readAt = performance.now() + READ_MS
       input.reportSubmitError(
         `This review was already sent to ${forgeName()}. If it did not appear there, press the same button again to send it a second time.`,
       )
       return false
     }
     warned = null
-    readAt = -Infinity
     // Before anything is sent: an answer that never comes leaves it in doubt.
     pending.recordSubmission(fingerprint)
     const finish = pending.captureSubmittedBatch(fingerprint, comments)
@@ -102,7 +97,6 @@ export function useReviewSubmission(source: {
     const isSent = await input.submitReview(event, body, comments)
     settleSummary(isSent === true)
     if (isSent) {
-      readAt = performance.now() + READ_MS
       finish()
       // A review without a word leaves no other trace in the pane.
       useToastQueue().add({
@@ -114,10 +108,7 @@ export function useReviewSubmission(source: {
         icon: 'i-lucide-git-pull-request',
         color: 'success',
       })
-    } else if (isSent === false) {
-      pending.recordSubmission('')
-      unreadCommits.skip()
-    }
+    } else if (isSent === false) pending.recordSubmission('')
     return isSent === true
   }
   return {
