@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, shallowRef } from 'vue'
+import { computed, shallowRef } from 'vue'
 import type { DropdownMenuItem } from '@nuxt/ui'
 import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
 import type { PullRequestBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -24,9 +24,6 @@ import {
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Who only passes a row on the way to another rests shorter. */
-const REST_MS = 150
-
 export type PullRequestNode = PullRequestTreeNode & { kind: 'pullRequest' }
 
 export interface PullRequestRowActions {
@@ -42,8 +39,6 @@ export interface PullRequestRowActions {
   markRead: (rows: readonly PullRequestNode[]) => void
   verbsOf: (node: PullRequestNode) => ExplorerRowVerbs
   menuOf: (node: PullRequestNode) => DropdownMenuItem[][]
-  /** The person has come to a row. */
-  approach: (node: PullRequestNode) => void
   /** Only the menu of this row is built, until the next one is wanted. */
   prepareMenu: (node: PullRequestNode) => void
   /** A group or a project with rows that changed since. */
@@ -94,13 +89,6 @@ export function usePullRequestRowActions(): PullRequestRowActions {
       unread: isUnread(node),
     }
   })
-  let rest: ReturnType<typeof setTimeout> | undefined
-  /** Who rests on a row will open it. */
-  function approach(node: PullRequestNode): void {
-    clearTimeout(rest)
-    rest = setTimeout(() => bringPullRequest(node.projectId, numberOf(node)), REST_MS)
-  }
-  onScopeDispose(() => clearTimeout(rest))
   const onOpened = (act: (node: PullRequestNode) => unknown) => () => opened.value && act(opened.value)
   const { items, prepare } = usePullRequestMenu(
     () => target.value,
@@ -122,7 +110,6 @@ export function usePullRequestRowActions(): PullRequestRowActions {
     isUnread,
     rowsOf,
     markRead,
-    approach,
     prepareMenu(node) {
       opened.value = node
       prepare()
