@@ -1,15 +1,10 @@
 import { useEventListener, useResizeObserver } from '@vueuse/core'
 import { onScopeDispose, shallowRef, watch } from 'vue'
 import { scrollSideways } from './scroll-sideways.ts'
-import { useHandInWindow } from './useHandAmongRows.ts'
 
 const TOLERANCE_PX = 0.5
-/** Who wants to press what has grown out of sight waits no longer. */
-const REST_MS = 2500
-/** So long a tab that has just come to the front finds its size, and the row moves with it in any case. */
-const SETTLE_MS = 1000
 
-/** Keeps the selected tab of a strip on screen, and brings the others there by the wheel. The answer looks anew, for who shows other tabs beside the same one. */
+/** Keeps the selected tab of a strip on screen, and brings the others there by the wheel. Gives what looks for it anew, for a strip that shows other tabs beside the same one. */
 export function useScrollTabIntoView(options: {
   scroller: () => HTMLElement | null
   selectedKey: () => string | null
@@ -38,28 +33,17 @@ export function useScrollTabIntoView(options: {
     if (hidden > TOLERANCE_PX) tab.scrollIntoView({ behavior, block: 'nearest', inline: 'nearest' })
   }
   const checkSoon = () => void (frame ||= requestAnimationFrame(check))
-  let selectedAt = 0
-  watch(options.selectedKey, () => (selectedAt = performance.now()), { immediate: true })
   watch([options.selectedKey, () => options.keys?.().join()], ([key]) => key && checkSoon(), {
     immediate: true,
   })
   useEventListener(options.scroller, 'wheel', event => {
+    // A new name of the selected tab must not lead back from where somebody has scrolled to.
+    selected.value = null
     if (options.axis?.() !== 'vertical') scrollSideways(event)
   })
-  // A tab grows when it gets another name, and the strip shrinks with the window, or as the list of all tabs comes beside it.
-  // The others stay where they are until nobody is about to press one.
-  let hasChanged = false
-  const isSteady = useHandInWindow(REST_MS)
-  function followSize(): void {
-    const isSettling = performance.now() - selectedAt < SETTLE_MS
-    if (hasChanged && (isSettling || !isSteady.value)) checkSoon()
-    hasChanged &&= isSteady.value
-  }
-  useResizeObserver([selected, options.scroller], () => {
-    hasChanged = true
-    followSize()
-  })
-  watch(isSteady, followSize)
+  // A tab grows when it gets another name, and the strip shrinks with the window.
+  useResizeObserver(selected, checkSoon)
+  useResizeObserver(options.scroller, checkSoon)
   onScopeDispose(() => cancelAnimationFrame(frame))
   return checkSoon
 }
