@@ -82,16 +82,13 @@ export async function describeCommitsLeft(projectId: string): Promise<string | n
   return commits && `${commits}\n\nMake a branch first to keep ${commits.startsWith('One') ? 'it' : 'them'}.`
 }
 
-/** Longer nobody waits for a question. */
-const FORESEE_MS = 3000
 type Foresee = () => Promise<Foreseen | null>
 /** What would come of it; where that can't be told, it may well be done. */
 async function lookAhead(cwd: string | undefined, foresee?: Foresee): Promise<Foreseen | null> {
   const unknown: Foreseen = { conflicts: [] }
   // What was asked for before may clear the way.
   if (!foresee || !cwd || hasOrders(cwd)) return unknown
-  const late = new Promise<Foreseen>(done => void setTimeout(done, FORESEE_MS, unknown))
-  return await Promise.race([foresee().catch(() => unknown), late])
+  return await foresee().catch(() => unknown)
 }
 
 /**

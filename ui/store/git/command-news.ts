@@ -2,7 +2,6 @@ import { useDebounceFn } from '@vueuse/core'
 import { reactive, watch } from 'vue'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
-import { hasOrders } from './orders-in-turn.ts'
 import { subscribeGitWorktreeChanges } from './worktree-watch.ts'
 
 /** What became of a command that a person gave in a folder, who may have gone on before its end. */
@@ -11,7 +10,6 @@ export interface CommandNews {
   name: string
   /** Why it failed; null while it runs. */
   failure: string | null
-  failedAt?: number
   remedies?: readonly CommandRemedy[]
   /** The files that held it up are out of its way by now. */
   isFree?: boolean
@@ -70,31 +68,22 @@ function followObstacle(news: CommandNews): void {
   const end = subscribeGitWorktreeChanges(cwd, useDebounceFn(look, 300))
   watch(() => !news.isFree && commandNews.includes(news), end, { once: true })
 }
-/** Nobody has read sooner why something failed who was about to ask for the next thing. */
-const READ_MS = 2000
 /** Who goes on in a folder knows what failed there; only some of it is still to be done. */
 export function dismissOlderNews(cwd: string): void {
-  const isKnown = ({ cwd: folder, failedAt = Infinity, isFree }: CommandNews) =>
-    folder === cwd && (isFree || performance.now() - failedAt > READ_MS)
   const isOpen = ({ failure, isFree, name }: CommandNews) =>
-    EXCHANGES.includes(name) || (isHeldUpByFiles(failure ?? '') && !isFree)
-  const left = commandNews.filter(news => !isKnown(news) || isOpen(news))
+    failure === null || EXCHANGES.includes(name) || (isHeldUpByFiles(failure) && !isFree)
+  const left = commandNews.filter(news => news.cwd !== cwd || isOpen(news))
   if (left.length < commandNews.length) commandNews.splice(0, Infinity, ...left)
 }
 
 /** What a person's command does in a folder now. */
 export const commandUnderWay = (cwd: string): string | undefined =>
   commandNews.find(news => news.cwd === cwd && news.failure === null)?.name
-/** Whether what changes in a checkout now may be what the person asked for, and not the work of an agent. */
-export const isCommanded = (cwd: string): boolean => hasOrders(cwd) || commandUnderWay(cwd) !== undefined
 
 /** Whoever gave a command by a key or from a list that has closed looks for a sign by then. */
 const TELL_MS = 1000
 const isSignInSight = () =>
   [...(globalThis.document?.querySelectorAll('[data-at-work]') ?? [])].some(sign => sign.checkVisibility())
-const untold = new Set<() => void>()
-/** For who asks for the same again before that. */
-export const tellUnderWay = (): void => untold.forEach(tell => tell())
 let count = 0
 /** Says that it is under way, unless a row, a button or a pane in sight does; gives the end of it. */
 function tellIfLong(name: string): () => void {
@@ -102,17 +91,11 @@ function tellIfLong(name: string): () => void {
   const id = `under-way:${++count}`
   const told = { icon: 'i-lucide-loader-circle', color: 'neutral', ui: { icon: 'animate-spin' } } as const
   function tell(): void {
-    stop()
     if (!isSignInSight()) toasts.add({ id, title: `${name} is under way…`, duration: 0, ...told })
   }
   const timer = setTimeout(tell, TELL_MS)
-  function stop(): void {
-    clearTimeout(timer)
-    untold.delete(tell)
-  }
-  untold.add(tell)
   return () => {
-    stop()
+    clearTimeout(timer)
     toasts.remove(id)
   }
 }
@@ -133,7 +116,7 @@ export function followCommand(
     if (!commandNews.includes(news)) return
     if (failure === null) dismissCommandNews(cwd, name)
     else {
-      Object.assign(news, { failure, failedAt: performance.now(), remedies })
+      Object.assign(news, { failure, remedies })
       if (isHeldUpByFiles(failure) || asksToResolve(failure)) followObstacle(news)
     }
   }

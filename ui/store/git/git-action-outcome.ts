@@ -5,7 +5,7 @@ import { watch } from 'vue'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { addAgentAtWork } from './agent-at-work.ts'
-import { followCommand, tellFailure, tellUnderWay } from './command-news.ts'
+import { followCommand, tellFailure } from './command-news.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { openProjectCommitPane } from './open-project-commit-pane.ts'
@@ -105,15 +105,13 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
     tell,
     async inTurn(projectId, { title, icon, worktreePath }, work) {
       const cwd = worktreePath ?? store.getProjectById(projectId)?.path
-      if (!cwd) return null
-      if (isRepeated(cwd, title)) tellUnderWay()
-      else
-        try {
-          return await doInTurn(cwd, work, { needsAllBefore: true, what: title })
-        } catch (error) {
-          add(cwd, 'error', icon, title, toErrorMessage(error))
-        }
-      return null
+      if (!cwd || isRepeated(cwd, title)) return null
+      try {
+        return await doInTurn(cwd, work, { needsAllBefore: true, what: title })
+      } catch (error) {
+        add(cwd, 'error', icon, title, toErrorMessage(error))
+        return null
+      }
     },
     tellLatest(cwd, ...told) {
       const before = latest.get(cwd)
@@ -153,10 +151,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       const cwd = worktreePath ?? project?.path
       const { turnIn = remote ? null : cwd } = failure
       const what = `${title} ${ref}`
-      if (turnIn && isRepeated(turnIn, what)) {
-        tellUnderWay()
-        return null as Awaited<ReturnType<typeof run>>
-      }
+      if (turnIn && isRepeated(turnIn, what)) return null as Awaited<ReturnType<typeof run>>
       const end = cwd ? followCommand(cwd, title.replace(/ failed$/, '')) : undefined
       const wait = remote && offerRemoteStop(remote.projectId, remote.name)
       async function work() {

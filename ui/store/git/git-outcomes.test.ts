@@ -41,15 +41,11 @@ test('a push that works at last leaves no word of the one that failed, and a che
   backend.answers.push_git_worktree = () => Promise.reject(new Error(GIT_STOPPED))
   await pushWorktree('id:/shop', '/shop/login')
   expect([told(), commandNews]).toEqual([['Push stopped'], []])
-  // Who goes on in the folder knows what else has failed there, unless that was only just then.
+  // Who goes on in the folder knows what else has failed there.
   followCommand('/shop', 'Push')('Pull first')
   followCommand('/shop', 'Checkout')('Not there')
   followCommand('/shop', 'Merge')('Your local changes to the following files would be overwritten: till.ts')
   followCommand('/shop', 'Stash')(null)
-  expect(commandNews).toMatchObject([{ name: 'Push' }, { name: 'Checkout' }, { name: 'Merge' }])
-  const now = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 3000)
-  followCommand('/shop', 'Stash')(null)
-  now.mockRestore()
   expect(commandNews).toMatchObject([{ name: 'Push' }, { name: 'Merge' }])
   // Until they are out of the way.
   backend.answers.watch_git_worktree = () => null

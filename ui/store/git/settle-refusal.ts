@@ -4,6 +4,7 @@ import { branchLabel, findEnv, LOCAL_ENV_ID, worktreeEnvId } from '@shared/proje
 import { workTitle } from '@shared/work-title.ts'
 import { until } from '@vueuse/core'
 import { shallowReactive } from 'vue'
+import { isAtField } from '@/platform/hand.ts'
 import type { Velmora } from '../useVelmora.ts'
 import { showEnvTerminal } from '../workspace/panes/open-env-terminal.ts'
 import { mayMoveCheckout } from './agent-at-work.ts'
@@ -47,7 +48,6 @@ async function settleConflicts(store: Velmora, merge: RefusedMerge): Promise<voi
   void place.open()
   if (isRepeated) return
   const merging = mergeTarget(store, merge, target, path, name).finally(() => underWay.delete(path))
-  const isWaitedFor = followHands()
   function findConflict(): string | undefined {
     const shown = store.getPaneBinding(store.activePaneId.value ?? '')
     const isInFront = shown?.kind === 'gitWorktree' && shown.worktreePath === path
@@ -56,19 +56,9 @@ async function settleConflicts(store: Velmora, merge: RefusedMerge): Promise<voi
   }
   // The pane shows it before all is read that has changed.
   const conflict = await Promise.race([until(findConflict).toMatch(Boolean), merging.then(findConflict)])
-  // Beside the list are only the diffs of what has merged by itself.
-  if (conflict && isWaitedFor()) void store.openGitConflictEditor(projectId, path, conflict)
+  // Beside the list are only the diffs of what has merged by itself. Who writes a message by now is left there.
+  if (conflict && !isAtField()) void store.openGitConflictEditor(projectId, path, conflict)
   await merging
-}
-/** Gives whether the hands have rested since: who does anything but answer a question doesn't wait for what comes then. */
-function followHands(): () => boolean {
-  const turned = new AbortController()
-  const { signal } = turned
-  const hear = ({ target }: Event) =>
-    (target instanceof Element && target.closest('[role="alertdialog"], [role="dialog"]')) || turned.abort()
-  for (const name of ['keydown', 'pointerdown'])
-    globalThis.window?.addEventListener(name, hear, { capture: true, signal })
-  return () => !signal.aborted
 }
 async function mergeTarget(
   store: Velmora,

@@ -2,7 +2,6 @@ import { branchLabel } from '@shared/project-envs.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitExchange, GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
 import { GIT_STOPPED, NEWS_WAITS, toErrorMessage, UNANSWERED } from '@shared/errors.ts'
-import { until } from '@vueuse/core'
 import { watch } from 'vue'
 import { describeLeftBehind } from '@/model/git/branch-rows.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
@@ -35,8 +34,6 @@ import type { GitActionOptions, GitOutcome } from './git-mutations.ts'
 import { offerRemoteStop } from './offer-remote-stop.ts'
 import { hasOrders, untilDone } from './orders-in-turn.ts'
 import { isSending, tellRemoteFirst } from './slow-work.ts'
-
-const READ_AGAIN_MS = 3000
 
 interface Told {
   title: string
@@ -293,11 +290,10 @@ export function useGitActions(): GitActions {
       }
       if (!isByItself) return false
     }
-    const findBegun = () => (before?.operation ? null : summaryOf(projectId)?.operation)
-    // Where something else changes the repository meanwhile, it is read once more only later.
-    if (outcome.status === 'failed' && !before?.operation && outcome.message.startsWith('Merge conflict '))
-      await until(findBegun).toMatch(Boolean, { timeout: READ_AGAIN_MS })
-    const operation = findBegun()
+    const hasConflicts = outcome.status === 'failed' && outcome.message.startsWith('Merge conflict ')
+    // What is known of the repository may be older, where something else changes it meanwhile.
+    const now = hasConflicts ? (await readLast(projectId, null)).summary : summaryOf(projectId)
+    const operation = before?.operation ? null : now?.operation
     // These the pane tells by itself.
     const conflicts = operation?.conflictedPaths.length ? operation : null
     // A merge that had begun may still be there, as undoing it would have lost something.
