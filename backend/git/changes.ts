@@ -151,9 +151,11 @@ export async function commitChanges(request: CommitChanges): Promise<null> {
   const { entries } = await readGitStatus({ root }, 'all')
   if (entries.some(({ conflictStatus }) => conflictStatus))
     throw new GitError('Resolve the conflicts before committing.')
-  const hasStaged = entries.some(({ stagedKind }) => stagedKind)
-  // Who asked for all that they saw doesn't mean the part that somebody else has staged since.
-  if (autoStageAll && only && hasStaged && entries.some(({ unstagedKind }) => unstagedKind))
+  const staged = entries.filter(({ stagedKind }) => stagedKind)
+  const hasStaged = staged.length > 0
+  // An agent may stage files in the same folder: of all that the person saw, only a part would be committed, or more than that.
+  const isPart = autoStageAll && hasStaged && entries.some(({ unstagedKind }) => unstagedKind)
+  if (only && (isPart || staged.some(({ path }) => !only.includes(path))))
     throw new GitError('Some files were staged meanwhile. Look again before you commit.')
   const stagesAll = autoStageAll && !hasStaged
   if (stagesAll) await stage(root, { place: null, only })

@@ -107,6 +107,8 @@ test('what was written after the person had looked is neither discarded nor comm
   repo.git('add', 'later')
   const all = gitChanges.commitChanges({ cwd, ...commit, only: ['later', 'sub/later'] })
   await expect(all).rejects.toThrow('staged meanwhile')
+  const staged = gitChanges.commitChanges({ cwd, ...commit, autoStageAll: false, only: ['sub/later'] })
+  await expect(staged).rejects.toThrow('staged meanwhile')
   repo.git('reset', '--quiet')
   repo.write('file', 'c\n')
   await expect(gitChanges.commitChanges({ cwd, ...commit, autoStageAll: false })).rejects.toThrow(

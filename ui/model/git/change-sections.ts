@@ -27,8 +27,6 @@ export interface GitSectionExpansion {
   collapsedSections: ReadonlySet<GitChangeSectionId>
   /** The open folders of a section; absent while nobody has changed them, when all are open. */
   expandedIds: Partial<Record<GitChangeSectionId, readonly string[]>>
-  /** Files that stand below the others for now, each by its whole path. */
-  late?: ReadonlySet<string>
 }
 
 export type GitChangeTreeRow = ChangedFileTreeRow<GitWorktreeChange>
@@ -104,21 +102,14 @@ export function buildGitChangeSections(
   return sections.filter(({ id, changes }) => id !== 'conflicts' || changes.length)
 }
 
-function asLooseRow(change: GitWorktreeChange): GitChangeTreeRow {
-  const { additions, deletions, path } = change
-  const id = `file:${path}`
-  const node = { id, kind: 'file', label: path, path, change, additions, deletions, children: [] } as const
-  return { rowId: id, node: { ...node, children: [] }, kind: 'file', depth: 0, expanded: false }
-}
-
 /** All rows of the list, one height each. */
 export function buildChangeSectionItems(
   sections: readonly GitChangeSection[],
-  { collapsedSections, expandedIds, late = new Set() }: GitSectionExpansion,
+  { collapsedSections, expandedIds }: GitSectionExpansion,
 ): GitChangeListItem[] {
   return sections.flatMap((section, index) => {
     const { id, changes } = section
-    const nodes = buildChangedFileTree(changes.filter(({ path }) => !late.has(path)))
+    const nodes = buildChangedFileTree(changes)
     const folderIds = listFolderIds(nodes)
     const open = new Set(expandedIds[id] ?? folderIds)
     const collapsed = collapsedSections.has(id)
@@ -136,9 +127,7 @@ export function buildChangeSectionItems(
     })
     if (collapsed) return items
     if (!changes.length) return [...items, { kind: 'empty', rowId: `empty:${id}`, label: section.emptyLabel }]
-    const joined = new Map(changes.filter(({ path }) => late.has(path)).map(change => [change.path, change]))
-    const below = [...late].flatMap(path => joined.get(path) ?? []).map(asLooseRow)
-    for (const row of [...visibleTreeRows(nodes, open), ...below])
+    for (const row of visibleTreeRows(nodes, open))
       items.push({ kind: 'change', rowId: `change:${id}:${row.rowId}`, section, row })
     return items
   })

@@ -22,8 +22,6 @@ export function useGitChangeListShortcutHandles(list: {
   /** Acts on the change that has the keyboard in the diff; false when there is none. */
   toggleHunk: () => boolean
   isInDiff: () => boolean
-  /** Nobody can have seen yet where the keyboard has gone by itself. */
-  isHasty: () => boolean
   /** Leaves the row that has the keyboard for the next one. */
   goOn: () => void
   stagePath: (path: string) => void
@@ -74,7 +72,7 @@ export function useGitChangeListShortcutHandles(list: {
     toggleStaged: onTarget(
       ({ section }) => section !== 'conflicts',
       ({ section, path }) => {
-        if (list.toggleHunk() || list.isHasty()) return
+        if (list.toggleHunk()) return
         if (section === 'staged') list.unstagePath(path)
         else list.stagePath(path)
         list.goOn()

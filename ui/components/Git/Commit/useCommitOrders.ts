@@ -3,13 +3,11 @@ import { computed, type ComputedRef, nextTick, type Ref, type WritableComputedRe
 import { listConflicts } from '@/model/git/change-sections.ts'
 import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 import { announce } from '@/platform/announcer.ts'
-import { dismissOlderNews, tellUnderWay } from '@/store/git/command-news.ts'
+import { dismissOlderNews } from '@/store/git/command-news.ts'
 import { doInTurn, hasOrders, willSwitch } from '@/store/git/orders-in-turn.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useCommitMessageDraft } from '../useCommitMessageDraft.ts'
 import { useLateCommit } from './useLateCommit.ts'
-import { useOwnCommands } from './useOwnCommands.ts'
-import { useSeenChanges, useSeenState } from './useSeenChanges.ts'
 
 interface Checkout {
   projectId: string
@@ -40,9 +38,7 @@ export function useCommitOrders(of: {
   commitByKey: (options?: { noVerify?: boolean }) => Promise<boolean>
 } {
   const store = useVelmora()
-  const { git } = store.state
   const { key: draftKey, message, send } = useCommitMessageDraft(of.checkout)
-  const { catchUp, isOwnCommand } = useOwnCommands(of.checkout)
 
   function read({ projectId, worktreePath }: Checkout) {
     const snapshot = worktreePath
@@ -68,21 +64,6 @@ export function useCommitOrders(of: {
       summary.value?.operation?.kind === 'merge',
   )
   const folder = () => of.checkout()?.cwd ?? ''
-  const seenState = <T>(state: () => T) =>
-    useSeenState({
-      folder,
-      state,
-      isOwnChange: () =>
-        hasOrders(folder()) ||
-        git.mutatingBranchProjectIds.has(of.checkout()?.projectId ?? '') ||
-        isOwnCommand(),
-    })
-  const seenCommitAll = seenState(() => !changes.value.staged.length)
-  const seenBranch = seenState(() => summary.value?.branch)
-  const seenChanges = useSeenChanges(
-    () => changes.value.unstaged,
-    () => hasOrders(folder()) || isOwnCommand(),
-  )
   const noteCommit = useLateCommit({
     draftKey: () => draftKey.value,
     cwd: folder,
@@ -91,37 +72,18 @@ export function useCommitOrders(of: {
     drop: text => (message.value = withoutSent(message.value, text.trimEnd())),
   })
 
-  /** What the person reads as they press; null when there is nothing to commit. */
-  function look() {
-    const { staged, unstaged } = changes.value
-    const pressedAt = performance.now()
-    return {
-      commitsAll: seenCommitAll(pressedAt),
-      branch: seenBranch(pressedAt),
-      // Those that are just being unstaged, too.
-      only: [...new Set([...seenChanges(pressedAt), ...staged.map(({ path }) => path)])],
-      hasAny: hasAny.value,
-      hasFiles: staged.length + unstaged.length > 0,
-      hasConflicts: listConflicts(staged, unstaged).length > 0,
-    }
-  }
   async function order({ noVerify = false } = {}): Promise<boolean> {
     const text = message.value
     if (of.isWritten.value) await until(of.isWritten).toBe(false, { flush: 'post' })
     const checkout = of.checkout()
     const isBehindOthers = hasOrders(folder())
-    const isAfterSwitch = willSwitch(folder())
-    const isAfterCommand = isOwnCommand()
-    let seen = look()
-    if (!checkout) return false
-    if (!text.trim()) {
-      // An undone commit is still to give its message back.
-      tellUnderWay()
-      return false
-    }
+    const branch = willSwitch(folder()) ? undefined : summary.value?.branch
+    const seen = changes.value
+    const isMerge = hasAny.value && !seen.staged.length && !seen.unstaged.length
+    if (!checkout || !text.trim()) return false
     if (message.value !== text) throw new Error('The message has changed since. Read it first.')
-    if (seen.hasConflicts) throw new Error('Resolve the conflicts first.')
-    if (!seen.hasAny && !isBehindOthers && !isAfterCommand) throw new Error('There is nothing to commit.')
+    if (listConflicts(seen.staged, seen.unstaged).length) throw new Error('Resolve the conflicts first.')
+    if (!hasAny.value && !isBehindOthers) throw new Error('There is nothing to commit.')
     const { cwd, projectId, worktreePath } = checkout
     const settle = send()
     let isDone = false
@@ -129,20 +91,15 @@ export function useCommitOrders(of: {
       isDone = await doInTurn(
         cwd,
         async () => {
-          if (isAfterCommand) {
-            await catchUp()
-            seen = look()
-          }
           const { staged, unstaged } = read(checkout)
-          const isMerge = seen.hasAny && !seen.hasFiles
           if (!staged.length && !unstaged.length && !isMerge)
             throw new Error('There is nothing left to commit.')
-          const commitsAll = isBehindOthers ? !staged.length : seen.commitsAll
-          const { only } = seen
-          const branch = isAfterSwitch ? undefined : seen.branch
+          const commitsAll = !(isBehindOthers ? staged : seen.staged).length
+          // What is being staged or unstaged as the person presses is still on its way between the two lists.
+          const listed = commitsAll || isBehindOthers ? [...seen.staged, ...seen.unstaged] : seen.staged
           const options = {
             autoStageAll: commitsAll && unstaged.length > 0,
-            only,
+            only: [...new Set(listed.map(({ path }) => path))],
             branch,
             noVerify,
             rethrow: true,

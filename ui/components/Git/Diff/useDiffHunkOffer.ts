@@ -5,9 +5,6 @@ import type { DiffFileEntry } from '@/model/git/diff-types.ts'
 import { type DiffScrollAnchor, MAX_DISTANCE } from './useDiffScrollAnchor.ts'
 import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
-/** By then the person has seen that the lines stand elsewhere. */
-const SEEN_MS = 450
-
 export interface HunkChange {
   path: string
   /** It is staged, and taken back. */
@@ -19,8 +16,6 @@ interface HunkOffer {
   path: string
   top: number
   height: number
-  /** It came because the hand went there, not because the lines moved. */
-  isByHand: boolean
   change: () => HunkChange
 }
 
@@ -40,12 +35,10 @@ export function useDiffHunkOffer(options: {
   const { viewer, anchor, files, sectionOf } = options
   const { rows } = viewer
   const shown = shallowRef<ReturnType<typeof find>>(null)
-  let movedAt = -Infinity
   // An agent may write while somebody is about to stage it: it stays offered as long as it is there.
   watch(
     rows,
     (now, before) => {
-      movedAt = performance.now()
       const at = shown.value ? now.findSame(before, shown.value.firstRow, MAX_DISTANCE) : -1
       const found = find(at)
       shown.value = found?.firstRow === at ? found : null
@@ -80,7 +73,6 @@ export function useDiffHunkOffer(options: {
         path: hunk.path,
         top,
         height: offsets[hunk.lastRow + 1]! - top,
-        isByHand: performance.now() - movedAt > SEEN_MS,
         change: () => toChange(hunk),
       }
     }),
