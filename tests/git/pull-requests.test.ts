@@ -53,13 +53,15 @@ test('a review that is written while the backend is killed goes on, and is sent 
   const line = page.locator('[data-context-line="20"][data-context-line-side="new"]').first()
   const pressed = page.locator('[data-mode][aria-pressed="true"]')
   const mode = await pressed.getAttribute('data-mode')
-  for (const now of [mode === 'split' ? 'unified' : 'split', mode]) {
-    await page.keyboard.press('Alt+Shift+V')
-    await expect.poll(() => pressed.getAttribute('data-mode')).toBe(now)
-  }
+  await page.keyboard.press('Alt+Shift+V')
+  await expect.poll(() => pressed.getAttribute('data-mode')).not.toBe(mode)
   await line.hover()
   await line.getByRole('button', { name: 'Comment on this line' }).click()
-  await page.keyboard.type('Words are')
+  await page.keyboard.type('Words')
+  // The lines are drawn anew in the other layout, and the comment with them.
+  await page.locator(`[data-mode="${mode}"]`).click()
+  await expect.poll(() => pressed.getAttribute('data-mode')).toBe(mode)
+  await page.keyboard.type(' are')
   process.kill(app.backendPid(), 'SIGKILL')
   await page.keyboard.type(' fine.')
   await page.keyboard.press('Control+Enter')

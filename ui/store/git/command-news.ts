@@ -68,7 +68,7 @@ function followObstacle(news: CommandNews): void {
   const end = subscribeGitWorktreeChanges(cwd, useDebounceFn(look, 300))
   watch(() => !news.isFree && commandNews.includes(news), end, { once: true })
 }
-/** Who goes on in a folder knows what failed there; only some of it is still to be done. */
+/** Forgets what failed in a folder where the next command is given, but for pushes, pulls and files in the way: those still need work. */
 export function dismissOlderNews(cwd: string): void {
   const isOpen = ({ failure, isFree, name }: CommandNews) =>
     failure === null || EXCHANGES.includes(name) || (isHeldUpByFiles(failure) && !isFree)

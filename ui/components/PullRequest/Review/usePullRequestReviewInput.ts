@@ -87,9 +87,8 @@ export interface PullRequestReviewInput {
   clearAnchor: () => void
   /** The same for a person who doesn't want to go on; it can be taken back. */
   cancelComment: () => void
-  /** True once for each new anchor: a composer that only scrolls back leaves the keyboard where it is. One that was drawn anew gets its caret. */
+  /** True once for each new anchor; a composer that had the keyboard as it went gets its caret. */
   claimComposerFocus: () => boolean | Caret
-  /** It had the keyboard as it went: it may only be drawn anew, such as in the other layout of the diff. */
   leaveComposerFocus: (caret: Caret) => void
   addSingleComment: (comment: ReviewLineComment) => Promise<boolean>
   /** Who goes on says what becomes of the comment that they are still writing: false when they think better of it, null when there is none. */
@@ -331,16 +330,12 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
       throwAway(before)
     },
     claimComposerFocus() {
-      const isNew = focused !== anchored
+      const claimed = focused !== anchored || (left ?? false)
       focused = anchored
-      return isNew || (left ?? false)
+      left = null
+      return claimed
     },
-    leaveComposerFocus(caret) {
-      left = caret
-      // Whatever the hand does next, it does elsewhere.
-      for (const type of ['keydown', 'pointerdown', 'wheel'])
-        window.addEventListener(type, () => (left = null), { capture: true, once: true })
-    },
+    leaveComposerFocus: caret => (left = caret),
     async addSingleComment(comment) {
       const [at, commitId] = [place(), headSha()]
       if (!at || !commitId) {
