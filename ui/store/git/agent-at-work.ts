@@ -83,10 +83,10 @@ export async function describeCommitsLeft(projectId: string): Promise<string | n
 }
 
 type Foresee = () => Promise<Foreseen | null>
-/** What would come of it; where that can't be told, it may well be done. */
+/** Asks git for the conflicts that a change would bring. Where git can't tell, the person is asked without them. */
 async function lookAhead(cwd: string | undefined, foresee?: Foresee): Promise<Foreseen | null> {
   const unknown: Foreseen = { conflicts: [] }
-  // What was asked for before may clear the way.
+  // Commands that are still to run in the folder may change the answer.
   if (!foresee || !cwd || hasOrders(cwd)) return unknown
   return await foresee().catch(() => unknown)
 }

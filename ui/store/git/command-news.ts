@@ -80,7 +80,7 @@ export function dismissOlderNews(cwd: string): void {
 export const commandUnderWay = (cwd: string): string | undefined =>
   commandNews.find(news => news.cwd === cwd && news.failure === null)?.name
 
-/** Whoever gave a command by a key or from a list that has closed looks for a sign by then. */
+/** Most commands have ended by then, and need no word. */
 const TELL_MS = 1000
 const isSignInSight = () =>
   [...(globalThis.document?.querySelectorAll('[data-at-work]') ?? [])].some(sign => sign.checkVisibility())

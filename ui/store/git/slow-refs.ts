@@ -1,7 +1,7 @@
 import { reactive } from 'vue'
 import { whileLoading } from '../app/while-loading.ts'
 
-/** After this a person wonders whether their press was heard. */
+/** A sign that comes sooner would only flicker. */
 const SIGN_MS = 300
 
 const atWork = new Set<string>()

@@ -17,8 +17,8 @@ interface Checkout {
 }
 
 /**
- * Commits are made with the message and the files they were asked for with, however long they have to wait for their turn: what
- * somebody types, stages or asks for from then on is for the next one.
+ * Commits are made with the message and the files that stood there as the person pressed, however long they wait for their turn.
+ * What is typed, staged or changed after that is for the next commit.
  */
 export function useCommitOrders(of: {
   checkout: () => Checkout | null

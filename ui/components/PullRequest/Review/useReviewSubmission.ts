@@ -49,7 +49,7 @@ export function useReviewSubmission(source: {
   const { forgeName, input, pending, ready, reference, summaryPath, takeUnreadCommits } = source
   const summary = useWorkspaceDraft(summaryPath, () => '')
   const { value: reviewBody } = summary
-  /** Sent a second time only by somebody who was told. */
+  /** The fingerprint of the review of which the person was told that it was sent already. */
   let warned: string | null = null
 
   // What was said of outdated comments goes with them, however they went.
