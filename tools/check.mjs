@@ -1,9 +1,10 @@
-// Everything that can be checked without running the program: import directions, lint, format, types.
+// Everything that can be checked without running the program: import directions, listeners, lint, format, types.
 // With file names it lints and formats only those.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { root, toolFile } from './root.mjs'
 import { findWrongImports } from './import-directions.mjs'
+import { findPageHooks } from './page-hooks.mjs'
 import { findStoreCircles } from './store-circles.mjs'
 
 const named = process.argv.slice(2)
@@ -28,6 +29,7 @@ function tell(title, faults) {
 const results = [
   tell('import directions', findWrongImports()),
   tell('no circles in the store', findStoreCircles()),
+  tell('keys and prototypes of the page', findPageHooks()),
   ...(await Promise.all([
     run('lint', 'oxlint', '--type-aware', ...named),
     run('format', 'oxfmt', '--check', ...named),

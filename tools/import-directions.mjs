@@ -36,7 +36,7 @@ function areaOf(path) {
   return `ui/${second}` in allowed || second === 'types' ? `ui/${second}` : 'ui'
 }
 
-function* sources(folder) {
+export function* sources(folder) {
   for (const entry of readdirSync(join(root, folder), { withFileTypes: true })) {
     const path = `${folder}/${entry.name}`
     if (entry.isDirectory()) yield* sources(path)

@@ -16,8 +16,11 @@ let answer: Promise<void> | null = null
 const ANSWER_MS = 17
 let heardAt = -Infinity
 
-/** Browsers let a page hear nothing between a key and the frame that was asked for by then, also not the program's echo. */
-function noteInput(): void {
+/**
+ * For presses, and for keys, which the page tells of. Browsers let a page hear nothing between a key and the frame that was
+ * asked for by then, also not the program's echo.
+ */
+export function yieldToInput(): void {
   heardAt = performance.now()
   if (isRunning) awaitAnswer()
 }
@@ -28,8 +31,8 @@ function awaitAnswer(): void {
     if (answer === now) answer = null
   })
 }
-for (const type of ['pointerdown', 'click', 'keydown'])
-  addEventListener(type, noteInput, { capture: true, passive: true })
+for (const type of ['pointerdown', 'click'])
+  addEventListener(type, yieldToInput, { capture: true, passive: true })
 
 /** Only some browsers tell. */
 const { scheduling } = navigator as { scheduling?: { isInputPending?: () => boolean } }

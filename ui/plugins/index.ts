@@ -1,7 +1,6 @@
 import type { App } from 'vue'
 import { installToastQueue } from '@/platform/toast-queue.ts'
 import { installAppLinks } from './app-links.ts'
-import { keepCompositionKeys } from './composition-keys.ts'
 import { containMadeUpPresses } from './made-up-presses.ts'
 import { modalFocusFrameRevealPlugin } from './modal-focus-frame-reveal.ts'
 import { installClientTools } from './client-tools.ts'
@@ -11,6 +10,7 @@ import { installColors } from './settings-effects.ts'
 import { installStorageNotices } from './storage-notices.ts'
 import { sayToasts } from './spoken-toasts.ts'
 import { installUpdateNotices } from './update-notices.ts'
+import { installWindowKeys } from './window-keys.ts'
 
 /** In this order: what comes later may use what came before. */
 const plugins: ((app: App) => void)[] = [
@@ -25,7 +25,7 @@ const plugins: ((app: App) => void)[] = [
   installUpdateNotices,
   modalFocusFrameRevealPlugin,
   containMadeUpPresses,
-  keepCompositionKeys,
+  installWindowKeys,
 ]
 
 export function installPlugins(app: App): void {

@@ -42,7 +42,7 @@ import { createAltWheelNavigation, handleNavigationMouseButton } from './navigat
 import { handKeyToRow, leaveMenuRow } from './menu-row.ts'
 import { noteNewByKey } from './new-by-key.ts'
 import { useRecentSpacesCycler } from './recent-spaces-cycler.ts'
-import { isCapturingShortcut, keyboardFocusPulse, usePaneExtraShortcutScopes } from './registries.ts'
+import { keyboardFocusPulse, usePaneExtraShortcutScopes } from './registries.ts'
 import {
   getOfferedStep,
   isLayoutStep,
@@ -192,7 +192,7 @@ function leadTo(paneId: string | null): void {
 
 /** Runs the first command that the key means here and that has something to do; gives whether there was one. */
 export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false } = {}): boolean {
-  if (isCapturingShortcut.value || event.defaultPrevented || event.isComposing) return false
+  if (event.defaultPrevented || event.isComposing) return false
   if (!MODIFIERS.includes(event.key) && !isWordKey(event)) notePressOn(null)
   const isForWord = takesWordBack(event)
   if (event.repeat) {
@@ -319,11 +319,13 @@ export function useShortcutDispatcher(): void {
     immediate: true,
   })
   setShortcutHandler(event => {
-    if (handKeyToRow(event, useShortcutBindings().value)) return event.stopImmediatePropagation()
-    if (event.target instanceof Element && event.target.closest('[data-terminal-surface] .xterm')) return
-    if (handleShortcutEvent(event)) event.stopPropagation()
+    if (handKeyToRow(event, useShortcutBindings().value)) return true
+    if (event.target instanceof Element && event.target.closest('[data-terminal-surface] .xterm'))
+      return false
+    const isHandled = handleShortcutEvent(event)
     // The keys that take steps back are among the others.
     if (!event.ctrlKey && !event.metaKey && !MODIFIERS.includes(event.key)) noteWork(event)
+    return isHandled
   })
   const endWalk = ({ key }: KeyboardEvent) =>
     key !== 'Shift' && MODIFIERS.includes(key) && useVelmora().endRecentTabWalk()

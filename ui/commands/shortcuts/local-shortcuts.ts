@@ -1,7 +1,6 @@
 import type { ShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts'
 import type { ShortcutScopeName } from '@/settings/shortcuts/shortcut-scopes.ts'
 import { findShortcutActionsForEvent } from './key-events.ts'
-import { isCapturingShortcut } from './registries.ts'
 import { resolveShortcutScopes } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 
@@ -33,7 +32,7 @@ export function useLocalShortcuts(
   const bindings = useShortcutBindings()
   const ids = Object.keys(commands)
   return event => {
-    if (isCapturingShortcut.value || isTaken(event) || event.isComposing || event.repeat) return
+    if (isTaken(event) || event.isComposing || event.repeat) return
     const id = matchShortcutEvent(event, ids, bindings.value, { ...options, extraScopes: [scope] })
     if (!id || !commands[id]!()) return
     event.preventDefault()

@@ -1,10 +1,9 @@
 import { reactive, readonly, watch } from 'vue'
 import { projectSpaceKey } from '@/model/workspace/projects/project-spaces.ts'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
-import { useToastQueue } from '@/platform/toast-queue.ts'
 import { isMacPlatform, parseShortcutBinding } from '@/settings/shortcuts/binding-text.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
-import { formatShortcutLabel, useShortcutBindings } from './shortcut-labels.ts'
+import { useShortcutBindings } from './shortcut-labels.ts'
 
 /** A quick tap switches without showing anything. */
 const SHOW_AFTER_MS = 150
@@ -53,29 +52,15 @@ function createRecentSpacesCycler(store: Velmora): RecentSpacesCycler {
     if (wasCycling) page?.focus()
   }
   function commit(key = state.order[state.index]): void {
-    const wasSeen = state.open
     end()
     const projectId = projectIdOf.get(key ?? '')
     if (projectId === undefined) return
     const before = store.activePaneId.value
-    // Who has never been in a space may have meant something else by the key.
-    const isFirst = !wasSeen && !store.state.projectSpaces.recent.length
     store.dismissAllGlances()
     store.openSpace(projectId)
-    if (isFirst) tellWayBack(projectId)
     const paneId = store.activePaneId.value
     if (paneId === before) page?.focus()
     else if (paneId) store.requestPaneFocus(paneId)
-  }
-  function tellWayBack(projectId: string | null): void {
-    const name = store.getProjectById(projectId)?.name
-    const keys = formatShortcutLabel(bindings.value.cycleRecentSpacesForward)
-    if (!name || !keys) return
-    useToastQueue().add({
-      title: `The explorer shows only “${name}” now`,
-      description: `${keys} leads back to all projects.`,
-      icon: 'i-lucide-layout-grid',
-    })
   }
   function start(command: string): boolean {
     const { pendingProjects, projectSpaces } = store.state
@@ -95,16 +80,6 @@ function createRecentSpacesCycler(store: Velmora): RecentSpacesCycler {
     const listening = new AbortController()
     const options = { capture: true, signal: listening.signal }
     window.addEventListener('keyup', ({ key }) => key === held && commit(), options)
-    window.addEventListener(
-      'keydown',
-      event => {
-        if (event.key !== 'Escape') return
-        event.preventDefault()
-        event.stopImmediatePropagation()
-        cancel()
-      },
-      options,
-    )
     // What loses the keyboard within the page says so here, too: such as by a click on a space.
     window.addEventListener('blur', ({ target }) => target instanceof Node || cancel(), options)
     const unwatch = watch(() => store.state.projectSpaces.active, end, { flush: 'sync' })

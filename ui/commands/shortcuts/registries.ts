@@ -62,9 +62,6 @@ export const usePaneRenameHandles = createKeyedRegistry<{ rename: () => boolean 
 /** Scopes that a pane lends to keys pressed with the keyboard nowhere, while it is the active one. */
 export const usePaneExtraShortcutScopes = createKeyedRegistry<readonly ShortcutScopeName[]>()
 
-/** True while the editor of shortcuts listens for keys itself. */
-export const isCapturingShortcut = ref(false)
-
 /** The pane to which a key has just led, so that it can show itself; another object every time. */
 export const keyboardFocusPulse = shallowRef<{ paneId: string } | null>(null)
 

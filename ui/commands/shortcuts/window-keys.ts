@@ -4,9 +4,12 @@ import { tryOnScopeDispose } from '@vueuse/core'
 // tell which of them is heard first.
 
 type Hear = (event: KeyboardEvent) => void
+/** Gives whether the key was used: nothing else hears it then. */
+type Take = (event: KeyboardEvent) => boolean
 const watchers = new Set<Hear>()
+const takers = new Set<Take>()
 const spareKeys = new Set<Hear>()
-let handleShortcut: Hear | null = null
+let handleShortcut: Take = () => false
 let isListening = false
 
 function listen(): void {
@@ -16,7 +19,7 @@ function listen(): void {
     'keydown',
     event => {
       for (const watch of watchers) watch(event)
-      handleShortcut?.(event)
+      if ([...takers].toReversed().some(take => take(event)) || handleShortcut(event)) event.stopPropagation()
     },
     { capture: true },
   )
@@ -24,10 +27,10 @@ function listen(): void {
     for (const hear of [...spareKeys].toReversed()) if (!event.defaultPrevented) hear(event)
   })
 }
-function add(hear: Hear, listeners: Set<Hear>): () => void {
+function add<Listener>(listener: Listener, listeners: Set<Listener>): () => void {
   listen()
-  listeners.add(hear)
-  const stop = () => void listeners.delete(hear)
+  listeners.add(listener)
+  const stop = () => void listeners.delete(listener)
   tryOnScopeDispose(stop)
   return stop
 }
@@ -36,8 +39,13 @@ function add(hear: Hear, listeners: Set<Hear>): () => void {
 export const watchKeys = (watch: Hear): (() => void) => add(watch, watchers)
 /** For keys that neither a shortcut nor anything around the focus has used, such as Escape for a page. The latest comes first. */
 export const hearSpareKeys = (hear: Hear): (() => void) => add(hear, spareKeys)
+/**
+ * For what a terminal or field must not hear although it has the keyboard, such as Escape in the middle of a drag. The latest
+ * comes first, and shortcuts after that.
+ */
+export const takeKeys = (take: Take): (() => void) => add(take, takers)
 /** Shortcuts come before the field that has the keyboard. */
-export function setShortcutHandler(handle: Hear): void {
+export function setShortcutHandler(handle: Take): void {
   listen()
   handleShortcut = handle
 }

@@ -1,7 +1,6 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef, watch } from 'vue'
 import { findShortcutActionsForEvent } from '@/commands/shortcuts/key-events.ts'
-import { isCapturingShortcut } from '@/commands/shortcuts/registries.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import { type PendingClientToolCall, useAppAiClientTools } from '@/store/assistant/client-tool-host.ts'
@@ -48,7 +47,7 @@ export function useAppPromptToolConfirmation(
     confirm,
     cancel,
     hearKeys(event) {
-      const isTaken = event.defaultPrevented || event.isComposing || event.repeat || isCapturingShortcut.value
+      const isTaken = event.defaultPrevented || event.isComposing || event.repeat
       if (!pending.value || isTaken || isEditableElement(event.target)) return
       // As long as it is asked, these keys mean nothing else here.
       const [id = ''] = findShortcutActionsForEvent(event, bindings.value, ['appAiPrompt'])

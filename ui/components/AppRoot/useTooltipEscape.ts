@@ -1,4 +1,4 @@
-import { useEventListener } from '@vueuse/core'
+import { watchKeys } from '@/commands/shortcuts/window-keys.ts'
 
 /** The kit's own word by which each tooltip makes room for another one. */
 const MAKE_ROOM = 'tooltip.open'
@@ -13,5 +13,5 @@ export function useTooltipEscape(): void {
     for (const tip of tips) tip.style.animation = 'none'
     document.dispatchEvent(new CustomEvent(MAKE_ROOM))
   }
-  useEventListener(window, 'keydown', makeRoom, { capture: true })
+  watchKeys(makeRoom)
 }

@@ -1,4 +1,4 @@
-import { useEventListener } from '@vueuse/core'
+import { takeKeys } from '@/commands/shortcuts/window-keys.ts'
 import { hasOpenDialog } from '@/components/Common/Kit/open-layers.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -69,29 +69,26 @@ export function useWindowParts(): void {
     requestPaneFocus(activePaneId.value)
     return true
   }
-  useEventListener(
-    window,
-    'keydown',
-    (event: KeyboardEvent) => {
-      const isForNotice = event.key === 'F8'
-      if (!(isForNotice || event.key === 'F6') || event.ctrlKey || event.altKey || event.metaKey) return
-      if (!isForNotice && hasOpenDialog()) return
-      const { activeElement } = document
-      // Programs that fill the terminal have a use for it.
-      if (activeElement?.closest('[data-fills-screen]') || (isForNotice && !enterNotice())) return
-      event.preventDefault()
-      event.stopImmediatePropagation()
-      if (isForNotice) return
-      const parts = shown()
-      const at = parts.findIndex(({ part }) => part.contains(activeElement))
-      if (at >= 0) places.set(parts[at]!.selector, activeElement as HTMLElement)
-      const step = event.shiftKey ? -1 : 1
-      let next = at < 0 && step < 0 ? 0 : at
-      for (let tried = 0; tried < parts.length; tried++) {
-        next = (next + step + parts.length) % parts.length
-        if (enter(parts[next]!)) return
-      }
-    },
-    { capture: true },
-  )
+  function goOn(isBack: boolean): void {
+    const { activeElement } = document
+    const parts = shown()
+    const at = parts.findIndex(({ part }) => part.contains(activeElement))
+    if (at >= 0) places.set(parts[at]!.selector, activeElement as HTMLElement)
+    const step = isBack ? -1 : 1
+    let next = at < 0 && isBack ? 0 : at
+    for (let tried = 0; tried < parts.length; tried++) {
+      next = (next + step + parts.length) % parts.length
+      if (enter(parts[next]!)) return
+    }
+  }
+  takeKeys(event => {
+    const { altKey, ctrlKey, key, metaKey, shiftKey } = event
+    if (!(key === 'F6' || key === 'F8') || ctrlKey || altKey || metaKey) return false
+    // Programs that fill the terminal have keys of their own.
+    if (document.activeElement?.closest('[data-fills-screen]')) return false
+    if (key === 'F8' ? !enterNotice() : hasOpenDialog()) return false
+    event.preventDefault()
+    if (key === 'F6') goOn(shiftKey)
+    return true
+  })
 }

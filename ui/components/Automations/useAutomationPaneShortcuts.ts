@@ -8,6 +8,7 @@ import { takeLayoutStep } from '@/commands/shortcuts/layout-steps.ts'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
 import { usePaneExtraShortcutScopes } from '@/commands/shortcuts/registries.ts'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
+import { hearSpareKeys } from '@/commands/shortcuts/window-keys.ts'
 import type { PaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { selectedOrSoleManualTrigger } from '@/model/automations/automation-menu.ts'
 import type { CanvasPoint } from '@/model/automations/canvas-menu.ts'
@@ -145,19 +146,14 @@ export function useAutomationPaneShortcuts(options: {
     ...whileWriting,
   })
   const handleKeyInField = useLocalShortcuts('automationPane', whileWriting)
-  useEventListener(
-    window,
-    'keydown',
-    event => {
-      const { target } = event
-      if (!scope.active) return
-      // Not in a pane that lies over this one.
-      const pane = target instanceof Element ? target.closest<HTMLElement>('[data-shortcut-pane]') : null
-      const isHere = pane?.dataset.paneId === scope.paneId
-      if (isEditableElement(target)) {
-        if (isHere) handleKeyInField(event)
-      } else if (isHere || isPageLevelTarget(target)) handleKeydown(event)
-    },
-    { capture: true },
-  )
+  hearSpareKeys(event => {
+    const { target } = event
+    if (!scope.active) return
+    // Not in a pane that lies over this one.
+    const pane = target instanceof Element ? target.closest<HTMLElement>('[data-shortcut-pane]') : null
+    const isHere = pane?.dataset.paneId === scope.paneId
+    if (isEditableElement(target)) {
+      if (isHere) handleKeyInField(event)
+    } else if (isHere || isPageLevelTarget(target)) handleKeydown(event)
+  })
 }

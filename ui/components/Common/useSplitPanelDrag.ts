@@ -1,4 +1,5 @@
 import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
+import { takeKeys } from '@/commands/shortcuts/window-keys.ts'
 import { pxToSplitSize, snapSplitSize, type SplitMetrics, splitSizeToPx } from '@/model/app/split-size.ts'
 
 const SNAP_PX = 12
@@ -59,6 +60,7 @@ export function useSplitPanelDrag(options: {
     root.style.userSelect = 'none'
     end = () => {
       listening.abort()
+      letKeysGo()
       Object.assign(root.style, { cursor, userSelect })
       drag.value = null
       end = () => {}
@@ -84,16 +86,12 @@ export function useSplitPanelDrag(options: {
     )
     window.addEventListener('pointercancel', () => end(), on)
     window.addEventListener('blur', () => end(), on)
-    window.addEventListener(
-      'keydown',
-      key => {
-        if (key.key !== 'Escape') return
-        key.preventDefault()
-        key.stopImmediatePropagation()
-        end()
-      },
-      on,
-    )
+    const letKeysGo = takeKeys(key => {
+      if (key.key !== 'Escape') return false
+      key.preventDefault()
+      end()
+      return true
+    })
   }
   watch(options.vertical, () => end())
   onScopeDispose(() => end())

@@ -1,5 +1,4 @@
 import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
-import { isCapturingShortcut } from '@/commands/shortcuts/registries.ts'
 import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
@@ -24,8 +23,7 @@ export function useInboxCommand(): (event: KeyboardEvent) => InboxCommand | null
   const { inboxOpen } = useVelmora()
   const bindings = useShortcutBindings()
   return event => {
-    if (event.defaultPrevented || event.isComposing || isCapturingShortcut.value || !inboxOpen.value)
-      return null
+    if (event.defaultPrevented || event.isComposing || !inboxOpen.value) return null
     const found = matchShortcutEvent(event, INBOX_COMMANDS, bindings.value, { extraScopes: ['inbox'] })
     return found as InboxCommand | null
   }

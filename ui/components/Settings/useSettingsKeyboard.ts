@@ -1,8 +1,8 @@
-import { useEventListener } from '@vueuse/core'
 import { nextTick, watch } from 'vue'
 import { takeLanded } from '@/commands/shortcuts/landing.ts'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
+import { hearSpareKeys } from '@/commands/shortcuts/window-keys.ts'
 
 interface SettingsCommands {
   undoSettings: () => boolean
@@ -41,23 +41,18 @@ export function useSettingsKeyboard(
     { flush: 'post', immediate: true },
   )
   // The keyboard may be nowhere, as after a press of a button that is disabled now.
-  useEventListener(
-    window,
-    'keydown',
-    event => {
-      const { target } = event
-      // The dialog around the settings has the keyboard when they open.
-      const isOnNothing = isPageLevelTarget(target) || (target as Element).contains(surface())
-      if (!active() || !(isOnNothing || surface()?.contains(target as Element))) return
-      stepSections(event)
-      // A text field keeps its own undo.
-      if (!isEditableElement(target)) doOthers(event)
-      // Who opens the settings and types looks for something.
-      const isLetter = /^[\p{L}\p{N}]$/u.test(event.key) && !event.ctrlKey && !event.metaKey && !event.altKey
-      if (!isOnNothing || !isLetter || event.defaultPrevented) return
-      event.preventDefault()
-      lookFor(event.key)
-    },
-    { capture: true },
-  )
+  hearSpareKeys(event => {
+    const { target } = event
+    // The dialog around the settings has the keyboard when they open.
+    const isOnNothing = isPageLevelTarget(target) || (target as Element).contains(surface())
+    if (!active() || !(isOnNothing || surface()?.contains(target as Element))) return
+    stepSections(event)
+    // A text field keeps its own undo.
+    if (!isEditableElement(target)) doOthers(event)
+    // Letters typed as the settings open are a search.
+    const isLetter = /^[\p{L}\p{N}]$/u.test(event.key) && !event.ctrlKey && !event.metaKey && !event.altKey
+    if (!isOnNothing || !isLetter || event.defaultPrevented) return
+    event.preventDefault()
+    lookFor(event.key)
+  })
 }

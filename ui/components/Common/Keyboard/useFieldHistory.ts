@@ -1,6 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { nextTick } from 'vue'
 import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
+import { hearSpareKeys } from '@/commands/shortcuts/window-keys.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 interface Step {
@@ -134,9 +135,9 @@ export function useFieldHistory(): void {
     const history = field && histories.get(field)
     if (history) history.now = read(field)
   })
-  useEventListener(window, 'keydown', event => {
+  hearSpareKeys(event => {
     const field = asField(event.target)
-    if (!field || event.defaultPrevented || event.isComposing) return
+    if (!field || event.isComposing) return
     const isBack = keyEventMatchesBinding(event, 'Mod+Z')
     if (!isBack && !['Mod+Shift+Z', 'Mod+Y'].some(key => keyEventMatchesBinding(event, key))) return
     event.preventDefault()

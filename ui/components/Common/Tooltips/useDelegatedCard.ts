@@ -1,5 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, type ShallowRef, shallowRef } from 'vue'
+import { watchKeys } from '@/commands/shortcuts/window-keys.ts'
 import { CARD_CLOSE_MS, CARD_OPEN_MS } from './tooltip-card.ts'
 
 /** One card for everything in a list that matches: a card of its own in each row makes long lists slow. */
@@ -36,8 +37,8 @@ export function useDelegatedCard(
   useEventListener(root, 'pointermove', ({ movementX, movementY, pointerType, target }) => {
     if (pointerType === 'touch' || (!movementX && !movementY)) return
     const found = (target as Element).closest<HTMLElement>(selector)
-    // The buttons of a row tell what they do themselves.
-    const button = (target as Element).closest('[data-explorer-tree-action]')
+    // The buttons of a row or tab have tooltips of their own.
+    const button = (target as Element).closest('[data-explorer-tree-action], [role=tab] button')
     want(button && found?.contains(button) ? null : found)
   })
   useEventListener(root, 'pointerleave', () => want(null))
@@ -45,7 +46,7 @@ export function useDelegatedCard(
   // Who presses a row knows it, until the pointer has left it.
   for (const event of ['pointerdown', 'contextmenu', 'dragstart'] as const)
     useEventListener(root, event, hide)
-  useEventListener(window, 'keydown', hide, { capture: true })
+  watchKeys(hide)
   onScopeDispose(() => clearTimeout(timer))
 
   return {

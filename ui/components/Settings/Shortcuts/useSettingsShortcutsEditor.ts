@@ -1,7 +1,6 @@
-import { useEventListener } from '@vueuse/core'
-import { computed, type ComputedRef, onScopeDispose, type Ref, ref, watch } from 'vue'
-import { isCapturingShortcut } from '@/commands/shortcuts/registries.ts'
+import { computed, type ComputedRef, type Ref, ref, watch } from 'vue'
 import { captureShortcutKeyEvent } from '@/commands/shortcuts/key-events.ts'
+import { takeKeys } from '@/commands/shortcuts/window-keys.ts'
 import {
   listShortcutActionGroups,
   shortcutBindingsDiffer,
@@ -55,30 +54,22 @@ export function useSettingsShortcutsEditor(): ShortcutsEditor {
     state.settingsDraft.keyboardShortcuts = isDefault ? others : { ...others, [id]: binding }
   }
 
-  // Nothing else may hear the keys meanwhile.
-  watch(capture, target => (isCapturingShortcut.value = target !== null), { flush: 'sync' })
   watch(
     () => state.settingsOpen,
     isOpen => isOpen || (capture.value = null),
   )
-  onScopeDispose(() => (isCapturingShortcut.value = false))
-  useEventListener(
-    window,
-    'keydown',
-    event => {
-      const target = capture.value
-      if (!target) return
-      event.preventDefault()
-      event.stopImmediatePropagation()
-      const pressed = captureShortcutKeyEvent(event, target.kind === 'command' ? target.id : undefined)
-      if (!pressed) return
-      capture.value = null
-      if (pressed.type === 'cancel') return
-      if (target.kind === 'find') foundBinding.value = pressed.binding
-      else setShortcutValue(target.id, pressed.binding)
-    },
-    { capture: true },
-  )
+  takeKeys(event => {
+    const target = capture.value
+    if (!target) return false
+    event.preventDefault()
+    const pressed = captureShortcutKeyEvent(event, target.kind === 'command' ? target.id : undefined)
+    if (!pressed) return true
+    capture.value = null
+    if (pressed.type === 'cancel') return true
+    if (target.kind === 'find') foundBinding.value = pressed.binding
+    else setShortcutValue(target.id, pressed.binding)
+    return true
+  })
   return {
     shortcutGroups: computed(() => listShortcutActionGroups(environment.value.gating)),
     shortcutStatus,

@@ -1,7 +1,6 @@
 import { panePalette, quickPaneTypes, runQuickPaneType } from '@/commands/palette/pane-palette.ts'
 import { land, landInDialog } from '@/commands/shortcuts/landing.ts'
 import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
-import { isCapturingShortcut } from '@/commands/shortcuts/registries.ts'
 import { resolveShortcutScopes } from '@/commands/shortcuts/scope-resolution.ts'
 import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import type { PaneTarget } from '@/store/workspace/panes/open-pane-request.ts'
@@ -29,7 +28,7 @@ export function useEmptyPaneKeys(place: () => PaneTarget): (event: KeyboardEvent
   }
   return event => {
     const { altKey, ctrlKey, isComposing, key, metaKey, repeat, target, timeStamp } = event
-    if (isCapturingShortcut.value || event.defaultPrevented || isComposing || repeat) return
+    if (event.defaultPrevented || isComposing || repeat) return
     if (resolveShortcutScopes(target)[0] !== 'emptyPane') return
     const isText = key.length === 1 && !ctrlKey && !altKey && !metaKey
     const isInWord = isText && timeStamp - begun.at < WORD_MS

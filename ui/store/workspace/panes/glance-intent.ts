@@ -7,7 +7,7 @@ interface GlanceIntentOptions {
   byDefault: () => boolean
 }
 
-const GESTURE = ['pointerdown', 'pointerup', 'click', 'keydown'] as const
+const GESTURE = ['pointerdown', 'pointerup', 'click'] as const
 const ACTIVATION_KEYS = ['Enter', ' ', 'Spacebar']
 
 let options: GlanceIntentOptions | null = null
@@ -29,7 +29,8 @@ function scheduleReset(): void {
 const isWithin = (event: Event, selector: string) =>
   event.target instanceof Element && event.target.closest(selector) !== null
 
-function record(event: Event): void {
+/** `trackGlanceIntent` follows the pointer with it; key presses come from the window's only listener for keys. */
+export function noteGlanceGesture(event: Event): void {
   if (!options?.enabled()) return
   if (event instanceof KeyboardEvent && !ACTIVATION_KEYS.includes(event.key)) return
   if (isWithin(event, '[data-app-sidebar]')) {
@@ -49,12 +50,12 @@ function record(event: Event): void {
   scheduleReset()
 }
 
-/** Follows clicks and key presses on the page; gives what ends that. */
+/** Follows clicks on the page; gives what ends that. */
 export function trackGlanceIntent(target: EventTarget, installed: GlanceIntentOptions): () => void {
   options = installed
-  for (const type of GESTURE) target.addEventListener(type, record, { capture: true })
+  for (const type of GESTURE) target.addEventListener(type, noteGlanceGesture, { capture: true })
   return () => {
-    for (const type of GESTURE) target.removeEventListener(type, record, { capture: true })
+    for (const type of GESTURE) target.removeEventListener(type, noteGlanceGesture, { capture: true })
     if (options === installed) options = null
   }
 }

@@ -1,0 +1,55 @@
+// A replaced prototype or one more listener for the window's keys changes what a key or a call does everywhere in the page.
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { sources } from './import-directions.mjs'
+import { root } from './root.mjs'
+
+const WINDOW_KEYS = 'ui/commands/shortcuts/window-keys.ts'
+const PROTOTYPE =
+  /\b[A-Z]\w*\.prototype(?:\.\w+|\[[^\]]+\])\s*=(?!=)|\b(?:defineProperty|defineProperties|assign)\(\s*\w+\.prototype/g
+const LISTENER = /((?:\)|[\w.?])*\.)?\b(addEventListener|useEventListener)(?:<[^(]*>)?\(/g
+const PAGE = /^(?:(?:window|globalThis|self|document|body|documentElement)(?:\??\.|$))+$/
+
+/** The first two arguments of a call; `from` is behind its opening bracket. */
+function readArguments(text, from) {
+  const found = ['']
+  let depth = 0
+  for (let at = from; at < text.length && found.length < 3; at++) {
+    if (depth === 0 && text[at] === ')') break
+    if ('([{'.includes(text[at])) depth++
+    else if (')]}'.includes(text[at])) depth--
+    if (depth === 0 && text[at] === ',') found.push('')
+    else found[found.length - 1] += text[at]
+  }
+  return found.slice(0, 2).map(argument => argument.trim())
+}
+function hearsKeysOfPage(text, { 0: call, 1: receiver, 2: name, index }) {
+  const [first, second] = readArguments(text, index + call.length)
+  const isNamedFirst = name === 'addEventListener' || /^['"[]/.test(first)
+  const target =
+    name === 'addEventListener'
+      ? receiver?.replace(/\??\.$/, '')
+      : isNamedFirst
+        ? null
+        : first.replace(/^\(\) => /, '')
+  const names = isNamedFirst ? first : second
+  if (target && !PAGE.test(target)) return false
+  if (!/^\w+$/.test(names)) return /['"]keydown['"]/.test(names)
+  // The names of the events stand in the loop over them, or anywhere in the file.
+  const [, ...loops] = text.slice(0, index).split(new RegExp(`\\b${names}\\s+of\\b`))
+  return /['"]keydown['"]/.test(loops.at(-1) ?? text)
+}
+
+export function findPageHooks() {
+  const found = []
+  for (const file of sources('ui')) {
+    if (file.endsWith('.test.ts') || file === WINDOW_KEYS) continue
+    const text = readFileSync(join(root, file), 'utf8')
+    const tell = ({ index }, fault) =>
+      found.push(`${file}:${text.slice(0, index).split('\n').length} ${fault}`)
+    for (const match of text.matchAll(PROTOTYPE)) tell(match, 'changes a prototype of the page')
+    for (const match of text.matchAll(LISTENER))
+      if (hearsKeysOfPage(text, match)) tell(match, `listens to the window's keys: ${WINDOW_KEYS} does that`)
+  }
+  return found
+}
