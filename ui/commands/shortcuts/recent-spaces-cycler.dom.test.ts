@@ -1,8 +1,5 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
-
-const add = vi.hoisted(() => vi.fn())
-vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add }) }))
 
 it('goes through the spaces while the key is held, wherever in the page the keyboard goes', async () => {
   const backend = new FakeBackend()
@@ -20,9 +17,6 @@ it('goes through the spaces while the key is held, wherever in the page the keyb
   expect(state.cycling).toBe(true)
   release()
   expect(store.activeSpace.value).toBe('id:/shop')
-
-  // Whoever has never been in a space may have meant something else by the key.
-  expect(add).toHaveBeenCalledOnce()
 
   cycle(1)
   window.dispatchEvent(new FocusEvent('blur'))

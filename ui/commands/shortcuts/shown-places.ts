@@ -1,5 +1,4 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
-import { findEnv } from '@shared/project-envs.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
@@ -8,8 +7,6 @@ import {
   isAiRuntimeKey,
   listRuntimeKeys,
 } from '@/model/workspace/panes/pane-runtime-entries.ts'
-import { getPaneEnvId } from '@/model/workspace/panes/pane-environments.ts'
-import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 
 const MAX_WORDS = 40
@@ -45,21 +42,4 @@ export function listShown(store: Velmora, tabs: readonly WorkspaceTab[]): Shown 
 export const findLost = (before: Shown, after: Shown) =>
   [...before].flatMap(([id, { name, paneId }]) =>
     !after.has(id) && (id === paneId || after.has(paneId)) && name !== null ? { name, paneId } : [],
-  )
-/** The panes that a step leaves open but takes to another checkout of their project, and its name. */
-export const findTurned = (store: Velmora, after: readonly WorkspaceTab[]) =>
-  after.flatMap(tab =>
-    listLayoutPanes(tab.root).flatMap(leaf => {
-      const now = findPaneNode(store.state, leaf.id)
-      const project = now && store.getProjectForBinding(now.leaf.binding)
-      // A thread has its place itself.
-      if (!project || leaf.binding?.kind !== now.leaf.binding?.kind || leaf.binding?.kind === 'ai') return []
-      const envs = store.getProjectEnvs(project.id)
-      const [from, to] = [now, { leaf, tab }].map(
-        place => findEnv(envs, getPaneEnvId(place.leaf, place.tab, project.id, envs)) ?? envs[0]!,
-      )
-      return from!.id === to!.id
-        ? []
-        : [{ paneId: leaf.id, name: store.getPaneTitle(leaf.id), place: to!.label }]
-    }),
   )

@@ -2,8 +2,6 @@ import { useOverlay } from '@nuxt/ui/composables'
 import { watchDebounced } from '@vueuse/core'
 import ConfirmationModal from '@/components/Common/ConfirmationModal.vue'
 import { type ConfirmationOptions, setConfirmationPresenter } from '@/store/app/confirmation.ts'
-import { noteUndoEnd } from '@/store/app/undo-toasts.ts'
-import { useVelmora } from '@/store/useVelmora.ts'
 
 /** What changes for a moment only, as between two steps of a task, changes no question. */
 const SETTLE_MS = 700
@@ -11,7 +9,6 @@ const SETTLE_MS = 700
 /** Gives the store its way to ask. */
 export function useConfirmationDialog(): void {
   const overlay = useOverlay()
-  const { state } = useVelmora()
   const asked = new Set<string>()
   setConfirmationPresenter(async (options, current) => {
     // Pressed twice, the same thing is asked once, and done once.
@@ -30,15 +27,7 @@ export function useConfirmationDialog(): void {
       }
       const debounce = () => (isPending ? 0 : SETTLE_MS)
       const unwatch = current && watchDebounced(current, follow, { debounce })
-      const answer = (await result.finally(unwatch)) ?? false
-      // Who wants it back right after means no older change of tabs. What does come back offers that itself.
-      if (answer && options.confirmColor === 'error')
-        noteUndoEnd(state, {
-          at: performance.now(),
-          title: "This can't be undone here",
-          description: `You confirmed “${options.title.replace(/\?$/, '')}”.`,
-        })
-      return answer
+      return (await result.finally(unwatch)) ?? false
     } finally {
       asked.delete(question)
     }

@@ -64,10 +64,6 @@ export function useAutomationGraphEditor({
   let current = EMPTY
   const undoList = shallowRef<AutomationGraph[]>([])
   const redoList = shallowRef<AutomationGraph[]>([])
-  /** When each of them was left. */
-  const leftAt = new WeakMap<AutomationGraph, number>()
-  let changedAt = -Infinity
-  let loadedAt = -Infinity
 
   /** Quick edits of one kind are one step, which is taken when they pause. */
   const waiting = ref<'content' | 'nudge' | null>(null)
@@ -75,7 +71,6 @@ export function useAutomationGraphEditor({
   function record(): void {
     clearTimeout(timer)
     waiting.value = null
-    leftAt.set(current, changedAt)
     undoList.value = [current, ...undoList.value].slice(0, MAX_UNDO)
     redoList.value = []
     current = draftGraph.value
@@ -98,7 +93,6 @@ export function useAutomationGraphEditor({
     draftGraph.value = next
     persist(next)
     if (isSame) return
-    changedAt = performance.now()
     if (structureOf(next) === structureOf(before)) recordSoon(waiting.value ?? 'content')
     else if (nudge) recordSoon('nudge')
     else record()
@@ -107,7 +101,6 @@ export function useAutomationGraphEditor({
     if (waiting.value) record()
     const [next, ...rest] = from.value
     if (!next) return
-    leftAt.set(current, performance.now())
     to.value = [current, ...to.value]
     from.value = rest
     const changed = next.nodes.find(node => !draftGraph.value.nodes.includes(node))
@@ -180,7 +173,6 @@ export function useAutomationGraphEditor({
       waiting.value = null
       draftGraph.value = current = toRaw(graph) ?? EMPTY
       undoList.value = redoList.value = []
-      loadedAt = performance.now()
       selectNode(current.nodes[0]?.id ?? null)
     },
     /** Takes over what was changed elsewhere, as one more step. */
@@ -188,14 +180,11 @@ export function useAutomationGraphEditor({
       const next = takeOver(draftGraph.value, toRaw(graph))
       if (isSameContent(next, draftGraph.value)) return
       if (waiting.value) record()
-      changedAt = performance.now()
       draftGraph.value = { ...next, viewport: draftGraph.value.viewport }
       if (!findNode(selectedNodeId.value)) selectedNodeId.value = null
       if (!graph.edges.some(({ id }) => id === selectedEdgeId.value)) selectedEdgeId.value = null
       record()
     },
-    /** When what the next step back changes was done; all of them lead to the loading. */
-    lastChangeAt: (): number => (waiting.value ? changedAt : (leftAt.get(undoList.value[0]!) ?? loadedAt)),
     updateGraph,
     performUndo: () => step(undoList, redoList),
     performRedo: () => step(redoList, undoList),

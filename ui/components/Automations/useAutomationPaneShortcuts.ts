@@ -4,7 +4,6 @@ import {
   type AutomationPaneHandle,
   useAutomationPaneHandles,
 } from '@/commands/shortcuts/automation-handles.ts'
-import { takeLayoutStep } from '@/commands/shortcuts/layout-steps.ts'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
 import { usePaneExtraShortcutScopes } from '@/commands/shortcuts/registries.ts'
 import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope-resolution.ts'
@@ -12,7 +11,6 @@ import { hearSpareKeys } from '@/commands/shortcuts/window-keys.ts'
 import type { PaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { selectedOrSoleManualTrigger } from '@/model/automations/automation-menu.ts'
 import type { CanvasPoint } from '@/model/automations/canvas-menu.ts'
-import { useVelmora } from '@/store/useVelmora.ts'
 import type { AutomationGraphEditor } from './useAutomationGraphEditor.ts'
 import { useAutomationNodeClipboard } from './useAutomationNodeClipboard.ts'
 
@@ -106,10 +104,8 @@ export function useAutomationPaneShortcuts(options: {
   useAutomationPaneHandles().register(scope.paneId, Object.fromEntries(guarded) as AutomationPaneHandle)
   usePaneExtraShortcutScopes().register(scope.paneId, ['automationPane'])
 
-  const store = useVelmora()
-  /** What was closed since the last change here comes back first. What changes here is seen to change. */
+  // The graph is shown when it changes.
   function undo(): void {
-    if (store.canBringBackSince(editor.lastChangeAt())) return void takeLayoutStep(store, 'undo')
     if (editor.canUndo.value) options.showGraph()
     editor.performUndo()
   }

@@ -76,7 +76,7 @@ export interface WorkspaceAreaState {
   /** The most recently active first. */
   recentTabIds: string[]
   /** Over, a walk can still be gone back. */
-  recentTabCycle: { ids: string[]; index: number; expiresAt: number; isOver?: boolean } | null
+  recentTabCycle: { ids: string[]; index: number; expiresAt: number } | null
   focusedPaneByTab: Record<string, string | null>
   /** What each open terminal and pane of changes is called, by its key: several of one name are told apart by a number that they keep. */
   terminalNames: Record<string, string>

@@ -115,7 +115,6 @@ export function createThreadHistory(
         reopen?.()
       },
       isBack: () => areBack(archived),
-      isLayoutStep: reopen !== null,
     })
   }
 
@@ -234,7 +233,6 @@ export function createThreadHistory(
           reopen?.()
         },
         isBack: () => areBack([threadId]),
-        isLayoutStep: reopen !== null,
       })
     },
     async unarchiveReturnedThreads(threadIds) {

@@ -16,8 +16,6 @@ export interface UndoToast {
   undo: () => unknown
   /** Whether it came back in another way: then there is nothing left to offer. */
   isBack?: () => boolean
-  /** It takes back a step of the layout. */
-  isLayoutStep?: boolean
   /** Makes the change final when the toast has gone without being used. */
   finalize?: () => void
 }
@@ -27,7 +25,6 @@ interface Offer {
   at: number
   isOpen: () => boolean
   takeBack: () => Promise<void>
-  isLayoutStep?: boolean
 }
 const lastOffers = new WeakMap<AppState, Offer>()
 
@@ -35,35 +32,14 @@ const lastOffers = new WeakMap<AppState, Offer>()
 export function noteUndoOffer(state: AppState, offer: Omit<Offer, 'at'>): void {
   lastOffers.set(state, { ...offer, at: performance.now() })
 }
-/** The way back from what was taken away last, if a message still offers it and it was taken away after that moment. */
+/** The latest "Undo" that a message still offers, if nothing else was changed after it: `moment` is when that was. */
 export function undoOfferedSince(state: AppState, moment: number): (() => Promise<void>) | null {
   const last = lastOffers.get(state)
   return last && last.at >= moment && last.isOpen() ? last.takeBack : null
 }
-/** Whether that is a step of the layout, which may lie where the person isn't any more. */
-export const isLayoutOffered = (state: AppState): boolean => lastOffers.get(state)?.isLayoutStep === true
-
-interface UndoEnd {
-  at: number
-  title: string
-  description?: string
-}
-const lastEnds = new WeakMap<AppState, UndoEnd>()
-/** Something that changed at that moment doesn't come back (any more): who presses the key for it means nothing older. */
-export function noteUndoEnd(state: AppState, end: UndoEnd): void {
-  lastEnds.set(state, end)
-  if ((lastOffers.get(state)?.at ?? Infinity) < end.at) lastOffers.delete(state)
-}
-/** What ended since that moment; it is told once, and the next press goes on. */
-export function takeUndoEndSince(state: AppState, moment: number): UndoEnd | null {
-  const end = lastEnds.get(state)
-  lastEnds.delete(state)
-  return end && end.at >= moment ? end : null
-}
-
 /** Offers "Undo" for ten seconds after something was taken away. */
 export function createUndoToastManager(state: AppState, toasts: () => ToastQueue): ShowUndoToast {
-  const pending = shallowReactive(new Map<string, { at: number; toast: UndoToast }>())
+  const pending = shallowReactive(new Map<string, UndoToast>())
   let watching = false
 
   onAppStateReset(
@@ -80,10 +56,10 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
     if (watching) return
     watching = true
     watch(
-      () => [...pending].find(([, { toast }]) => toast.isBack?.()),
+      () => [...pending].find(([, toast]) => toast.isBack?.()),
       back => {
         if (!back) return
-        const [id, { toast }] = back
+        const [id, toast] = back
         pending.delete(id)
         toasts().remove(id)
         toast.finalize?.()
@@ -91,24 +67,16 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
     )
     watch(toasts().toasts, shown => {
       const ids = new Set(shown.map(({ id }) => id))
-      for (const [id, { at, toast }] of pending) {
+      for (const [id, toast] of pending) {
         if (ids.has(id)) continue
         pending.delete(id)
         toast.finalize?.()
-        // Tabs and panes still come back by the key. With anything else it must not reach past what was done last.
-        if (toast.isLayoutStep) continue
-        const what = [toast.title, toast.description].filter(Boolean).join(': ').replace(/\.$/, '')
-        noteUndoEnd(state, {
-          at,
-          title: 'Nothing to undo here',
-          description: `The last change was “${what}”.`,
-        })
       }
     })
   }
 
   function offer(toast: UndoToast, failure?: string): void {
-    const { id = crypto.randomUUID(), description, icon = 'lucide:undo-2', isLayoutStep, title } = toast
+    const { id = crypto.randomUUID(), description, icon = 'lucide:undo-2', title } = toast
     const failed = { title: 'Undo failed', icon: 'lucide:triangle-alert', color: 'error' } as const
     async function takeBack(): Promise<void> {
       const isPending = pending.delete(id)
@@ -133,8 +101,8 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
       duration: DURATION_MS,
       actions: [{ label: failure ? 'Try again' : 'Undo', color: 'neutral', variant: 'outline', onClick }],
     })
-    pending.set(id, { at: performance.now(), toast })
-    noteUndoOffer(state, { isOpen: () => pending.has(id), takeBack, isLayoutStep })
+    pending.set(id, toast)
+    noteUndoOffer(state, { isOpen: () => pending.has(id), takeBack })
     watchToasts()
   }
   return toast => offer(toast)

@@ -2,7 +2,6 @@ import type { GitHunk, GitWorktreeSnapshot } from '@shared/contract/git.ts'
 import { markRaw } from 'vue'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
-import { noteUndoEnd } from '../app/undo-toasts.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import type { GitStoreContext } from './git-store-context.ts'
 import { forgetMergePreviews } from './linked-worktrees.ts'
@@ -55,12 +54,6 @@ export function createGitStaging(
   const { state, fail, invalidateGitProjectReads } = context
   const { git } = state
 
-  function begin(cwd: string, what: string): void {
-    tellCommitFirst(cwd)
-    // Who takes a step back right after means this one, and no older change of tabs.
-    const description = `The last change was to ${what}.`
-    noteUndoEnd(state, { at: performance.now(), title: 'Nothing to undo here', description })
-  }
   async function inProject(
     projectId: string,
     what: string,
@@ -68,7 +61,7 @@ export function createGitStaging(
   ): Promise<boolean> {
     const path = context.store.getProjectById(projectId)?.path
     if (!path) return false
-    begin(path, what)
+    tellCommitFirst(path)
     try {
       const worktree = await change(path)
       // The project may have moved or gone meanwhile.
@@ -89,7 +82,7 @@ export function createGitStaging(
     what: string,
     change: (cwd: string) => Promise<GitWorktreeSnapshot>,
   ): Promise<boolean> {
-    begin(cwd, what)
+    tellCommitFirst(cwd)
     try {
       const snapshot = await change(cwd)
       markGitWorktreeChanged(cwd)

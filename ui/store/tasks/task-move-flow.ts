@@ -11,7 +11,6 @@ import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { childTasksOf, placedTaskOf } from '@/model/tasks/task-relations.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { askConfirmation } from '../app/confirmation.ts'
-import { noteUndoEnd } from '../app/undo-toasts.ts'
 import { resolveTaskAccess } from './task-access.ts'
 import type { TaskCommands, TaskMoveOptions } from './task-commands.ts'
 import { describeReleasedTasks, findReleasedTasks } from './released-tasks.ts'
@@ -236,10 +235,7 @@ export function createTaskMoveFlow(
       return moveWithWayBack(state, task, { status: done }, complete, ({ status, ...place }) =>
         move(taskId, status, place, { isWayBack: true }),
       )
-    const completed = await complete()
-    const title = `Completing #${completed.number} can't be undone`
-    noteUndoEnd(state, { at: performance.now(), title, description: 'It changed something in git.' })
-    return completed
+    return complete()
   }
 
   /** What the agent has done may change the person's mind about what can't be taken back. */

@@ -213,16 +213,11 @@ test('Ctrl+Z takes back a move, also one that is still on its way, and then the 
   const places = backend.calls.flatMap(([name, payload]) => (name === 'move_task' ? [payload] : []))
   expect(places.at(-1)).toMatchObject({ taskId: 'a', status: 'backlog', beforeTaskId: 'b' })
   expect(cached('a')?.status).toBe('backlog')
-  // Told once by who presses the key again, before a tab is closed.
-  const { takeUndoEndSince } = await import('../app/undo-toasts.ts')
-  const end = () => takeUndoEndSince(store.state, store.lastStepAt())
-  expect([end()?.title, end()]).toEqual(['Only the last move can be undone', null])
   await store.undo()
   expect(cached('a')?.status).toBe('backlog')
 })
 
 test('a completed task comes back like a moved one, unless git changed with it', async () => {
-  const { takeUndoEndSince } = await import('../app/undo-toasts.ts')
   const complete = () => Promise.resolve(task('a', { status: 'done' }))
   await store.ensureProjectTasks('id:/shop')
   backend.answers.move_task = ({ status }: { status: string }) => task('a', { status })
@@ -231,7 +226,6 @@ test('a completed task comes back like a moved one, unless git changed with it',
   await store.undo()
   expect(cached('a')?.status).toBe('backlog')
   await store.finishTask('a', 'run', () => store.completeTask('a'))
-  expect(takeUndoEndSince(store.state, store.lastStepAt())?.title).toBe("Completing #1 can't be undone")
   await store.undo()
   expect(cached('a')?.status).toBe('done')
 })

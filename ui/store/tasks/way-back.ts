@@ -6,7 +6,7 @@ import { findTaskById, type TaskPlace } from '@/model/tasks/task-changes.ts'
 import { groupTasksByStatus } from '@/model/tasks/task-display.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
 import { attempt } from '../app/attempt.ts'
-import { noteUndoEnd, noteUndoOffer } from '../app/undo-toasts.ts'
+import { noteUndoOffer } from '../app/undo-toasts.ts'
 import { shownPane } from '../workspace/base/shown-pane.ts'
 import { bringBack } from './released-tasks.ts'
 import { finishedTaskToast } from './tell-finished-task.ts'
@@ -55,8 +55,6 @@ export function moveWithWayBack(
       description,
       icon: 'i-lucide-undo-2',
     })
-    // The next press means the move before, not the tab in which the board was opened.
-    noteUndoEnd(state, { at: performance.now(), title: 'Only the last move can be undone' })
   }
   noteUndoOffer(state, {
     isOpen: () =>

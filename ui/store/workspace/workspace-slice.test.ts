@@ -375,14 +375,10 @@ test('after closing a tab the one visited before it is shown, and it can be open
   expect(active().id).toBe(a)
   store.cycleRecentTabs('forward')
   expect(active().id).toBe(c)
-  store.endRecentTabWalk()
-  store.cycleRecentTabs('forward')
-  expect(active().id).toBe(b)
-  store.endRecentTabWalk()
   store.cycleRecentTabs('backward')
-  expect(active().id).toBe(c)
+  expect(active().id).toBe(a)
   store.navigateBack()
-  expect(active().id).toBe(b)
+  expect(active().id).toBe(c)
 })
 
 test('a step back hides nothing that works, and is none that only led elsewhere', async () => {
@@ -522,7 +518,7 @@ test.each(['addAiThreadTab', 'newAiThreadInPane'] as const)(
 test('a step back takes back what a message offers to, but not when something happened since', async () => {
   const [undo, finalize] = [vi.fn<() => void>(), vi.fn<() => void>()]
   // That of the page that was opened.
-  const { createUndoToastManager, takeUndoEndSince } = await import('../app/undo-toasts.ts')
+  const { createUndoToastManager } = await import('../app/undo-toasts.ts')
   const offer = () =>
     createUndoToastManager(store.state, useToastQueue)({ title: 'Archived', description: '', undo, finalize })
   await openShell()
@@ -537,31 +533,4 @@ test('a step back takes back what a message offers to, but not when something ha
   await store.undo()
   expect(undo).toHaveBeenCalledOnce()
   expect(paneIds()).toEqual(before)
-
-  // Nor does the key reach past what the message told of once that has gone.
-  offer()
-  useToastQueue().toasts.value = []
-  await expect.poll(() => finalize.mock.calls).toHaveLength(2)
-  expect(takeUndoEndSince(store.state, store.lastStepAt())?.description).toContain('Archived')
-})
-
-test('a step that would change only what another tab shows is told from one in sight', async () => {
-  const pane = await openShell()
-  const { id } = active()
-  store.newWorkspace()
-  await openShell()
-  expect(store.findHiddenStep()).toBeNull()
-  const front = active().id
-  // As an agent's next step does for itself.
-  store.splitTabPane(id, pane, 'vertical')
-  store.activateTab(front)
-  expect(store.findHiddenStep()).toBe(id)
-  const other = store.newWorkspace().tabId
-  await openShell()
-  store.activateTab(front)
-  expect(store.findHiddenStep()).toBe(other)
-  // What was closed there comes back in sight.
-  store.closeTabPane(id, pane)
-  store.activateTab(front)
-  expect(store.findHiddenStep()).toBeNull()
 })

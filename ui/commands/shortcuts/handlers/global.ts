@@ -1,26 +1,17 @@
-import { watch } from 'vue'
 import { palette } from '@/commands/palette/palette-store.ts'
-import { frameDrawn } from '@/platform/frame-drawn.ts'
-import { isDoneByItself } from '@/platform/hand.ts'
 import { undoOfferedSince } from '@/store/app/undo-toasts.ts'
 import { requestCapture } from '@/store/screenshots/annotated-screenshots.ts'
 import { useAiPaneRegistry } from '../ai-pane-handles.ts'
 import { takeLayoutStep } from '../layout-steps.ts'
-import { ownerOfShellCtrlKey } from '../key-events.ts'
 import { landInDialog } from '../landing.ts'
 import { isQuestionInFront } from '../modal-tracker.ts'
-import { useTerminalPaneHandles } from '../registries.ts'
 import { isWorkspaceCovered } from '../shortcut-target.ts'
-import { useShortcutBindings } from '../shortcut-labels.ts'
-import { isWholeTabMeant, noteClosing } from '../word-key.ts'
 import {
   handledAction,
   openingAction,
   handledActionOutsideModal,
   type ShortcutHandlerGroup,
 } from './types.ts'
-
-const CLOSED_MS = 2000
 
 function findSettingsDialog(): HTMLElement | null {
   const content = document.querySelector<HTMLElement>('[data-shortcut-scope="settingsModal"]')
@@ -34,33 +25,10 @@ function letGoOfKeyboard(): void {
 
 export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
   const { state } = store
-  const bindings = useShortcutBindings()
-  /** In a terminal the search's key may be meant to cut text. */
-  function mayBeForProgram(): boolean {
-    if (!document.activeElement?.closest('.xterm')) return false
-    const isShells = ownerOfShellCtrlKey('commandPalette', bindings.value.commandPalette ?? '') !== null
-    return isShells && !!useTerminalPaneHandles().get(store.activePaneId.value)?.isBeforeText()
-  }
   /** From where one writes to an agent the nearest tab is that of the thread, if its pane has several. */
   const closeThreadInHand = () =>
-    !isWholeTabMeant() &&
     !!document.activeElement?.closest('[data-ai-thread-surface="pane"]') &&
     !!useAiPaneRegistry().get(store.activePaneId.value)?.closeAiThreadTab()
-  /** When somebody could see what came to the front as the tab there was closed. */
-  let leftSince = -Infinity
-  watch(
-    () => state.activeTabId,
-    async (now, before) => {
-      leftSince = -Infinity
-      if (state.tabs.some(({ id }) => id === before)) return
-      leftSince = Infinity
-      // Who was about to close it may press a moment later.
-      const patience = isDoneByItself() ? CLOSED_MS : 0
-      await frameDrawn()
-      if (now === state.activeTabId) leftSince = performance.now() + patience
-    },
-    { flush: 'sync' },
-  )
   // What comes back may take a moment to hear keys.
   const undo = openingAction(store, () => takeLayoutStep(store, 'undo'))
   const redo = handledAction(store, () => takeLayoutStep(store, 'redo'))
@@ -69,7 +37,7 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       if (palette.open) palette.closePalette()
       else if (isQuestionInFront()) return false
       // Just after the start it takes a while to come.
-      else palette.openPalette('', { mayBeCommand: mayBeForProgram() })
+      else palette.openPalette()
       return true
     },
     // Nor does anybody see what the browser would take back in a field there.
@@ -102,9 +70,6 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
     closeCurrentTab: handledAction(store, () => {
       if (store.inboxOpen.value) return store.setInboxOpen(false)
       if (store.isGlanceOpen.value) return store.dismissGlance()
-      // Nobody means what they haven't seen yet.
-      if (performance.now() < leftSince) return
-      noteClosing()
       return closeThreadInHand() || store.closeCurrentTab()
     }),
     reopenClosedWorkspace: handledAction(store, store.reopenLastClosedWorkspace),

@@ -3,7 +3,6 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { Editor, JSONContent } from '@tiptap/core'
 import { until } from '@vueuse/core'
 import { nextTick, ref, type Ref } from 'vue'
-import { askWhatWasBegun, writeTaskInstead } from '@/commands/shortcuts/new-by-key.ts'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
 import {
   documentAfter,
@@ -14,7 +13,6 @@ import {
 import { truncateAtWord } from '@/model/app/texts/text-excerpts.ts'
 import { announce } from '@/platform/announcer.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
-import { quoteContextAsMarkdown } from '@/model/workspace/panes/quote-context.ts'
 import { createMentionedAgentLauncher } from '@/store/ai/agent-thread-launcher.ts'
 import { revokeAttachmentPreview } from '@/store/ai/prompts/attachment-files.ts'
 import { withMentionedThreads } from '@/store/ai/prompts/mentioned-threads.ts'
@@ -240,18 +238,8 @@ export function usePromptSubmission(options: {
     const editor = options.editor()
     if (editor && !options.isDisabled() && goalOf(composerText(editor).trim()) === '')
       return options.openGoalEditor()
-    const isFirst = action !== 'steer' && !options.session()?.promptHistory.length
-    const question = isFirst && hasContent() && askWhatWasBegun()
-    const begun = question ? await question : 'thread'
-    const payload = begun && consumePromptPayload()
+    const payload = consumePromptPayload()
     if (!payload) return
-    if (begun === 'task') {
-      const { attachments, options: sent, sessionKey, text } = payload
-      // Files wait on for a prompt.
-      if (attachments.length) store.updateAiSessionComposer(sessionKey, { attachments })
-      const quotes = sent.contexts?.map(quoteContextAsMarkdown) ?? []
-      return writeTaskInstead(store, options.cwd(), [text, ...quotes].join('\n\n'))
-    }
     notice.value = null
     failed = null
     const unread = options.takeUnread()

@@ -1,7 +1,6 @@
 import { nextTick, type Ref, watch } from 'vue'
 import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
-import { noteNewByKey } from '@/commands/shortcuts/new-by-key.ts'
 import {
   isContextMenuKey,
   openContextMenuFromKeyboard,
@@ -45,7 +44,6 @@ export function useTaskBoardKeyboard({
       const status = column && root()?.contains(column) ? column.dataset.taskColumn : undefined
       // The last card that was used may stand anywhere.
       newTask(status && takesNew(status) ? status : undefined)
-      noteNewByKey('task')
       return true
     },
   }

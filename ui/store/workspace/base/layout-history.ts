@@ -1,16 +1,10 @@
 import type { SavedDashboard, WorkspaceTab } from '@shared/contract/workspace.ts'
-import {
-  findLeaf,
-  listLayoutPanes,
-  mapLayoutPanes,
-  resolveVisiblePaneId,
-} from '@shared/workspace/layout-tree.ts'
+import { findLeaf, mapLayoutPanes, resolveVisiblePaneId } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
 import { computed, type ComputedRef, shallowRef, toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { MaybePromise } from '@/model/app/then-or-now.ts'
 import { getPaneBindingMap, listRuntimeKeys } from '@/model/workspace/panes/pane-runtime-entries.ts'
-import { paneTitle } from '@/model/workspace/panes/pane-titles.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { findPaneNode, findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId, layoutValue } from '@/model/workspace/tabs/tabs.ts'
@@ -19,7 +13,6 @@ import type { DashboardSaves } from './dashboard-saves.ts'
 import { closeLayoutDialogs } from './layout-dialogs.ts'
 import type { NavigationHistory } from './navigation-history.ts'
 import type { PaneRuntimeRelease } from './pane-runtimes.ts'
-import type { SpaceTabs } from './space-tabs.ts'
 import type { TabFocus } from './tab-focus.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
@@ -72,14 +65,6 @@ export interface LayoutHistory {
   isLastStep: (step: number) => boolean
   /** When that was. */
   lastStepAt: () => number
-  /** The tab that the next step back would change or close though another one is in front. What it brings back is seen. */
-  findHiddenStep: () => string | null
-  /** What the next step back would only bring back in the space of another project, and that project. */
-  findReopeningElsewhere: () => { title: string; projectId: string } | null
-  /** What the next step back leaves; null when there is none, or something at work keeps it from being taken. */
-  previewUndo: () => readonly WorkspaceTab[] | null
-  /** Whether the next step back only brings back what was closed after that moment. */
-  isReopeningSince: (moment: number) => boolean
 }
 
 function equal(a: unknown, b: unknown): boolean {
@@ -114,8 +99,7 @@ export function createLayoutHistory(
   focus: TabFocus,
   navigation: NavigationHistory,
   runtimes: PaneRuntimeRelease,
-  { getScriptById, isInUse }: Pick<WorkspaceSelectors, 'getScriptById' | 'isInUse'>,
-  { findSpaceElsewhere }: Pick<SpaceTabs, 'findSpaceElsewhere'>,
+  { isInUse }: Pick<WorkspaceSelectors, 'isInUse'>,
 ): LayoutHistory {
   let closed: ClosedPanes | null = null
   const undoStack = shallowRef<LayoutHistorySnapshot[]>([])
@@ -139,8 +123,6 @@ export function createLayoutHistory(
   )
 
   const closings = new WeakSet<LayoutHistorySnapshot>()
-  /** When each was left. */
-  const leftAt = new WeakMap<LayoutHistorySnapshot, number>()
   const copies = new WeakMap<WorkspaceTab, WorkspaceTab>()
   /** Snapshots share the copy of a tab for as long as nothing in it changes. */
   function copyTab(tab: WorkspaceTab): WorkspaceTab {
@@ -172,7 +154,6 @@ export function createLayoutHistory(
     undoStack.value = [...undoStack.value, before]
     redoStack.value = []
     steppedAt = performance.now()
-    leftAt.set(before, steppedAt)
     return ++step
   }
 
@@ -241,7 +222,6 @@ export function createLayoutHistory(
       from.value = from.value.filter(snapshot => snapshot !== target)
       to.value = [...to.value, current]
       steppedAt = performance.now()
-      leftAt.set(current, steppedAt)
       step++
       return []
     } finally {
@@ -263,39 +243,6 @@ export function createLayoutHistory(
     canReopen: () => undoStack.value.length > 0 && closings.has(undoStack.value.at(-1)!),
     isLastStep: number => number === step,
     lastStepAt: () => steppedAt,
-    findHiddenStep() {
-      const before = undoStack.value.at(-1)
-      if (!before) return null
-      const find = (paneId: string) => findPaneNode(state, paneId)?.leaf ?? null
-      if (before.tabs.some(({ root }) => listLayoutPanes(root).some(({ id }) => !find(id)))) return null
-      const roots = new Map(before.tabs.map(({ id, root }) => [id, withCurrentViews(root, find)]))
-      const changed = state.tabs.flatMap(({ id, root }) =>
-        roots.has(id) && equal(roots.get(id), toRaw(root)) ? [] : [id],
-      )
-      return changed.includes(state.activeTabId) ? null : (changed[0] ?? null)
-    },
-    findReopeningElsewhere() {
-      const isClosed = ({ id }: LayoutLeaf) => !findPaneNode(state, id)
-      const closed = (undoStack.value.at(-1)?.tabs ?? []).flatMap(tab => {
-        const pane = listLayoutPanes(tab.root).find(isClosed)
-        return pane ? [{ pane, projectId: findSpaceElsewhere(tab) }] : []
-      })
-      const [first] = closed
-      if (!first?.projectId || closed.some(({ projectId }) => !projectId)) return null
-      return { title: paneTitle(state, first.pane, getScriptById), projectId: first.projectId }
-    },
-    previewUndo() {
-      const before = undoStack.value.at(-1)
-      return before && !listPanesToKeep(before).length ? before.tabs : null
-    },
-    isReopeningSince(moment) {
-      const before = undoStack.value.at(-1)
-      if (!before || leftAt.get(before)! <= moment) return false
-      const [then, now] = [before.tabs, state.tabs].map(
-        tabs => new Set(getPaneBindingMap(tabs.map(({ root }) => root)).keys()),
-      )
-      return then!.size > now!.size && [...now!].every(paneId => then!.has(paneId))
-    },
     commitHistoryMutation(change, dashboardsBefore) {
       if (depth) {
         change()

@@ -76,7 +76,7 @@ export function showUndoToastFor(
   const isBack = () => panes.every(id => findPaneNode(context.state, id))
   const others = description.length - MAX_TOLD
   const told = others > 1 ? [...description.slice(0, MAX_TOLD), `${others} others`] : description
-  const offer = { title, description: told.join(', '), finalize, undo, isLayoutStep: true }
+  const offer = { title, description: told.join(', '), finalize, undo }
   // One that was only emptied is still there.
   context.showUndoToast(isBack() ? offer : { ...offer, isBack })
 }

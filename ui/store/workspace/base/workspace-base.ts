@@ -20,17 +20,7 @@ export interface WorkspaceBase
     ProjectEnvs,
     ShellNames,
     Pick<DashboardSaves, 'changeLayout' | 'markDashboardDirty'>,
-    Pick<
-      LayoutHistory,
-      | 'canUndo'
-      | 'canRedo'
-      | 'findHiddenStep'
-      | 'findReopeningElsewhere'
-      | 'lastStepAt'
-      | 'previewUndo'
-      | 'undo'
-      | 'redo'
-    >,
+    Pick<LayoutHistory, 'canUndo' | 'canRedo' | 'lastStepAt' | 'undo' | 'redo'>,
     Pick<
       SpaceTabs,
       | 'activeSpace'
@@ -46,8 +36,6 @@ export interface WorkspaceBase
       TabFocus,
       'activateTab' | 'focusPane' | 'requestPaneFocus' | 'togglePaneFullscreen' | 'exitPaneFullscreen'
     > {
-  /** Whether a step back brings back what was closed or taken away after that moment. */
-  canBringBackSince: (moment: number) => boolean
   canNavigateBack: () => boolean
   canNavigateForward: () => boolean
 }
@@ -63,14 +51,13 @@ export function createWorkspaceBase(
   const runtimes = createPaneRuntimeRelease(state, store)
   const navigation = createNavigationHistory(state)
   const focus = createTabFocus(state, saves, navigation, spaces)
-  const history = createLayoutHistory(state, saves, focus, navigation, runtimes, selectors, spaces)
+  const history = createLayoutHistory(state, saves, focus, navigation, runtimes, selectors)
   const shells = createShellNames(state)
 
   const { activeSpace, enterSpace, lastAutoSwitchFrom, pendingProject } = spaces
   const { findSpaceElsewhere, spaceBackOrigin, tabsOfSpace, visibleTabs } = spaces
   const { activateTab, exitPaneFullscreen, focusPane, requestPaneFocus, togglePaneFullscreen } = focus
-  const { canRedo, canUndo, findHiddenStep, findReopeningElsewhere, lastStepAt, redo } = history
-  const { previewUndo } = history
+  const { canRedo, canUndo, lastStepAt, redo } = history
   const { changeLayout, markDashboardDirty } = saves
   return {
     context: {
@@ -106,10 +93,7 @@ export function createWorkspaceBase(
       togglePaneFullscreen,
       canRedo,
       canUndo,
-      findHiddenStep,
-      findReopeningElsewhere,
       lastStepAt,
-      previewUndo,
       redo,
       // An archived thread has closed its pane, too, and comes back as a whole.
       async undo() {
@@ -118,8 +102,6 @@ export function createWorkspaceBase(
         await takeBack()
         return []
       },
-      canBringBackSince: moment =>
-        history.isReopeningSince(moment) || !!undoOfferedSince(state, Math.max(moment, lastStepAt())),
       changeLayout,
       markDashboardDirty,
       canNavigateBack: () => navigation.canNavigate('back'),

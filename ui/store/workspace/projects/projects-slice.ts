@@ -14,7 +14,6 @@ import { settingsSchema } from '@/settings/settings-schema.ts'
 import { recordError } from '../../app/app-log.ts'
 import { askConfirmation } from '../../app/confirmation.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
-import { noteUndoEnd } from '../../app/undo-toasts.ts'
 import type { SettingsSlice } from '../../settings/settings-slice.ts'
 import type { DashboardSaves } from '../base/dashboard-saves.ts'
 import type { ActivitySlice } from '../../explorer/activity-slice.ts'
@@ -239,12 +238,6 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
         const finish = project && noteRemoval(project)
         await change(invokeBackend('remove_project', { projectId }))
         await finish?.()
-        if (project)
-          noteUndoEnd(state, {
-            at: performance.now(),
-            title: `${project.name} was removed`,
-            description: 'Add its folder again to have it back as it was.',
-          })
       } catch (error) {
         recordError(state, 'projects', error)
       }

@@ -160,15 +160,6 @@ test('closing stays within the space, which is never empty', async () => {
   expect([store.activeSpace.value, state.activeTabId]).toEqual([SHOP, shop])
 })
 
-test('a step back tells what it would bring back in another space', async () => {
-  const [shop, blog] = [await openShell(SHOP), await openShell(BLOG)]
-  store.openSpace(SHOP)
-  await store.closeTabsBatch([shop])
-  expect(store.findReopeningElsewhere()).toBeNull()
-  store.activateTab(blog)
-  expect(store.findReopeningElsewhere()).toMatchObject({ projectId: SHOP })
-})
-
 test('a tab that is put into another space leaves this one', async () => {
   const { state } = store
   const [shop, other] = [await openShell(SHOP), await openShell(SHOP)]

@@ -61,8 +61,6 @@ export interface TabOperations {
   navigateForward: () => void
   /** Walks through the tabs in the order of their last use, which stands still while one key follows another. */
   cycleRecentTabs: (direction: 'forward' | 'backward') => void
-  /** The next walk leads back to where this one began; what was only passed on the way doesn't count as used. */
-  endRecentTabWalk: () => void
 }
 
 export function createTabOperations(context: WorkspaceContext, dashboards: Dashboards): TabOperations {
@@ -299,20 +297,12 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
       if (recent.length < 2) return
       const now = Date.now()
       const walk = state.recentTabCycle
-      const goesOn = walk?.isOver ? direction === 'backward' : walk && walk.expiresAt >= now
-      const running = goesOn ? walk : null
-      const ids = running?.ids.length === recent.length ? running.ids : [...recent]
-      const from = ids === running?.ids ? running.index : Math.max(0, ids.indexOf(state.activeTabId))
+      const goesOn = walk && walk.expiresAt >= now && walk.ids.length === recent.length
+      const ids = goesOn ? walk.ids : [...recent]
+      const from = goesOn ? walk.index : Math.max(0, ids.indexOf(state.activeTabId))
       const index = (from + (direction === 'forward' ? 1 : -1) + ids.length) % ids.length
       state.recentTabCycle = { ids, index, expiresAt: now + CYCLE_MS }
       activateTab(ids[index]!, { fromCycle: true })
-    },
-    endRecentTabWalk() {
-      const walk = state.recentTabCycle
-      if (!walk || walk.isOver) return
-      state.recentTabCycle = { ...walk, isOver: true }
-      state.recentTabIds = [...walk.ids, ...state.recentTabIds]
-      context.normalizeRecentTabIds()
     },
   }
 }

@@ -1,0 +1,55 @@
+import { beforeEach, expect, test } from 'vitest'
+import { state } from '@/store/app/state.ts'
+import { findCommandsAtFocus } from './commands-at-focus.ts'
+import { incrementModalOpenCount } from './modal-tracker.ts'
+
+beforeEach(() => {
+  state.settings.keyboardShortcuts = {}
+  document.body.innerHTML = `
+    <div data-shortcut-pane>
+      <button id="button"></button>
+      <div data-shortcut-scope="aiPane"><textarea id="prompt" data-shortcut-scope="aiPanePrompt"></textarea></div>
+      <div data-shortcut-scope="taskBoard"><button id="card"></button></div>
+      <div data-shortcut-scope="terminalPane" data-terminal-surface><textarea id="terminal"></textarea></div>
+    </div>
+    <div role="dialog"><button id="dialog"></button></div>`
+})
+function find(place: string, keys: string): string | undefined {
+  const [key = '', ...held] = keys.split('+').toReversed()
+  const event = new KeyboardEvent('keydown', {
+    key: held.includes('Shift') ? key : key.toLowerCase(),
+    code: key.length === 1 ? `Key${key}` : key,
+    ctrlKey: held.includes('Ctrl'),
+    shiftKey: held.includes('Shift'),
+  })
+  Object.defineProperty(event, 'target', { value: document.getElementById(place) })
+  return findCommandsAtFocus(event, { inTerminal: place === 'terminal' })[0]
+}
+
+test.each([
+  ['button', 'Ctrl+Z', 'undo'],
+  // The text has steps of its own, and so has the program in a terminal.
+  ['prompt', 'Ctrl+Z', undefined],
+  ['terminal', 'Ctrl+Z', undefined],
+  ['button', 'Ctrl+W', 'closeCurrentTab'],
+  ['terminal', 'Ctrl+W', undefined],
+  ['terminal', 'Ctrl+K', 'commandPalette'],
+  ['prompt', 'Ctrl+T', 'newWorkspace'],
+  ['prompt', 'Ctrl+Shift+W', 'closeCurrentPane'],
+  ['button', 'Ctrl+N', 'newAiThreadInActivePane'],
+  // Their own components make these.
+  ['prompt', 'Ctrl+N', undefined],
+  ['card', 'Ctrl+N', undefined],
+  ['terminal', 'Ctrl+Shift+Y', 'focusAiPendingInput'],
+  ['dialog', 'Ctrl+Z', undefined],
+])('with the focus in the %s, %s means %s', (place, keys, command) => {
+  expect(find(place, keys)).toBe(command)
+})
+
+test('a key that was chosen for a command goes before one from the start, and none reaches behind a dialog', () => {
+  state.settings.keyboardShortcuts = { toggleExplorer: 'Mod+W' }
+  expect(find('button', 'Ctrl+W')).toBe('toggleExplorer')
+  const close = incrementModalOpenCount()
+  expect(find('button', 'Ctrl+N')).toBeUndefined()
+  close()
+})
