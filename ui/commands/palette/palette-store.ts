@@ -12,15 +12,12 @@ export const palette = reactive({
   term: '',
   /** Another one at every opening, so that each starts afresh. */
   key: 0,
-  /** Its key was pressed where a program cuts text with it. */
-  mayBeCommand: false,
   /** Opened by who talks to the assistant, and doesn't mean the thread beside it. */
   isAtAssistant: false,
   /** That of the explorer's row which had the keyboard. */
   rowProjectId: null as string | null,
-  openPalette(term = '', { mayBeCommand = false } = {}): void {
+  openPalette(term = ''): void {
     palette.term = term.trim()
-    palette.mayBeCommand = mayBeCommand
     palette.key++
     // Opened anew it has the keyboard itself.
     if (!palette.open) {

@@ -46,8 +46,6 @@ export interface TerminalPaneHandle {
   peekBlocks: () => boolean
   /** Changes between a shell's commands and the plain terminal. */
   toggleRawMode: () => boolean
-  /** Keys may be meant for the text that stands behind the cursor, or anywhere on a screen that a program fills. */
-  isBeforeText: () => boolean
   /** A command was begun that doesn't run yet. */
   isHalfWritten: () => boolean
 }

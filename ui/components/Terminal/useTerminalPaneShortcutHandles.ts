@@ -91,14 +91,6 @@ export function useTerminalPaneShortcutHandles({
     peekBlocks,
     toggleRawMode,
     isHalfWritten,
-    isBeforeText() {
-      const buffer = terminal.value?.buffer.active
-      const line = buffer?.getLine(buffer.baseY + buffer.cursorY)
-      // Far off stands the second part of a prompt.
-      return (
-        buffer?.type === 'alternate' || /^\s?\S/.test(line?.translateToString(true, buffer!.cursorX) ?? '')
-      )
-    },
     copySelection() {
       const text = readSelection()
       if (text) void copyText(text)
