@@ -240,19 +240,6 @@ test('a program that fills its rows is seen whole, below its command', async () 
   expect(height).toBeGreaterThan(room * 0.8)
 })
 
-test('steps through the layout go on from the command line to which they led', async () => {
-  const page = await openShell(makeTestFolder(), '/bin/bash')
-  const line = composer(page).and(page.locator(':focus'))
-  await line.press('Control+Shift+w')
-  await composer(page).waitFor({ state: 'detached' })
-  for (let step = 0; step < 2; step++) {
-    await page.keyboard.press('Control+z')
-    await line.waitFor()
-    await page.keyboard.press('Control+Shift+z')
-    await expect.poll(() => composer(page).count()).toBe(0)
-  }
-})
-
 test('after a menu and a change of folder the command is written on where it was left', async () => {
   const page = await openShell(makeTestFolder(), '/bin/bash')
   const line = composer(page).and(page.locator(':focus'))

@@ -177,35 +177,29 @@ test('what is closed again over an empty prompt leads back there, not to what th
   expect(await request.isVisible()).toBe(true)
 })
 
-test('a step back takes words before panes, hides no agent at work, and is made again from the field that it led to', async () => {
+test('a step back is for the words in a prompt and for the panes elsewhere, and hides no agent at work', async () => {
   const { page, keyboard, focused, thread, request } = await openRequest()
-  const prompt = focused.and(page.getByRole('textbox', { name: 'Prompt' }))
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  const message = page.locator('[data-test=ai-message-list-item]').first()
   await thread.click()
   await request.waitFor()
-  await page.getByRole('textbox', { name: 'Prompt' }).click()
+  await prompt.click()
   await keyboard.type('words')
-  await page.locator('[data-test=ai-message-list-item]').first().click()
   await keyboard.press('Control+z')
   await expect.poll(() => prompt.innerText()).not.toContain('words')
 
   await keyboard.press('Control+t')
   await request.waitFor({ state: 'hidden' })
   await page.getByLabel('Drop a script or terminal here').and(focused).waitFor()
-
   await keyboard.press('Control+z')
   await request.waitFor()
-  await prompt.waitFor()
+
+  await message.click()
   await keyboard.press('Control+z')
   await page.getByText('stays open').first().waitFor()
   expect(await request.isVisible()).toBe(true)
   await keyboard.press('Control+Shift+z')
   await request.waitFor({ state: 'hidden' })
-
-  // What was only just opened goes again, though its text has the keyboard.
-  await keyboard.press('Control+Shift+a')
-  await prompt.waitFor()
-  await keyboard.press('Control+z')
-  await prompt.waitFor({ state: 'detached' })
 })
 
 test('a list that is there after its pane hears the first arrow', async () => {

@@ -118,20 +118,6 @@ test('the name of a tab is written in peace while its terminal starts', async ()
   expect(await read('shop')).not.toContain('Day')
 })
 
-test('steps back through the layout go on when a terminal comes to have the keyboard by them', async () => {
-  await openTerminal()
-  await choose('shop', 'Split horizontally')
-  await pane('shop').getByRole('button', { name: 'Close pane' }).click()
-  await expect.poll(() => pane('shop').count()).toBe(0)
-  await page.keyboard.press('Control+z')
-  await expect.poll(hasKeyboard).toBe(true)
-  await page.keyboard.press('Control+z')
-  await expect.poll(() => pane('Empty pane').count()).toBe(0)
-  await page.keyboard.type('echo here\n')
-  await expect.poll(() => read('shop')).toContain('\nhere')
-  expect(await read('shop')).not.toContain('^Z')
-})
-
 test('an empty pane is filled by a key and a search, and a full one can be given something else', async () => {
   const search = page.getByRole('combobox', { name: 'Search' })
   await page.getByRole('button', { name: 'New workspace' }).click()

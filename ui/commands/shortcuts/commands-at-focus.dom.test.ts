@@ -14,7 +14,7 @@ beforeEach(() => {
     </div>
     <div role="dialog"><button id="dialog"></button></div>`
 })
-function find(place: string, keys: string): string | undefined {
+function find(place: string, keys: string, hasProgram = true): string | undefined {
   const [key = '', ...held] = keys.split('+').toReversed()
   const event = new KeyboardEvent('keydown', {
     key: held.includes('Shift') ? key : key.toLowerCase(),
@@ -23,7 +23,7 @@ function find(place: string, keys: string): string | undefined {
     shiftKey: held.includes('Shift'),
   })
   Object.defineProperty(event, 'target', { value: document.getElementById(place) })
-  return findCommandsAtFocus(event, { inTerminal: place === 'terminal' })[0]
+  return findCommandsAtFocus(event, { inTerminal: place === 'terminal', hasProgram })[0]
 }
 
 test.each([
@@ -44,6 +44,15 @@ test.each([
   ['dialog', 'Ctrl+Z', undefined],
 ])('with the focus in the %s, %s means %s', (place, keys, command) => {
   expect(find(place, keys)).toBe(command)
+})
+
+test('the keys of a shell are for the window once no program hears them', () => {
+  const keys = ['Ctrl+W', 'Ctrl+Z', 'Ctrl+N']
+  expect(keys.map(key => find('terminal', key, false))).toEqual([
+    'closeCurrentTab',
+    'undo',
+    'newAiThreadInActivePane',
+  ])
 })
 
 test('a key that was chosen for a command goes before one from the start, and none reaches behind a dialog', () => {

@@ -23,17 +23,27 @@ const TO_REQUEST = /^focusAiPendingInput$/
 const TO_PANE = /^focusPane/
 const NEW_THREAD = /^newAiThreadInActivePane$/
 
+export interface KeyPlace {
+  /** The key was pressed in a terminal, whose text field is only its way to hear keys. */
+  inTerminal?: boolean
+  /** Without a program, as after the end of a script, a terminal is a text that is read, and no key is kept for it. */
+  hasProgram?: boolean
+}
 /** All that a key does where it was pressed, the nearest command first. Only the focus decides that. */
 export function findCommandsAtFocus(
   event: KeyboardEvent,
-  { inTerminal = false, extraScopes = [] }: { inTerminal?: boolean; extraScopes?: readonly string[] } = {},
+  { inTerminal = false, hasProgram = true }: KeyPlace = {},
+  extraScopes: readonly string[] = [],
 ): string[] {
   const { target } = event
   const { settings } = state
   const bindings = useShortcutBindings().value
   const gates = getShortcutFeatureGates(settings)
   const isForShell = (id: string) =>
-    inTerminal && settings.terminalShellCtrlKeys && conflictsWithShellCtrlKeys(id, bindings[id]!)
+    inTerminal &&
+    hasProgram &&
+    settings.terminalShellCtrlKeys &&
+    conflictsWithShellCtrlKeys(id, bindings[id]!)
   const find = (scopes: readonly string[], names = /./) =>
     findShortcutActionsForEvent(event, bindings, scopes, gates).filter(
       id => names.test(id) && !isForShell(id),
@@ -46,6 +56,7 @@ export function findCommandsAtFocus(
   const found = find(scopes)
   // The command line of a terminal hands its keys over like the terminal itself; the search over it is a field like any other.
   const isInShell =
+    hasProgram &&
     target instanceof Element &&
     target.closest('[data-terminal-surface]') !== null &&
     !scopes.includes('terminalSearch')

@@ -29,7 +29,7 @@ import { createTaskShortcutHandlers } from './handlers/tasks.ts'
 import { createTerminalShortcutHandlers } from './handlers/terminals.ts'
 import type { ShortcutHandlerMap } from './handlers/types.ts'
 import { createInterfaceZoomShortcutHandlers } from './handlers/window.ts'
-import { findCommandsAtFocus } from './commands-at-focus.ts'
+import { findCommandsAtFocus, type KeyPlace } from './commands-at-focus.ts'
 import { loadKeyboardLayoutMap } from './key-events.ts'
 import { createAltWheelNavigation, handleNavigationMouseButton } from './navigation-input.ts'
 import { useRecentSpacesCycler } from './recent-spaces-cycler.ts'
@@ -94,10 +94,19 @@ function leadTo(paneId: string | null): void {
   } else if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
 }
 
+/** The key whose press ran the last command, as long as it may be held. */
+let heldKey: string | null = null
+
 /** Runs the first command of the key that has something to do where it was pressed; gives whether there was one. */
-export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false } = {}): boolean {
-  if (event.defaultPrevented || event.isComposing || event.repeat) return false
-  if (!inTerminal && isTabOnControl(event)) return false
+export function handleShortcutEvent(event: KeyboardEvent, place: KeyPlace = {}): boolean {
+  if (event.defaultPrevented || event.isComposing) return false
+  if (event.repeat) {
+    // The focus may have moved to a terminal by that command: held on, Ctrl+Z would stop the program there.
+    if (event.code === heldKey) event.preventDefault()
+    return event.code === heldKey
+  }
+  heldKey = null
+  if (!place.inTerminal && isTabOnControl(event)) return false
   const cycler = useRecentSpacesCycler()
   if (event.key === 'Escape' && cycler.state.cycling) {
     cycler.cancel()
@@ -111,9 +120,10 @@ export function handleShortcutEvent(event: KeyboardEvent, { inTerminal = false }
   const { getActivePaneId } = getDispatcher().target
   const before = getActivePaneId()
   const extraScopes = usePaneExtraShortcutScopes().get(before) ?? []
-  for (const id of findCommandsAtFocus(event, { inTerminal, extraScopes })) {
+  for (const id of findCommandsAtFocus(event, place, extraScopes)) {
     if (!dispatchShortcutAction(id)) continue
     event.preventDefault()
+    heldKey = event.code
     const paneId = getActivePaneId()
     if (paneId !== before) {
       // What is typed next is meant for what has come.

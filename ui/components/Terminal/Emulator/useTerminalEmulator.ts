@@ -261,7 +261,8 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
       event.preventDefault()
     }
     if (event.type !== 'keydown') return false
-    if (!handleShortcutEvent(event, { inTerminal: true })) return pastes(event) || sendsSlash(event)
+    if (!handleShortcutEvent(event, { inTerminal: true, hasProgram: isHeard() }))
+      return pastes(event) || sendsSlash(event)
     event.stopPropagation()
     return true
   }
