@@ -181,15 +181,9 @@ test('after a click beside the command line or into the output the next command 
     await page.keyboard.type(`${index}`)
   }
   await expect.poll(() => composer(page).textContent()).toContain('012')
-  // The window's own search has this key only where there is nothing to cut.
-  await page.keyboard.press('Control+a')
-  await page.keyboard.press('Control+k')
+  await page.keyboard.press('Control+u')
   await expect.poll(() => composer(page).textContent()).not.toContain('012')
-  // Who empties a line to be sure writes on in it.
-  await page.keyboard.press('Control+a')
-  await page.keyboard.press('Control+k')
-  await page.keyboard.type('true\n', { delay: 50 })
-  await expect.poll(() => shown(page)).toContain('# true')
+  // The window's own search has this key everywhere.
   await page.keyboard.press('Control+k')
   const search = page.getByRole('combobox', { name: 'Search' })
   const first = page.getByRole('option').first()

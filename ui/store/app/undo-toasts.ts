@@ -37,6 +37,7 @@ export function undoOfferedSince(state: AppState, moment: number): (() => Promis
   const last = lastOffers.get(state)
   return last && last.at >= moment && last.isOpen() ? last.takeBack : null
 }
+
 /** Offers "Undo" for ten seconds after something was taken away. */
 export function createUndoToastManager(state: AppState, toasts: () => ToastQueue): ShowUndoToast {
   const pending = shallowReactive(new Map<string, UndoToast>())
