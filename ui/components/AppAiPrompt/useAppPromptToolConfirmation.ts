@@ -1,5 +1,5 @@
 import { toErrorMessage } from '@shared/errors.ts'
-import { computed, type ComputedRef, watch } from 'vue'
+import { computed, type ComputedRef } from 'vue'
 import { findShortcutActionsForEvent } from '@/commands/shortcuts/key-events.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
@@ -12,11 +12,7 @@ export interface AppPromptToolConfirmation {
   cancel: () => Promise<void>
   /** For the whole view of the thread: its keys answer from everywhere but where somebody writes. */
   hearKeys: (event: KeyboardEvent) => void
-  noteFocus: (event: FocusEvent) => void
 }
-
-/** A key that is pressed as the question appears, or twice to get away from the prompt, doesn't mean it. */
-const SETTLE_MS = 400
 
 export function useAppPromptToolConfirmation(
   threadId: () => string,
@@ -34,9 +30,6 @@ export function useAppPromptToolConfirmation(
   }
   const [confirm, cancel] = [answer('confirm'), answer('cancel')]
 
-  let settledAt = 0
-  const unsettle = () => (settledAt = performance.now() + SETTLE_MS)
-  watch(() => pending.value?.requestId, unsettle, { flush: 'sync' })
   const bindings = useShortcutBindings()
   const answers: Readonly<Record<string, () => Promise<void>>> = {
     confirmAppAiToolCall: confirm,
@@ -55,10 +48,7 @@ export function useAppPromptToolConfirmation(
       if (!act) return
       event.preventDefault()
       event.stopPropagation()
-      if (performance.now() >= settledAt) void act()
-    },
-    noteFocus({ relatedTarget }) {
-      if (isEditableElement(relatedTarget)) unsettle()
+      void act()
     },
   }
 }

@@ -2,7 +2,6 @@ import type { ShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts
 import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
 import { isEditableElement, isTabOnControl } from '@/commands/shortcuts/scope-resolution.ts'
-import { SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import { state } from '@/store/app/state.ts'
 
@@ -12,9 +11,6 @@ export interface ComposerKeys {
   /** Within the editor, before its lists of suggestions. True when the key is done with. */
   handleEditorKey: (event: KeyboardEvent) => boolean
 }
-
-/** What a shortcut begins with. */
-const GOES_ON = /^(?:Control|Alt|Meta)$/
 
 /** On a phone, where no other key does, Enter begins a new line. */
 export function useLineBreakKey(): (event: KeyboardEvent) => boolean {
@@ -114,30 +110,9 @@ export function useComposerKeys(actions: {
         return false
     }
   }
-  let choseAt = -Infinity
-  let send: (() => void) | null = null
-  let sending: ReturnType<typeof setTimeout> | undefined
-  /** Right after a suggestion was chosen, Enter may be the second half of a double one: it sends once nobody writes on. */
-  function isPutOff(event: KeyboardEvent): boolean {
-    clearTimeout(sending)
-    // Who goes on to something else has done with the message.
-    if (GOES_ON.test(event.key)) send?.()
-    send = null
-    if (event.key !== 'Enter') return false
-    if (actions.isSuggesting()) choseAt = event.timeStamp
-    // What a list passes on is no second press.
-    else if (event.isTrusted && event.timeStamp - choseAt < SETTLE_MS) {
-      const { target } = event
-      if (event.repeat) return true
-      send = () => target?.dispatchEvent(new KeyboardEvent(event.type, event))
-      sending = setTimeout(send, SETTLE_MS)
-      return true
-    }
-    return false
-  }
   return {
     handleCapture(event) {
-      if (event.defaultPrevented || event.isComposing || !(isPutOff(event) || run(event))) return
+      if (event.defaultPrevented || event.isComposing || !run(event)) return
       event.preventDefault()
       event.stopPropagation()
     },

@@ -36,8 +36,6 @@ export function useComposerSessionState(options: {
   dock: () => ComposerDock | null
   /** What is written now waits behind what the agent asks. */
   isFollowUp: () => boolean
-  /** Not for long: nothing is said that would be wrong by the time it has been read. */
-  isPassing: () => boolean
   hasNextStep: () => boolean
   /** The thread works where there may be tasks. */
   offersTasks: () => boolean
@@ -83,7 +81,6 @@ export function useComposerSessionState(options: {
   const promptPlaceholder = computed(() => {
     const current = session()
     const shown = dock()
-    if (shown && options.isPassing()) return `Write to ${agentName.value}…`
     if (shown && options.isFollowUp()) return 'Queue a follow-up…'
     if (shown && asksForSubagent()) return 'Deny and tell the main agent what to do instead…'
     if (shown?.kind === 'question' && asked.value.questions > 1)

@@ -1,4 +1,5 @@
 import type { AiAttachment, PaneContext } from '@shared/ai/prompt-records.ts'
+import { isSessionBusy } from '@shared/ai/session-status.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Editor, JSONContent } from '@tiptap/core'
 import { until } from '@vueuse/core'
@@ -22,7 +23,6 @@ import { keepSentPrompt } from '@/store/ai/prompts/sent-prompts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { NumberedAnswer } from '../Dock/dock-keys.ts'
 import { applyComposerContent, composerText, forgetEdits } from './composer-document.ts'
-import type { DraftMeaning } from './useFollowUpDraft.ts'
 
 export interface ComposerDock {
   kind: string
@@ -48,7 +48,7 @@ interface PromptPayload {
   editorJson: JSONContent
   /** As it was when the prompt was sent: what is asked later wasn't meant. */
   dock: ComposerDock | null
-  meaning: DraftMeaning
+  isAnswer: boolean
 }
 /** The numbers stand on the buttons, so people type them into the prompt, too. */
 export const isAnswerNumber = (text: string): boolean => /^[1-9]$/.test(text)
@@ -78,10 +78,8 @@ export function usePromptSubmission(options: {
   isDisabled: () => boolean
   /** What the agent waits for. */
   dock: () => ComposerDock | null
-  /** What the prompt that is being sent is to that; a number may be all that it says. */
-  takeMeaning: (isNumber: boolean) => DraftMeaning
-  /** What stands in the prompt was written for a turn that runs, or that failed unnoticed. */
-  isForTurn: () => boolean
+  /** The prompt was written as the answer to that. */
+  isAnswer: () => boolean
   /** The answer with this number. */
   findAnswer: (digit: string) => NumberedAnswer | undefined
   resetHistory: () => void
@@ -118,7 +116,9 @@ export function usePromptSubmission(options: {
     if (!editor || options.isDisabled() || !hasContent()) return null
     const sessionKey = options.sessionKey()
     const { editorJson, parts, text } = readComposerPayload(editor)
-    const attachments = options.session()?.pendingAttachments ?? []
+    const session = options.session()
+    const attachments = session?.pendingAttachments ?? []
+    const isAnswer = options.isAnswer()
     options.resetHistory()
     // A phone may lose its connection now and then its page: with it would go what was typed last.
     options.syncComposerDraft()
@@ -127,18 +127,17 @@ export function usePromptSubmission(options: {
     if (attachments.length) store.updateAiSessionComposer(sessionKey, { text: '', attachments: [] })
     options.syncComposerDraft()
     const { contexts, displaySegments, text: displayText } = parts ?? {}
-    const isAnswer = !!options.dock() && isNumber(text, attachments, contexts) && !!options.findAnswer(text)
     return {
       sessionKey,
       text,
       attachments,
       options: {
         ...(parts && { contexts, displaySegments, displayText, historyText: text }),
-        isForTurn: options.isForTurn(),
+        isForTurn: !!session && (session.status === 'awaiting-input' || isSessionBusy(session)),
       },
       editorJson,
       dock: options.dock(),
-      meaning: options.takeMeaning(isAnswer),
+      isAnswer,
     }
   }
 
@@ -167,16 +166,15 @@ export function usePromptSubmission(options: {
     action: Action,
     { agentId, interrupt }: { agentId?: string; interrupt?: boolean },
   ): Promise<boolean> {
-    const { attachments, dock, meaning, sessionKey, text } = payload
+    const { attachments, dock, isAnswer, sessionKey, text } = payload
     const isAlone = isNumber(text, attachments, payload.options.contexts)
     const isSame = options.dock()?.requestId === dock?.requestId
-    const mayAnswer = dock !== null && isSame && meaning !== 'other'
-    const answer = mayAnswer && isAlone ? options.findAnswer(text) : undefined
+    const isReply = dock !== null && isSame && isAnswer
+    const answer = isReply && isAlone ? options.findAnswer(text) : undefined
     if (answer) {
       answer.choose()
       return true
     }
-    const isReply = mayAnswer && meaning === 'answer'
     // To an agent at work a number alone says nothing: it was meant for a request that has gone, or is still to come.
     const isForRequest = isAlone && (!!options.dock() || payload.options.isForTurn)
     if (!isReply && isForRequest && action !== 'queue') {
@@ -200,7 +198,7 @@ export function usePromptSubmission(options: {
     }
     const objective = goalOf(text)
     if (objective) return store.startAiThreadGoal(sessionKey, objective, attachments, sent)
-    if (dock && action !== 'queue' && (interrupt || meaning === 'answer'))
+    if (dock && action !== 'queue' && (interrupt || isAnswer))
       return store.redirectPendingInput(sessionKey, { ...sent, ...dock, text, attachments })
     if (action !== 'steer') return store.sendAiPrompt(sessionKey, text, attachments, sent)
     return store.steerAiPrompt(sessionKey, text, attachments, { ...sent, interrupt: interrupt ?? false })
