@@ -1,7 +1,6 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import { defineAsyncComponent } from 'vue'
 import { setTaskCompletionPresenter } from '@/store/tasks/task-move-flow.ts'
-import { noteOpenDialogs } from './late-question.ts'
 
 const TaskCompleteModal = defineAsyncComponent(
   () => import('@/components/Tasks/Common/TaskCompleteModal.vue'),
@@ -10,11 +9,8 @@ const TaskCompleteModal = defineAsyncComponent(
 /** Gives the store its way to ask before a task is completed. */
 export function useTaskCompletionDialog(): void {
   const overlay = useOverlay()
-  setTaskCompletionPresenter(() => {
-    const untilOthersClose = noteOpenDialogs()
-    return async question => {
-      await untilOthersClose()
-      return (await overlay.create(TaskCompleteModal, { destroyOnClose: true }).open(question).result) ?? null
-    }
-  })
+  setTaskCompletionPresenter(
+    async question =>
+      (await overlay.create(TaskCompleteModal, { destroyOnClose: true }).open(question).result) ?? null,
+  )
 }

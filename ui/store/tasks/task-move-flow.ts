@@ -36,10 +36,10 @@ interface CompletionQuestion {
 type AskCompletion = (question: CompletionQuestion) => Promise<TaskCompletionChoice>
 
 type UnsavedWordsVerb = 'Start on' | 'Approve' | 'Complete' | 'Split'
-let prepareQuestion: (() => AskCompletion) | undefined
-/** The shell hands over the dialog: the store itself knows no components. It is told when the person asks for a completion. */
-export function setTaskCompletionPresenter(prepare: () => AskCompletion): void {
-  prepareQuestion = prepare
+let ask: AskCompletion | undefined
+/** The shell hands over the dialog: the store itself knows no components. */
+export function setTaskCompletionPresenter(present: AskCompletion): void {
+  ask = present
 }
 
 export interface TaskMoveFlow {
@@ -143,8 +143,7 @@ export function createTaskMoveFlow(
   }
 
   async function confirmTaskCompletion(taskId: string, mode: TaskCompletionMode, warning?: string) {
-    if (!prepareQuestion) return 'none'
-    const ask = prepareQuestion()
+    if (!ask) return 'none'
     const task = findTaskById(tasks, taskId)
     if (!task) throw new Error("This task isn't loaded")
     if (!(await mayLeaveWords(taskId, 'Complete'))) return null
@@ -192,7 +191,7 @@ export function createTaskMoveFlow(
         const news = column === status ? CHANGED_MEANWHILE : `It was moved to ${name} since you read it.`
         shown = now
         status = column
-        choice = await prepareQuestion()(question(now, [news]))
+        choice = await ask(question(now, [news]))
       }
       if (!completionLeavesWork(shown)) return choice
       // From now on that is what completing this task does, also when it has to be tried again.

@@ -183,7 +183,7 @@ test('whoever ends a task is asked about its work from any column, with what its
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   const { setTaskCompletionPresenter } = await import('./task-move-flow.ts')
   setConfirmationPresenter(() => Promise.resolve(true))
-  setTaskCompletionPresenter(() => () => Promise.resolve(null))
+  setTaskCompletionPresenter(() => Promise.resolve(null))
   const [idle, running] = ['idle', 'running'].map(state => ({ state, step: 'implementation', threads: {} }))
   backend.answers.list_task_statuses = () =>
     ['backlog', 'implementing', 'done'].map(id => ({ id, label: id, role: id }))
@@ -354,7 +354,7 @@ test('who completes a task decides what becomes of its work, and hears who start
   const { setTaskCompletionPresenter } = await import('./task-move-flow.ts')
   const warnings: string[] = []
   let choice: 'run' | 'skip' = 'run'
-  setTaskCompletionPresenter(() => ({ preview }) => {
+  setTaskCompletionPresenter(({ preview }) => {
     warnings.push(...preview.warnings)
     return Promise.resolve(choice)
   })
@@ -417,7 +417,7 @@ test('a completion that would do something else by now is asked about again', as
   const { setTaskCompletionPresenter } = await import('./task-move-flow.ts')
   const asked: [string | null, string[]][] = []
   let targetBranch = 'main'
-  setTaskCompletionPresenter(() => ({ preview }) => {
+  setTaskCompletionPresenter(({ preview }) => {
     asked.push([preview.targetBranch, preview.warnings])
     // Somebody checks out another branch while it is read, and then an agent moves the task.
     if (asked.length === 2) backend.emit('tasks:changed', { upserted: [inStatus('done')], removedIds: [] })

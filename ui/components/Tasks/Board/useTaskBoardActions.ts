@@ -47,8 +47,6 @@ export interface TaskBoardActions {
   /** False when it came to nothing; the person has been told why. */
   runCardAction: (action: TaskCardAction) => Promise<boolean>
   runColumnAction: (action: TaskColumnAction) => void
-  /** How often the person has changed something here. */
-  ownChanges: Readonly<Ref<number>>
   /** A card that is there even when it is far from what is seen, such as the one with the keyboard. */
   keptCardId: Ref<string | null>
   /** The step whose limit is being changed. */
@@ -71,7 +69,6 @@ export function useTaskBoardActions(of: {
   const maxParallelStep = ref<TaskWorkflowStep | null>(null)
   const source = () => ({ tabId: of.tabId(), paneId: of.paneId() })
 
-  const ownChanges = ref(0)
   async function run(operation: () => Promise<unknown>): Promise<boolean> {
     try {
       // Null when the person thought better of it.
@@ -79,8 +76,6 @@ export function useTaskBoardActions(of: {
     } catch (error) {
       state.error = toErrorMessage(error)
       return false
-    } finally {
-      ownChanges.value++
     }
   }
 
@@ -177,7 +172,6 @@ export function useTaskBoardActions(of: {
     access,
     keptCardId: ref(null),
     maxParallelStep,
-    ownChanges,
     openTask,
     newTask,
     dropTask({ dragged, status, targetId, placement }) {

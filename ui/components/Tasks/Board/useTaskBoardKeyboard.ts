@@ -13,7 +13,6 @@ import type { TaskDropTarget } from './useTaskBoardActions.ts'
 
 const CARD = '[data-task-card]'
 const COLUMN = '[data-task-column]'
-const SETTLE_MS = 250
 
 /** Walks over the cards with the arrow keys, opens their menus and makes new tasks. */
 export function useTaskBoardKeyboard({
@@ -108,15 +107,8 @@ export function useTaskBoardKeyboard({
       const next = place ? taskId : findNeighbour(before)
       // Whoever asks for the last card meanwhile means its neighbour, too.
       keptCardId.value = next ?? null
-      const take = () => {
-        if (isKeyboardFree()) void focusCard(next)
-        // Who gave it back has scrolled nothing, as for a hand that moves a card and goes on where it is.
-        else root()?.querySelector(`${CARD}:focus-visible`)?.scrollIntoView({ block: 'nearest' })
-      }
-      // Within its column it was moved by a key, which may be pressed again at once.
-      if (place?.column === before.column) take()
-      // The menu or the question that led to it first gives the keyboard back by itself.
-      else setTimeout(take, SETTLE_MS)
+      // A menu or question that is still open gives the focus back to the board, which passes it on to this card.
+      if (isKeyboardFree()) void focusCard(next)
     },
     { flush: 'post' },
   )
