@@ -4,17 +4,21 @@ import { ignoreHeldKey } from './held-key.ts'
 test.each([
   ['<button>', 'Enter', 'ignored'],
   ['<button>', ' ', 'ignored'],
-  ['<input>', 'Enter', 'ignored'],
-  ['<input>', ' ', 'heard'],
-  ['<textarea>', 'Enter', 'heard'],
   ['<button>', 'ArrowDown', 'heard'],
-])('in a dialog a held key on %s, %j, is %s', (html, key, expected) => {
-  document.body.innerHTML = `<div>${html}</div>`
-  const dialog = document.querySelector('div')!
-  dialog.addEventListener('keydown', ignoreHeldKey, { capture: true })
-  const isHeard = (repeat: boolean) =>
-    dialog.firstElementChild!.dispatchEvent(
-      new KeyboardEvent('keydown', { key, repeat, bubbles: true, cancelable: true }),
-    )
-  expect([isHeard(false), isHeard(true)]).toEqual([true, expected === 'heard'])
+  ['<div tabindex="0">', 'Enter', 'ignored'],
+  ['<input>', 'Enter', 'heard'],
+  ['<div role="dialog"><input>', 'Enter', 'ignored'],
+  ['<div role="dialog"><input>', ' ', 'heard'],
+  ['<div role="dialog"><textarea>', 'Enter', 'heard'],
+])('on %s a held %j is %s', (html, key, expected) => {
+  document.body.innerHTML = html
+  const heard: boolean[] = []
+  const target = document.querySelector('input, textarea, button, div')!
+  const innermost = target.querySelector('input, textarea') ?? target
+  innermost.addEventListener('keydown', event => heard.push((event as KeyboardEvent).repeat))
+  addEventListener('keydown', ignoreHeldKey, { capture: true })
+  for (const repeat of [false, true])
+    innermost.dispatchEvent(new KeyboardEvent('keydown', { key, repeat, bubbles: true, cancelable: true }))
+  removeEventListener('keydown', ignoreHeldKey, { capture: true })
+  expect(heard).toEqual(expected === 'heard' ? [false, true] : [false])
 })

@@ -1,5 +1,4 @@
 // Stands in for the kit's menu of a button everywhere (vite.config.ts resolves the name to this file).
-import { ignoreHeldKey } from '@/components/Common/Keyboard/held-key.ts'
 import { kitFrom, makeLate } from './late-float.ts'
 
 const kit = kitFrom(() => import('@nuxt/ui/components/DropdownMenu.vue'))
@@ -7,7 +6,7 @@ const kit = kitFrom(() => import('@nuxt/ui/components/DropdownMenu.vue'))
 export default makeLate('UDropdownMenu', kit, {
   isForTheKit: name => name !== 'class',
   // From the first entry up is the last one.
-  content: { loop: true, onKeydownCapture: ignoreHeldKey },
+  content: { loop: true },
   wakes: ['pointermove', 'pointerdown', 'focusin', 'click'],
   hears: ['keydown'],
   says: {

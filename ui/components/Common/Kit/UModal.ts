@@ -1,7 +1,6 @@
 // Stands in for the kit's dialog everywhere (vite.config.ts resolves the name to this file).
 import KitModal from '@nuxt/ui/components/Modal.vue'
 import { defineComponent, h, inject, mergeProps, provide } from 'vue'
-import { ignoreHeldKey } from '@/components/Common/Keyboard/held-key.ts'
 import { keptInDialog } from '@/components/Common/Panes/useKeptWords.ts'
 import { askConfirmation } from '@/store/app/confirmation.ts'
 import { noteWordsAtRisk } from '@/store/app/words-at-risk.ts'
@@ -65,7 +64,6 @@ export default defineComponent({
     }
     const content = {
       as: attrs.transition === false ? undefined : FadingBox,
-      onKeydownCapture: ignoreHeldKey,
       onBeforeinput({ target }: Event) {
         const field = target as Field
         if (field.matches(FIELDS) && !originals.has(field)) originals.set(field, field.value)
