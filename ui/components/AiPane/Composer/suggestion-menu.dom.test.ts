@@ -9,12 +9,12 @@ import { createSuggestionExtension } from './suggestion-menu.ts'
 import { meansTask } from './useTaskMentions.ts'
 
 test.each([
-  [['package.json'], 'see package.json now'],
-  // Then the key does what it does without a list.
-  [[], 'see @pack\n\n now'],
+  [['package.json'], '', 'see package.json'],
+  [[], '', 'see @pack'],
+  [['package.json'], 'et', 'see @packet'],
 ])(
-  'Enter before the files %j are found waits for them, and so does what is typed on',
-  async (found, text) => {
+  'Enter before the files %j are found chooses the first, unless %j is typed on',
+  async (found, typed, text) => {
     const files = ref<string[]>([])
     const isSearching = ref(true)
     const scope = effectScope()
@@ -40,8 +40,8 @@ test.each([
     editor.view.dom.dispatchEvent(new FocusEvent('focus'))
     editor.commands.insertContent('see @pack')
     await nextTick()
-    for (const key of ['Enter', ' ', 'n', 'o', 'w']) press(key)
-    expect(editor.getText()).toBe('see @pack')
+    press('Enter')
+    editor.commands.insertContent(typed)
     files.value = found
     isSearching.value = false
     await nextTick()

@@ -51,9 +51,6 @@ interface Match {
   editor: Editor
 }
 
-/** So long Enter waits for what it is to choose. */
-const PATIENCE_MS = 2000
-
 /** Offers what fits to the text after a trigger character. What is offered may change while the list is open. */
 export function createSuggestionExtension(options: {
   name: string
@@ -109,35 +106,20 @@ export function createSuggestionExtension(options: {
       return
     }
   }
-  /** Enter that came before the rows; what is typed on until they are there waits with it. */
-  let early: { editor: Editor; event: KeyboardEvent; typed: string } | null = null
-  let patience: ReturnType<typeof setTimeout> | undefined
+  /** Enter that was pressed before the rows were found. The first row is chosen then, unless the text has changed. */
+  let early: KeyboardEvent | null = null
   const isEarly = () =>
     !!options.isSearching?.() && chosen.value === null && !rows.value[active.value]?.isBestMatch
-  function endWaiting(isFound: boolean): void {
-    if (!early) return
-    const { editor, event, typed } = early
-    early = null
-    clearTimeout(patience)
-    if (isFound && active.value >= 0) pickByKey(event)
-    // Nothing has that name, so it is text, which the key sends.
-    else if (isFound) editor.view.dom.dispatchEvent(new KeyboardEvent(event.type, event))
-    if (typed) editor.commands.insertContent({ type: 'text', text: typed })
-  }
   watch(
     () => match.value && options.isSearching?.(),
-    isSearching => isSearching || endWaiting(true),
+    isSearching => {
+      if (isSearching) return
+      if (early && active.value >= 0) pickByKey(early)
+      early = null
+    },
   )
   const pickByKey = ({ key, shiftKey }: KeyboardEvent) =>
     menu.pick(active.value, { withShift: key === 'Enter' && shiftKey })
-  /** True for what waits. */
-  function keepForLater({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
-    if (!early || key === 'Shift') return false
-    const isText = key.length === 1 && !ctrlKey && !metaKey
-    if (isText) early.typed += key
-    else if (key !== 'Enter') endWaiting(false)
-    return isText || key === 'Enter'
-  }
 
   const menu: SuggestionMenu = {
     label: options.label,
@@ -198,6 +180,7 @@ export function createSuggestionExtension(options: {
               range: Range
               clientRect?: (() => DOMRect | null) | null
             }) => {
+              if (props.query !== match.value?.query) early = null
               match.value = { editor, query: props.query, range: props.range }
               caret.value = props.clientRect?.() ?? null
             }
@@ -206,14 +189,10 @@ export function createSuggestionExtension(options: {
               onUpdate: show,
               onExit() {
                 match.value = null
-                endWaiting(false)
+                early = null
               },
               onKeyDown({ event }) {
                 if (!open.value || event.isComposing) return false
-                if (keepForLater(event)) {
-                  event.preventDefault()
-                  return true
-                }
                 const step = ({ ArrowDown: 1, ArrowUp: -1 } as const)[event.key]
                 if (event.key === 'Escape') {
                   event.stopPropagation()
@@ -221,10 +200,8 @@ export function createSuggestionExtension(options: {
                 }
                 const chooses = event.key === 'Enter' || event.key === 'Tab'
                 if (step && rows.value.length) move(step)
-                else if (chooses && isEarly()) {
-                  early = { editor, event, typed: '' }
-                  patience = setTimeout(() => endWaiting(false), PATIENCE_MS)
-                } else if (chooses && menu.takesKeys) pickByKey(event)
+                else if (chooses && isEarly()) early = event
+                else if (chooses && menu.takesKeys) pickByKey(event)
                 else return false
                 event.preventDefault()
                 event.stopPropagation()
