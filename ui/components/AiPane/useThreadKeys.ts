@@ -1,38 +1,23 @@
 import { nextTick, watch } from 'vue'
 import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
+import { goBack, isOnRequest } from '@/commands/shortcuts/way-to-request.ts'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
 import { canHoldFocus } from '@/platform/editor-focus.ts'
 import { CONTROLS } from '@/components/Common/Keyboard/menu-focus.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
+import { useVelmora } from '@/store/useVelmora.ts'
 import type { AttentionItems } from './Dock/useAttentionItems.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 const PROMPT = '[data-shortcut-scope="aiPanePrompt"] [role="textbox"]'
 const BUTTONS = 'button, [role="button"]'
-const NUMBER = '[role="spinbutton"], [type="number"]'
 const READ = '[data-ai-transcript], .ai-thread-asks, [data-thread-side]'
-const isOnRequest = ({ target }: Event) => (target as Element).closest(REQUEST) !== null
 
 export interface ThreadKeys {
   leaveOrEnterPrompt: (event: KeyboardEvent) => void
 }
-
-/** On a request digits answer and the space bar presses buttons; all else that is typed there is meant for the prompt. */
-function isTextForPrompt(event: KeyboardEvent): boolean {
-  const target = event.target as HTMLElement
-  // Who goes on with a message there hasn't noticed that the next question wants a number.
-  if (isOnRequest(event) && target.matches(NUMBER)) return !/[\d.,+-]/.test(event.key)
-  if (!isOnRequest(event) || isEditableElement(target)) return false
-  const isForAnswers = target.matches(`${REQUEST}, ${BUTTONS}`)
-  if (event.key === ' ' && (isForAnswers || target.matches(BUTTONS))) return false
-  return !isForAnswers || !/\d/.test(event.key)
-}
-
-/** Its answer is on its way, and what is typed is meant for what comes then. */
-const isAnswered = ({ target }: Event) =>
-  (target as Element).closest(REQUEST)?.querySelector('[data-dock-answer]:disabled') != null
 
 /** Moves the keyboard between a thread, its prompt and what its agent asks. */
 export function useThreadKeys(options: {
@@ -52,6 +37,7 @@ export function useThreadKeys(options: {
   const { chatStatus, session } = options.thread
   const { item } = options.attention
 
+  const store = useVelmora()
   const { hasTouchInput } = useLayoutMode()
   const transcript = () => root()?.querySelector<HTMLElement>('[data-ai-transcript]')
 
@@ -74,14 +60,16 @@ export function useThreadKeys(options: {
     ([length, held], before) => (length < before[0] || held < before[1]) && goOnWriting(),
   )
 
-  /** There Escape leads out, and what is written stays in hand. */
+  /** In a pane that fills the window Escape ends that. */
   const isFullscreen = () => root()?.closest('[data-pane-fullscreen="true"]') != null
 
-  /** Also a diff or button there has no use for letters, nor has what waits to be sent. */
-  function isInAnswers(event: KeyboardEvent): boolean {
-    const place = event.target as HTMLElement
-    if (!place.closest(READ) || isEditableElement(place) || isOnRequest(event)) return false
-    return event.key !== ' ' || !place.closest(BUTTONS)
+  /** Letters that are typed on a request or in the transcript begin a message. */
+  function isTextForPrompt({ key }: KeyboardEvent, place: Element): boolean {
+    if (key.length !== 1 || isEditableElement(place)) return false
+    // Digits answer a request, the space bar presses buttons and scrolls.
+    if (key === ' ' && (isPromptEmpty() || place.closest(BUTTONS))) return false
+    if (isOnRequest(place)) return !/\d/.test(key)
+    return surface() === 'pane' && (place === root() || place.closest(READ) !== null)
   }
 
   /** Tab goes on from what is in sight: before that lies the whole conversation. */
@@ -104,23 +92,19 @@ export function useThreadKeys(options: {
      * From an empty prompt Escape leads to what the agent asks, where digits answer, and from there back.
      */
     leaveOrEnterPrompt(event) {
-      const { altKey, ctrlKey, defaultPrevented, isComposing, key: pressed, metaKey, target } = event
+      const { altKey, ctrlKey, defaultPrevented, isComposing, key: pressed, metaKey } = event
+      const target = event.target as Element
       if (defaultPrevented || isComposing) return
       if (keyEventMatchesBinding(event, 'Mod+F')) return tellNoSearch()
       const isPaste = keyEventMatchesBinding(event, 'Mod+V')
       if ((altKey || ctrlKey || metaKey) && !isPaste) return
       if (pressed === 'Tab' && !event.shiftKey && target === transcript()) return enterSight(event)
-      if (pressed.length === 1 && isAnswered(event) && !isEditableElement(target)) return void focusPrompt()
-      const isInPane = surface() === 'pane'
-      const isOnAnswers = isInPane && (target === root() || isInAnswers(event))
-      // No text begins with a space, which scrolls on.
-      const isText = pressed.length === 1 && (pressed !== ' ' || !isPromptEmpty())
-      if (isText && (isOnAnswers || isTextForPrompt(event))) enterPrompt()
+      if (isTextForPrompt(event, target)) enterPrompt()
       else if (pressed !== 'Escape') return
-      else if (isOnRequest(event)) {
+      else if (isOnRequest(target)) {
         event.preventDefault()
-        focusPrompt()
-      } else if (isInPane && !isFullscreen() && (target as Element).matches(PROMPT)) {
+        if (!goBack(store)) focusPrompt()
+      } else if (surface() === 'pane' && !isFullscreen() && target.matches(PROMPT)) {
         const request = isPromptEmpty() && root()?.querySelector<HTMLElement>(REQUEST)
         const next = request || (transcript() ?? root())
         next?.focus({ preventScroll: true })

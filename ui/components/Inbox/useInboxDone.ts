@@ -1,12 +1,9 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
-import { READ_MS } from '@/components/Common/Keyboard/haste.ts'
 import { pullRequestKey } from '@/model/app/keys.ts'
 import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { REVIEW_COMMENTS } from '@/model/pull-requests/review/review-drafts.ts'
 import { outlivesWindow } from '@/model/workspace/pane-drafts.ts'
-import { PAUSE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { useInbox } from '@/store/inbox/inbox.ts'
 import { hasUnsentWords } from '@/store/inbox/thread-source.ts'
@@ -28,23 +25,6 @@ function hasUnsentReview({ paneDrafts }: AppState, { source }: InboxItem): boole
         : String(kind).startsWith('pull-request') && owner === projectId && rest[0] === number
     return isOfIt && rest.at(-1) !== 'open-replies' && outlivesWindow(draft)
   })
-}
-
-/**
- * The next item comes in the place of the one that is done. Who writes on has a sentence in its prompt, but nobody has read
- * yet what its agent asks: no Enter in the same breath sends it there.
- */
-function keepFromNext(): void {
-  let until = performance.now() + READ_MS
-  function hear(event: KeyboardEvent): void {
-    const { key, target, timeStamp } = event
-    if (timeStamp > until) return removeEventListener('keydown', hear, { capture: true })
-    until = timeStamp + PAUSE_MS
-    if (key !== 'Enter' || !isEditableElement(target)) return
-    event.preventDefault()
-    event.stopImmediatePropagation()
-  }
-  addEventListener('keydown', hear, { capture: true })
 }
 
 export interface InboxDone {
@@ -100,11 +80,9 @@ export function useInboxDone(): InboxDone {
       actions: [{ label: 'Undo', color: 'neutral', variant: 'outline', onClick: takeBack }],
     })
   }
-  /** Who marks another row goes on with what they are at. */
+  /** The selected item leads on to the next one; any other leaves the selection as it is. */
   function leave(items: readonly InboxItem[]): void {
-    if (!items.some(({ key }) => key === inbox.selectedInboxKey.value)) return
-    inbox.leaveInboxSelection()
-    keepFromNext()
+    if (items.some(({ key }) => key === inbox.selectedInboxKey.value)) inbox.leaveInboxSelection()
   }
   return {
     done(chosen = inbox.inboxCheckedItems.value, noun = 'item') {

@@ -89,7 +89,7 @@ export function useInboxListKeyboard(
         else if (!event.repeat) setInboxOpen(false)
         return
       default:
-        if (target === null || indexOf(target) < 0 || event.repeat || !inbox.isInboxSelectionSettled()) return
+        if (target === null || indexOf(target) < 0 || event.repeat) return
         if (command === 'inboxToggleChecked') inbox.toggleInboxChecked(target)
         else if (command === 'inboxCheckGroup') inbox.checkInboxGroup(target)
         else act(command, target)

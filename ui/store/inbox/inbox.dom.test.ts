@@ -205,7 +205,7 @@ test('who is at work in an item stays with it, and no row moves, until they go e
   inbox.keepInboxSelection(false)
   await nextTick()
   expect([listed(), inbox.selectedInboxItem.value?.key]).toEqual([['a', 'b', 'c'], 'ai:b'])
-  expect([inbox.inboxListCounts.value.needsYou, inbox.areInboxRowsSettled()]).toEqual([2, true])
+  expect(inbox.inboxListCounts.value.needsYou).toBe(2)
   await finish('b')
   await nextTick()
   expect([listed(), inbox.selectedInboxItem.value?.kind]).toEqual([['a', 'b', 'c'], 'aiCompletion'])
@@ -243,50 +243,6 @@ test('a thread with a half-written message stays until that is sent, whatever is
   expect(shown('ai:a')).toEqual([])
 })
 
-test('rows that were answered one after another stand until the hand rests, and the others keep their places', async () => {
-  for (const thread of ['a', 'b', 'c', 'd']) await tell(thread, 'q')
-  store.setInboxOpen(true)
-  inbox.holdInboxRows(true)
-  await nextTick()
-  for (const thread of ['a', 'b']) {
-    inbox.setSelectedInboxKey(`ai:${thread}`)
-    await nextTick()
-    await tell(thread)
-    await nextTick()
-  }
-  inbox.setSelectedInboxKey('ai:c')
-  await nextTick()
-  expect(listed()).toEqual(['a', 'b', 'c', 'd'])
-  expect([inbox.inboxListGroups.value[0]!.count, inbox.areInboxRowsSettled()]).toEqual([2, true])
-  // One that asks again needs them again.
-  await tell('b', 'again')
-  await nextTick()
-  expect([listed(), inbox.inboxListGroups.value[0]!.count]).toEqual([['a', 'b', 'c', 'd'], 3])
-  await tell('b')
-  await nextTick()
-  // One can go back to it.
-  inbox.setSelectedInboxKey('ai:a')
-  await nextTick()
-  inbox.holdInboxRows(false)
-  await nextTick()
-  expect([listed(), inbox.selectedInboxItem.value?.key]).toEqual([['a', 'c', 'd'], 'ai:a'])
-})
-
-test('the next one comes after one that is done, also when an answered row above goes with it', async () => {
-  for (const thread of ['a', 'b', 'c', 'd']) await tell(thread, 'q')
-  store.setInboxOpen(true)
-  inbox.holdInboxRows(true)
-  inbox.setSelectedInboxKey('ai:a')
-  await nextTick()
-  await tell('a')
-  inbox.setSelectedInboxKey('ai:b')
-  await nextTick()
-  inbox.leaveInboxSelection()
-  inbox.markInboxDone(shown('ai:b'))
-  await nextTick()
-  expect([listed(), inbox.selectedInboxItem.value?.key]).toEqual([['c', 'd'], 'ai:c'])
-})
-
 test('what is chosen in the pane beside the list is shown there', async () => {
   await tell('a', 'q')
   store.setInboxOpen(true)
@@ -305,20 +261,10 @@ test('a question that came under a key, an open menu or a tick stays', async () 
   inbox.toggleInboxChecked('ai:a')
   const before = shown('ai:a')
   await tell('a', 'q2')
-  expect(inbox.isInboxSelectionSettled()).toBe(false)
   expect(inbox.inboxCheckedKeys.value.size).toBe(0)
   inbox.snoozeInbox(before, { untilChange: true })
   inbox.markInboxDone(before)
   expect(listed()).toEqual(['a', 'b'])
-  // What the person takes away themselves surprises nobody.
-  vi.advanceTimersByTime(500)
-  inbox.markInboxDone(shown('ai:a'))
-  await nextTick()
-  expect([listed(), inbox.isInboxSelectionSettled(), inbox.areInboxRowsSettled()]).toEqual([
-    ['b'],
-    true,
-    true,
-  ])
 })
 
 test('a snooze ends by the clock on the wall, whatever that did meanwhile, and outlives a restart', async () => {

@@ -17,8 +17,6 @@ import { changeTriage } from './triage.ts'
 
 /** A source that isn't there by then may never come: it is switched off, or signed out. */
 const MAX_WAIT_MS = 5000
-/** Nobody reads and presses a key quicker. */
-const SETTLE_MS = 400
 
 type Setting<K extends keyof InboxTriageState> = WritableComputedRef<InboxTriageState[K]>
 
@@ -42,14 +40,8 @@ export interface InboxListModel {
   setSelectedInboxKey: (key: string) => void
   /** Somebody is at work in what is selected: it stays before them and in its place in the list until they go elsewhere. */
   keepInboxSelection: (isKept: boolean) => void
-  /** A hand may be on its way to a row: those one has dealt with go only when it rests, and the others move up then. */
-  holdInboxRows: (areHeld: boolean) => void
-  /** They are done with what has left the list already. */
+  /** Lets the selected item go from the list, if it only stays there because it is selected. */
   leaveInboxSelection: () => void
-  /** False right after another item, or another question, took the place of the selected one by itself: a key may still be meant for that. */
-  isInboxSelectionSettled: () => boolean
-  /** The same for rows: false right after they moved by themselves under a pointer. */
-  areInboxRowsSettled: () => boolean
   /** Selects the item, and shows more where the filters hide it. */
   revealInboxKey: (key: string) => void
   /** What is ticked, to be dealt with at once. */
@@ -61,10 +53,6 @@ export interface InboxListModel {
   checkInboxGroup: (key: string) => void
   clearInboxChecked: () => void
 }
-
-/** Whether what the item asks now was there before. */
-const isCovered = (now: InboxItem | undefined, before: InboxItem) =>
-  now === before || (now?.key === before.key && sameOccurrence(now.occurrence, before.occurrence))
 
 export function createInboxListModel(store: Velmora, items: InboxItems): InboxListModel {
   const { state, inboxEnabled, inboxOpen } = store
@@ -126,45 +114,30 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     const now = byKey(ofTab.value, key) ?? byKey(filtered.value, key) ?? known
     return now.atMs === atMs && now.bucket === bucket ? now : { ...now, atMs, bucket }
   }
-  /** Of what only keeps its place: a thread that was given something to do has nothing to tell until it is done. */
-  const atWork = computed(() =>
-    [keptItem.value, ...passed.value]
-      .filter(item => item?.source.kind === 'ai' && store.getAiThreadSummary(item.source.threadId)?.busy)
-      .map(item => item!.key)
-      .join('\n'),
-  )
+  const isWorking = computed(() => {
+    const source = keptItem.value?.source
+    return source?.kind === 'ai' && store.getAiThreadSummary(source.threadId)?.busy === true
+  })
+  /** A thread that was given something to do has no item of its own until it is done. */
   function asItIs(item: InboxItem): InboxItem {
     const asks = [inboxVisibleItems, inboxSnoozedItems].some(({ value }) => byKey(value, item.key))
-    const isWorking = !asks && atWork.value.split('\n').includes(item.key)
-    return isWorking ? { ...item, subtitle: 'Working' } : item
+    return !asks && isWorking.value ? { ...item, subtitle: 'Working' } : item
   }
-  const areHeld = shallowRef(false)
-  /** What they were at before, while the rows are held. */
-  const passed = shallowRef<readonly InboxItem[]>([])
-  /** What somebody is at, also once it has nothing more to ask, where it stood: no row moves until they go on. */
+  /** The selected item in the place where it stood, also once it has nothing more to ask: no row moves until another is selected. */
   const keptItem = computed<InboxItem | null>(before => {
     if (!inboxOpen.value) return null
     const key = selectedKey.value
     const item = byKey(ofTab.value, key)
-    const known = before?.key === key ? before : byKey(passed.value, key)
+    const known = before?.key === key ? before : undefined
     // Who has answered an agent goes on writing to it, and the next one looks the same.
     if (item && !isKept.value && item.source.kind !== 'ai') return null
     const isLeft = !known || known === left.value || (!item && isDealtWith(known))
     return isLeft ? (item ?? null) : inItsPlace(known)
   })
-  const goneItem = computed(() => (byKey(ofTab.value, selectedKey.value) ? null : keptItem.value))
-  function letPassedGo(): void {
-    if (passed.value.length) passed.value = []
-  }
-  function leaveGone(): void {
-    left.value = goneItem.value
-    letPassedGo()
-  }
   /** In another list nothing has stood anywhere yet. */
   function leavePlace(): void {
     const kept = keptItem.value
     left.value = kept && byKey(ofTab.value, kept.key) === kept ? null : kept
-    letPassedGo()
   }
   watch([inboxOpen, filter, projectFilter, kindFilter, unreadOnly], leavePlace, { flush: 'sync' })
   /** In which they have begun to write. */
@@ -180,16 +153,15 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   })
   const groups = computed(() => {
     const kept = keptItem.value
-    const others = passed.value.filter(item => item.key !== kept?.key && !isDealtWith(item)).map(inItsPlace)
-    const standing = (kept ? [...others, kept] : others).map(asItIs)
-    /** One that has asked again meanwhile belongs where it stands. */
+    const standing = kept && asItIs(kept)
+    /** An item that has asked again meanwhile belongs where it stands. */
     function isLeaving(item: InboxItem): boolean {
-      if (!standing.includes(item)) return false
+      if (item !== standing) return false
       const now = byKey(ofTab.value, item.key)
       return !now || (groupBy.value === 'urgency' && now.bucket !== item.bucket)
     }
-    const shown = standing.length
-      ? [...ofTab.value.filter(({ key }) => !byKey(standing, key)), ...standing]
+    const shown = standing
+      ? [...ofTab.value.filter(({ key }) => key !== standing.key), standing]
       : ofTab.value
     return groupInboxItems(sortInboxList(shown, sort.value), groupBy.value, projects.value, isLeaving)
   })
@@ -200,9 +172,6 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     const item = list.value[positions.value.get(key) ?? -1]
     if (!item) return
     const { occurrence } = item
-    const kept = keptItem.value
-    if (areHeld.value && kept && kept.key !== key && kept !== byKey(ofTab.value, kept.key))
-      passed.value = [...passed.value.filter(other => other.key !== kept.key), kept]
     if (unreadOnly.value) held.value = { key, occurrence }
     const known = triage.value.seen
     const isSeen = known[key] === occurrence
@@ -234,15 +203,6 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     },
     { immediate: true, flush: 'sync' },
   )
-  let surprisedAt = -Infinity
-  let movedAt = -Infinity
-  function noteSurprise(previous: readonly InboxItem[], selected: InboxItem | undefined): void {
-    const now = list.value
-    const isHere = (item: InboxItem) => isCovered(now[positions.value.get(item.key) ?? -1], item)
-    if (selected && !isHere(selected) && !isDealtWith(selected)) surprisedAt = performance.now()
-    const left = previous.filter(item => !isDealtWith(item))
-    if (left.some((item, index) => !isCovered(now[index], item))) movedAt = performance.now()
-  }
   // Somebody is always on an item: when theirs goes, on the one that takes its place.
   watch(
     () =>
@@ -270,7 +230,6 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
         !sourceOf(key)?.isLoaded(key)
       )
         return
-      if (now !== previous && !hasOtherFilters) noteSurprise(previous, previous[at])
       // Rows above it may have gone with it.
       const isAbove = ({ key: other }: InboxItem, index: number) => index < at && positions.value.has(other)
       const place = hasOtherFilters ? 0 : previous.filter(isAbove).length
@@ -318,13 +277,9 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     selectedInboxKey: selectedKey,
     setSelectedInboxKey: select,
     keepInboxSelection: kept => void (isKept.value = kept),
-    holdInboxRows(held) {
-      areHeld.value = held
-      if (!held) letPassedGo()
+    leaveInboxSelection() {
+      left.value = byKey(ofTab.value, selectedKey.value) ? null : keptItem.value
     },
-    leaveInboxSelection: leaveGone,
-    isInboxSelectionSettled: () => performance.now() - surprisedAt > SETTLE_MS,
-    areInboxRowsSettled: () => performance.now() - movedAt > SETTLE_MS,
     revealInboxKey(key) {
       const isSnoozed = inboxSnoozedItems.value.some(item => item.key === key)
       const item = [...inboxVisibleItems.value, ...inboxSnoozedItems.value].find(other => other.key === key)

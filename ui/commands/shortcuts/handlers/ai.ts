@@ -6,8 +6,8 @@ import { nextTick } from 'vue'
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { threadNeedsInput } from '@/model/explorer/attention-badges.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
-import { openThreadInSurface } from '@/store/ai/open-thread.ts'
 import { usedThreadPanes } from '@/store/ai/used-threads.ts'
+import { attempt } from '@/store/app/attempt.ts'
 import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { openTaskDraftFromContext } from '@/store/tasks/task-from-selection.ts'
 import { useContextProviders } from '@/store/workspace/routing/context-providers.ts'
@@ -21,13 +21,11 @@ import {
   useAiPaneRegistry,
 } from '../ai-pane-handles.ts'
 import { forwardTo } from '../command-offer.ts'
-import { findThreadAnswered, focusOpenedRequest, goBack, noteWayBack } from '../way-to-request.ts'
+import { forgetOrigin, goBack, isOnRequest, noteOrigin, openRequest } from '../way-to-request.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { handledActionOutsideModal, openingAction, type ShortcutHandlerGroup } from './types.ts'
 
 const NO_REQUEST = 'no-request'
-const focusRequestOf = async (store: Parameters<ShortcutHandlerGroup>[0], threadId: string) =>
-  focusOpenedRequest(store, threadId, await openThreadInSurface(store, threadId, 'rail'))
 
 /** What the thread that has the keyboard can do, or else that of the active pane, and what is selected in any pane. */
 export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
@@ -47,17 +45,20 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
         pending.filter(({ kind }) => kind !== 'nextStep').map(({ createdAtMs: at }) => ({ at, id })),
       )
       .toSorted((a, b) => Number(isSeenAsking(b.id)) - Number(isSeenAsking(a.id)) || a.at - b.at)
-  /** To what an agent asks, in this thread first; from there back to where the person was. */
+  /** To what an agent asks, in this thread first, and from there back. */
   function goToRequest(): boolean {
-    if (findThreadAnswered()) return goBack(store)
-    const from = target.getVisiblePane()
-    if (from) noteWayBack({ tabId: from.tab.id, paneId: from.paneId })
+    if (isOnRequest(document.activeElement))
+      return goBack(store) || (findController()?.focusAiPrompt() ?? false)
+    noteOrigin(target.getVisiblePane()?.paneId)
     if (findController()?.focusAiPendingInput()) return true
     const [first] = listWaiting()
     const request = first && findRequestInSight(first.id)
     if (request) request.focus({ preventScroll: true })
-    else if (first) void focusRequestOf(store, first.id)
-    else useToastQueue().add({ id: NO_REQUEST, title: 'No agent asks you anything' })
+    else if (first) void attempt(store.state, openRequest(store, first.id, 'rail'))
+    else {
+      forgetOrigin()
+      useToastQueue().add({ id: NO_REQUEST, title: 'No agent asks you anything' })
+    }
     return true
   }
   /** To the thread that was in use last: in the tab that is shown, or else in another one. */

@@ -2,7 +2,7 @@ import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { state } from '@/store/app/state.ts'
 
-/** What stands here was only shown to the person, who goes on somewhere else. */
+/** The inbox shows a thread beside its list, whose keys are in use. */
 const ONLY_SHOWN = '[data-only-shown]'
 const THREAD = '[data-ai-thread-surface]'
 
@@ -19,11 +19,17 @@ globalThis.document?.addEventListener('focusin', ({ target }) => {
 export const isLeftSentence = (threadId: string): boolean => writtenIn === threadId && hasDraft(threadId)
 
 /**
- * Takes the keyboard if nobody has it. Who reads the conversation may be about to write or to press something, and a request
- * that took it from them would get that for an answer. So would the rest of a sentence that stands half written below it.
+ * For a request that has come by itself: it takes the focus from nothing, from its own pane or from the transcript, but not from
+ * a field or button, nor where a message is half written: the next key would count as an answer.
  */
 export function focusAiPaneScope(element: HTMLElement): boolean {
-  if (element.closest(ONLY_SHOWN) || !isPageLevelTarget(document.activeElement)) return false
+  const holder = document.activeElement
+  const pane = element.closest('[data-shortcut-scope="aiPane"]')
+  const isFree =
+    isPageLevelTarget(holder) ||
+    holder === pane ||
+    (holder!.matches('[data-ai-transcript]') && pane?.contains(holder))
+  if (!isFree || element.closest(ONLY_SHOWN)) return false
   if (hasDraft(element.closest<HTMLElement>(THREAD)?.dataset.threadId)) return false
   element.focus({ preventScroll: true })
   return document.activeElement === element

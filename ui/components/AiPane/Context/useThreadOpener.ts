@@ -1,5 +1,5 @@
 import { inject } from 'vue'
-import { focusOpenedRequest } from '@/commands/shortcuts/way-to-request.ts'
+import { openRequest } from '@/commands/shortcuts/way-to-request.ts'
 import { openThreadInSurface } from '@/store/ai/open-thread.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { threadSurfaceHostKey } from './transcript-keys.ts'
@@ -22,8 +22,7 @@ export function useThreadOpener(): {
       }
       const around = event?.target instanceof Element ? event.target.closest(`[${SURFACE}]`) : null
       const place = surface ?? authors?.surface ?? around?.getAttribute(SURFACE) ?? 'pane'
-      const shownIn = await openThreadInSurface(store, threadId, place)
-      if (answer) await focusOpenedRequest(store, threadId, shownIn)
+      await (answer ? openRequest : openThreadInSurface)(store, threadId, place)
     },
   }
 }

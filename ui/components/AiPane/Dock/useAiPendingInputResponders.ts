@@ -6,7 +6,7 @@ import { onceInReach } from '@/store/app/once-in-reach.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface PendingInputHandlers {
-  /** An answer to it is under way, or given just now: nobody means it any more. */
+  /** Whether an answer to the request is under way. */
   isAnswered: (requestId: string | undefined) => boolean
   handlePermissionResponse: (optionId: string, requestId: string | undefined) => Promise<void>
   handleDismissPermission: (requestId: string | undefined) => Promise<void>
@@ -17,14 +17,11 @@ export interface PendingInputHandlers {
   handleQuestionDismiss: (requestIds: readonly string[]) => Promise<void>
 }
 
-/** What was answered stands there for another moment. */
-const GOING_MS = 2000
-
 /** Sends a person's answers to the agent, and says which one didn't arrive: it can be given again. */
 export function useAiPendingInputResponders(sessionKey: () => string): PendingInputHandlers {
   const store = useVelmora()
   const toasts = useToastQueue()
-  /** One answer for each, whatever it is: a second press may come before the first is seen to count. */
+  /** Requests with an answer under way: a second press must not send another one. */
   const answered = reactive(new Set<string>())
 
   async function send(
@@ -39,11 +36,10 @@ export function useAiPendingInputResponders(sessionKey: () => string): PendingIn
     }
     try {
       await onceInReach(store.state, () => give(key, requestId), refresh)
-      setTimeout(() => answered.delete(requestId), GOING_MS)
     } catch (error) {
-      answered.delete(requestId)
       toasts.add({ title, description: toErrorMessage(error), color: 'error' })
     }
+    answered.delete(requestId)
   }
   async function answer(
     title: string,

@@ -31,10 +31,6 @@ import { useLineBreakKey } from '../Composer/composer-keys.ts'
 import { isEnterInAnswer, type NumberedAnswer } from './dock-keys.ts'
 
 const FILTER_FROM = 8
-/** So long an unhurried hand takes from another choice to the "Next" beside it, which isn't meant for the question that came. */
-const REACH_MS = 1200
-/** Nobody has seen the next question by then. */
-const PAUSE_MS = 700
 
 export interface AskUserForm {
   count: ComputedRef<number>
@@ -47,8 +43,6 @@ export interface AskUserForm {
   /** The numbers of the questions that can't be sent as they are, from 1. */
   invalidSteps: ComputedRef<number[]>
   canSubmit: ComputedRef<boolean>
-  /** A choice has just led on by itself: "Next" doesn't mean the question that came yet. */
-  isSettling: Readonly<Ref<boolean>>
   filter: Ref<string>
   showOptionFilter: ComputedRef<boolean>
   visibleOptions: ComputedRef<AskUserOption[]>
@@ -157,15 +151,6 @@ export function useAskUserForm(
     touch(rows.value[place]!)
     goTo(place)
   }
-  const isSettling = ref(false)
-  let settling = 0
-  let cameAt = -Infinity
-  function settle(ms: number): void {
-    isSettling.value = true
-    cameAt = performance.now()
-    clearTimeout(settling)
-    settling = window.setTimeout(() => (isSettling.value = false), ms)
-  }
   function handlePrimary(): void {
     if (!row.value) return
     if (!isLast.value) {
@@ -177,32 +162,23 @@ export function useAskUserForm(
     if (errors.value.size) goToFirstInvalid()
     else handlers.submit(idsOfRequests())
   }
-  /** Keys are at hand: who presses one after a moment has read the question. */
   function goOnByKey(): void {
-    if (isSettling.value && performance.now() - cameAt < PAUSE_MS) return
-    isSettling.value = false
     const before = step.value
     handlePrimary()
-    if (step.value !== before) settle(PAUSE_MS)
-    else if (row.value && isInvalid(row.value)) handlers.correct()
+    if (step.value === before && row.value && isInvalid(row.value)) handlers.correct()
   }
   const getAnswer = (field: AskUserQuestion) => row.value?.request.answers[questionKey(field)]
   function updateAnswer(field: AskUserQuestion, answer: QuestionAnswer): void {
     if (!row.value) return
-    isSettling.value = false
     touched.add(keyOf(field))
     handlers.updateAnswers(setAskUserAnswer(row.value, field, answer), requestIdOf(row.value))
   }
   function pick(option: AskUserOption): void {
     const chosen = row.value
     if (!chosen) return
-    // Before the first choice no "Next" stands there for which a hand could be on its way.
-    const isOtherChoice = !isBlankAnswer(getAnswer(chosen.question))
     updateAnswer(chosen.question, askUserOptionValue(option))
-    if (!isLast.value) {
-      goTo(step.value + 1)
-      settle(isOtherChoice ? REACH_MS : PAUSE_MS)
-    } else if (!rows.value.some(other => other !== chosen && isInvalid(other))) void nextTick(onReady)
+    if (!isLast.value) goTo(step.value + 1)
+    else if (!rows.value.some(other => other !== chosen && isInvalid(other))) void nextTick(onReady)
   }
   function toggle(option: AskUserOption): void {
     const { question } = row.value!
@@ -228,7 +204,7 @@ export function useAskUserForm(
   function handleKeydown(event: KeyboardEvent): void {
     // A checkbox takes Enter only so as not to be ticked by it.
     const isTaken = event.defaultPrevented && !(event.key === 'Enter' && isCheckbox(event.target))
-    if (isTaken || event.isComposing) return
+    if (isTaken || event.isComposing || event.repeat) return
     const commands: Record<string, () => void> = {
       submitAiQuestion: goOnByKey,
       nextAiQuestion: () => goTo(step.value + 1),
@@ -262,7 +238,6 @@ export function useAskUserForm(
     }),
     invalidSteps: computed(() => rows.value.flatMap((one, index) => (isInvalid(one) ? index + 1 : []))),
     canSubmit: computed(() => errors.value.size === 0),
-    isSettling,
     filter,
     showOptionFilter: computed(() => (row.value?.question.options?.length ?? 0) > FILTER_FROM),
     visibleOptions,

@@ -1,17 +1,27 @@
+import { AI_RAIL_KEY } from '@/commands/shortcuts/ai-pane-handles.ts'
 import { usePaneRevealRequest } from '@/components/Common/Panes/usePaneRevealRequest.ts'
+import { threadNeedsInput } from '@/model/explorer/attention-badges.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Shows what the thread asks to who comes from elsewhere; it stands in sight as soon as it is there. */
+/** Gives the focus to what the thread asks once that is drawn, for somebody who opened the thread to answer it. */
 export function useAttentionReveal(options: {
+  /** Empty for the thread beside the panes. */
   paneId: () => string
+  threadId: () => string
   isAsking: () => boolean
   focusPendingInput: () => boolean
 }): void {
-  const { state } = useVelmora()
+  const { getAiThreadSummary, state } = useVelmora()
+  function isAnswered(): boolean {
+    const summary = getAiThreadSummary(options.threadId())
+    return !!summary && !threadNeedsInput(summary)
+  }
   usePaneRevealRequest({
     state,
-    paneId: options.paneId,
+    paneId: () => options.paneId() || AI_RAIL_KEY,
     target: 'attention',
-    reveal: ({ focus }) => options.isAsking() && (!focus || options.focusPendingInput()),
+    // Left open, the wish would give the focus to whatever is asked next.
+    reveal: ({ focus }) =>
+      options.isAsking() ? !focus || options.focusPendingInput() : focus && isAnswered(),
   })
 }
