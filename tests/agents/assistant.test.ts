@@ -106,8 +106,10 @@ test('a script is stopped only with a yes that was meant for it', async () => {
   await ask(`use stop_script {"script_id":"${script}"}`)
   await strip().waitFor()
   await page.reload()
-  await strip().getByRole('button', { name: 'Run' }).click()
+  await strip().getByRole('button', { name: 'Run' }).press('Enter')
   await expect.poll(isRunning).toBe(false)
+  // The answered question must not take the focus along.
+  await prompt().and(page.locator(':focus')).waitFor()
   await said(/^\{"stopped"/).waitFor()
   expect(errors).toEqual([])
 })

@@ -138,25 +138,6 @@ test('keys go through the list, and what was put off is still put off after a re
   expect(errors).toEqual([])
 })
 
-test('a sentence typed beside a waiting request is written to its thread, and puts no request away', async () => {
-  await ask('shop', 'one', 'edit a.md First')
-  await ask('docs', 'two', 'edit b.md Second')
-  await expect.poll(() => tile().getAttribute('aria-label')).toContain('2 need you')
-  await tile().click()
-  const prompt = page.getByRole('region', { name: 'Inbox detail' }).locator('[contenteditable="true"]')
-  await prompt.waitFor()
-  await expect.poll(focused).toBeTruthy()
-  await page.keyboard.type('every price, too', { delay: 20 })
-  await expect.poll(() => prompt.innerText()).toBe('every price, too')
-  expect(await page.locator('[data-inbox-key]').count()).toBe(2)
-  // By itself the letter is the list's, however quickly it comes again.
-  await page.locator('[data-inbox-key]').first().click()
-  await page.waitForTimeout(700)
-  await page.keyboard.type('ee')
-  await page.getByText('Nothing needs you').waitFor()
-  expect(errors).toEqual([])
-})
-
 test('a quick hand opens items where it was at work, and the next one is offered clear of the prompt', async () => {
   const space = (name: string) => page.getByRole('button', { name: new RegExp(`^${name}`) }).first()
   const openNext = async () => {

@@ -23,8 +23,8 @@ it('asks one question after another, and takes only "Send" for a yes', async () 
     props: { guard, agents },
     global: { stubs: { ConfirmationModal: true } },
   })
-  const modal = wrapper.getComponent(ConfirmationModal)
-  const shown = () => [modal.props('open'), modal.props('title')]
+  const modal = () => wrapper.getComponent(ConfirmationModal)
+  const shown = () => [modal().props('open'), modal().props('title')]
   const answers = [
     guard.ask(blockOf('one', 7.5)),
     guard.ask(blockOf('two', 5, 'budget:weekly')),
@@ -32,10 +32,10 @@ it('asks one question after another, and takes only "Send" for a yes', async () 
   ]
   await nextTick()
   expect(shown()).toEqual([true, 'Agent One spent its $7.5 daily budget. Send anyway?'])
-  modal.vm.$emit('close', true)
+  modal().vm.$emit('close', true)
   await nextTick()
   expect(shown()).toEqual([true, 'two spent its $5 weekly budget. Send anyway?'])
-  modal.vm.$emit('close', false)
+  modal().vm.$emit('close', false)
   await nextTick()
   wrapper.unmount()
   expect(await Promise.all(answers)).toEqual([true, false, false])
