@@ -19,16 +19,16 @@ export interface ThreadKeys {
   leaveOrEnterPrompt: (event: KeyboardEvent) => void
 }
 
-/** Moves the keyboard between a thread, its prompt and what its agent asks. */
+/** The keys that move the focus between a transcript, the prompt and a request. */
 export function useThreadKeys(options: {
   thread: AiThreadSession
   attention: AttentionItems
   root: () => HTMLElement | null
   focusPrompt: () => unknown
-  /** Also from what covers it. */
+  /** Also when the side panel covers the prompt. */
   enterPrompt: () => unknown
   isPromptEmpty: () => boolean
-  /** Whether keys that nobody else wants belong to this thread. */
+  /** Whether this is the pane in use. */
   isActive: () => boolean
   surface: () => 'pane' | 'rail'
   tellNoSearch: () => void
@@ -41,7 +41,7 @@ export function useThreadKeys(options: {
   const { hasTouchInput } = useLayoutMode()
   const transcript = () => root()?.querySelector<HTMLElement>('[data-ai-transcript]')
 
-  /** For when the button that was pressed has gone, and the keyboard with it. One on the screen comes when it is wanted. */
+  /** After the pressed button has gone, and the focus with it. A phone would open its keyboard. */
   async function goOnWriting(): Promise<void> {
     if (hasTouchInput.value) return
     await nextTick()
@@ -72,7 +72,7 @@ export function useThreadKeys(options: {
     return surface() === 'pane' && (place === root() || place.closest(READ) !== null)
   }
 
-  /** Tab goes on from what is in sight: before that lies the whole conversation. */
+  /** Tab leads to the first control in sight; the first of the transcript may be thousands of lines above. */
   function enterSight(event: KeyboardEvent): void {
     const answers = transcript()
     const top = answers?.getBoundingClientRect().top ?? 0
@@ -87,9 +87,8 @@ export function useThreadKeys(options: {
 
   return {
     /**
-     * Escape leaves the prompt, where the keys for panes and tabs are those of the text, for the answers, which the
-     * arrows then scroll; the next letter goes on with the prompt.
-     * From an empty prompt Escape leads to what the agent asks, where digits answer, and from there back.
+     * Escape leads from the prompt to the transcript, which the arrows then scroll, or from an empty prompt to the request, and
+     * from there back. The next letter leads to the prompt again.
      */
     leaveOrEnterPrompt(event) {
       const { altKey, ctrlKey, defaultPrevented, isComposing, key: pressed, metaKey } = event

@@ -10,7 +10,7 @@ import { hasUnsentWords } from '@/store/inbox/thread-source.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useInboxWayBack } from './useInboxWayBack.ts'
 
-/** Not answered by that: its agent stands still until it is. */
+/** Whether an agent waits for an answer, which "Done" doesn't give. */
 const isAsked = ({ kind }: InboxItem) => ['aiPermission', 'aiQuestion', 'aiPlan'].includes(kind)
 
 /** Something was written for its review, which waits there for whoever opens it again. */
@@ -33,14 +33,14 @@ export interface InboxDone {
   /** The same for one, whatever else is marked. */
   doneWith: (item: InboxItem) => void
 }
-/** Only the last one is told: who goes through the list would soon have it covered. "Done today" has the others. */
+/** The id of the last toast. Each replaces the one before, or they would soon cover the list; "Done today" has the others. */
 let told = ''
 export function useInboxDone(): InboxDone {
   const { state } = useVelmora()
   const inbox = useInbox()
   const toasts = useToastQueue()
   const noteStep = useInboxWayBack()
-  /** Gives the way back. */
+  /** Returns the function that takes it back. */
   function mark(items: readonly InboxItem[], toastId: string): () => void {
     const keys = items.map(({ key }) => key)
     inbox.markInboxDone(items)

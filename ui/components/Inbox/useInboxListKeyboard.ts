@@ -37,7 +37,7 @@ export function useInboxListKeyboard(
     if (index >= 0) void focus.focusItem(index)
     else region.value?.focus({ preventScroll: true })
   }
-  // Who goes on with the keys of the list, goes on with what is selected there.
+  // The focus follows the selection.
   watch(inbox.selectedInboxKey, key => {
     const focused = focus.focusedRowKey()
     if (focused !== null && focused !== key) void nextTick(() => focusKey(key))

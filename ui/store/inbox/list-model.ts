@@ -38,7 +38,7 @@ export interface InboxListModel {
   selectedInboxKey: ComputedRef<string | null>
   /** Only what is in the list can be selected; then it counts as seen. */
   setSelectedInboxKey: (key: string) => void
-  /** Somebody is at work in what is selected: it stays before them and in its place in the list until they go elsewhere. */
+  /** Keeps the selected item in its place in the list, whatever changes it, while somebody works in its pane. */
   keepInboxSelection: (isKept: boolean) => void
   /** Lets the selected item go from the list, if it only stays there because it is selected. */
   leaveInboxSelection: () => void
@@ -89,7 +89,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   const projects = computed(() => orderedProjects(store))
   const selectedKey = computed(() => triage.value.selected)
 
-  /** The person made it leave the list themselves. */
+  /** Whether the item was marked done, snoozed or left by hand. */
   function isDealtWith(item: InboxItem): boolean {
     const { resolved, snoozed } = triage.value
     const known = resolved[item.key]
@@ -108,7 +108,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   )
   const byKey = (found: readonly InboxItem[], wanted: string | null) =>
     found.find(({ key }) => key === wanted)
-  /** As it is now, in the place where it stood. */
+  /** The item with its newest content, but sorted where it stood. */
   function inItsPlace(known: InboxItem): InboxItem {
     const { atMs, bucket, key } = known
     const now = byKey(ofTab.value, key) ?? byKey(filtered.value, key) ?? known
@@ -129,18 +129,18 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     const key = selectedKey.value
     const item = byKey(ofTab.value, key)
     const known = before?.key === key ? before : undefined
-    // Who has answered an agent goes on writing to it, and the next one looks the same.
+    // After an answer the next message is for the same agent, so its thread stays selected.
     if (item && !isKept.value && item.source.kind !== 'ai') return null
     const isLeft = !known || known === left.value || (!item && isDealtWith(known))
     return isLeft ? (item ?? null) : inItsPlace(known)
   })
-  /** In another list nothing has stood anywhere yet. */
+  /** Another tab or filter shows another list, in which no item has a place to keep. */
   function leavePlace(): void {
     const kept = keptItem.value
     left.value = kept && byKey(ofTab.value, kept.key) === kept ? null : kept
   }
   watch([inboxOpen, filter, projectFilter, kindFilter, unreadOnly], leavePlace, { flush: 'sync' })
-  /** In which they have begun to write. */
+  /** The selected thread, if it has a message that was begun. */
   const writtenKey = computed(() => {
     const item = keptItem.value
     return item?.key.startsWith('ai:') && hasUnsentWords(state, item) ? item.key : null

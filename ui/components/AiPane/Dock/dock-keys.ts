@@ -1,7 +1,7 @@
 import { getEventShortcutKey } from '@/commands/shortcuts/key-events.ts'
 import type { DockAction } from '@/model/ai/requests/attention-items.ts'
 
-/** An answer that is also given by its number, on the request itself or sent from the prompt. */
+/** An answer that can be given by its number: as a key on the request, or sent from the prompt. */
 export interface NumberedAnswer {
   label: string
   kind?: DockAction['kind']
@@ -14,14 +14,14 @@ export const READ_MS = 1500
 export const hasModifier = ({ altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean =>
   altKey || ctrlKey || metaKey || shiftKey
 
-/** Counts only on the dock itself: a field or button inside it has its own use for keys. */
+/** The answer that a key gives on the request itself: fields and buttons inside have their own use for keys. */
 export function dockOptionForKey<T>(event: KeyboardEvent, options: readonly T[]): T | undefined {
-  // A key that is held would answer what comes next as well.
+  // A held key would answer the next request as well.
   if (event.target !== event.currentTarget || event.repeat || hasModifier(event)) return undefined
   return event.key === 'Enter' ? options[0] : options[Number(getEventShortcutKey(event)) - 1]
 }
 
-/** Arrows lead from answer to answer. On the dock itself Enter gives the first one, from which they go on. */
+/** Moves the focus from answer to answer by the arrows. On the request itself Enter gives the first answer, so they start there. */
 export function walkDockOptions(event: KeyboardEvent): boolean {
   const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
   const dock = event.currentTarget as Element
@@ -32,7 +32,7 @@ export function walkDockOptions(event: KeyboardEvent): boolean {
   return next !== undefined
 }
 
-/** In an answer that is written, a number or a text, it goes on, as it sends the prompt. */
+/** Whether the key is Enter in a written answer, which leads to the next question. */
 export const isEnterInAnswer = (event: KeyboardEvent): boolean =>
   event.key === 'Enter' &&
   !event.repeat &&

@@ -17,7 +17,7 @@ export interface PendingInputHandlers {
   handleQuestionDismiss: (requestIds: readonly string[]) => Promise<void>
 }
 
-/** Sends a person's answers to the agent, and says which one didn't arrive: it can be given again. */
+/** Sends answers to the agent. An answer that didn't arrive is told of, and can be given again. */
 export function useAiPendingInputResponders(sessionKey: () => string): PendingInputHandlers {
   const store = useVelmora()
   const toasts = useToastQueue()

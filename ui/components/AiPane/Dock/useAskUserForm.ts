@@ -65,7 +65,7 @@ export interface AskUserForm {
 const isCheckbox = (target: EventTarget | null) =>
   target instanceof Element && target.getAttribute('role') === 'checkbox'
 
-/** By request, the question at which the person is: who looks into another thread, or closes the window, comes back to it. */
+/** The current question of each request, which is shown again after a look into another thread or a restart. */
 const places = new Map<string, string>()
 const PLACE = 'velmora:question-place'
 function findPlace(requestId = ''): string | undefined {
@@ -90,7 +90,7 @@ export function useAskUserForm(
   handlers: {
     submit: (requestIds: string[]) => void
     updateAnswers: (answers: QuestionAnswers, requestId: string) => void
-    /** What was written here doesn't fit. */
+    /** The answer to the current question isn't valid. */
     correct: () => void
   },
   onReady: () => void,
@@ -103,7 +103,7 @@ export function useAskUserForm(
   const touched = reactive(new Set<string>())
 
   const rows = computed(() => listAskUserRows(requests()))
-  // The first check takes a while; by the time that something is written, it is done.
+  // Starts the checker early, so that the first answer doesn't wait for it.
   for (const { questions } of requests())
     for (const { pattern } of questions) if (pattern) fitsPattern(pattern, '')
   const step = computed(() => Math.max(0, Math.min(wanted.value, rows.value.length - 1)))
@@ -128,7 +128,7 @@ export function useAskUserForm(
   )
   let current = rowKey(row.value)
   watch(rows, now => {
-    // A question that is answered elsewhere must not move the person away from theirs.
+    // Questions that were answered elsewhere leave the list; the current one stays.
     const place = now.findIndex(one => rowKey(one) === current)
     if (place >= 0) wanted.value = place
   })
@@ -194,7 +194,7 @@ export function useAskUserForm(
     return visibleOptions.value.map(option => ({ label: option.label, choose: () => choose(option) }))
   })
 
-  /** In a text Enter does what it does in the prompt; a number has no lines. */
+  /** Enter goes on from a number, and from a text where it would send the prompt. */
   function goesOn(event: KeyboardEvent): boolean {
     if (!(event.target as Element).matches('textarea')) return true
     const { sendAiPrompt, steerAiGeneration } = bindings.value
@@ -202,7 +202,7 @@ export function useAskUserForm(
     return sends && !breaksLine(event)
   }
   function handleKeydown(event: KeyboardEvent): void {
-    // A checkbox takes Enter only so as not to be ticked by it.
+    // Checkboxes prevent the default of Enter, which would tick them, but have no other use for the key.
     const isTaken = event.defaultPrevented && !(event.key === 'Enter' && isCheckbox(event.target))
     if (isTaken || event.isComposing || event.repeat) return
     const commands: Record<string, () => void> = {
