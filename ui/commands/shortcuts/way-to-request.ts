@@ -21,23 +21,26 @@ export async function openRequest(store: Velmora, threadId: string, surface: str
 }
 
 /** Where the focus was before the key led to a request. */
-let origin: { holder: HTMLElement; paneId: string | undefined } | null = null
-export const noteOrigin = (paneId: string | undefined): void =>
-  void (origin = { holder: document.activeElement as HTMLElement, paneId })
+let origin: { holder: HTMLElement; paneId?: string; threadId?: string } | null = null
+export function noteOrigin(paneId: string | undefined): void {
+  const holder = document.activeElement as HTMLElement
+  origin = { holder, paneId, threadId: holder.closest<HTMLElement>('[data-thread-id]')?.dataset.threadId }
+}
 export const forgetOrigin = (): void => void (origin = null)
 
 /** False when no key has led to the request, or that place is gone. */
 export function goBack(store: Velmora): boolean {
-  const { holder, paneId } = origin ?? {}
+  const { holder, paneId, threadId } = origin ?? {}
   forgetOrigin()
   if (holder && canHoldFocus(holder)) {
     holder.focus({ preventScroll: true })
     return true
   }
-  // The pane is in another tab, where nothing can have the focus until that is shown.
+  // The pane is in another tab, or shows the thread of the request instead.
   const pane = paneId && findPaneAddress(store.state, paneId)
   if (!holder || !pane) return false
   store.focusPane(pane.tabId, pane.paneId, { keepKeyboard: true })
+  if (threadId) store.activateAiThreadTab(pane.tabId, pane.paneId, threadId)
   void nextTick(() => {
     if (canHoldFocus(holder)) holder.focus({ preventScroll: true })
     else store.requestPaneFocus(pane.paneId)
