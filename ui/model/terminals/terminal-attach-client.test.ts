@@ -274,3 +274,14 @@ test.each([
   // The first Enter only lets it be seen.
   expect(written).toEqual([expected, ' -v'])
 })
+
+test('a line that is claimed runs once', async () => {
+  claim = text => {
+    client.input(`\u0005\u0015${text}`)
+    return ''
+  }
+  client.attach({ cols: 80, rows: 24 })
+  client.input('deploy\r')
+  await settle()
+  expect(written).toEqual(['\u0005\u0015deploy\r'])
+})

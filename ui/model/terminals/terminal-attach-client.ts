@@ -297,7 +297,11 @@ export class TerminalAttachClient {
     const seed = decodeBase64(attachment.seedBase64)
     const { epoch, seedEndOffset, blocks } = attachment
     this.sinks.onBytes?.(epoch, seedEndOffset - seed.length, seed, true, blocks, seed.length)
-    if (isFirst && this.typed) this.typed = this.sinks.claimInput?.(this.typed) ?? this.typed
+    if (isFirst && this.typed) {
+      const typed = this.takeTyped()
+      const left = this.sinks.claimInput?.(typed) ?? typed
+      this.typed = left + this.typed
+    }
     if (line !== null) {
       const written = typeOn(line, this.lost, joinCommands)
       this.typed = written + this.typed
