@@ -113,6 +113,23 @@ test.each([
   },
 )
 
+test.each(['ls', 'echo ä'])(
+  'a line that is typed right behind the keys that end a program counts as typed: %s',
+  line => {
+    const begun: string[] = []
+    const tracker = new BlockTracker({ begun: ({ command }, origin) => begun.push(`${origin}: ${command}`) })
+    const mark = (letter: string, rest = '') =>
+      tracker.take(Buffer.from(''), [{ letter, rest, start: 0, end: 0 }], 0)
+    for (const letter of ['P', 'C']) mark(letter)
+    for (const key of [':wq\r', line, '\r', 'pw']) tracker.noteTyping(key)
+    mark('D', '0')
+    mark('P')
+    mark('E', line)
+    mark('C')
+    expect(begun.at(-1)).toBe(`typed: ${line}`)
+  },
+)
+
 test('keys that are pressed before the shell is there have printed nothing', () => {
   const tracker = new BlockTracker()
   for (const key of ['\x1b', '\x1b[A', 'l']) tracker.noteTyping(key)

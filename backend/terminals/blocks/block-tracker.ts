@@ -403,7 +403,11 @@ export class BlockTracker {
     const cwd = unescapeMarkText(/OrvoCwd=([^;]*)/.exec(rest)?.[1] ?? '')
     const running = this.blocks.at(-1)
     this.piece = null
-    const isTypedAhead = !this.added && this.typed.startsWith(`${this.command}\r`)
+    const line = `${Buffer.from(this.command).toString('latin1')}\r`
+    // The last program may have read the keys before this line, such as those that ended it.
+    const lineAt = this.added ? -1 : this.typed.indexOf(line)
+    const isTypedAhead = lineAt >= 0
+    if (isTypedAhead) this.typed = this.typed.slice(lineAt)
     const unread = this.typed.slice(0, this.typed.length - this.echoed.length)
     if (isTypedAhead && running?.status !== 'running') this.cutUnread(unread.replaceAll('\r', '\r\n'))
     if (running?.status === 'running') {
