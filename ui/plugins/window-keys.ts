@@ -1,6 +1,5 @@
 import { takeKeys, watchKeys } from '@/commands/shortcuts/window-keys.ts'
 import { yieldToInput } from '@/platform/drawing-turns.ts'
-import { noteTerminalKey } from '@/platform/last-command.ts'
 
 /**
  * The Enter that settles a conversion, as in Japanese or Chinese, belongs to the words. Fields of one line would take it for
@@ -16,5 +15,4 @@ function isForConversion({ isComposing, key, keyCode, target }: KeyboardEvent): 
 export function installWindowKeys(): void {
   takeKeys(isForConversion)
   watchKeys(yieldToInput)
-  watchKeys(noteTerminalKey)
 }

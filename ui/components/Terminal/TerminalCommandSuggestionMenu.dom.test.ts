@@ -11,7 +11,7 @@ test('a suggested command runs when the person says so, not by a key still held 
   const { default: TerminalCommandSuggestionMenu } = await import('./TerminalCommandSuggestionMenu.vue')
   const ran: string[] = []
   const suggestion = useTerminalCommandSuggestion({
-    readContext: () => ({ cwd: null, projectRoot: null, recentOutput: '', currentInput: '' }),
+    readContext: async () => ({ cwd: null, projectRoot: null, recentOutput: '', currentInput: '' }),
     run: command => ran.push(command) > 0,
     onClosed: () => {},
   })

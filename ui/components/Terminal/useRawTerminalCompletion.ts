@@ -5,8 +5,6 @@ import type { LineChange, PromptLine } from './Composer/useTerminalAutocomplete.
 import { type TerminalCompletion, useTerminalCompletion } from './Composer/useTerminalCompletion.ts'
 import { terminalCellRect } from './Emulator/useTerminalSelectionSource.ts'
 
-/** So long the shell may take to show what was typed. */
-const ECHO_MS = 500
 const DELETE = '\x7f'
 /** Deletes the whole line, wherever the cursor stands in it. */
 const EMPTY_LINE = '\x15\x0b'
@@ -33,8 +31,6 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
   const caret = shallowRef<DOMRect | null>(null)
   /** What the last key was for: the shell answers it a little later. */
   let change: LineChange = 'recalled'
-  /** What the line will be once the shell has shown all that was typed; null when it has. */
-  let coming: { text: string; at: number } | null = null
   /** The shell looks for an old command, and shows what is looked for in the place of the line. */
   let isSearching = false
 
@@ -67,7 +63,6 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
       if (suggest.line.value.text) suggest.followLine({ text: '', cursor: 0 }, change)
       return
     }
-    if (line.text === coming?.text) coming = null
     const { cursor, text } = suggest.line.value
     if (line.text === text && line.cursor === cursor) return
     suggest.followLine(line, change)
@@ -81,17 +76,6 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
     },
     { immediate: true },
   )
-  function noteKey({ altKey, ctrlKey, key, metaKey, timeStamp: at }: KeyboardEvent): void {
-    if (key === 'Shift') return
-    const { cursor, text } = suggest.line.value
-    const before = coming?.text ?? (cursor === text.length ? text : null)
-    const isLetter = key.length === 1 && !altKey && !ctrlKey && !metaKey
-    if (before === null || !(isLetter || key === 'Backspace')) coming = null
-    else coming = { text: isLetter ? before + key : before.slice(0, -1), at }
-  }
-  /** What is offered was for less than what is written by now: the key is the shell's. */
-  const isBehind = ({ key, timeStamp }: KeyboardEvent) =>
-    (key === 'Tab' || key === 'ArrowRight') && coming !== null && timeStamp - coming.at < ECHO_MS
   // Nobody writes there any more, whatever the shell or an answer says late.
   useEventListener(
     () => options.terminal()?.element,
@@ -107,12 +91,11 @@ export function useRawTerminalCompletion(options: RawCompletionOptions): RawTerm
     'keydown',
     event => {
       if (event.isComposing) return
-      if (!isBehind(event) && completion.handleKeyEvent(event)) {
+      if (completion.handleKeyEvent(event)) {
         event.preventDefault()
         event.stopPropagation()
         return
       }
-      noteKey(event)
       const { ctrlKey, key } = event
       const isHistory = key === 'ArrowUp' || key === 'ArrowDown' || (ctrlKey && /^[nprs]$/i.test(key))
       change = isHistory || isSearching ? 'recalled' : 'typed'

@@ -8,7 +8,7 @@ test('what was asked before goes along until the talk ends, and what comes after
   const { useTerminalCommandSuggestion } = await import('./useTerminalCommandSuggestion.ts')
   const run = vi.fn(() => true)
   const context = { cwd: '/shop', projectRoot: null, recentOutput: '', currentInput: '' }
-  const talk = useTerminalCommandSuggestion({ readContext: () => context, run, onClosed: () => {} })
+  const talk = useTerminalCommandSuggestion({ readContext: async () => context, run, onClosed: () => {} })
   const command = 'generate_terminal_command_suggestion'
   backend.answers[command] = ({ userPrompt }: { userPrompt: string }) =>
     `echo ${userPrompt}\x1b[201~\u202e\r\n\n\n\tls`

@@ -6,7 +6,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 interface SuggestionOptions {
-  readContext: () => CommandSuggestionContext
+  readContext: () => Promise<CommandSuggestionContext>
   /** Whether the terminal could take it. */
   run: (command: string) => boolean
   /** Gives the keyboard back. */
@@ -84,16 +84,13 @@ export function useTerminalCommandSuggestion(options: SuggestionOptions): Termin
     if (!prompt) return
     const request = ++requests
     agent ??= chooseAgent()
-    const question = {
-      ...agent,
-      context: options.readContext(),
-      history: exchanges.value,
-      userPrompt: prompt,
-    }
+    const question = { ...agent, history: exchanges.value, userPrompt: prompt }
     Object.assign(talk, { ...empty(), status: 'loading', lastPrompt: prompt })
     let answer: Partial<typeof talk>
     try {
-      const raw = await invokeBackend('generate_terminal_command_suggestion', question)
+      const context = await options.readContext()
+      if (request !== requests) return
+      const raw = await invokeBackend('generate_terminal_command_suggestion', { ...question, context })
       const command = readCommand(raw)
       if (!command) throw new Error('Agent returned an empty command.')
       answer = { status: 'review', generatedCommand: command }

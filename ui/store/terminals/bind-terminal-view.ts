@@ -49,9 +49,8 @@ export interface TerminalViewBinding {
   dispose: () => void
 }
 
-/** A terminal may get another view just as somebody types into it. By pane and runtime. */
+/** What was typed into a view that closed before it was attached, for the next view. By pane and runtime. */
 const unsent = new Map<string, string>()
-const HANDOVER_MS = 2000
 
 let counter = 0
 export const newTerminalViewId = (paneId: string): string =>
@@ -110,10 +109,7 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
       close() {
         unfollow()
         const typed = client.takeTyped()
-        if (typed) {
-          unsent.set(place, typed)
-          setTimeout(() => unsent.get(place) === typed && unsent.delete(place), HANDOVER_MS)
-        }
+        if (typed) unsent.set(place, typed)
         client.dispose()
         connection.close()
       },

@@ -71,39 +71,41 @@ function open(hasPrompt = true, paneId = 'pane', bracketedPaste = true) {
   }
 }
 
-test('a program is given what was typed since it started', () => {
-  const { begin, composer, end, written } = open()
-  composer.submit('cat')
+test('letters typed before, while and after a command runs make one line in their order', () => {
+  const { begin, composer, end, typedAhead, written } = open()
+  composer.submit('true')
+  composer.text.value = 'ec'
   begin()
-  composer.text.value = 'one'
-  composer.submit()
-  composer.text.value = 'two'
-  vi.advanceTimersByTime(1000)
-  expect(written.at(-1)).toBe('one\rtwo')
-  expect(composer.text.value).toBe('')
-  // As the history does: the command takes the place of what was written to find it.
+  expect(composer.ownsKeys()).toBe(false)
+  composer.notePassed('h')
   end()
-  composer.text.value = 'ca'
-  composer.submit('cat')
-  composer.text.value = ''
-  begin()
-  composer.text.value = 'three'
-  vi.advanceTimersByTime(1000)
-  expect(written.at(-1)).toBe('three')
+  expect(composer.ownsKeys()).toBe(true)
+  composer.text.value += 'o'
+  typedAhead.value = { text: 'h', at: 1 }
+  composer.submit()
+  expect(written).toEqual(['\x05\x15true\r', '\x05\x15echo\r'])
 })
 
-test('the rest of a line whose beginning was lost with its program is run by nobody who has not seen it', () => {
+test('Enter runs letters that a program has left, though the composer has yet to hear of them', () => {
+  const { begin, composer, end, typedAhead, written } = open()
+  composer.submit('vi')
+  begin()
+  composer.notePassed('ls')
+  end()
+  composer.submit()
+  expect(written.at(-1)).toBe(TELL_LINE)
+  typedAhead.value = { text: 'ls', at: 1, isWhole: true }
+  expect(written.at(-1)).toBe('\x05\x15ls\r')
+})
+
+test('the first Enter does not run the rest of a line whose beginning was lost with its program', () => {
   const { begin, composer, end, written } = open()
   composer.submit('sleep 20')
   begin('sleep 20')
   vi.advanceTimersByTime(1000)
   composer.takeBack()
   end()
-  for (const typed of ['; rm', '; rm a', '; rm a']) {
-    vi.advanceTimersByTime(1500)
-    composer.noteKey(performance.now())
-    composer.text.value = typed
-  }
+  composer.text.value = '; rm a'
   expect(composer.submit()).toBe(false)
   expect(composer.text.value).toBe('; rm a')
   composer.submit()
@@ -149,9 +151,9 @@ test('a line is run with all its letters, also when the shell tells of some only
   composer.text.value += '61'
   composer.submit()
   composer.text.value = 'ls'
-  expect(written).toHaveLength(1)
+  expect(written.slice(1)).toEqual([TELL_LINE])
   typedAhead.value = { text: 'rm log', at: 1 }
-  expect(written.slice(1)).toEqual(['\x05\x15rm log61\r'])
+  expect(written.slice(2)).toEqual(['\x05\x15rm log61\r'])
   expect(composer.text.value).toBe('ls')
   // A program has read the last one.
   begin()
@@ -159,9 +161,7 @@ test('a line is run with all its letters, also when the shell tells of some only
   typedAhead.value = null
   end()
   composer.submit()
-  vi.advanceTimersByTime(500)
   // That is only known by asking, and a busy shell may take its time.
-  expect(written.at(-1)).toBe(TELL_LINE)
   vi.advanceTimersByTime(2000)
   expect(written.at(-1)).toBe(TELL_LINE)
   typedAhead.value = { text: '', at: 2, isWhole: true }
@@ -204,7 +204,7 @@ test('a line that was picked while the shell has yet to tell its own is no reaso
   composer.submit('cat')
   vi.advanceTimersByTime(1000)
   composer.submit('ls')
-  expect(written).toEqual(['\x05\x15cat\r'])
+  expect(written).toEqual([TELL_LINE, '\x05\x15cat\r'])
 })
 
 test('letters among which other keys were pressed before the prompt came are asked for', () => {
@@ -212,9 +212,7 @@ test('letters among which other keys were pressed before the prompt came are ask
   leavePrompt()
   for (const key of ['g', 'o', '\x1b[D', 'n']) composer.notePassed(key)
   startShell()
-  expect(written).toEqual([])
   composer.text.value = 'e'
-  vi.advanceTimersByTime(500)
   expect(written).toEqual([TELL_LINE])
   typedAhead.value = { text: 'gno', at: 1, isWhole: true }
   expect(composer.text.value).toBe('gnoe')
@@ -367,7 +365,6 @@ test('what is typed while the shell gives way to another follows what was writte
 test('what is typed before a line that the shell already has begins to run follows the letters that went there', () => {
   const { composer, end, leavePrompt, typedAhead } = open()
   for (const keys of ['sleep 1', '\r', 'ech']) composer.notePassed(keys)
-  expect(composer.isArriving()).toBe(true)
   composer.text.value = 'o hi'
   leavePrompt()
   typedAhead.value = { text: 'ech', at: 1 }

@@ -6,9 +6,8 @@ import {
   readPromptSubmission,
   TELL_LINE,
 } from '@shared/terminals/blocks/prompt-submission.ts'
-import { onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
+import { onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { mayTakeKeyboard } from '@/commands/shortcuts/pane-keyboard.ts'
-import { SETTLE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
 import { readClipboardText } from '@/platform/clipboard.ts'
@@ -37,12 +36,8 @@ export interface PromptComposer {
   fill: (text: string) => void
   /** What was sent last never arrived. Answers whether that was a line from here. */
   takeBack: () => boolean
-  /** Of each key that is pressed in the terminal, with its time. */
-  noteKey: (at: number) => void
-  /** Of keys that the program is given. It may end before it reads them. */
+  /** Keys that went to the running program, which may end before it reads them. */
   notePassed: (keys: string) => void
-  /** The shell has yet to tell of some of them: the next letters must not overtake those. */
-  isArriving: () => boolean
   /** Keys that were pressed beside the editor, such as before it was there. */
   takeKeys: (keys: string) => void
   /** The plain terminal comes to the front, and the draft goes on at the shell's own prompt. */
@@ -53,10 +48,8 @@ export interface PromptComposer {
   /** What the blocks send: Ctrl+C at once, a line with its end as a command, other text to be written on. */
   routeBlockInput: (data: string) => void
   interrupt: () => void
-  /** A command has just started. Most end at once, and who types on means the next one. */
-  typesAhead: Readonly<Ref<boolean>>
-  /** The program takes the keyboard now, with what was typed ahead. */
-  yieldKeyboard: () => void
+  /** No command runs, so keys are for the next one, also while the shell still prepares its prompt. */
+  ownsKeys: () => boolean
   /** Keys that the shell itself must hear at its prompt. */
   sendKey: (key: string) => void
   attach: (handle: PromptEditorHandle) => () => void
@@ -89,13 +82,8 @@ interface HeldLine {
   ahead: string[]
 }
 
-const TYPES_AHEAD_MS = 300
-/** Within that time a shell tells of the keys that its last program has left, unless the computer is busy. */
-const ARRIVAL_MS = 500
-/** One that was asked for its line and says nothing for so long never will. */
+/** A shell in which somebody has bound our key anew never answers it, and the next command must not wait for ever. */
 const ANSWER_MS = 5000
-/** Who pauses for so long while they type has seen what stands there. */
-const SEEN_MS = 2000
 /** Panes whose line somebody has read or written since the window was opened. */
 const known = new Set<string>()
 /** The borders of a paste, other keys without a letter, and answers that a program no longer waits for. */
@@ -128,7 +116,7 @@ export function createPromptComposerModel({
    * What the program was given since its last whole line, and what stood here by then. Until the shell tells of that, the
    * line here may lack letters.
    */
-  let passed = { keys: '', at: -Infinity, draft: '', isEdited: false, isAsked: false }
+  let passed = { keys: '', draft: '', isEdited: false, isAsked: false }
   /** What was written before the caret when those keys came, as when the shell gave way to another. */
   let draftBefore = ''
   /** Where it stood when the editor went with that shell. */
@@ -139,7 +127,7 @@ export function createPromptComposerModel({
   let sent: string | null = null
   /** The last block by then. */
   let sentAfter: string | undefined
-  /** What was written before the command began: it is meant for the shell and for no program. */
+  /** What was written before the command began. Keys that went to that command follow it. */
   let standing = ''
 
   /** A line that was sent and has come back by itself: a hand that types on means the next one. */
@@ -149,15 +137,14 @@ export function createPromptComposerModel({
   /** What the last window left here: who types before it can be read means another command, and finds it by the up arrow. */
   let leftover = known.has(paneId) ? '' : text.value
   let replaced: { text: string; at: number } | null = null
-  let readAt = Infinity
-  const isUnread = (line: string) => line !== '' && leftover === line && performance.now() < readAt
+  let wasShown = false
+  const isUnread = (line: string) => line !== '' && leftover === line && !wasShown
 
   /**
-   * When the last key was pressed of a line whose beginning went to a program that the backend took along. The rest could be
-   * another command: it isn't run before somebody has seen it.
+   * The beginning of the line that is being typed went to a program that ended with the backend. The rest could be another command,
+   * so the first Enter doesn't run it.
    */
-  let tornAt = -Infinity
-  const isTorn = (at = performance.now()) => at - tornAt < SEEN_MS
+  let isTorn = false
 
   // So is what stands there before the first prompt: nobody writes here until then.
   watch(
@@ -199,8 +186,7 @@ export function createPromptComposerModel({
     const data =
       stream.atPrompt.value && encodePromptSubmission(command, { bracketedPaste: stream.bracketedPaste() })
     if (!data) return false
-    // Its end would come before that of the line which goes now.
-    clearTimeout(arriving)
+    clearTimeout(answering)
     taken = asked = doubted = null
     passed.keys = ''
     sent = readPromptSubmission(data)
@@ -236,7 +222,6 @@ export function createPromptComposerModel({
     const line = added ? (passed.keys + added).split('\n').at(-1)! : passed.keys.slice(0, -1)
     passed = {
       keys: line,
-      at: performance.now(),
       draft: passed.keys ? passed.draft : text.value,
       isEdited: passed.isEdited && !added.includes('\n'),
       isAsked: false,
@@ -244,11 +229,8 @@ export function createPromptComposerModel({
   }
   /** The shell has yet to tell of some of them, unless a program has read those. */
   const isMissing = () => passed.keys !== '' && passed.keys !== taken?.text
-  /** How long it usually takes. */
-  const arrivalMs = () => (isMissing() ? passed.at + ARRIVAL_MS - performance.now() : 0)
-  let arriving: ReturnType<typeof setTimeout> | undefined
-  const typesAhead = ref(false)
-  /** Sent before the shell was ready again. */
+  let answering: ReturnType<typeof setTimeout> | undefined
+  /** Lines that were submitted before the shell was ready for them. */
   let ahead: string[] = []
   function listJustRun(): string[] {
     const blocks = stream.blocks.value
@@ -257,73 +239,50 @@ export function createPromptComposerModel({
     const all = [...begun.toSpliced(at, 0, replaced?.text ?? ''), sent ?? '', ...ahead]
     return all.filter(Boolean).toReversed()
   }
-  let timer: ReturnType<typeof setTimeout> | undefined
   const isRunning = () => stream.blocks.value.at(-1)?.status === 'running'
-  /** As in any terminal, a program that runs on is given what was typed since it started. */
-  function yieldKeyboard(): void {
-    clearTimeout(timer)
-    if (!typesAhead.value) return
-    typesAhead.value = false
-    const typed = standing ? '' : text.value
-    const keys = `${ahead.map(line => `${line}\r`).join('')}${typed}`.replaceAll('\n', '\r')
-    ahead = []
-    if (!keys) return
-    notePassed(keys)
-    writeInput(keys)
-    if (typed) draft.clear()
-  }
-  function awaitProgram(): void {
-    clearTimeout(timer)
-    // Nothing else would read what is typed: a shell that starts has no prompt yet, and one that has gone never will.
-    if (typesAhead.value && isRunning()) timer = setTimeout(yieldKeyboard, TYPES_AHEAD_MS)
-  }
   /** The shell waits again. */
   function goOn(): void {
-    clearTimeout(arriving)
     sent = null
     // The next line takes the place of what stands at the shell's own prompt. Only the shell knows what that is, and what
     // became of letters among which other keys were pressed.
-    const isAwaited = isMissing() && (ahead.length > 0 || passed.isEdited)
-    if (isAwaited && arrivalMs() <= 0 && !passed.isAsked) {
-      passed.isAsked = true
-      passed.at = performance.now() + ANSWER_MS - ARRIVAL_MS
-      writeInput(TELL_LINE)
-    }
-    const ms = isAwaited ? arrivalMs() : 0
-    if (ms > 0) {
-      arriving = setTimeout(() => stream.atPrompt.value && goOn(), ms)
+    if (isMissing() && (ahead.length > 0 || passed.isEdited)) {
+      if (!passed.isAsked) askForLine()
       return
     }
     const next = ahead.shift()
-    if (next) send(next)
+    // An empty line waited for letters, and a program had read those.
+    if (next !== undefined && !send(next)) goOn()
+  }
+  function askForLine(): void {
+    passed.isAsked = true
+    writeInput(TELL_LINE)
+    clearTimeout(answering)
+    answering = setTimeout(() => {
+      passed.keys = ''
+      if (stream.atPrompt.value) goOn()
+    }, ANSWER_MS)
   }
   watch(
     stream.atPrompt,
     isReady => {
-      typesAhead.value = !isReady && stream.sawMarks.value
-      if (!isReady && sent === null) standing = passed.keys ? passed.draft : text.value
-      // A whole line among them is run at once, and what that starts must not be asked.
-      if (isReady && passed.isEdited) passed.at = performance.now()
-      if (!isReady) passed = { ...passed, keys: '', isEdited: false }
-      awaitProgram()
-      if (isReady) goOn()
+      clearTimeout(answering)
+      if (isReady) return goOn()
+      if (sent === null) standing = passed.keys ? passed.draft : text.value
+      passed = { ...passed, keys: '', isEdited: false }
     },
     { flush: 'sync' },
   )
+  watch(isRunning, isBegun => isBegun && sent !== null && (standing = text.value), { flush: 'sync' })
   watch(
     stream.blocks,
     () => {
-      awaitProgram()
       dropBegun()
       // A short command may have come and gone at once.
       if (sent !== null && stream.atPrompt.value && !isRunning()) goOn()
     },
     { flush: 'sync' },
   )
-  onScopeDispose(() => {
-    clearTimeout(timer)
-    clearTimeout(arriving)
-  })
+  onScopeDispose(() => clearTimeout(answering))
 
   /** What the shells of other environments hold, while the pane shows this one's. */
   const others = new Map<string | null, HeldLine>()
@@ -343,26 +302,24 @@ export function createPromptComposerModel({
     { flush: 'sync' },
   )
   function submit(line = text.value): boolean {
-    if (!line.trim()) return false
-    if (isTorn()) {
-      tornAt = -Infinity
+    const isDraft = line === text.value
+    // Several lines for a shell that takes them one by one need a confirmation first.
+    const isOneByOne = !stream.bracketedPaste() && line.trim().includes('\n')
+    const isIncomplete = isDraft && !isOneByOne && isMissing()
+    if (!line.trim() && !isIncomplete) return false
+    if (isTorn) {
+      isTorn = false
       return false
     }
     // Until the shell has told that it has the last line, another one might become input of that.
-    const isDraft = line === text.value
-    // Who sends several lines to a shell that takes them one by one is asked first.
-    const isOneByOne = !stream.bracketedPaste() && line.trim().includes('\n')
-    const isIncomplete = ahead.length > 0 || (isDraft && (isOneByOne ? arrivalMs() > 0 : isMissing()))
-    if (!stream.atPrompt.value || sent !== null || isIncomplete) {
-      // The program that runs may still take what is typed, but no command that was picked elsewhere.
-      const isTaken = isShellRunning() ? isDraft && (typesAhead.value || !isRunning()) : beginNextShell()
-      if (!isTaken) return false
+    if (!stream.atPrompt.value || sent !== null || ahead.length > 0 || isIncomplete) {
+      if (isShellRunning() ? isRunning() : !beginNextShell()) return false
       ahead.push(line)
       if (isDraft) draft.clear()
       if (stream.atPrompt.value && sent === null) goOn()
       return true
     }
-    if (stream.bracketedPaste() || !line.trim().includes('\n')) return send(line)
+    if (!isOneByOne) return send(line)
     void askToSend(line).catch(onError)
     return false
   }
@@ -383,7 +340,7 @@ export function createPromptComposerModel({
   /** With what was written since. One that has begun is in the history: here the next Enter would run it once more. */
   function takeBack(): boolean {
     if (sent === null) {
-      tornAt = performance.now()
+      isTorn = true
       return false
     }
     const isDone = hasBegun(sent)
@@ -393,7 +350,7 @@ export function createPromptComposerModel({
     doubted = isDone ? null : sent
     ahead = []
     sent = null
-    if (isDone) tornAt = performance.now()
+    if (isDone) isTorn = true
     return !isDone
   }
   // What was typed since goes on with the line.
@@ -433,7 +390,10 @@ export function createPromptComposerModel({
       if (!taken) draftBefore = now.startsWith(standing) ? standing.slice(0, caretLeft ?? undefined) : ''
       const known = draftBefore + (taken?.text ?? '')
       taken = line
-      if (line?.isWhole) passed.keys = ''
+      if (line?.isWhole) {
+        passed.keys = ''
+        clearTimeout(answering)
+      }
       const written = draftBefore + (line?.text ?? '')
       const whole = now.startsWith(known) ? written + now.slice(known.length) : now
       if (isSent) {
@@ -474,11 +434,7 @@ export function createPromptComposerModel({
     submit,
     fill,
     takeBack,
-    noteKey(at) {
-      if (isTorn(at)) tornAt = performance.now()
-    },
     notePassed,
-    isArriving: () => !ahead.length && !passed.isAsked && arrivalMs() > 0,
     takeKeys(keys) {
       if (keys === '\r') submit()
       else if (keys === '\x03') interrupt()
@@ -505,8 +461,7 @@ export function createPromptComposerModel({
       else fill(data)
     },
     interrupt,
-    typesAhead,
-    yieldKeyboard,
+    ownsKeys: () => !isRunning(),
     sendKey: key => stream.atPrompt.value && writeInput(key),
     focus() {
       wantsFocus = editor.value === null
@@ -517,7 +472,7 @@ export function createPromptComposerModel({
       editor.value = handle
       if (caretLeft !== null) handle.moveTo(caretLeft)
       caretLeft = null
-      requestAnimationFrame(() => (readAt = performance.now() + SETTLE_MS))
+      wasShown = true
       if (wantsFocus && mayTakeKeyboard(paneId)) handle.focus()
       wantsFocus = false
       return () => {

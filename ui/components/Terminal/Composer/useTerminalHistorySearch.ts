@@ -26,9 +26,6 @@ export interface TerminalHistorySearch {
   edit: (index?: number) => void
 }
 
-/** Nobody reads a row sooner. */
-const READ_MS = 150
-
 /** Finds a command that was run before, to run it again or to write on in it. */
 export function useTerminalHistorySearch(
   composer: PromptComposer,
@@ -44,7 +41,6 @@ export function useTerminalHistorySearch(
 
   async function load(): Promise<void> {
     const request = ++requests
-    const askedAt = performance.now()
     const runtimeKey = composer.runtimeKey()
     if (!runtimeKey || !hasBackend()) return void (entries.value = [])
     const place = { runtimeKey, projectId: composer.projectId() }
@@ -52,9 +48,8 @@ export function useTerminalHistorySearch(
     const args = historyQueryArgs(scope.value, place, query.value.trim())
     const found = await invokeBackend('query_terminal_command_history', { args })
     if (request !== requests) return
-    // Once somebody has read which command is chosen, Enter means that one, wherever it stands.
-    const isRead = performance.now() - askedAt > READ_MS
-    const chosen = isRead ? rows.value[active.value]?.entry.command : null
+    // A command chosen with the arrow keys stays chosen, wherever it stands in the new list.
+    const chosen = active.value > 0 ? rows.value[active.value]?.entry.command : null
     entries.value = mergeHistoryEntries([
       ...found.runtimeEntries,
       ...found.projectEntries,

@@ -10,7 +10,7 @@ export interface TerminalPromptController {
   /** The composer is there, though a program that fills the screen may hide it. */
   shown: ComputedRef<boolean>
   hidden: ComputedRef<boolean>
-  /** It takes the keyboard. */
+  /** The composer takes the keyboard: no command runs. */
   idle: ComputedRef<boolean>
   /** Takes what was typed into the widget, whose prompt nobody sees; answers what is left for the program. */
   divertInput: (data: string) => string
@@ -66,22 +66,16 @@ export function useTerminalPromptController({
     { immediate: true },
   )
   const hidden = computed(() => active.value && fillsScreen.value)
-  // Where a shell has ended, the next one is begun with a command.
-  const idle = computed(
-    () => shown.value && !hidden.value && (stream.atPrompt.value || !place.isShellRunning()),
-  )
-  watch(hidden, isHidden => isHidden && composer.yieldKeyboard())
+  const idle = computed(() => shown.value && !hidden.value && composer.ownsKeys())
   // The pane may have got a shell that only starts: the composer goes, and who writes in it writes to that shell.
   watch(shown, async isShown => {
     if (isShown || !container()?.contains(document.activeElement)) return
     await nextTick()
     if (isPageLevelTarget(document.activeElement)) emulator.autoFocusTerminal()
   })
-  /** A command that has just started may end at once. */
-  const takesKeys = computed(() => idle.value || (shown.value && composer.typesAhead.value))
   // Who writes a command goes on in the program that it starts, and back.
   watch(
-    takesKeys,
+    idle,
     isHere => {
       if (!container()?.contains(document.activeElement) || isBusyElsewhere(document)) return
       if (isHere) composer.focus()
@@ -92,14 +86,13 @@ export function useTerminalPromptController({
   // Shift+Tab leads past the widget to the commands.
   watchEffect(() => {
     const field = emulator.terminal.value?.textarea
-    if (field) field.tabIndex = takesKeys.value ? -1 : 0
+    if (field) field.tabIndex = idle.value ? -1 : 0
   })
   useEventListener(container, 'focusin', ({ target }) => {
     // The widget would type at the shell's own prompt, which nobody sees.
     const isWidget = target instanceof Element && target.closest('.xterm')
-    if (takesKeys.value && isWidget) composer.focus()
+    if (idle.value && isWidget) composer.focus()
   })
-  useEventListener(container, 'keydown', ({ timeStamp }) => composer.noteKey(timeStamp), { capture: true })
   // The list keeps the keyboard while something is selected there.
   useEventListener(container, 'keydown', event => {
     const { altKey, ctrlKey, key, metaKey, target } = event
@@ -116,7 +109,7 @@ export function useTerminalPromptController({
     hidden,
     idle,
     divertInput(data) {
-      if (!idle.value || (data !== '\r' && composer.isArriving())) {
+      if (!idle.value) {
         composer.notePassed(data)
         return data
       }

@@ -3,15 +3,15 @@ import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Terminal } from '@xterm/xterm'
 import { useEventListener, watchDebounced } from '@vueuse/core'
-import { computed, nextTick, onScopeDispose, type Ref, ref, type ShallowRef, watch } from 'vue'
+import { computed, nextTick, onMounted, onScopeDispose, type Ref, ref, type ShallowRef, watch } from 'vue'
 import { handleShortcutEvent } from '@/commands/shortcuts/dispatcher.ts'
 import { formatShortcutLabel, useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
-import { mayTakeKeyboard } from '@/commands/shortcuts/pane-keyboard.ts'
+import { land } from '@/commands/shortcuts/landing.ts'
+import { isInPane, mayTakeKeyboard } from '@/commands/shortcuts/pane-keyboard.ts'
 import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import type { TerminalAttachPhase, TerminalAttachSinks } from '@/model/terminals/terminal-attach-client.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { copyText } from '@/platform/clipboard.ts'
-import { PAUSE_MS } from '@/components/Common/Keyboard/haste.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import { keepText } from '@/store/app/kept-texts.ts'
 import { bindTerminalView } from '@/store/terminals/bind-terminal-view.ts'
@@ -26,8 +26,6 @@ import { createUnheardWords } from './unheard-words.ts'
 import { useTerminalWidgetHost } from './useTerminalWidgetHost.ts'
 
 const RECENT_ROWS = 200
-/** Who presses Ctrl+C again sooner wants to be sure of the copy. */
-const COPY_AGAIN_MS = 700
 
 export interface TerminalEmulatorOptions {
   paneId: string
@@ -155,17 +153,11 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     onError,
   })
 
-  let keeping: ReturnType<typeof setTimeout> | undefined
   /** A line at a prompt is given to the next shell. What a program was to read may be a password, and is only to be copied. */
   function keepLost(typed: string): void {
-    const isGivenOn = options.onInputLost?.() || (!keeping && (options.readLine?.() ?? null) !== null)
-    if (isGivenOn) return
-    clearTimeout(keeping)
-    keeping = setTimeout(() => {
-      keeping = undefined
-      const text = typed.trim()
-      if (text.length > 1) keepText(state, text, { isSecret: true })
-    }, PAUSE_MS)
+    if (options.onInputLost?.() || (options.readLine?.() ?? null) !== null) return
+    const text = typed.trim()
+    if (text.length > 1) keepText(state, text, { isSecret: true })
   }
 
   function hover(link: TerminalLink | null): void {
@@ -178,10 +170,20 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     search.restartSearch()
   }
 
-  const focusTerminal = () => visible.value && store.activePaneId.value === paneId && host.focus()
+  function focusTerminal(): boolean {
+    if (!visible.value || store.activePaneId.value !== paneId) return false
+    // The first widget of a window waits for its font.
+    if (!terminal.value) land(holder => isInPane(holder, paneId))
+    return host.focus()
+  }
   const { isMobile } = useLayoutMode()
   /** On a phone the keyboard on the screen comes with a tap. */
   const autoFocusTerminal = () => !isMobile.value && focusTerminal()
+  onMounted(async () => {
+    // The pane itself takes the keyboard first.
+    await nextTick()
+    if (!terminal.value && mayTakeKeyboard(paneId)) autoFocusTerminal()
+  })
 
   const isStarting = () => store.isScriptStarting(paneId)
   /** A script that has ended hears nothing, which is no failure. */
@@ -196,17 +198,14 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
     return text
   }
   const bindings = useShortcutBindings()
-  const unheard = createUnheardWords({
+  const noteUnheard = createUnheardWords({
     paneId,
     title: () => store.getPaneTitle(paneId),
     runKeys: () => formatShortcutLabel(bindings.value.runCurrentPane) ?? '',
-    readScreen: () => (terminal.value ? readRecentTerminalLines(terminal.value, RECENT_ROWS) : ''),
   })
   function writeTyped(text: string): void {
     writeTerminalData(text)
-    if (binding.value?.kind === 'shell' || !snapshot.value || isStarting()) return
-    if (isHeard()) unheard.noteHeard(text)
-    else unheard.noteLost(text)
+    if (snapshot.value && !isHeard()) noteUnheard(text)
   }
   watch(isStarting, () => {
     const typed = early
@@ -219,19 +218,14 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
   }
   /** What the person has selected since they typed. It may have left the widget by now, or been drawn over. */
   let selected = ''
-  let copiedAt = -Infinity
-  /**
-   * As in what other commands have printed, the first Ctrl+C copies, and a later one stops the program. Two at once only
-   * mean that the text is wanted for sure.
-   */
+  /** As in what other commands have printed, the first Ctrl+C copies, and the next one stops the program. */
   function copies(event: KeyboardEvent): boolean {
     const { altKey, ctrlKey, key, metaKey, shiftKey, type } = event
     const isMeant = ctrlKey && !altKey && !metaKey && !shiftKey && key === 'c' && type === 'keydown'
-    const isCopied = !selected && event.timeStamp - copiedAt < COPY_AGAIN_MS
-    if (!isMeant || !(selected || isCopied) || getShortcutPlatform() === 'mac') return false
+    if (!isMeant || !(selected || event.repeat) || getShortcutPlatform() === 'mac') return false
     event.preventDefault()
-    if (isCopied) return true
-    copiedAt = event.timeStamp
+    // A key that is held must not stop the program after the copy.
+    if (event.repeat) return true
     void copyText(selected)
     selected = ''
     terminal.value!.clearSelection()
