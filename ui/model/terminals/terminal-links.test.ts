@@ -11,6 +11,10 @@ const describe = (text: string, cwd = '/work/app', options?: LinkOptions) =>
 test.each([
   ['src/main.c:12:5: error: expected ;', ['src/main.c:12:5 -> /work/app/src/main.c|12|5']],
   ['  --> lib/a.rs:3:1', ['lib/a.rs:3:1 -> /work/app/lib/a.rs|3|1']],
+  [
+    'src/äö/b.ts:3 Übersicht.md:7',
+    ['src/äö/b.ts:3 -> /work/app/src/äö/b.ts|3', 'Übersicht.md:7 -> /work/app/Übersicht.md|7'],
+  ],
   ['main.c:12:5: warning', ['main.c:12:5 -> /work/app/main.c|12|5']],
   ['./cart.ts:41:export function', ['./cart.ts:41 -> /work/app/cart.ts|41']],
   ['/srv/x.js:7:2:a: 3', ['/srv/x.js:7:2 -> /srv/x.js|7|2']],

@@ -9,17 +9,19 @@ const OWN = /orvo:\/\/[^\s"'`<>]*/gi
 const PLACE = '(?::\\d+(?:[:-]\\d+)?|#L\\d+(?:-L?\\d+)?)?'
 /** Up to a line's number that its text follows, as a search through files prints them. */
 const REST = `(?:(?!:\\d+:\\D)[^\\s"'\`<>])+${PLACE}`
+/** File names are written in every script, which `\w` doesn't know. */
+const LETTER = String.raw`\p{L}\p{M}\p{N}_`
 /** Each only from the start of a word, the unmistakable ones first. */
 const FILES = [
   `file:\\/\\/${REST}`,
   `(?:[a-z]:[\\\\/]|\\\\\\\\)${REST}`,
   `\\.{1,2}[\\\\/]${REST}`,
   `\\/${REST}`,
-  `~[\\\\/][\\w@.,[\\]\\\\/-]+${PLACE}`,
-  `(?:[\\w@.[\\]-]+[\\\\/])+[\\w@.,[\\]-]*${PLACE}`,
+  `~[\\\\/][${LETTER}@.,[\\]\\\\/-]+${PLACE}`,
+  `(?:[${LETTER}@.[\\]-]+[\\\\/])+[${LETTER}@.,[\\]-]*${PLACE}`,
   // Compilers name a file of the folder that they work in by its name alone.
-  '[\\w@-][\\w@.-]*\\.\\w{1,10}:\\d+(?:[:-]\\d+)?',
-].map(pattern => new RegExp(`(?<![\\w@~./\\\\\\]-])${pattern}`, 'gi'))
+  `[${LETTER}@-][${LETTER}@.-]*\\.\\w{1,10}:\\d+(?:[:-]\\d+)?`,
+].map(pattern => new RegExp(`(?<![${LETTER}@~./\\\\\\]-])${pattern}`, 'giu'))
 const SUFFIXES = [/^(.+?):(\d+):(\d+)$/, /^(.+?):(\d+)-\d+$/, /^(.+?)#L(\d+)(?:-L?\d+)?$/, /^(.+?):(\d+)$/]
 
 /** A link with its place in a text; the end is behind its last letter. */
