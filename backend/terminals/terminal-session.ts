@@ -18,6 +18,7 @@ import {
 import { basename } from 'node:path'
 import { setImmediate as breathe } from 'node:timers/promises'
 import { findBranch } from '../git/branch-of-folder.ts'
+import { hasOpenLine } from './blocks/printed-text.ts'
 import type { StoredBlocks } from './blocks/block-tracker.ts'
 import { ShellBlocks } from './blocks/shell-blocks.ts'
 import type { CommandOrigin, ShellCommandRun } from './blocks/shell-command-run.ts'
@@ -228,7 +229,7 @@ export class TerminalSession {
     const kept = isIdle ? seed.subarray(0, Math.max(prompt, (this.blocks?.shownUpTo ?? 0) - start)) : seed
     this.beginStream(kept, start)
     // The command that ran last has ended, too.
-    const ended = isIdle ? '' : '\x1b]633;D\x07\r\n'
+    const ended = isIdle ? '' : `\x1b]633;D\x07${hasOpenLine(kept) ? '\r\n' : ''}`
     const modes = kept.length ? `${leaveModes(kept)}\x1b[0m${ended}` : ''
     this.printFirst(`${modes}${notice}`)
   }

@@ -123,6 +123,15 @@ export function findPrintedLines(text: string): { from: number; to: number } | n
   return hasVisibleText(lines) && !/\x1b\[\d*A/.test(lines) ? { from, to } : null
 }
 
+/** What a program that fills the screen has drawn. It is gone once that program has ended. */
+// eslint-disable-next-line no-control-regex
+const FULL_SCREEN = /\x1b\[\?1049h[^]*?(?:\x1b\[\?1049l|$)/g
+/** Whether the next output would stand behind text, in the same line. */
+export function hasOpenLine(output: Buffer): boolean {
+  const text = output.toString('latin1').replace(FULL_SCREEN, '')
+  return hasVisibleText(text.slice(text.lastIndexOf('\n') + 1))
+}
+
 /** Without the sign of an open line at the end, which is none of the program's. */
 export function withoutOpenLine(text: string): string {
   const sign = OPEN_LINE.exec(text)
