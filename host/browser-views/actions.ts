@@ -13,6 +13,7 @@ import { type ElementBox, insertText, locateElement, scrollBy } from './page-scr
 import { pageSnapshot } from './page-scripts/page-snapshot.ts'
 import { pauseInWriting, readWritten, writeAgain } from './page-scripts/written-fields.ts'
 import { parseKey } from './parse-key.ts'
+import { pressInPage } from './page-scripts/press-in-page.ts'
 import { pressKeyInPage } from './page-scripts/press-key.ts'
 import type { BrowserViewRegistry, RegisteredView } from './registry.ts'
 import { REF_ATTRIBUTE, runInPage } from './run-in-page.ts'
@@ -143,7 +144,7 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
     const found = await locate(guest, target)
     const [x, y] = [Math.round(found.x), Math.round(found.y)]
     await showCursor(guest, { op: 'click', x, y })
-    for (const type of ['move', 'down', 'up'] as const) await guest.mouse(type, x, y)
+    await runInPage(guest, pressInPage, x, y)
     await rest()
   },
   async type({ guest }, { clear = false, submit, target, text }) {

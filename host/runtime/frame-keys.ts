@@ -1,12 +1,13 @@
 import { guardFrameKeys, isBrowserCommand } from './browser/browser-keys.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
-import { keepLinks, keepMenu, reportPresses, reportTitle } from './browser/own-frames.ts'
+import { keepLinks, keepMenu, reportFocusMoves, reportPresses, reportTitle } from './browser/own-frames.ts'
 
 // A world apart from the page's own scripts, which can neither see nor stop what runs in it.
 const WORLD = 'orvo-keys'
 const REPORT = 'orvoKey'
 const PRESSED = 'pressed'
 const RENAMED = 'renamed'
+const FOCUS_MOVED = 'focusMoved'
 
 /** The keys that an embedded page left to the browser. */
 export interface UnusedKeys {
@@ -23,6 +24,8 @@ interface FrameGuard {
   topFrame: boolean
   unused?: (keys: UnusedKeys) => void
   pressed?: () => void
+  /** The focus has entered or left the page or one of its frames. */
+  focusMoved: () => void
   /** The page has another title. */
   renamed?: () => void
   /** How the names begin of the hosts whose presses are told. */
@@ -40,12 +43,13 @@ export async function guardKeys(
   session: BrowserSession,
   guard: FrameGuard,
 ): Promise<void> {
-  const { topFrame, unused, pressed, renamed, pressHost = '' } = guard
+  const { topFrame, unused, pressed, focusMoved, renamed, pressHost = '' } = guard
   guard.meet?.(session)
   session.on('Runtime.bindingCalled', ({ name, payload }) => {
     if (name !== REPORT) return
     if (payload === PRESSED) pressed?.()
     else if (payload === RENAMED) renamed?.()
+    else if (payload === FOCUS_MOVED) focusMoved()
     else unused?.(JSON.parse(String(payload)) as UnusedKeys)
   })
   // A frame of another site has a process of its own.
@@ -54,6 +58,7 @@ export async function guardKeys(
   })
   const source = `{
     const report = text => globalThis.${REPORT}?.(text);
+    (${String(reportFocusMoves)})(() => report('${FOCUS_MOVED}'));
     if (${Boolean(pressed)} && location.hostname.startsWith('${pressHost}'))
       (${String(reportPresses)})(() => report('${PRESSED}'));
     if (${Boolean(renamed)} && window === top) (${String(reportTitle)})(() => report('${RENAMED}'));

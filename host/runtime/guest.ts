@@ -9,7 +9,6 @@ import type { GuestCapture, GuestPage, GuestState, Off } from './types.ts'
 /** The page starts each embedded page at an address that names its number and its store. */
 export const GUEST_START = 'about:blank#g'
 const CAPTURE_MS = 5000
-const INPUT_MS = 500
 /** How long an address may still be what the person has just asked for. */
 const PRESS_MS = 1000
 let dialogs = 0
@@ -45,6 +44,8 @@ export class Guest implements GuestPage {
   /** When a page last got a click or a key; of artifacts only their own. */
   private pressedAt = -Infinity
   private gaveFileAt: number | null = null
+  /** Being captured, the page believes that it has the focus. */
+  private isPosing = false
   /** What the page waits for until somebody answers. */
   private dialog: number | null = null
   private readonly current: GuestState = {
@@ -124,6 +125,9 @@ export class Guest implements GuestPage {
         topFrame: true,
         unused: keys => this.events.emit('shortcut', keys),
         pressed: () => (this.pressedAt = performance.now()),
+        focusMoved: () => {
+          if (!this.isPosing) this.events.emit('focusMoved')
+        },
         renamed: () => this.refresh(),
         pressHost: this.partition === ARTIFACT_PARTITION ? 'orvo-a-' : '',
         meet: session => this.followFrames(session),
@@ -265,22 +269,23 @@ export class Guest implements GuestPage {
     return executionContextId
   }
 
-  async mouse(type: 'move' | 'down' | 'up', x: number, y: number): Promise<void> {
-    const event = { move: 'mouseMoved', down: 'mousePressed', up: 'mouseReleased' }[type]
-    const button = type === 'move' ? {} : { button: 'left', clickCount: 1 }
-    const sent = this.session.send('Input.dispatchMouseEvent', { type: event, x, y, ...button })
-    // While fingers are imitated, and while the page stops for a question, the browser answers late or never.
-    await Promise.race([sent, new Promise(resolve => setTimeout(resolve, INPUT_MS))])
+  async capture(options: Parameters<GuestPage['capture']>[0] = {}): Promise<GuestCapture> {
+    this.isPosing = true
+    try {
+      // Else a page that nobody sees is never drawn.
+      await this.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+      return await this.shoot(options)
+    } finally {
+      this.session.post('Emulation.setFocusEmulationEnabled', { enabled: false })
+      this.isPosing = false
+    }
   }
-  async capture({
+  private async shoot({
     fullPage = false,
     maxWidth,
     maxHeight = Infinity,
     quality,
-  }: Parameters<GuestPage['capture']>[0] = {}): Promise<GuestCapture> {
-    const { session } = this
-    // Else a page that nobody sees is never drawn.
-    await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+  }: NonNullable<Parameters<GuestPage['capture']>[0]>): Promise<GuestCapture> {
     const { cssContentSize, cssVisualViewport } = await this.session.send<{
       cssContentSize: { width: number; height: number }
       cssVisualViewport: { clientWidth: number; clientHeight: number; pageX: number; pageY: number }
@@ -302,10 +307,7 @@ export class Guest implements GuestPage {
       const message = 'The page could not be captured while it is hidden.'
       timer = setTimeout(() => reject(new Error(message)), CAPTURE_MS)
     })
-    const { data } = await Promise.race([shot, late]).finally(() => {
-      clearTimeout(timer)
-      session.post('Emulation.setFocusEmulationEnabled', { enabled: false })
-    })
+    const { data } = await Promise.race([shot, late]).finally(() => clearTimeout(timer))
     return {
       data: Buffer.from(data, 'base64'),
       width: Math.round(width * scale),

@@ -23,6 +23,7 @@ export class GuestPages {
   constructor(
     private readonly pipe: BrowserPipe,
     userDataDir: string,
+    private readonly focusMoved = () => {},
   ) {
     const { root } = pipe
     this.downloads = new Downloads(root, join(userDataDir, 'downloads'), frame => {
@@ -79,6 +80,7 @@ export class GuestPages {
   private async adopt(targetId: string, id: number, partition: string): Promise<void> {
     const [session] = await Promise.all([this.pipe.attach(targetId), this.downloads.prepare()])
     const guest = new Guest(id, partition, targetId, session, this.pipe, this.downloads)
+    guest.on('focusMoved', this.focusMoved)
     await guest.start()
     this.byTarget.set(targetId, guest)
     this.events.emit('guest', guest)
@@ -90,6 +92,7 @@ export class GuestPages {
     const guest = new Guest(--this.lastWindow, partition, targetId, session, this.pipe, this.downloads, true)
     // It may close at any time.
     this.byTarget.set(targetId, guest)
+    guest.on('focusMoved', this.focusMoved)
     await guest.start()
     opener.tell('opened', guest)
     void guest.destroyed.then(() => opener.refresh())
@@ -105,6 +108,16 @@ export class GuestPages {
     if (guest) return guest.ledTo === url
     const around = [...this.byTarget.values()].find(one => one.holds(frame))
     return around?.state().url.startsWith(FILE_ORIGIN) ?? false
+  }
+  /** Whether the person is in one of them. A page that hangs answers nothing, so the first that has the focus is enough. */
+  haveFocus(): Promise<boolean> {
+    const asked = [...this.byTarget.values()].map(async guest => {
+      if (!(await guest.evaluate('document.hasFocus()', { apart: true }))) throw new Error('elsewhere')
+    })
+    return Promise.any(asked).then(
+      () => true,
+      () => false,
+    )
   }
   get(id: number): GuestPage | undefined {
     return [...this.byTarget.values()].find(guest => guest.id === id)

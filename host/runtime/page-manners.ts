@@ -87,26 +87,6 @@ export function teachManners(report: (channel: string, ...args: unknown[]) => vo
     return null
   }
 
-  // An embedded page that has the keyboard took it from this one, but not from the window; what comes then isn't told.
-  let isFocused = true
-  let watching: ReturnType<typeof setInterval> | undefined
-  const tellFocus = (now: boolean) => {
-    if (now !== isFocused) report('runtime:focus', now)
-    isFocused = now
-  }
-  addEventListener('focus', () => {
-    clearInterval(watching)
-    tellFocus(true)
-  })
-  addEventListener('blur', () => {
-    clearInterval(watching)
-    // Only after this event is it known where the keyboard went.
-    setTimeout(() => {
-      if (document.activeElement?.tagName.endsWith('FRAME'))
-        watching = setInterval(() => tellFocus(document.hasFocus()), 300)
-      tellFocus(document.hasFocus())
-    })
-  })
   addEventListener('resize', () => report('runtime:resize'))
 
   // In its last moment a page that is loaded anew isn't heard any more: what still has to be saved goes before.

@@ -89,8 +89,8 @@ async function start(
     coverUntilPainted(pipe.pid, new Promise<void>(resolve => (markPainted = resolve)))
 
   const answers = new Map<string, Answer>()
-  const windows = new Windows(pipe, pageOrigin, answers)
-  const guests = new GuestPages(pipe, place.userDataDir)
+  const windows = new Windows(pipe, pageOrigin, answers, () => guests.haveFocus())
+  const guests = new GuestPages(pipe, place.userDataDir, () => windows.readFocus())
   server.answerPrivate = answerPrivately(server, options.schemes, pageOrigin, frame => windows.byFrame(frame))
 
   async function findFirst(): Promise<Target> {

@@ -144,8 +144,6 @@ export interface GuestPage {
   evaluate(script: string, options?: { apart?: boolean }): Promise<unknown>
   /** What comes out, copied as its own JSON; as text where it has none. */
   evaluateToJson(script: string): Promise<unknown>
-  /** Keys have no such way: the browser gives them to whatever has the keyboard, which may be our own page. */
-  mouse(type: 'move' | 'down' | 'up', x: number, y: number): Promise<void>
   capture(options?: {
     fullPage?: boolean
     maxWidth?: number

@@ -29,6 +29,7 @@ export class BrowserWindow implements AppWindow {
   readonly closed: Promise<void>
   readonly events = new EventEmitter()
   focused = true
+  private focusReads = 0
 
   private markClosed!: () => void
   private readonly health: PageHealth
@@ -110,10 +111,7 @@ export class BrowserWindow implements AppWindow {
   }
 
   private takeMessage(channel: string, args: unknown[]): void {
-    if (channel === 'runtime:focus') {
-      this.focused = Boolean(args[0])
-      this.events.emit(this.focused ? 'focus' : 'blur')
-    } else if (channel === 'runtime:resize') {
+    if (channel === 'runtime:resize') {
       this.events.emit('resize')
       this.keepMinimum().catch(() => {})
     } else if (channel === 'runtime:openUrl') this.events.emit('openUrl', args[0])
@@ -121,6 +119,18 @@ export class BrowserWindow implements AppWindow {
       void (async () => this.answers.get(channel)?.(this, ...(args as never[])))().catch(error =>
         console.error(`[window] ${channel} failed:`, error),
       )
+  }
+
+  /** The window is in use while the focus is in its page or in one that is embedded there, which the page itself can't see. */
+  async readFocus(isInGuest: () => Promise<boolean>): Promise<void> {
+    const read = ++this.focusReads
+    const { result } = await this.session.send<{ result: { value?: unknown } }>('Runtime.evaluate', {
+      expression: `document.hasFocus() || (document.activeElement?.matches('controlledframe') ? 'guest' : false)`,
+    })
+    const focused = result.value === 'guest' ? await isInGuest() : Boolean(result.value)
+    if (read !== this.focusReads || focused === this.focused) return
+    this.focused = focused
+    this.events.emit(focused ? 'focus' : 'blur')
   }
 
   send(channel: string, ...args: unknown[]): boolean {

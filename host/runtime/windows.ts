@@ -34,6 +34,7 @@ export class Windows {
     private readonly pipe: BrowserPipe,
     private readonly pageOrigin: string,
     private readonly answers: ReadonlyMap<string, Answer>,
+    private readonly isInGuest: () => Promise<boolean>,
   ) {
     const { root } = pipe
     this.zoom = new PageZoom(pipe, pageOrigin)
@@ -132,7 +133,7 @@ export class Windows {
       session.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }).then(release),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Inspector.enable'),
-      guardKeys(this.pipe, session, { topFrame: false }),
+      guardKeys(this.pipe, session, { topFrame: false, focusMoved: () => this.readFocus() }),
     ])
     return window
   }
@@ -145,6 +146,10 @@ export class Windows {
         this.pipe.root.post('Target.closeTarget', { targetId })
   }
 
+  /** The focus has moved in one of the windows or embedded pages, or between them. */
+  readFocus(): void {
+    for (const window of this.open.values()) window.readFocus(this.isInGuest).catch(() => {})
+  }
   byFrame(frame: string): BrowserWindow | undefined {
     return this.open.get(frame)
   }

@@ -227,6 +227,28 @@ test('an agent asks once, then reads and clicks a page, also while another tab i
   expect(existsSync(join(app.folder, 'home', 'Downloads'))).toBe(false)
 })
 
+test('an agent presses a page without taking the focus from who writes, and the window stays in use with its pages', async () => {
+  await openShop()
+  await address().click()
+  await page.keyboard.type('first')
+  await page.evaluate(async () => {
+    const id = document.querySelector<HTMLElement>('[data-browser-view-slot]')!.dataset.browserViewSlot!
+    await window.sidecar!.browserView!.act(id, { type: 'click', target: { selector: '#buy' } })
+  })
+  await page.keyboard.type(' second')
+  expect([await inPage('out.textContent'), await address().inputValue()]).toEqual(['Bought', 'first second'])
+
+  // The tool that drives the window makes it believe that it always has the focus.
+  const session = await page.context().newCDPSession(page)
+  await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
+  await press(20)
+  await expect.poll(() => inPage('document.hasFocus()')).toBe(true)
+  const isInUse = () =>
+    page.evaluate(() => [document.hasFocus(), document.documentElement.dataset.windowInactive])
+  await expect.poll(isInUse).toEqual([false, undefined])
+  expect(await page.evaluate(() => window.sidecar!.window.isFocused())).toBe(true)
+})
+
 test('a page that crashes takes only its pane with it', async () => {
   await openShop()
   const session = await page.context().browser()!.newBrowserCDPSession()

@@ -290,8 +290,7 @@ test('no page leads its frame where it has no business', async () => {
   await expect.poll(() => guest.state().url).toBe('file:///home/other.html')
   expect(await leave(artifact, ARTIFACT.replaceAll('1', '2'))).toBe(`${ARTIFACT}/`)
   expect(await leave(artifact, `${web}?secret`)).toBe(`${ARTIFACT}/`)
-  await artifact.mouse('down', 5, 5)
-  await artifact.mouse('up', 5, 5)
+  await page.locator('controlledframe').last().click()
   expect(await leave(artifact, `${web}?asked`)).toBe(`${ARTIFACT}/`)
   await expect
     .poll(() => wished)

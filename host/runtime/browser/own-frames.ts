@@ -7,6 +7,11 @@ export function reportPresses(report: () => void): void {
     addEventListener(type, event => event.isTrusted && report(), true)
 }
 
+/** The browser tells nobody outside when the focus enters or leaves a frame. */
+export function reportFocusMoves(report: () => void): void {
+  for (const type of ['focus', 'blur']) addEventListener(type, report)
+}
+
 /** The browser says nothing of a page that is called otherwise after it has loaded. */
 export function reportTitle(report: () => void): void {
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -1,7 +1,7 @@
-import { useWindowFocus } from '@vueuse/core'
 import { computed, nextTick, watch } from 'vue'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { markedUnreadThreads } from '@/store/ai/thread-summaries.ts'
+import { useWindowInUse } from '@/platform/window-in-use.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { TranscriptScroll } from './Transcript/useTranscriptScroll.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
@@ -38,13 +38,13 @@ export function useThreadReading(options: {
     },
     { immediate: true },
   )
-  const isWindowFocused = useWindowFocus()
+  const isWindowInUse = useWindowInUse()
   watch(
     () => {
       const { archived, unreadBadge } = session.value ?? {}
       // An answer is read beside the pane at work as well, but not from another program; a question wants somebody to come.
       const isBeside = isEmbedded ? isRead.value : dataVisible.value
-      const isNoticed = unreadBadge === 'completion' ? isBeside && isWindowFocused.value : isRead.value
+      const isNoticed = unreadBadge === 'completion' ? isBeside && isWindowInUse.value : isRead.value
       return !!unreadBadge && isNoticed && !archived && !markedUnreadThreads.has(threadId())
     },
     isNoticed => isNoticed && markRead(),

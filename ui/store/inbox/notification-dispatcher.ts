@@ -3,12 +3,8 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { toRaw } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { scriptInboxKey } from '@/model/terminals/script-ids.ts'
-import {
-  getActivePlatformAdapter,
-  hasBackend,
-  invokeBackend,
-  isRemoteControlClient,
-} from '@/platform/backend-bridge.ts'
+import { getActivePlatformAdapter, hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
+import { useWindowInUse } from '@/platform/window-in-use.ts'
 import { getInboxNotifier, isInboxTarget } from './notifier-slot.ts'
 import { type NotificationOptions, showSystemNotification } from './system-notifications.ts'
 
@@ -31,13 +27,8 @@ const dispatchers = new WeakMap<object, NotificationDispatcher>()
 export function createNotificationDispatcher(state: AppState): NotificationDispatcher {
   const known = dispatchers.get(toRaw(state))
   if (known) return known
-  let isFocused = true
-  let isStarted = false
 
-  function isAppForegrounded(): boolean {
-    if (hasBackend() && !isRemoteControlClient()) return isFocused
-    return document.visibilityState === 'visible' && document.hasFocus()
-  }
+  const isAppForegrounded = () => useWindowInUse().value
   function shouldNotify(): boolean {
     if (!hasBackend() || (isAppForegrounded() && !getInboxNotifier(state)?.isEnabled())) return false
     return getActivePlatformAdapter().notification.runtimeDelivery !== 'serverPush'
@@ -74,16 +65,7 @@ export function createNotificationDispatcher(state: AppState): NotificationDispa
     }
 
   const dispatcher: NotificationDispatcher = {
-    init() {
-      if (isStarted || !hasBackend()) return
-      isStarted = true
-      const { window } = getActivePlatformAdapter()
-      window.isFocused().then(
-        focused => (isFocused = focused),
-        () => {},
-      )
-      window.onFocusChanged(focused => (isFocused = focused))
-    },
+    init: () => void useWindowInUse(),
     isAppForegrounded,
     shouldNotify,
     sendNotification,

@@ -1,17 +1,18 @@
 import { createSharedComposable } from '@vueuse/core'
-import { onMounted, onScopeDispose, reactive, toRefs, type ToRefs } from 'vue'
+import { onMounted, onScopeDispose, reactive, type Ref, toRefs, type ToRefs } from 'vue'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
+import { useWindowInUse } from '@/platform/window-in-use.ts'
 import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
 
 interface WindowChromeState {
   /** The page runs in a desktop window that it can act on. */
   isDesktop: boolean
-  isFocused: boolean
   isMaximized: boolean
   isFullscreen: boolean
   hostPlatform: string
 }
 export interface WindowChrome extends ToRefs<WindowChromeState> {
+  isFocused: Readonly<Ref<boolean>>
   handleClose: () => Promise<void>
   handleMinimize: () => Promise<void>
   handleToggleMaximize: () => Promise<void>
@@ -33,7 +34,6 @@ export function getHostPlatform(): string {
 export const useWindowChrome = createSharedComposable((): WindowChrome => {
   const state = reactive<WindowChromeState>({
     isDesktop: false,
-    isFocused: true,
     isMaximized: false,
     isFullscreen: false,
     hostPlatform: getHostPlatform(),
@@ -55,20 +55,15 @@ export const useWindowChrome = createSharedComposable((): WindowChrome => {
   }
 
   const releases: (() => void)[] = []
-  onMounted(async () => {
+  onMounted(() => {
     state.hostPlatform = getHostPlatform()
     const host = supportedWindow()
     if (!host) return
     state.isDesktop = true
     const onResize = () => void refresh()
     window.addEventListener('resize', onResize)
-    releases.push(
-      () => window.removeEventListener('resize', onResize),
-      host.onResized(onResize),
-      host.onFocusChanged(focused => (state.isFocused = focused)),
-    )
+    releases.push(() => window.removeEventListener('resize', onResize), host.onResized(onResize))
     void refresh()
-    state.isFocused = await host.isFocused()
   })
   onScopeDispose(() => {
     newest++
@@ -77,6 +72,7 @@ export const useWindowChrome = createSharedComposable((): WindowChrome => {
 
   return {
     ...toRefs(state),
+    isFocused: useWindowInUse(),
     handleClose: async () => supportedWindow()?.close(),
     handleMinimize: async () => supportedWindow()?.minimize(),
     handleToggleMaximize: async () => {
