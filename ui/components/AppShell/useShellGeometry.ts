@@ -1,4 +1,4 @@
-import { computed, type ComputedRef, type CSSProperties, type Ref, watchEffect } from 'vue'
+import { computed, type ComputedRef, type CSSProperties, type Ref, watch, watchEffect } from 'vue'
 import { useObservedSize } from '@/components/Common/useObservedSize.ts'
 import { useRailWidth } from '@/components/Rail/useRailWidth.ts'
 import { LEAST_EXPLORER_PX } from '@/model/explorer/explorer-pane.ts'
@@ -22,7 +22,7 @@ export interface ShellGeometry {
 
 /** The measures that everything around the workspace shares. */
 export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): ShellGeometry {
-  const { state, pinnedRailShown } = useVelmora()
+  const { state, pinnedRailShown, setShelfRoom } = useVelmora()
   const { explorerCollapsed, railInFloatingExplorer, splitSidebarSize } = useExplorerPaneLayout()
   // It fills the window.
   const { width: shellPx } = useObservedSize(shell, { width: window.innerWidth, height: window.innerHeight })
@@ -58,8 +58,8 @@ export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): Shel
       maxPx: fit.value.maxPx,
     }
   })
+  watch(() => fit.value.fits, setShelfRoom, { immediate: true })
   watchEffect(() => {
-    pinnedRailPlace.fits = fit.value.fits
     pinnedRailPlace.side = shelf.value.side
     pinnedRailPlace.widthPx = shelf.value.widthPx
   })

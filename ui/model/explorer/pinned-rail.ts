@@ -41,8 +41,9 @@ export function activatePinnedRailView(rail: PinnedRailState, view: PinnableRail
   rail.pinnedRailHidden = false
 }
 export function addPinnedRailView(rail: PinnedRailState, view: PinnableRailView): void {
-  if (!rail.pinnedRailViews.includes(view)) rail.pinnedRailViews.push(view)
   activatePinnedRailView(rail, view)
+  // Last, so that at no moment the view stands neither in the column nor on the shelf: it would give its focus away.
+  if (!rail.pinnedRailViews.includes(view)) rail.pinnedRailViews.push(view)
 }
 export function removePinnedRailView(rail: PinnedRailState, view: PinnableRailView): void {
   rail.pinnedRailViews = toggleListMember(rail.pinnedRailViews, view, false)

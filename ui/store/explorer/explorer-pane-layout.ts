@@ -1,5 +1,6 @@
-import { useEventListener, useWindowFocus } from '@vueuse/core'
+import { useEventListener } from '@vueuse/core'
 import { computed, effectScope, ref, watch, type ComputedRef, type Ref, type WritableComputedRef } from 'vue'
+import { useWindowInUse } from '@/platform/window-in-use.ts'
 import { useLayoutMode } from '../app/layout-mode.ts'
 import { state } from '../app/state.ts'
 import { clampExplorerPaneSize } from '@/model/explorer/explorer-pane.ts'
@@ -31,7 +32,7 @@ export interface ExplorerPaneLayout {
 function create(): ExplorerPaneLayout {
   const open = ref(false)
   const panel = ref<HTMLElement | null>(null)
-  const windowFocused = useWindowFocus()
+  const isWindowInUse = useWindowInUse()
   const { isMobile } = useLayoutMode()
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -67,9 +68,10 @@ function create(): ExplorerPaneLayout {
     get: () => state.explorerPane.collapsed,
     set: collapsed => (state.explorerPane.collapsed = collapsed),
   })
-  const hoverEnabled = computed(() => explorerCollapsed.value && windowFocused.value)
-  watch([explorerCollapsed, windowFocused], ([collapsed, focused]) => {
-    if (!collapsed || !focused) close()
+  const hoverEnabled = computed(() => explorerCollapsed.value && isWindowInUse.value)
+  watch([explorerCollapsed, isWindowInUse], ([collapsed, inUse]) => {
+    // With the focus in it, it stays: after Alt+Tab and back the next words belong there.
+    if (!collapsed || (!inUse && !belongs(document.activeElement))) close()
   })
 
   return {

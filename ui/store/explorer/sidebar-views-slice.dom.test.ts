@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { watch } from 'vue'
 import { createAppState } from '../app/state.ts'
 import { pinnedRailPlace } from './pinned-rail-place.ts'
 import { createSidebarViewsSlice } from './sidebar-views-slice.ts'
@@ -39,4 +40,31 @@ test('a view stands in the explorer column or in the column of its own, never in
   expect(shown()).toEqual(['explorer', 'ai'])
   views.setSidebarView('gettingStarted')
   expect(shown()).toEqual(['explorer', 'ai'])
+})
+
+test('a view in which somebody writes is never out of sight while it changes its column', () => {
+  const state = createAppState()
+  const views = createSidebarViewsSlice(state)
+  views.offerRailViews(['ai'])
+  views.setSidebarView('ai')
+  const slot = document.createElement('div')
+  slot.innerHTML = '<input>'
+  document.body.append(slot)
+  pinnedRailPlace.slot = slot
+  const seen: boolean[] = []
+  watch(
+    () => views.isRailViewShown('ai'),
+    isShown => seen.push(isShown),
+    { flush: 'sync' },
+  )
+  views.pinRailView('ai')
+  slot.querySelector('input')!.focus()
+  views.setShelfRoom(false)
+  expect(views.sidebarView.value).toBe('ai')
+  views.setShelfRoom(true)
+  expect(views.pinnedRailShown.value).toBe('ai')
+  views.unpinRailView('ai')
+  expect([views.sidebarView.value, seen]).toEqual(['ai', []])
+  slot.remove()
+  pinnedRailPlace.slot = null
 })

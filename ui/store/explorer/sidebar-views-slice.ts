@@ -31,6 +31,8 @@ export interface SidebarViewsSlice {
   isRailViewPinned: (view: PinnableRailView) => boolean
   isRailViewShown: (view: RailView) => boolean
   setSidebarView: (view: SidebarView) => void
+  /** Whether the window is wide enough for the shelf. */
+  setShelfRoom: (fits: boolean) => void
   toggleRailView: (view: PinnableRailView) => void
   pinRailView: (view: PinnableRailView) => void
   unpinRailView: (view: PinnableRailView) => void
@@ -72,6 +74,9 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
 
   /** By the inbox, or by a pane that fills the window. */
   const isCovered = () => !!state.inbox?.open || state.fullscreenPane !== null
+  /** The column may be hidden itself. */
+  const isInColumn = (view: SidebarView) =>
+    sidebarView.value === view && useExplorerPaneLayout().isExplorerVisible.value
   function setSidebarView(view: SidebarView): void {
     if (view !== 'explorer' && !isAvailable(view)) return
     closeInbox(state)
@@ -86,7 +91,7 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
   }
   /** Goes back to the explorer from what is in front of the person already. */
   function toggle(view: RailView, isSame: boolean, choose: () => unknown): void {
-    if (isSame && sidebarView.value === view && !isCovered()) return setSidebarView('explorer')
+    if (isSame && isInColumn(view) && !isCovered()) return setSidebarView('explorer')
     choose()
     setSidebarView(view)
   }
@@ -99,19 +104,31 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
     isRailViewPinned: isPinned,
     isRailViewShown: isShown,
     setSidebarView,
+    setShelfRoom(fits) {
+      const view = pinnedRailShown.value
+      // With the focus in it, the view goes on in the explorer's column.
+      if (!fits && view && pinnedRailPlace.slot?.contains(document.activeElement)) {
+        state.explorer.sidebarView = view
+        useExplorerPaneLayout().revealFloatingExplorer()
+      }
+      pinnedRailPlace.fits = fits
+    },
     toggleRailView(view) {
       // What is covered isn't seen.
       if (isCovered()) setSidebarView(view)
       else if (pinnedRailShown.value === view) state.explorer.pinnedRailHidden = true
-      else setSidebarView(sidebarView.value === view ? 'explorer' : view)
+      else setSidebarView(isInColumn(view) ? 'explorer' : view)
     },
     pinRailView(view) {
       if (!isAvailable(view)) return
       addPinnedRailView(state.explorer, view)
-      if (state.explorer.sidebarView === view) state.explorer.sidebarView = 'explorer'
+      // Without room for the shelf it goes on in the column.
+      if (isDocked(view) && state.explorer.sidebarView === view) state.explorer.sidebarView = 'explorer'
     },
     unpinRailView(view) {
       if (!isPinned(view)) return
+      // Before it leaves the shelf, so that the view is shown all the time and keeps its focus.
+      state.explorer.sidebarView = view
       removePinnedRailView(state.explorer, view)
       setSidebarView(view)
     },
