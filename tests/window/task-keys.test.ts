@@ -1,0 +1,56 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { makeTestFolder, openApp } from '../support/open-app.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+
+/** A key each 110 ms, as a hand types. */
+const delay = 110
+
+test('after a sub-task the next title is no comment, and a held Enter opens "Delete" without confirming it', async () => {
+  const folder = makeTestFolder()
+  const path = join(folder, 'home', 'shop')
+  mkdirSync(path)
+  const app = await openApp({ folder })
+  onTestFinished(async () => {
+    await app.quit()
+    await removeFolder(folder)
+  })
+  const { page } = app
+  const { keyboard } = page
+  await page.evaluate(cwd => window.sidecar!.invoke('add_project', { path: cwd }), path)
+  await page.reload()
+  await page.getByRole('treeitem', { name: 'shop' }).first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'View all tasks' }).click()
+  const title = page.getByRole('textbox', { name: 'Title' })
+  async function write(text: string): Promise<void> {
+    await title.waitFor()
+    await keyboard.type(text, { delay })
+    await keyboard.press('Control+Enter')
+    await title.waitFor({ state: 'hidden' })
+  }
+  await page.getByRole('button', { name: 'New task', exact: true }).click()
+  await write('Parent')
+  const card = page.locator('[data-task-card][aria-label="#1 Parent"]')
+  await card.click()
+  const add = page.getByRole('button', { name: 'Add sub-task' })
+  await add.click()
+  await write('First')
+  await expect.poll(() => add.evaluate(button => button === document.activeElement)).toBe(true)
+  await keyboard.type('Second', { delay })
+  expect(await page.getByRole('textbox', { name: /^Leave a comment/ }).innerText()).not.toContain('Second')
+
+  await keyboard.press('Escape')
+  await card.focus()
+  await keyboard.press('Shift+F10')
+  await page.getByRole('menuitem', { name: 'Delete…' }).focus()
+  // Pressed again without being let go, the key repeats.
+  for (let times = 0; times < 10; times++) {
+    await keyboard.down('Enter')
+    await page.waitForTimeout(times ? 30 : 400)
+  }
+  await keyboard.up('Enter')
+  await page.getByRole('dialog', { name: /^Delete task/ }).waitFor()
+  await keyboard.press('Enter')
+  await card.waitFor({ state: 'detached' })
+})
