@@ -13,7 +13,7 @@ import { computed, type ComputedRef, type Ref, ref, type ShallowRef, watch } fro
 import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 import { isWordKey } from '@/commands/shortcuts/word-key.ts'
 import { focusOnceMade, takeCaret } from '@/platform/editor-focus.ts'
-import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
+import { isKeyboardFree } from '@/components/Common/Keyboard/keyboard-return.ts'
 import { composerText, takeWordBack } from './composer-document.ts'
 import { appAiContextNode, mentionNode, paneContextNode } from './composer-nodes.ts'
 import { composerPaste } from './composer-paste.ts'

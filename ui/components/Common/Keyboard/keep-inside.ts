@@ -1,5 +1,5 @@
 import { canHoldFocus } from '@/platform/editor-focus.ts'
-import { CONTROLS } from './menu-focus.ts'
+import { CONTROLS } from './keyboard-return.ts'
 
 /** Tab goes round in what covers the rest, instead of on into what nobody sees. */
 export function keepInside(place: HTMLElement, event: KeyboardEvent): void {

@@ -1,6 +1,6 @@
 import { nextTick, watch } from 'vue'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
-import { isKeyboardFree } from './keep-keyboard.ts'
+import { isKeyboardFree } from './keyboard-return.ts'
 
 /** A text was edited in its place: the field is gone, and the keyboard goes back to the button that began it. */
 export function useFocusAfterEdit(

@@ -4,10 +4,11 @@ const FADE_MS = 150
 
 /** What is left is a picture: nobody finds it, presses it or writes in it. */
 function becomePicture(box: HTMLElement): void {
+  const holder = document.activeElement
+  // While the box still is a dialog: as one it gives the focus back.
+  if (holder instanceof HTMLElement && box.contains(holder)) holder.blur()
   for (const name of box.getAttributeNames()) if (!/^(?:class|style)$/.test(name)) box.removeAttribute(name)
   box.inert = true
-  const holder = document.activeElement
-  if (holder instanceof HTMLElement && box.contains(holder)) holder.blur()
 }
 function fade(box: HTMLElement, remove: () => void): void {
   if (matchMedia('(prefers-reduced-motion: reduce)').matches) return remove()

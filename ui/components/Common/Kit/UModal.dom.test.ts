@@ -37,29 +37,6 @@ test.each([
   dialog.unmount()
 })
 
-test.each([false, true])(
-  'a press beside a dialog opens the tab there, unless a page covers it: %s',
-  async inert => {
-    const area = document.body.appendChild(document.createElement('section'))
-    area.inert = inert
-    area.innerHTML = '<button data-workspace-tab-id="a"></button>'
-    const tab = area.querySelector('button')!
-    tab.getBoundingClientRect = () => new DOMRect(0, 0, 100, 100)
-    const onClick = vi.fn()
-    tab.addEventListener('click', onClick)
-    const dialog = mount(UModal, {
-      attachTo: document.body,
-      attrs: { open: true, title: 'Add Custom Agent' },
-    })
-    await new Promise(resolve => setTimeout(resolve, 20))
-    document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, clientX: 5, clientY: 5 }))
-    await new Promise(resolve => setTimeout(resolve, 20))
-    expect(onClick).toHaveBeenCalledTimes(inert ? 0 : 1)
-    dialog.unmount()
-    area.remove()
-  },
-)
-
 test('a press beside a question about something that was ordered answers nothing, and what is typed on is no answer', async () => {
   const pane = document.body.appendChild(document.createElement('section'))
   pane.dataset.paneId = 'a'

@@ -8,31 +8,32 @@ import { changesInDialog } from './dialog-changes.ts'
 import { FadingBox } from './FadingBox.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
-/** What is written elsewhere in a dialog only searches. */
+/** Any other field in a dialog only searches. */
 const FIELDS = 'form input, textarea'
-const WRITTEN_IN = `:is(${FIELDS}):read-write`
+/** Where the focus begins in a dialog, the best first. The kit would take the button that closes it. */
+const FIRST_STOPS = [
+  '[data-autofocus], [autofocus]:not(:disabled)',
+  `:is(${FIELDS}):read-write`,
+  '[data-slot="body"] :is(button, input, select, [tabindex="0"]):not([tabindex="-1"], :disabled)',
+]
 
-/** The kit would begin at the cross, and a field with "autofocus" only comes a moment later, when a quick hand has begun its name. */
-function beginInField(event: Event): void {
+function focusFirstStop(event: Event): void {
   if (event.defaultPrevented) return
   const dialog = event.target as Element
-  const field = dialog.querySelector<Field>('[data-autofocus]') ?? dialog.querySelector<Field>(WRITTEN_IN)
-  if (!field) return
+  const stop = FIRST_STOPS.map(stops => dialog.querySelector<HTMLElement>(stops)).find(Boolean)
+  if (!stop) return
   event.preventDefault()
-  field.focus()
+  stop.focus()
 }
 
-/**
- * A click beside a dialog and Escape are easily slips: the one closes none in which something was written,
- * the other asks first. Only "Cancel" says that nothing of it is wanted.
- */
+/** A dialog in which something was written stays when somebody presses beside it, and asks before Escape closes it. */
 export default defineComponent({
   name: 'UModal',
   inheritAttrs: false,
   props: {
-    /** What was written is there again the next time, or under way: closing loses nothing. */
+    /** Closing loses nothing: the words are there again the next time, or being sent. */
     dataKeepsWords: Boolean,
-    /** No press beside it is an answer. */
+    /** A press beside the dialog must not count as "no". */
     dataNeedsAnswer: Boolean,
   },
   emits: ['update:open'],
@@ -48,19 +49,16 @@ export default defineComponent({
       [...originals].some(([field, original]) => field.isConnected && field.value !== original)
     const name = () => (typeof attrs.title === 'string' ? attrs.title : 'a dialog')
     noteWordsAtRisk(() => (!isKeptWritten && !props.dataKeepsWords && hasWords() ? name() : null))
+    const mayDiscard = () =>
+      askConfirmation({
+        title: 'Discard what you wrote?',
+        description: `It is lost with “${name()}”.`,
+        confirmLabel: 'Discard',
+        confirmColor: 'error',
+      })
     async function change(open: boolean): Promise<void> {
-      const isMeant =
-        open ||
-        props.dataKeepsWords ||
-        !hasWords() ||
-        (await askConfirmation({
-          title: 'Discard what you wrote?',
-          description: `It is lost with “${name()}”.`,
-          confirmLabel: 'Discard',
-          confirmColor: 'error',
-        }))
-      if (isMeant !== true) return
-      emit('update:open', open)
+      const isSafe = open || props.dataKeepsWords || !hasWords()
+      if (isSafe || (await mayDiscard()) === true) emit('update:open', open)
     }
     const content = {
       as: attrs.transition === false ? undefined : FadingBox,
@@ -77,7 +75,7 @@ export default defineComponent({
         KitModal as object,
         {
           ...attrs,
-          content: mergeProps(content, { ...(attrs.content as object) }, { onOpenAutoFocus: beginInField }),
+          content: mergeProps(content, { ...(attrs.content as object) }, { onOpenAutoFocus: focusFirstStop }),
           'onUpdate:open': change,
         },
         slots,

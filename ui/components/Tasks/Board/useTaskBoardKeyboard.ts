@@ -5,7 +5,7 @@ import {
   isContextMenuKey,
   openContextMenuFromKeyboard,
 } from '@/components/Common/Keyboard/context-menu-key.ts'
-import { isKeyboardFree } from '@/components/Common/Keyboard/keep-keyboard.ts'
+import { isKeyboardFree } from '@/components/Common/Keyboard/keyboard-return.ts'
 import { nextBoardFocus } from '@/model/tasks/board-layout.ts'
 import type { TaskColumn } from '@/model/tasks/task-display.ts'
 import { announce } from '@/platform/announcer.ts'

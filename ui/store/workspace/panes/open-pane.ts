@@ -180,6 +180,8 @@ export function createOpenPaneResolver(
       if (created) hooks.onPanePlaced?.(opening)
       // Who changed a tab has focused its pane already.
       if (focus && via !== 'placed' && via !== 'gitReuse') context.focusPane(address.tabId, address.paneId)
+      // It may be the active pane already, while the keyboard is elsewhere.
+      if (focus && !created) context.requestPaneFocus(address.paneId)
       // The person goes on where they were, if that is still there.
       const isLeft = via === 'placed' && before !== null && before !== address.paneId
       if (isLeft && activeTabId === address.tabId && findLeaf(getTab(state, activeTabId).root, before)) {
