@@ -13,8 +13,10 @@ export const CONTROLS =
 const RAIL = '[data-shortcut-scope="aiRailPane"]'
 const NOTICES = '.velmora-toast-overlay'
 const DIALOGS = '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type])'
+/** Has the focus until what somebody opens can take it (`landing.ts`). */
+const LANDING = '[data-landing]'
 /** These have the focus for a while, and lead back to where it came from. */
-const LAYERS = `${DIALOGS}, ${NOTICES}, [data-inbox-overlay], [data-name-field], [data-landing]`
+const LAYERS = `${DIALOGS}, ${NOTICES}, ${LANDING}, [data-inbox-overlay], [data-name-field]`
 /** A button pressed with the pointer leads back, too. On a button that was reached by key people go on. */
 const BUTTONS = ':is(button, a, [role="button"], [role="tab"]):not([role="combobox"], :focus-visible)'
 /** A press in one of these means that place, wherever the focus was before. */
@@ -53,8 +55,8 @@ function noteOrigin(target: HTMLElement, from: HTMLElement | null): void {
     else if (target !== layer) origins.delete(target)
     return
   }
-  // A dialog also gets the focus back from a second one above it.
-  const isOpening = from ? !from.closest(LAYERS) : !layer.matches(DIALOGS)
+  // A dialog also gets the focus back from a second one above it, which says nothing about how the first was opened.
+  const isOpening = from ? from.matches(LANDING) || !from.closest(LAYERS) : !layer.matches(DIALOGS)
   if (isOpening || !origins.has(layer)) origins.set(layer, describe(from))
 }
 
