@@ -94,7 +94,7 @@ test('the keyboard is never nowhere when what had it goes away, closes or is dis
   const button = page.getByRole('button', { name: 'Pane actions' })
   await button.focus()
   await button.evaluate((element: HTMLButtonElement) => (element.disabled = true))
-  await terminal.waitFor({ state: 'attached' })
+  await expect.poll(() => focused.getAttribute('aria-label')).toBe('Terminal input')
 })
 
 test('keys lead out of a list or a sentence to what shows, and from anywhere to what an agent asks and back', async () => {
