@@ -1,77 +1,100 @@
 import { nextTick, watch } from 'vue'
+import { FIELDS } from '@/platform/hand.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { isInPane, noteAsking } from './pane-keyboard.ts'
-import { isEditableElement } from './scope-resolution.ts'
+import { isInPane, noteFocusRequest } from './pane-keyboard.ts'
 
-// What somebody opens may need a moment until its field stands. Until then the keyboard is in a field of its own, which nobody sees:
-// the browser writes there as anywhere, and what it holds goes along to the first field of what was opened.
+// Landing field: an unseen text field that has the focus while a pane or dialog that was just opened still loads. The browser
+// writes there as in any field, also by dictation or an input method, and the text moves on to the first field of that pane or
+// dialog. Without a landing field the first letters would go to whatever had the focus before, such as a shell.
 
-const PATIENCE_MS = 2000
-/** They give the keyboard on as they close. */
-const LAYERS = '[data-dismissable-layer], [role="dialog"]'
-let field: HTMLTextAreaElement | null = null
-let origin: Element | null = null
-let isOpened: ((holder: Element) => boolean) | null = null
-let timer: ReturnType<typeof setTimeout> | undefined
+/** Event on a field that is about to receive landed text. A terminal, which keeps no text, takes it from there (`preventDefault`). */
+export const LANDED_TEXT = 'landed-text'
+/** A pane or dialog that takes longer has most likely failed to load, and the focus goes back. */
+const LONGEST_LOAD_MS = 2000
+/** Focus may move several Vue updates after a request. All of them are done before the browser handles another key. */
+const UPDATES = 6
+const DIALOG = '[role="dialog"], [role="alertdialog"]'
+/** Menus and dialogs that are closing still have the focus, and hand it on themselves. */
+const LAYER = `${DIALOG}, [data-dismissable-layer]`
 
-/** For what has no field at first. */
-export function takeLanded(): string {
-  const text = field?.value ?? ''
-  if (field) field.value = ''
-  isOpened = null
-  clearTimeout(timer)
-  return text
+type Place = (element: Element) => boolean
+interface Landing {
+  field: HTMLTextAreaElement
+  isInside: Place
+  end: () => void
 }
-function leave(): void {
-  takeLanded()
-  if (document.activeElement === field) field?.blur()
+let landing: Landing | null = null
+
+function enterText(field: Element, text: string): void {
+  const event = new CustomEvent(LANDED_TEXT, { detail: text, bubbles: true, cancelable: true })
+  // Rich text editors place their caret only after the focus event.
+  if (field.dispatchEvent(event)) queueMicrotask(() => document.execCommand('insertText', false, text))
 }
-function makeField(): HTMLTextAreaElement {
-  const made = document.createElement('textarea')
-  made.className = 'sr-only'
-  made.dataset.landing = ''
-  made.ariaLabel = 'Opening'
-  made.tabIndex = -1
-  // A dialog gives the keyboard back to what had it as it opened.
-  made.addEventListener('focus', () => isOpened || (origin as HTMLElement | null)?.focus())
-  document.addEventListener('focusin', ({ target }) => {
-    if (target === made || !isOpened || !isEditableElement(target)) return
-    const isMeant = isOpened(target as Element)
-    const text = takeLanded()
-    // Editors have their caret by then.
-    if (!isMeant || !text) return
-    // A terminal takes no words while it believes that a key is down.
-    target!.dispatchEvent(new KeyboardEvent('keyup', { key: 'Shift' }))
-    queueMicrotask(() => document.execCommand('insertText', false, text))
-  })
-  document.body.append(made)
-  return made
-}
-/** Takes the keyboard until a field has it for which `contains` is true. `text` was written already. */
-export function land(contains: (holder: Element) => boolean, text = ''): void {
-  field ??= makeField()
-  const before = takeLanded()
-  if (document.activeElement !== field) origin = document.activeElement
-  isOpened = contains
-  field.value = before + text
+
+/** Gives the focus to the landing field until a text field that is inside takes it. */
+function land(isInside: Place, parent: Element = document.body): void {
+  const typed = landing?.field.value ?? ''
+  landing?.end()
+  const previous = document.activeElement as HTMLElement | null
+  const field = document.createElement('textarea')
+  field.className = 'sr-only'
+  field.dataset.landing = ''
+  field.ariaLabel = 'Opening'
+  field.value = typed
+
+  const controller = new AbortController()
+  function end(): void {
+    controller.abort()
+    clearTimeout(timer)
+    landing = null
+    const isLeft = document.activeElement === field
+    field.remove()
+    if (isLeft) previous?.focus({ preventScroll: true })
+  }
+  function handOver({ target }: FocusEvent): void {
+    if (target === field || !(target as Element).matches(FIELDS)) return
+    end()
+    if (field.value && isInside(target as Element)) enterText(target as Element, field.value)
+  }
+  const timer = setTimeout(end, LONGEST_LOAD_MS)
+  landing = { field, isInside, end }
+  parent.append(field)
   field.focus({ preventScroll: true })
-  timer = setTimeout(leave, PATIENCE_MS)
+  document.addEventListener('focusin', handOver, { signal: controller.signal })
 }
-export const landInDialog = (text = ''): void =>
-  land(holder => holder.closest('[role="dialog"], [role="alertdialog"]') !== null, text)
 
-/** For panes that were asked to take the keyboard, and aren't there to do so. */
+async function hasFocusSoon(isReady: Place): Promise<boolean> {
+  for (let update = 0; update < UPDATES; update++) {
+    if (document.activeElement && isReady(document.activeElement)) return true
+    await nextTick()
+  }
+  return false
+}
+
+/** For a dialog that was just opened by key. */
+export async function landInDialog(): Promise<void> {
+  const before = document.activeElement
+  if (await hasFocusSoon(element => element !== before)) return
+  land(element => element.closest(DIALOG) !== null)
+}
+
+/** For panes that are asked to take the focus while their code or their terminal still loads. */
 export function useLanding(): void {
-  const { state, visiblePaneIds } = useVelmora()
-  watch(() => state.paneFocusRequest, noteAsking, { flush: 'sync' })
+  const { getPaneBinding, state, visiblePaneIds } = useVelmora()
+  watch(() => state.paneFocusRequest, noteFocusRequest, { flush: 'sync' })
   watch(
     () => state.paneFocusRequest,
     async request => {
-      // Whoever is there has it by then, before the next key can be heard.
-      for (let tick = 0; tick < 3; tick++) await nextTick()
-      if (!request || request !== state.paneFocusRequest || !visiblePaneIds.value.has(request.paneId)) return
-      const isThere = (holder: Element | null) => isInPane(holder, request.paneId)
-      if (!isThere(document.activeElement) && !document.activeElement?.closest(LAYERS)) land(isThere)
+      if (!request) return
+      const { paneId } = request
+      // The frame of a terminal pane has the focus until the terminal is drawn.
+      const isWaiting = (element: Element) =>
+        element.matches('[data-pane-id]') && getPaneBinding(paneId)?.kind === 'shell'
+      const isReady: Place = element => isInPane(element, paneId) && !isWaiting(element)
+      if (await hasFocusSoon(isReady)) return
+      const holder = document.activeElement
+      if (request !== state.paneFocusRequest || !visiblePaneIds.value.has(paneId)) return
+      if (!holder?.closest(LAYER)) land(isReady, isInPane(holder, paneId) ? holder! : undefined)
     },
     { flush: 'post' },
   )

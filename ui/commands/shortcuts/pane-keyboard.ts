@@ -1,26 +1,30 @@
-import { isEditableElement, isPageLevelTarget } from './scope-resolution.ts'
 import { state } from '@/store/app/state.ts'
+import { isEditableElement, isPageLevelTarget } from './scope-resolution.ts'
 
-/** A web page belongs to its pane, though it only lies over it. */
-export function isInPane(holder: Element | null, paneId: string): boolean {
-  const place = holder?.closest<HTMLElement>('[data-pane-id], [data-guest-of-pane]')
-  return (place?.dataset.guestOfPane ?? place?.dataset.paneId) === paneId
+/** Whether an element belongs to a pane. The frame of a web page does, though it lies over the pane and not in it. */
+export function isInPane(element: Element | null, paneId: string): boolean {
+  const pane = element?.closest<HTMLElement>('[data-pane-id], [data-guest-of-pane]')
+  return (pane?.dataset.guestOfPane ?? pane?.dataset.paneId) === paneId
 }
-const IN_FRONT =
+
+/** Dialogs and menus that cover the panes. A glance and a pane's overlay are panes themselves. */
+const COVERS =
   ':is([role="dialog"], [role="alertdialog"], [role="menu"]):not([inert], [data-glance-host], [data-pane-overlay-type])'
-/** What had the keyboard when a pane was last asked to take it. */
-let askedFrom: Element | null = null
-export const noteAsking = (): void => void (askedFrom = document.activeElement)
+/** What had the focus as a pane was last asked to take it. */
+let focusedAtRequest: Element | null = null
+export function noteFocusRequest(): void {
+  focusedAtRequest = document.activeElement
+}
+
 /**
- * Whether a pane, or what it shows, that is there only now may take the keyboard: when it was asked for last, and nobody writes
- * elsewhere.
+ * Whether a pane or a field in it that has just finished loading may take the focus: only if that pane was asked for last, and
+ * nobody has begun to write elsewhere since.
  */
 export function mayTakeKeyboard(paneId: string): boolean {
-  const holder = document.activeElement
-  if (isPageLevelTarget(holder) || holder!.matches('[data-landing]')) return true
-  const isOwn = isInPane(holder, paneId)
-  // The hidden field of a terminal gives way to what is written around it.
-  if (isOwn) return !isEditableElement(holder) || !!holder!.closest('.xterm')
+  const focused = document.activeElement
+  if (isPageLevelTarget(focused) || focused!.matches('[data-landing]')) return true
+  // The hidden input of a terminal gives way to the command line below it.
+  if (isInPane(focused, paneId)) return !isEditableElement(focused) || focused!.closest('.xterm') !== null
   if (state.paneFocusRequest?.paneId !== paneId) return false
-  return holder === askedFrom || !(isEditableElement(holder) || holder!.closest(IN_FRONT))
+  return focused === focusedAtRequest || !(isEditableElement(focused) || focused!.closest(COVERS))
 }

@@ -25,7 +25,10 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
     commandPalette() {
       if (palette.open) palette.closePalette()
       else if (isQuestionInFront()) return false
-      else palette.openPalette()
+      else {
+        palette.openPalette()
+        void landInDialog()
+      }
       return true
     },
     // Behind the inbox or a glance nobody sees the layout change: only what a message offers is undone there.

@@ -3,7 +3,7 @@ import { FitAddon } from '@xterm/addon-fit'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { WebglAddon } from '@xterm/addon-webgl'
 import { Terminal } from '@xterm/xterm'
-import { useResizeObserver } from '@vueuse/core'
+import { useEventListener, useResizeObserver } from '@vueuse/core'
 import {
   computed,
   type MaybeRefOrGetter,
@@ -14,6 +14,7 @@ import {
   toValue,
   watch,
 } from 'vue'
+import { LANDED_TEXT } from '@/commands/shortcuts/landing.ts'
 import { cleanPastedText } from '@/model/terminals/pasted-text.ts'
 import { state } from '@/store/app/state.ts'
 import { useTerminalTheme } from '@/store/terminals/terminal-colors.ts'
@@ -216,6 +217,10 @@ export function useTerminalWidgetHost(options: TerminalWidgetOptions): TerminalW
     else if (event.clipboardData?.files.length) terminal.value?.input('\x16')
   }
 
+  useEventListener(container, LANDED_TEXT, event => {
+    event.preventDefault()
+    terminal.value?.input((event as CustomEvent<string>).detail.replaceAll('\n', '\r'))
+  })
   watch(
     container,
     (place, _, onCleanup) => {
