@@ -1,16 +1,21 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { makeTestFolder, openApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
+import { typeByHand } from '../support/type-by-hand.ts'
 
 /** The window, and a folder for a project. */
-async function openWindow() {
+async function openWindow({ stepMs = 5 } = {}) {
   const folder = makeTestFolder()
   const path = join(folder, 'home', 'shop')
   mkdirSync(path, { recursive: true })
-  const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '5' }
+  const env = {
+    ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'),
+    ORVO_SCRIPTED_STEP_MS: `${stepMs}`,
+  }
   const { page, quit } = await openApp({ folder, env })
   onTestFinished(async () => {
     await quit()
@@ -18,20 +23,141 @@ async function openWindow() {
   })
   return { page, path, keyboard: page.keyboard, focused: page.locator(':focus') }
 }
-/** A project with a thread, whose agent asks whether it may edit a file. */
-async function openRequest() {
-  const { page, path, ...keys } = await openWindow()
-  await page.evaluate(async cwd => {
-    const bridge = window.sidecar!
-    await bridge.invoke('add_project', { path: cwd })
-    const spec = { agentId: 'scripted', label: 'Notes', threadId: 'one', cwd, projectRootPath: cwd }
-    await bridge.invoke('ensure_ai_session_view', { spec })
-    await bridge.invoke('send_ai_session_prompt', { threadId: 'one', request: { prompt: 'edit a.md First' } })
-  }, path)
+/** A project with a thread in which `prompt` was sent to the scripted agent. */
+async function openThread(prompt: string, options = {}) {
+  const { page, path, ...keys } = await openWindow(options)
+  await page.evaluate(
+    async ([cwd, text]) => {
+      const bridge = window.sidecar!
+      await bridge.invoke('add_project', { path: cwd })
+      const spec = { agentId: 'scripted', label: 'Notes', threadId: 'one', cwd, projectRootPath: cwd }
+      await bridge.invoke('ensure_ai_session_view', { spec })
+      await bridge.invoke('send_ai_session_prompt', { threadId: 'one', request: { prompt: text } })
+    },
+    [path, prompt] as const,
+  )
   await page.reload()
-  const thread = page.getByRole('treeitem', { name: /edit a\.md/ })
-  return { page, ...keys, thread, request: page.getByRole('region', { name: 'Edit a file' }) }
+  return { page, ...keys, thread: page.getByRole('treeitem', { name: prompt }) }
 }
+/** A thread whose agent asks whether it may edit a file. */
+async function openRequest() {
+  const opened = await openThread('edit a.md First')
+  return { ...opened, request: opened.page.getByRole('region', { name: 'Edit a file' }) }
+}
+
+test('words typed right after the key that opens something are whole where they belong', async () => {
+  const { page, path } = await openWindow()
+  execFileSync('git', ['-C', path, 'init', '-q'])
+  await page.evaluate(cwd => window.sidecar!.invoke('add_project', { path: cwd }), path)
+  await page.reload()
+  await page.getByRole('treeitem', { name: 'shop' }).first().waitFor()
+  const readFocused = () =>
+    page.evaluate(() => {
+      const field = document.activeElement as HTMLElement
+      const terminal = field.closest<HTMLElement>('[data-terminal-surface]')
+      const text = 'value' in field && !terminal ? field.value : (terminal ?? field).innerText
+      return `${field.ariaLabel}: ${String(text).replaceAll(/\s+/g, ' ')}`
+    })
+  for (const [field, keys, leave] of [
+    ['Search', ['Control+k'], ['Escape']],
+    ['Terminal input', ['Control+t', 't'], []],
+    ['Prompt', ['Control+t', 'a'], []],
+    ['Commit message', ['Control+t', 'g'], []],
+    ['Prompt', ['Control+Shift+a'], []],
+    // No kind of pane has this letter, so that the word is looked for.
+    ['Search', ['Control+t', 'z'], ['Escape']],
+    ['Search settings', ['Control+,'], []],
+  ] as const) {
+    await typeByHand(page, ...keys, ...'hello there')
+    const word = keys.at(-1) === 'z' ? 'zhello there' : 'hello there'
+    await expect.poll(readFocused, keys.join(' ')).toMatch(new RegExp(`^${field}: (.*[#$%>] ?)?${word}`))
+    await typeByHand(page, ...leave)
+  }
+})
+
+test('a question that comes in the middle of a sentence takes no letter of it, and Enter queues the sentence', async () => {
+  const { page, thread } = await openThread('json hi', { stepMs: 400 })
+  await thread.click()
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  const request = page.getByRole('region', { name: 'Edit a file' })
+  await prompt.click()
+  await typeByHand(page, ...'edit a.md First', 'Enter')
+  const sentence = 'and then 1 or 2 more files'
+  await typeByHand(page, ...sentence)
+  await request.waitFor()
+  await typeByHand(page, ...', please')
+  expect(await prompt.innerText()).toBe(`${sentence}, please`)
+  await typeByHand(page, 'Enter')
+  await expect.poll(() => prompt.innerText()).not.toContain('please')
+  await page.getByText(`${sentence}, please`).first().waitFor()
+  expect(await request.isVisible()).toBe(true)
+})
+
+test('a press where "Stop" was sends nothing within half a second, and does after that', async () => {
+  const { page, thread, keyboard } = await openThread('json hi')
+  await thread.click()
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  const stop = page.getByRole('button', { name: 'Stop', exact: true })
+  // How long "Send" had been there is measured in the page: the press itself may take a while to arrive.
+  await page.evaluate(() => {
+    const times = { sendAt: 0, pressedAfter: 0 }
+    Object.assign(window, { times })
+    let wasThere = false
+    new MutationObserver(() => {
+      const isThere = document.querySelector('[aria-label^="Send message"]') !== null
+      if (isThere && !wasThere) times.sendAt = performance.now()
+      wasThere = isThere
+    }).observe(document.body, { subtree: true, childList: true, attributeFilter: ['aria-label'] })
+    const note = ({ timeStamp }: Event) => (times.pressedAfter = timeStamp - times.sendAt)
+    addEventListener('pointerdown', note, { capture: true })
+  })
+  for (const delay of [100, 800]) {
+    await prompt.click()
+    await typeByHand(page, ...'long 400', 'Enter')
+    await stop.waitFor()
+    await typeByHand(page, ...'half')
+    const { x, y, width, height } = (await stop.boundingBox())!
+    await page.mouse.move(x + width / 2, y + height / 2, { steps: 5 })
+    await page.evaluate(() => window.sidecar!.invoke('stop_ai_session_thread', { threadId: 'one' }))
+    await page.getByRole('button', { name: /^Send message/ }).waitFor()
+    await page.waitForTimeout(delay)
+    await page.mouse.down()
+    await page.mouse.up()
+    const { pressedAfter } = await page.evaluate(
+      () => (window as unknown as { times: { pressedAfter: number } }).times,
+    )
+    await page.waitForTimeout(300)
+    expect((await prompt.innerText()).includes('half'), `${pressedAfter} ms`).toBe(pressedAfter < 500)
+    await prompt.click()
+    await keyboard.press('Control+a')
+    await keyboard.press('Backspace')
+  }
+})
+
+test('a script or an aid may move the focus while somebody writes, and an agent that opens a pane may not', async () => {
+  const { page, thread, focused } = await openThread('json hi', { stepMs: 100 })
+  await page.evaluate(async () => {
+    const bridge = window.sidecar!
+    const { settings } = (await bridge.invoke('get_app_state')) as { settings: object }
+    await bridge.invoke('save_settings', { settings: { ...settings, defaultAiProvider: 'scripted' } })
+  })
+  await page.reload()
+  await thread.click()
+  const prompt = page.locator('[data-pane-id]').getByRole('textbox', { name: 'Prompt' })
+  await prompt.click()
+  await typeByHand(page, ...'abc')
+  await thread.focus()
+  await focused.and(thread).waitFor()
+
+  await page.getByRole('button', { name: /^Orvo AI/ }).click()
+  await page.getByRole('textbox', { name: 'Message Orvo…' }).click()
+  await typeByHand(page, ...'use new_terminal_in_active_tab', 'Enter')
+  await prompt.click()
+  await typeByHand(page, ...'defghijklmnopqrstuvwxyz')
+  await page.getByLabel('Terminal input').waitFor({ state: 'attached' })
+  await typeByHand(page, ...'0123')
+  expect(await prompt.innerText()).toBe('abcdefghijklmnopqrstuvwxyz0123')
+})
 
 test('the keyboard stays out of what the settings cover, and comes back to where it was', async () => {
   const { page, path, keyboard, focused } = await openWindow()
@@ -42,29 +168,21 @@ test('the keyboard stays out of what the settings cover, and comes back to where
 
   await page.getByRole('tab', { name: 'Scripts' }).click()
   await page.getByRole('button', { name: 'Add project' }).first().press('Enter')
-  // At once it would be taken for the same press, made twice; so would the one behind the dialog.
-  await page.getByRole('button', { name: 'Open folder' }).waitFor()
-  await page.waitForTimeout(500)
   await page.getByRole('button', { name: 'Open folder' }).press('Enter')
   await page.getByLabel('Folder').fill(path)
   await keyboard.press('Enter')
-  await script.waitFor()
-  await page.waitForTimeout(500)
   await script.press('Enter')
   await focused.and(run).waitFor()
 
   await script.focus()
   await keyboard.press('Control+,')
   await settings.and(page.locator(':focus-within')).waitFor()
-  // Out of them as a hand would: until then they may still wait for the keyboard, and keep keys for themselves.
-  await keyboard.press('Shift+Tab')
-  const separator = page.getByRole('separator', { name: 'Resize' }).first()
-  await separator.focus()
+  await page.getByRole('separator', { name: 'Resize' }).first().focus()
   await keyboard.press('Tab')
   await expect.poll(() => settings.locator(':focus').count()).toBe(1)
   await keyboard.press('Escape')
   await settings.waitFor({ state: 'hidden' })
-  await focused.and(separator).waitFor({ state: 'attached' })
+  await focused.and(run).waitFor()
 
   await script.focus()
   await keyboard.press('Control+,')
@@ -73,7 +191,7 @@ test('the keyboard stays out of what the settings cover, and comes back to where
   await focused.and(script).waitFor()
 })
 
-test('the keyboard is never nowhere when what had it goes away, closes or is disabled', async () => {
+test('the keyboard is never nowhere when what had it goes away, closes or is off for a moment', async () => {
   const { page, path, focused } = await openWindow()
   const terminal = focused.and(page.getByLabel('Terminal input'))
   const tabs = page.getByRole('tablist', { name: 'Workspace tabs' }).getByRole('tab')
@@ -94,7 +212,17 @@ test('the keyboard is never nowhere when what had it goes away, closes or is dis
   const button = page.getByRole('button', { name: 'Pane actions' })
   await button.focus()
   await button.evaluate((element: HTMLButtonElement) => (element.disabled = true))
-  await expect.poll(() => focused.getAttribute('aria-label')).toBe('Terminal input')
+  await page.locator('[data-pane-id]:focus').waitFor()
+  await button.evaluate((element: HTMLButtonElement) => (element.disabled = false))
+  await expect.poll(() => focused.getAttribute('aria-label')).toBe('Pane actions')
+  // The same for less than a moment, as when what was sent is refused at once.
+  await button.evaluate(async (element: HTMLButtonElement) => {
+    const lost = new Promise(done => addEventListener('focusout', done, { once: true }))
+    element.disabled = true
+    await lost
+    element.disabled = false
+  })
+  await expect.poll(() => focused.getAttribute('aria-label')).toBe('Pane actions')
 })
 
 test('keys lead out of a list or a sentence to what shows, and from anywhere to what an agent asks and back', async () => {
@@ -128,8 +256,6 @@ test('keys lead out of a list or a sentence to what shows, and from anywhere to 
 
   await keyboard.press('Control+Shift+y')
   await focused.and(request).waitFor()
-  // Sooner nobody has read it.
-  await page.waitForTimeout(1000)
   await keyboard.press('3')
   await terminal.waitFor({ state: 'attached' })
 })
@@ -168,29 +294,35 @@ test('what is closed again over an empty prompt leads back there, not to what th
   expect(await request.isVisible()).toBe(true)
 })
 
-test('a step back is for the words in a prompt and for the panes elsewhere, and hides no agent at work', async () => {
+test('a step back takes words before panes, hides no agent at work, and is made again from the field that it led to', async () => {
   const { page, keyboard, focused, thread, request } = await openRequest()
-  const prompt = page.getByRole('textbox', { name: 'Prompt' })
-  const message = page.locator('[data-test=ai-message-list-item]').first()
+  const prompt = focused.and(page.getByRole('textbox', { name: 'Prompt' }))
   await thread.click()
   await request.waitFor()
-  await prompt.click()
+  await page.getByRole('textbox', { name: 'Prompt' }).click()
   await keyboard.type('words')
+  await page.locator('[data-test=ai-message-list-item]').first().click()
   await keyboard.press('Control+z')
   await expect.poll(() => prompt.innerText()).not.toContain('words')
 
   await keyboard.press('Control+t')
   await request.waitFor({ state: 'hidden' })
   await page.getByLabel('Drop a script or terminal here').and(focused).waitFor()
+
   await keyboard.press('Control+z')
   await request.waitFor()
-
-  await message.click()
+  await prompt.waitFor()
   await keyboard.press('Control+z')
   await page.getByText('stays open').first().waitFor()
   expect(await request.isVisible()).toBe(true)
   await keyboard.press('Control+Shift+z')
   await request.waitFor({ state: 'hidden' })
+
+  // What was only just opened goes again, though its text has the keyboard.
+  await keyboard.press('Control+Shift+a')
+  await prompt.waitFor()
+  await keyboard.press('Control+z')
+  await prompt.waitFor({ state: 'detached' })
 })
 
 test('a list that is there after its pane hears the first arrow', async () => {
