@@ -71,9 +71,8 @@ async function hasFocusSoon(isReady: Place): Promise<boolean> {
   return false
 }
 
-/** For a dialog that was just opened by key. */
-export async function landInDialog(): Promise<void> {
-  const before = document.activeElement
+/** For a dialog, or a search in one, that was just opened by key. `before` had the focus then. */
+export async function landInDialog(before = document.activeElement): Promise<void> {
   if (await hasFocusSoon(element => element !== before)) return
   land(element => element.closest(DIALOG) !== null)
 }

@@ -31,6 +31,7 @@ export function useSettingsKeyboard(
     const isLetter = /^[\p{L}\p{N}]$/u.test(key) && !ctrlKey && !metaKey && !altKey
     if (!isOnPage || !isLetter || event.defaultPrevented) return
     // The browser types the letter into the field that has the focus after this event.
-    if (others.focusSettingsSearch()) void landInDialog()
+    const before = document.activeElement
+    if (others.focusSettingsSearch()) void landInDialog(before)
   })
 }
