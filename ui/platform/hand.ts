@@ -1,10 +1,10 @@
-// Where the person's keyboard is. Nothing here hears, holds or changes a key or a press.
+// Where the focus is, for code that must leave it there.
 
 export const FIELDS =
   'input:not([type="checkbox"], [type="radio"], [type="range"]), textarea, [contenteditable="true"]'
-/** What is written in the page of a pane only that page knows. */
+/** Frames of web pages. What is written in them isn't known here. */
 export const PAGES = 'controlledframe, iframe'
-/** Its field is only the way to hear the keys, which nearly all belong to what runs there. */
+/** The hidden input of a terminal is always empty, also in the middle of a command. */
 const TERMINAL = '.xterm-helper-textarea'
 
 function findField(): HTMLElement | null {
@@ -13,27 +13,28 @@ function findField(): HTMLElement | null {
 }
 const textOf = (field: HTMLElement) => ('value' in field ? String(field.value) : field.textContent)
 
-/** Whether the keyboard is where somebody may write at any moment: what comes by itself leaves it there. */
+/** Whether the focus is in a text field or web page, where somebody may be writing. */
 export const isAtField = (): boolean => !!(findField() ?? globalThis.document?.activeElement?.matches(PAGES))
 
-/** The pane in which a sentence or command is half written. What a plain terminal holds nobody knows. */
+/** The pane with the focus, if its field holds text. A terminal counts: a command may be half written there. */
 export function findPaneWrittenIn(): string | null {
   const field = findField()
   const isWritten = field && (field.matches(TERMINAL) || textOf(field))
   return (isWritten && field.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId) || null
 }
 
-/**
- * For what takes its time to open: it takes the keyboard only if that is still where it was when somebody asked for it.
- */
+/** Notes the element with the focus. The answer tells later whether the focus has stayed there or is nowhere. */
 export function noteKeyboard(): () => boolean {
   const holder = document.activeElement
   return () => document.activeElement === holder || document.activeElement === document.body
 }
 
-/** What is done just now was asked for by nobody at the keyboard: it opens beside them and leaves the keyboard alone. */
-let isByItself = false
+/**
+ * Whether an automation or agent starts a command just now. Such a command runs behind an open dialog and asks no questions. Only
+ * true until the command waits for something: read it first.
+ */
 export const isDoneByItself = (): boolean => isByItself
+let isByItself = false
 export function doByItself<Result>(act: () => Result): Result {
   isByItself = true
   try {

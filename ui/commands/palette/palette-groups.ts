@@ -1,6 +1,6 @@
 import { computed, type ComputedRef, type Ref } from 'vue'
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
-import { doByItself, findPaneWrittenIn, isAtField } from '@/platform/hand.ts'
+import { doByItself, isAtField } from '@/platform/hand.ts'
 import { useSettledValue } from '@/store/app/settled-value.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
@@ -110,25 +110,29 @@ export function findVelmoraCommandPaletteItem(store: Velmora, id: string): Comma
   const items = buildVelmoraCommandPaletteGroups(store).flatMap(group => group.items)
   return flattenVelmoraCommandPaletteItems(items).find(item => item.id === id && !item.disabled) ?? null
 }
-/** A push may go on for minutes; who asked for it isn't kept waiting longer than this. */
+/** A push may go on for minutes. The automation isn't kept waiting longer than this. */
 const LONGEST_ANSWER_MS = 45_000
 /**
- * For automations, which store what to do by its id. Whoever works in the window meanwhile goes on there; with `focus` they
- * have asked for it, and get the keyboard to where it leads unless they write.
+ * Runs a command for an automation, which stores the command's id. The focus stays where it is, unless a person started the
+ * automation (`focus`) and isn't writing.
  */
 export async function runPaletteCommand(store: Velmora, id: string, focus = false): Promise<void> {
   const item = findVelmoraCommandPaletteItem(store, id)
   if (!item) throw new Error(`Command palette item not found: ${id}`)
-  const writtenIn = isAtField() ? findPaneWrittenIn() : null
-  const work = focus && !writtenIn ? item.onSelect?.() : doByItself(() => item.onSelect?.())
-  // At once: later they may have gone elsewhere themselves.
-  const left = writtenIn && findPaneNode(store.state, writtenIn)
-  if (left && left.tab.id !== store.state.activeTabId) {
-    store.focusPane(left.tab.id, writtenIn)
-    store.requestPaneFocus(writtenIn)
+  const { activePaneId, state } = store
+  const { paneFocusRequest } = state
+  const paneId = activePaneId.value
+  const isWriting = isAtField()
+  const mayTakeFocus = focus && !isWriting
+  const work = mayTakeFocus ? item.onSelect?.() : doByItself(() => item.onSelect?.())
+  if (!mayTakeFocus) {
+    // Another tab in front would hide the field in which somebody writes.
+    const left = isWriting && paneId && findPaneNode(state, paneId)
+    if (left) store.focusPane(left.tab.id, paneId)
+    state.paneFocusRequest = paneFocusRequest
   }
   if (work === false) throw new Error(`“${item.label}” had nothing to do in the window.`)
-  // What comes next may build on it, such as on another branch.
+  // The next step of the automation may build on the result, such as on another branch.
   if ((await inTime(item, work)) === false) throw new Error(`“${item.label}” wasn't done.`)
 }
 async function inTime({ label }: CommandPaletteItem, work: unknown): Promise<unknown> {

@@ -17,8 +17,8 @@ it('what an automation does in the window happens behind an open dialog, which k
 
   await runPaletteCommand(store, 'system:command:newTerminalInActiveTab')
   expect(store.activeTab.value?.root).toMatchObject({ binding: { kind: 'shell' } })
-  document.querySelector('textarea')!.focus()
   expect(document.activeElement).toBe(button)
+  expect(store.state.paneFocusRequest).toBe(null)
 
   await expect(runPaletteCommand(store, 'system:command:renameWorkspaceTab')).rejects.toThrow('nothing to do')
 })
