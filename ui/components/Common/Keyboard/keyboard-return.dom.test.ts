@@ -18,9 +18,9 @@ const find = (id: string) => document.getElementById(id)!
 /** With "!" it is pressed with the pointer. */
 function go(step: string): void {
   const element = find(step.replace('!', ''))
-  if (step.endsWith('!'))
-    element.matches = selector =>
-      selector.includes(':focus-visible') || Element.prototype.matches.call(element, selector)
+  const matches = (selector: string) =>
+    selector.includes(':focus-visible') || Element.prototype.matches.call(element, selector)
+  if (step.endsWith('!')) Object.assign(element, { matches })
   element.focus()
 }
 async function remove(id: string): Promise<void> {
