@@ -79,6 +79,23 @@ test.each(['bash', 'zsh', 'fish'])(
   },
 )
 
+test.each([
+  ['bash', '.bashrc', `PROMPT_COMMAND='sleep 1.5'\n`],
+  ['zsh', '.zshrc', 'precmd() { sleep 1.5 }\n'],
+])(
+  'a line that is typed while %s ends a command and prepares its prompt runs whole',
+  async (shell, file, text) => {
+    const folder = makeTestFolder()
+    writeFileSync(join(folder, 'home', file), text)
+    const page = await openShell(folder, `/usr/bin/${shell}`)
+    await run(page, 'sleep 1')
+    await page.keyboard.type('echo one two three\r', { delay: 100 })
+    await expect
+      .poll(async () => (await shown(page)).slice(-2))
+      .toEqual(['# echo one two three', 'one two three'])
+  },
+)
+
 test('who reads further up folds only what they read, and sees the next command', async () => {
   const page = await openShell(makeTestFolder(), '/bin/bash')
   for (const command of ['seq 201', 'seq 202', 'seq 203']) {

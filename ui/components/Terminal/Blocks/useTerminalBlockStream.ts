@@ -115,11 +115,13 @@ export function useTerminalBlockStream({ loadOutput }: { loadOutput: LoadBlockOu
       })
       const { unfinished: line, typedAhead: keys } = store.shell
       if (told && line && line.at !== told.unfinished) unfinished.value = line
+      const isNews = told !== null && keys?.at !== told.typedAhead
       if (!keys) typedAhead.value = null
-      else if (told && keys.at !== told.typedAhead) typedAhead.value = keys
       told = { unfinished: line?.at, typedAhead: told ? told.typedAhead : keys?.at }
       if (isSeed) seeds.value++
       publish()
+      // Letters at the prompt belong to the next command, so the end of the last one must be known first.
+      if (keys && isNews) typedAhead.value = keys
     },
     filterBytes: bytes => filter.filter(bytes),
     clear: () => store.forget(),

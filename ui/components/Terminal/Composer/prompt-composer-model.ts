@@ -113,8 +113,8 @@ export function createPromptComposerModel({
   /** What the text holds because it was typed too early. */
   let taken: UnfinishedLine | null = null
   /**
-   * What the program was given since its last whole line, and what stood here by then. Until the shell tells of that, the
-   * line here may lack letters.
+   * Keys that the program was given since its last whole line, and the draft at that time. The program may not have read them:
+   * until the shell tells of them, the draft may lack letters.
    */
   let passed = { keys: '', draft: '', isEdited: false, isAsked: false }
   /** What was written before the caret when those keys came, as when the shell gave way to another. */
@@ -134,7 +134,10 @@ export function createPromptComposerModel({
   let returned: string | null = null
   /** The same one: a phone that was out of reach may hear only later that it had begun. */
   let doubted: string | null = null
-  /** What the last window left here: who types before it can be read means another command, and finds it by the up arrow. */
+  /**
+   * The draft of the last window. Keys that were pressed before the composer showed it begin another command; the up arrow brings
+   * the draft back.
+   */
   let leftover = known.has(paneId) ? '' : text.value
   let replaced: { text: string; at: number } | null = null
   let wasShown = false
@@ -146,7 +149,7 @@ export function createPromptComposerModel({
    */
   let isTorn = false
 
-  // So is what stands there before the first prompt: nobody writes here until then.
+  // A draft from before the first prompt counts as written before, as the composer isn't shown until then.
   watch(
     text,
     now => {
@@ -243,8 +246,8 @@ export function createPromptComposerModel({
   /** The shell waits again. */
   function goOn(): void {
     sent = null
-    // The next line takes the place of what stands at the shell's own prompt. Only the shell knows what that is, and what
-    // became of letters among which other keys were pressed.
+    // Sending a line deletes the letters that stand at the shell's own prompt. Only the shell knows which of the passed keys are
+    // there, and what became of letters among which arrow keys were pressed.
     if (isMissing() && (ahead.length > 0 || passed.isEdited)) {
       if (!passed.isAsked) askForLine()
       return
