@@ -18,7 +18,7 @@ const find = (id: string) => document.getElementById(id)!
 /** With "!" it is pressed with the pointer. */
 function go(step: string): void {
   const element = find(step.replace('!', ''))
-  const matches = (selector: string) =>
+  const matches = (selector: string): boolean =>
     selector.includes(':focus-visible') || Element.prototype.matches.call(element, selector)
   if (step.endsWith('!')) Object.assign(element, { matches })
   element.focus()

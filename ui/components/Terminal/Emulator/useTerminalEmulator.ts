@@ -6,8 +6,7 @@ import { useEventListener, watchDebounced } from '@vueuse/core'
 import { computed, nextTick, onMounted, onScopeDispose, type Ref, ref, type ShallowRef, watch } from 'vue'
 import { handleShortcutEvent } from '@/commands/shortcuts/dispatcher.ts'
 import { formatShortcutLabel, useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
-import { land } from '@/commands/shortcuts/landing.ts'
-import { isInPane, mayTakeKeyboard } from '@/commands/shortcuts/pane-keyboard.ts'
+import { mayTakeKeyboard } from '@/commands/shortcuts/pane-keyboard.ts'
 import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisibility.ts'
 import type { TerminalAttachPhase, TerminalAttachSinks } from '@/model/terminals/terminal-attach-client.ts'
 import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
@@ -172,8 +171,6 @@ export function useTerminalEmulator(options: TerminalEmulatorOptions): TerminalE
 
   function focusTerminal(): boolean {
     if (!visible.value || store.activePaneId.value !== paneId) return false
-    // The first widget of a window waits for its font.
-    if (!terminal.value) land(holder => isInPane(holder, paneId))
     return host.focus()
   }
   const { isMobile } = useLayoutMode()
