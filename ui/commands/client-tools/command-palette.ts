@@ -7,6 +7,7 @@ import { getPaletteProjectId } from '../palette/palette-store.ts'
 import { searchPaletteItems } from '../palette/search-ranking.ts'
 import { textOf } from '@/model/ai/tool-values.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
+import { doByItself } from '@/platform/hand.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { Deed } from '@/store/assistant/client-tool-context.ts'
 import { activeTab, requireText } from './shared.ts'
@@ -85,7 +86,8 @@ export const paletteTools = {
       const agreed = confirmation?.precondition
       if (agreed?.label !== label || agreed?.suffix !== suffix)
         throw new Error('This action means something else by now. Call search_command_palette again.')
-      await entry.item.onSelect!()
+      // The person has agreed to it: no open page keeps it back, and nobody is asked once more.
+      await doByItself(() => entry.item.onSelect!())
       return { activated: toRecord(entry) }
     },
   },

@@ -2,6 +2,7 @@ import { computed, type ComputedRef, type Ref } from 'vue'
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import { doByItself, isAtField } from '@/platform/hand.ts'
 import { useSettledValue } from '@/store/app/settled-value.ts'
+import { createBackgroundStore } from '@/store/assistant/background-store.ts'
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useShortcutKbds } from '../shortcuts/shortcut-labels.ts'
 import type { CommandPaletteGroup, CommandPaletteItem, PaletteSource } from './palette-item.ts'
@@ -117,13 +118,13 @@ const LONGEST_ANSWER_MS = 45_000
  * automation (`focus`) and isn't writing.
  */
 export async function runPaletteCommand(store: Velmora, id: string, focus = false): Promise<void> {
-  const item = findVelmoraCommandPaletteItem(store, id)
-  if (!item) throw new Error(`Command palette item not found: ${id}`)
   const { activePaneId, state } = store
   const { paneFocusRequest } = state
   const paneId = activePaneId.value
   const isWriting = isAtField()
   const mayTakeFocus = focus && !isWriting
+  const item = findVelmoraCommandPaletteItem(mayTakeFocus ? store : createBackgroundStore(store), id)
+  if (!item) throw new Error(`Command palette item not found: ${id}`)
   const work = mayTakeFocus ? item.onSelect?.() : doByItself(() => item.onSelect?.())
   if (!mayTakeFocus) {
     // Another tab in front would hide the field in which somebody writes.

@@ -1,7 +1,6 @@
 import { watch } from 'vue'
 import { sameList } from '@/model/app/lists.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import { isDoneByItself } from '@/platform/hand.ts'
 import { shownPane } from '@/store/workspace/base/shown-pane.ts'
 
 /** Closes a page that lies over the workspace as soon as the person turns to a tab or pane, be it the one they were in. */
@@ -22,8 +21,6 @@ export function useCloseOnFocusChange(options: {
   // Opening the page may itself follow a change of tab in the same moment.
   watch(open, isOpen => isOpen && (openedAt = listPlaces()), { immediate: true, flush: 'sync' })
   watch(listPlaces, places => {
-    if (!open() || sameList(places, openedAt)) return
-    if (isDoneByItself()) openedAt = places
-    else close()
+    if (open() && !sameList(places, openedAt)) close()
   })
 }

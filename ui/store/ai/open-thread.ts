@@ -12,7 +12,6 @@ import { isAssistantThreadPurpose } from '@/model/ai/threads/thread-purposes.ts'
 import { findAiPaneForThread } from '@/model/ai/threads/find-thread-pane.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
-import { isDoneByItself } from '@/platform/hand.ts'
 import type { AiThreadTabs } from '../workspace/panes/ai-thread-tabs.ts'
 import type { TabFocus } from '../workspace/base/tab-focus.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
@@ -57,7 +56,6 @@ export function createThreadOpener(
     async openAiThreadFromHistory({ id, provider, cwd, label, projectRootPath }) {
       // The gesture holds only until something is waited for.
       const activation = getCurrentPaneActivation() ?? undefined
-      const wasThere = isDoneByItself()
       const env = await findEnv(cwd, projectRootPath)
       // Who sees it before them, be it as a tab of a pane, doesn't want to be led away to another place.
       const before = state.tabs.filter(tab => tab.id === state.activeTabId)
@@ -67,7 +65,6 @@ export function createThreadOpener(
       const shown = activation ? null : (findAiPaneForThread(before, id) ?? findAiPaneForThread(tabs, id))
       if (shown) {
         const { tabId, paneId, isActiveThread } = shown
-        if (!wasThere && isDoneByItself()) return { tabId, paneId }
         store.activateTab(tabId)
         if (!isActiveThread) store.activateAiThreadTab(tabId, paneId, id)
         store.focusPane(tabId, paneId)

@@ -1,6 +1,6 @@
 import type { ClientToolConfirmation } from '@shared/contract/assistant.ts'
 import type { ClientToolDeed } from '@/model/assistant/client-tool.ts'
-import { useVelmora, type Velmora } from '../useVelmora.ts'
+import type { Velmora } from '../useVelmora.ts'
 import { type AppAiContexts, useAppAiContexts } from './app-ai-context-registry.ts'
 
 /** What a tool is given beside its input. */
@@ -18,11 +18,12 @@ export type Deed = ClientToolDeed<ClientToolContext>
 
 export function createClientToolContext(
   sessionId: string,
+  runner: Velmora,
   isWanted: () => boolean,
   confirmation?: ClientToolConfirmation,
 ): ClientToolContext {
   return {
-    runner: useVelmora(),
+    runner,
     sessionId,
     appAiPrompt: useAppAiContexts(),
     isWanted,

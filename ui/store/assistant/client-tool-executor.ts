@@ -4,13 +4,15 @@ import type { Fields } from '@/model/ai/tool-values.ts'
 import type { ActivityTarget, ClientTool } from '@/model/assistant/client-tool.ts'
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import { invokeBackend, useToastQueue } from '@/platform/backend-bridge.ts'
-import { doByItself, findPaneWrittenIn, isAtField } from '@/platform/hand.ts'
+import { findPaneWrittenIn, isAtField } from '@/platform/hand.ts'
+import { useVelmora } from '../useVelmora.ts'
+import { createBackgroundStore } from './background-store.ts'
 import { useClientToolActivity } from './client-tool-activity.ts'
 import { type ClientToolContext, createClientToolContext } from './client-tool-context.ts'
 
 /** What only reads may be done twice. */
 const READS = /^(?:get|list|search)_(?!global_variable)/
-/** Beside a pane that fills the window there is no prompt. */
+/** These tools are there to lead the person somewhere. */
 const TAKES_KEYBOARD = /^(?:focus_|toggle_pane_fullscreen$|open_command_palette$)/
 
 const GONE = 'Nothing was done: the agent had stopped waiting.'
@@ -81,23 +83,25 @@ export function createClientToolExecutor(isWanted: (requestId: string) => boolea
           useToastQueue().add({ title: GONE, description: confirmation.title, color: 'warning' })
         return
       }
-      const context = createClientToolContext(sessionId, () => isWanted(requestId), confirmation)
-      const { focusPane, requestPaneFocus, state } = context.runner
+      const store = useVelmora()
+      const runner = TAKES_KEYBOARD.test(tool.name) ? store : createBackgroundStore(store)
+      const context = createClientToolContext(sessionId, runner, () => isWanted(requestId), confirmation)
+      const { focusPane, requestPaneFocus, state } = store
       const writtenIn = !isReading && isAtField() ? findPaneWrittenIn() : null
-      const act = () => tool.handler(input, context)
       const endActivity = beginActivity(targetsOf(tool, input, context))
       let result: ClientToolResult
       try {
         result = {
           success: true,
-          output: (await (TAKES_KEYBOARD.test(tool.name) ? act() : doByItself(act))) ?? {},
+          output: (await tool.handler(input, context)) ?? {},
           error: null,
         }
       } catch (error) {
         result = refusal(toErrorMessage(error))
       }
       endActivity()
-      // Whoever writes in another tab goes on there; a button beside the answer leads to what was opened.
+      // Some tools bring another tab to the front. A person who was writing goes on in theirs; a button beside the answer leads
+      // to what was opened.
       const left = writtenIn && findPaneNode(state, writtenIn)
       if (left && left.tab.id !== state.activeTabId) {
         focusPane(left.tab.id, writtenIn)

@@ -12,6 +12,7 @@ import { onAppStateReset } from '../app/state-reset.ts'
 import { runPageTool } from '../browser-views/browser-client-tools.ts'
 import { runBrowserTool } from '../browser-views/browser-tools.ts'
 import { runArtifactClientTool } from '../library/artifact-client-tools.ts'
+import { useVelmora } from '../useVelmora.ts'
 import { canUseAppAiAssistant, REMOTE_APP_AI_DISABLED } from './assistant-access.ts'
 import { type ClientToolContext, createClientToolContext } from './client-tool-context.ts'
 import { findClientTool } from './client-tool-lookup.ts'
@@ -105,7 +106,7 @@ function createClientToolHost(): AppAiClientTools {
       const confirmation = tool.describeConfirmation
         ? await tool.describeConfirmation(
             input,
-            createClientToolContext(backendSessionId, () => isWanted(requestId)),
+            createClientToolContext(backendSessionId, useVelmora(), () => isWanted(requestId)),
           )
         : tool.destructive
           ? genericToolConfirmation(toolTitle || toolName, tool.description, input)

@@ -27,6 +27,7 @@ export interface WorkspaceBase
       | 'enterSpace'
       | 'findSpaceElsewhere'
       | 'lastAutoSwitchFrom'
+      | 'listProjectsFor'
       | 'pendingProject'
       | 'spaceBackOrigin'
       | 'tabsOfSpace'
@@ -54,7 +55,7 @@ export function createWorkspaceBase(
   const history = createLayoutHistory(state, saves, focus, navigation, runtimes, selectors)
   const shells = createShellNames(state)
 
-  const { activeSpace, enterSpace, lastAutoSwitchFrom, pendingProject } = spaces
+  const { activeSpace, enterSpace, lastAutoSwitchFrom, listProjectsFor, pendingProject } = spaces
   const { findSpaceElsewhere, spaceBackOrigin, tabsOfSpace, visibleTabs } = spaces
   const { activateTab, exitPaneFullscreen, focusPane, requestPaneFocus, togglePaneFullscreen } = focus
   const { canRedo, canUndo, lastStepAt, redo } = history
@@ -82,6 +83,7 @@ export function createWorkspaceBase(
       enterSpace,
       findSpaceElsewhere,
       lastAutoSwitchFrom,
+      listProjectsFor,
       pendingProject,
       spaceBackOrigin,
       tabsOfSpace,

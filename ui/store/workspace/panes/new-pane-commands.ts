@@ -64,7 +64,19 @@ export const newPaneBindings = {
 export type NewPaneKind = keyof typeof newPaneBindings
 
 export function createNewPaneCommands(
-  context: WorkspaceContext,
+  context: Pick<
+    WorkspaceContext,
+    | 'activeTab'
+    | 'getPaneEnvLocation'
+    | 'getProjectById'
+    | 'getProjectEnvs'
+    | 'getProjectForBinding'
+    | 'getProjectForCwd'
+    | 'isWorktreeGone'
+    | 'listProjectsFor'
+    | 'resolveBindingLabel'
+    | 'state'
+  >,
   openPane: OpenPane,
   store: Needs,
 ): NewPaneCommands {

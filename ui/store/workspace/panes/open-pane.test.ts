@@ -466,3 +466,17 @@ test('a thread that is dragged out of its pane stands beside it, and one step ba
     expect(threads()).toEqual(before)
   }
 })
+
+test('what an agent opens stays behind or beside the person, also after a wait', async () => {
+  const { createBackgroundStore } = await import('../../assistant/background-store.ts')
+  const own = await store.newTerminalInActiveTab()
+  const background = createBackgroundStore(store)
+  const where = () => [store.state.activeTabId, store.activePaneId.value, store.state.paneFocusRequest]
+  const before = where()
+  await background.openScriptInDedicatedTab('s')
+  await background.newGitCommitPaneInActiveTab()
+  await background.openTaskBoardPane('p')
+  expect(where()).toEqual(before)
+  expect(own!.paneId).toBe(store.activePaneId.value)
+  expect([store.state.tabs.length, panes().length]).toEqual([3, 2])
+})

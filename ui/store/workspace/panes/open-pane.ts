@@ -12,7 +12,6 @@ import type { PaneAddress } from '@/model/workspace/state.ts'
 import { hasAnyTemplateDefault } from '@/model/workspace/stored-data.ts'
 import { getTab, isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
-import { isDoneByItself } from '@/platform/hand.ts'
 import type { AiThreadTabs } from './ai-thread-tabs.ts'
 import { getCurrentPaneActivation } from './pane-activation.ts'
 import { hooksOf, type PaneKindTable } from './pane-kind-hooks.ts'
@@ -158,7 +157,7 @@ export function createOpenPaneResolver(
     request: OpenPaneRequest,
     overlay: OverlayRequest | null,
   ): MaybePromise<OpenedPane | null> {
-    const { placement, rememberShell, focus = !isDoneByItself() } = request
+    const { placement, rememberShell, focus = true } = request
     const tab = targetTab(placement)
     const named = context.resolveBindingLabel(request.binding)
     // Compared with what is open as it would stand in its tab, which may show the project in a worktree.

@@ -20,7 +20,6 @@ import { describePlace } from '@/model/workspace/panes/pane-places.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
-import { isDoneByItself } from '@/platform/hand.ts'
 import { usedThreadPanes } from '../../ai/used-threads.ts'
 import { useVelmora } from '../../useVelmora.ts'
 import { useContextProviders } from './context-providers.ts'
@@ -186,7 +185,7 @@ export function createContextRouting(
         return false
       }
       if (clearSourceSelection) providers.get(context.origin.paneId)?.clear()
-      if (tabId && !isDoneByItself()) {
+      if (tabId) {
         store.activateTab(tabId)
         store.focusPane(tabId, paneId)
       }

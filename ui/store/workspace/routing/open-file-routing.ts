@@ -1,6 +1,5 @@
 import type { FileLinkTarget, OpenIntent, RoutingCandidate } from '@/model/workspace/panes/open-intents.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
-import { isDoneByItself } from '@/platform/hand.ts'
 import { openFileInEditor } from '../../app/open-local.ts'
 import { useVelmora } from '../../useVelmora.ts'
 import { useOpenHandlerRegistry } from './open-handler-registry.ts'
@@ -44,9 +43,7 @@ export function useOpenFileRouting(): OpenFileRouting {
       return true
     }
     const { tabId, paneId, handlerId } = target
-    const wasThere = isDoneByItself()
     if (!(await registry.get(paneId, handlerId)?.handle(intent))) return false
-    if (!wasThere && isDoneByItself()) return true
     store.activateTab(tabId)
     store.focusPane(tabId, paneId)
     return true

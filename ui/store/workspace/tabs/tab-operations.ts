@@ -18,7 +18,6 @@ import {
   otherTabIds,
   tabIdsToTheRight,
 } from '@/model/workspace/tabs/tabs.ts'
-import { doByItself } from '@/platform/hand.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { askConfirmation } from '../../app/confirmation.ts'
 import { createWorkspaceTab } from '../../app/state.ts'
@@ -208,11 +207,9 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     closeTabsBatch,
     closeDeletedTabs: isDeleted => closeDeletedTabs(isDeleted),
     closeDeletedGitWorktreeTabs: (path, { staysInFront = false } = {}) =>
-      doByItself(() =>
-        closeDeletedTabs(
-          binding => binding.kind === 'gitWorktree' && isSameFolder(binding.worktreePath, path),
-          staysInFront ? state.activeTabId : undefined,
-        ),
+      closeDeletedTabs(
+        binding => binding.kind === 'gitWorktree' && isSameFolder(binding.worktreePath, path),
+        staysInFront ? state.activeTabId : undefined,
       ),
     noteProjectTabs(projectId) {
       const ids = state.tabs.filter(tab => context.isTabOfOneProject(tab, projectId)).map(({ id }) => id)
