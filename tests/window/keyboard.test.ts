@@ -70,7 +70,9 @@ test('words typed right after the key that opens something are whole where they 
   ] as const) {
     await typeByHand(page, ...keys, ...'hello there')
     const word = keys.at(-1) === 'z' ? 'zhello there' : 'hello there'
-    await expect.poll(readFocused, keys.join(' ')).toMatch(new RegExp(`^${field}: (.*[#$%>] ?)?${word}`))
+    await expect
+      .poll(readFocused, { message: keys.join(' ') })
+      .toMatch(new RegExp(`^${field}: (.*[#$%>] ?)?${word}`))
     await typeByHand(page, ...leave)
   }
 })

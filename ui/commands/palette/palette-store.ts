@@ -1,5 +1,6 @@
 import { reactive, shallowRef } from 'vue'
 import type { Velmora } from '@/store/useVelmora.ts'
+import { landInDialog } from '../shortcuts/landing.ts'
 import { askRowMenu, type RowMenu } from '../shortcuts/menu-row.ts'
 import { findFocusedExplorerTree } from '../shortcuts/registries.ts'
 
@@ -24,6 +25,8 @@ export const palette = reactive({
       palette.rowProjectId = findFocusedExplorerTree()?.focusedRowProjectId() ?? null
       menuOfRow.value = askRowMenu()
       palette.isAtAssistant = !!document.activeElement?.closest('[data-ai-thread-surface="rail"]')
+      // Just after the start the palette's code is still loading.
+      void landInDialog()
     }
     palette.open = true
   },

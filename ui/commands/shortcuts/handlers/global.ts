@@ -25,10 +25,8 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
     commandPalette() {
       if (palette.open) palette.closePalette()
       else if (isQuestionInFront()) return false
-      else {
-        palette.openPalette()
-        void landInDialog()
-      }
+      // Just after the start it takes a while to come.
+      else palette.openPalette()
       return true
     },
     // Behind the inbox or a glance nobody sees the layout change: only what a message offers is undone there.
