@@ -23,12 +23,6 @@ export function findPaneWrittenIn(): string | null {
   return (isWritten && field.closest<HTMLElement>('[data-pane-id]')?.dataset.paneId) || null
 }
 
-/** Notes the element with the focus. The answer tells later whether the focus has stayed there or is nowhere. */
-export function noteKeyboard(): () => boolean {
-  const holder = document.activeElement
-  return () => document.activeElement === holder || document.activeElement === document.body
-}
-
 /**
  * Whether an automation or agent starts a command just now. Such a command runs behind an open dialog and asks no questions. Only
  * true until the command waits for something: read it first.
