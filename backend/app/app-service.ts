@@ -10,6 +10,7 @@ import { readSettings } from '../settings/settings-service.ts'
 import { setLaunchAtLogin } from './launch-at-login.ts'
 import { createOpenHandlers, expandHome } from './open-local.ts'
 import { getSystemAccentColor } from './system-accent-color.ts'
+import { marksCommands } from '../terminals/shell-integration.ts'
 import { createUiStateSaves, type StoredWorkspace, uiKeys } from './ui-state-saves.ts'
 
 const CAPABILITIES = [
@@ -31,7 +32,8 @@ export function createAppService(backend: Backend): Service {
   const { storageNotices } = backend
   return {
     handlers: {
-      get_backend_capabilities: () => CAPABILITIES,
+      get_backend_capabilities: () =>
+        marksCommands(process.env) ? CAPABILITIES : [...CAPABILITIES, 'shell-without-blocks-v1'],
       get_app_state(_, from = OWN_WINDOW) {
         const { documents } = backend.database
         const keys = uiKeys(from)

@@ -71,7 +71,6 @@ export function createRemoteControlService(
   let servedAt = ''
   let lastError: string | null = null
   let isClosed = false
-  let told = ''
 
   function readStatus(): RemoteControlConnectionStatus {
     const devices = listDevices()
@@ -83,6 +82,8 @@ export function createRemoteControlService(
       authFailure: false,
     }
   }
+  /** Begins with the status that a new page reads anyway: an event would make the host read the whole first state again. */
+  let told = JSON.stringify(readStatus())
   function tellStatus(): void {
     const status = readStatus()
     if (told === JSON.stringify(status)) return

@@ -271,6 +271,9 @@ function writeKeyFile(file: string, text: string): void {
 }
 
 const MARKED = ['bash', 'zsh', 'fish']
+/** Whether the person's own shell marks where its commands begin and end. */
+export const marksCommands = (env: Readonly<Record<string, string | undefined>>): boolean =>
+  MARKED.includes(basename(findOwnShell(env)))
 /** A line that does nothing but replace the shell by another one that reads its settings, itself or by a known function. */
 const REPLACES =
   /^\s*(?:exec(?:\s+-l)?\s+("?)(\$SHELL|\$\{SHELL\}|[\w./-]+)\1(?:\s+(?:-l|-i|-il|-li|--login))*|omz reload)\s*$/

@@ -1,4 +1,5 @@
 import { computed, type ComputedRef } from 'vue'
+import { hasBackendCapability } from '@/platform/backend-bridge.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 type ViewMode = 'raw' | 'blocks'
@@ -6,7 +7,7 @@ type ViewMode = 'raw' | 'blocks'
 export interface TerminalViewMode {
   /** Whether this terminal could show its commands at all. */
   available: ComputedRef<boolean>
-  /** Its shell tells nothing of them. */
+  /** The shell doesn't mark where commands begin and end, so there are no blocks. */
   locked: ComputedRef<boolean>
   /** Null for a terminal that has no choice. */
   mode: ComputedRef<ViewMode | null>
@@ -24,8 +25,10 @@ export function useTerminalViewMode(paneId: () => string): TerminalViewMode {
   )
   const locked = computed(() => {
     const snapshot = state.terminalPanes[paneId()]
-    // Also once it has ended: another view would start the next one by itself.
-    return !!snapshot?.sessionId && !snapshot.shellIntegration
+    // The view also stays once the shell has ended: another view would start the next shell by itself.
+    if (snapshot?.sessionId) return !snapshot.shellIntegration
+    // Blocks would be drawn for a new terminal, then replaced by a plain view with a second connection.
+    return hasBackendCapability('shell-without-blocks-v1')
   })
   const mode = computed(() => {
     if (!available.value) return null

@@ -42,6 +42,8 @@ const loaded = new Map<Loader, Component>()
 export const fetchPaneCode = [...new Set(Object.values(paneComponents))].map(load => async () => {
   const { default: component } = await load()
   if (!loaded.has(load)) loaded.set(load, component)
+  // The first prompt of a shell would wait for its editor.
+  if (load === loadScriptPane) await import('@/components/Terminal/Composer/TerminalPromptComposer.vue')
 })
 
 export function paneComponent(binding: PaneBinding | null): Component {
