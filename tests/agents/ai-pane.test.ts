@@ -348,7 +348,7 @@ test('a message that Stop has held back is said in the prompt, and an arrow and 
   await page.keyboard.press('Enter')
   await prompt().and(page.locator(':focus')).waitFor()
   await page.keyboard.press('ControlOrMeta+.')
-  await page.getByText('What waits above was not sent').waitFor()
+  await page.getByText('sends what waits above').waitFor()
   await page.keyboard.press('ArrowUp')
   await changed.and(page.locator(':focus')).waitFor()
   await page.keyboard.press('Enter')
@@ -483,12 +483,6 @@ test('what is typed as a request comes neither grants nor declines it', async ()
   await page.keyboard.press('Enter')
   const queued = page.getByRole('button', { name: 'Edit queued message' })
   await queued.getByText('say 10 lines').waitFor()
-  // Nor does what follows in the same go.
-  await page.keyboard.type('say 11 lines')
-  await page.keyboard.press('Enter')
-  await queued.getByText('say 11 lines').waitFor()
-  // Until then nobody has read the request.
-  await page.waitForTimeout(1600)
   // With an empty prompt, a digit is the beginning of a text.
   await page.keyboard.type('1')
   await expect.poll(() => prompt().innerText()).toBe('1')

@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
+import { typeByHand } from '../support/type-by-hand.ts'
 
 let app: OpenApp
 let page: Page
@@ -266,9 +267,9 @@ test('a branch is made from the list of branches, and what is typed on at once i
   const search = page.getByRole('combobox', { name: 'Search' })
   await search.fill('plums')
   await page.getByRole('option', { name: 'Create branch' }).waitFor()
-  await page.keyboard.press('Enter')
-  await page.keyboard.type('Sell plums')
-  await expect.poll(() => message().inputValue()).toBe('Sell plums')
+  await typeByHand(page, 'Enter')
+  await typeByHand(page, ...'plums')
+  await expect.poll(() => message().inputValue()).toBe('plums')
   await expect.poll(() => git('branch', '--show-current')).toBe('plums')
 })
 
