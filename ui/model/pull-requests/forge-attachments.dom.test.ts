@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { inlineForgeAttachments, isForgeAttachmentUrl, replaceForeignPictures } from './forge-attachments.ts'
+import { replaceForeignPictures } from '../app/texts/safe-markdown.ts'
+import { inlineForgeAttachments, isForgeAttachmentUrl, isKnownPictureHost } from './forge-attachments.ts'
 
 const id = 'a'.repeat(32)
 const gitlab = { forge: 'gitlab', instance: 'git.acme.dev' }
@@ -25,11 +26,11 @@ it('asks nobody but the forge for what a text shows', () => {
   body.innerHTML = `<img src="https://tracker.dev/p.gif" alt="Build"><a href="https://x.dev"><img src="https://tracker.dev/q.gif"></a>
     <a href="${video}">${video}</a><a href="${video}">Watch</a><img src="${video}">`
   inlineForgeAttachments(body, () => ({ src: 'data:video/mp4;base64,AA', kind: 'video' }), {})
-  replaceForeignPictures(body, {})
+  replaceForeignPictures(body, address => isKnownPictureHost({}, address))
   expect([...body.querySelectorAll('img, video')].map(shown => shown.getAttribute('src'))).toEqual([
     'data:video/mp4;base64,AA',
     video,
   ])
-  expect(body.querySelector('a[title]')?.outerHTML).toContain('href="https://tracker.dev/p.gif"')
+  expect(body.querySelector('a')?.outerHTML).toContain('href="https://tracker.dev/p.gif"')
   expect(body.querySelectorAll('a a')).toHaveLength(0)
 })

@@ -109,21 +109,3 @@ export function isKnownPictureHost(forgeRef: ForgeFields, address: string): bool
     (isDefaultForgeRef(forgeRef) && USER_IMAGE_HOSTS.has(url.host) && url.protocol === 'https:')
   )
 }
-
-/** Who looks at a text tells nobody else about it: pictures from other places become links to them. */
-export function replaceForeignPictures(body: Element, forgeRef: ForgeFields): void {
-  for (const [image, src] of addressesOf(body, 'img', 'src')) {
-    if (isKnownPictureHost(forgeRef, src)) continue
-    const host = URL.parse(src)?.host ?? ''
-    const text = image.getAttribute('alt')?.trim() || 'Picture'
-    const isInLink = image.closest('a') !== null
-    const shown = body.ownerDocument.createElement(isInLink ? 'span' : 'a')
-    shown.textContent = text
-    shown.title = `Picture on ${host}`
-    if (!isInLink) {
-      shown.setAttribute('href', src)
-      shown.setAttribute('data-external-link', '')
-    }
-    image.replaceWith(shown)
-  }
-}

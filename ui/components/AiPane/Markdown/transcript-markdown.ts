@@ -3,7 +3,11 @@ import { decideFileLink } from '@/model/ai/transcript/file-link-decision.ts'
 import { linkifyRenderedMarkdown, type TaskRefContext } from '@/model/ai/transcript/inline-links.ts'
 import { findContainingRoot, isAbsolutePathText } from '@/model/ai/transcript/reply-paths.ts'
 import { markPaneOpenLinks } from '@/model/app/pane-open-links.ts'
-import { buildSafeMarkdown, rewriteSanitizedMarkdown } from '@/model/app/texts/safe-markdown.ts'
+import {
+  buildSafeMarkdown,
+  replaceForeignPictures,
+  rewriteSanitizedMarkdown,
+} from '@/model/app/texts/safe-markdown.ts'
 import { WeightedLruCache } from '@/model/app/weighted-lru-cache.ts'
 import { parseFileReference } from '@/model/terminals/terminal-links.ts'
 import { cachedPathExists, checkPathsExist } from '@/store/app/path-exists-cache.ts'
@@ -58,7 +62,10 @@ function keepFileTarget(anchor: HTMLAnchorElement): boolean {
 const RIGHT_TO_LEFT = /[\u0590-\u08ff]/
 function makeTemplate(text: string): HTMLElement | null {
   const root = buildSafeMarkdown(text, 'escape')
-  if (root) rewriteSanitizedMarkdown(root, undefined, undefined, keepFileTarget)
+  if (root) {
+    rewriteSanitizedMarkdown(root, undefined, undefined, keepFileTarget)
+    replaceForeignPictures(root)
+  }
   // Its marks stand where the lines begin.
   if (root && RIGHT_TO_LEFT.test(text))
     for (const list of root.querySelectorAll<HTMLElement>('ul, ol')) list.dir = 'auto'

@@ -3,7 +3,7 @@ import { renderSafeMarkdown } from './safe-markdown.ts'
 
 const render = (text: string) => {
   const root = document.createElement('div')
-  root.innerHTML = renderSafeMarkdown(text, undefined, undefined, 'escape')
+  root.innerHTML = renderSafeMarkdown(text, 'escape')
   return root
 }
 
@@ -17,6 +17,15 @@ test('tags are characters like any other, and no address runs anything', () => {
   )
   expect(root.querySelector('script, img, a')).toBeNull()
   expect(root.textContent).toContain('<script>steal()</script>')
+})
+
+test('a picture is a link that names its host, and nothing is fetched before it is pressed', () => {
+  const root = render('![Chart](https://tracker.dev/?token=1) [![](https://badge.dev/a.svg)](https://ci.dev)')
+  expect(root.querySelector('img')).toBeNull()
+  expect([...root.querySelectorAll('a')].map(({ href, textContent }) => [textContent, href])).toEqual([
+    ['Chart (tracker.dev)', 'https://tracker.dev/?token=1'],
+    ['Picture (badge.dev)', 'https://ci.dev/'],
+  ])
 })
 
 test('links lead outside, and lists of tasks can only be read', () => {

@@ -113,6 +113,34 @@ function checkAddress(
   return false
 }
 
+function markExternalLink(anchor: Element): void {
+  anchor.setAttribute('data-external-link', '')
+  anchor.setAttribute('target', '_blank')
+  anchor.setAttribute('rel', 'noopener noreferrer nofollow')
+}
+
+/**
+ * Turns pictures into links that name their host, except those of addresses that the caller trusts. Fetching a picture
+ * sends its address, and in an address an agent that was tricked can write down a secret.
+ */
+export function replaceForeignPictures(
+  root: Element,
+  isTrusted: (address: string) => boolean = () => false,
+): void {
+  for (const image of root.querySelectorAll('img[src]')) {
+    const address = image.getAttribute('src')!
+    if (isTrusted(address)) continue
+    const isInLink = image.closest('a') !== null
+    const shown = root.ownerDocument.createElement(isInLink ? 'span' : 'a')
+    shown.textContent = `${image.getAttribute('alt')?.trim() || 'Picture'} (${URL.parse(address)?.host ?? ''})`
+    if (!isInLink) {
+      shown.setAttribute('href', address)
+      markExternalLink(shown)
+    }
+    image.replaceWith(shown)
+  }
+}
+
 /** Makes links and pictures lead where they say, and nothing else. `keepLink` takes over the links it knows. */
 export function rewriteSanitizedMarkdown(
   root: Element,
@@ -132,9 +160,7 @@ export function rewriteSanitizedMarkdown(
       anchor.replaceWith(...anchor.childNodes)
       continue
     }
-    anchor.setAttribute('data-external-link', '')
-    anchor.setAttribute('target', '_blank')
-    anchor.setAttribute('rel', 'noopener noreferrer nofollow')
+    markExternalLink(anchor)
   }
 }
 
@@ -145,16 +171,12 @@ export function buildSafeMarkdown(text: string, mode: MarkdownMode): HTMLElement
   return DOMPurify.sanitize(html, SANITIZER) as HTMLElement | null
 }
 
-export function renderSafeMarkdown(
-  text: string | null | undefined,
-  base: string = DEFAULT_BASE_ADDRESS,
-  resolveLink?: LinkResolver,
-  mode: MarkdownMode = 'allow',
-): string {
+export function renderSafeMarkdown(text: string | null | undefined, mode: MarkdownMode = 'allow'): string {
   if (!text?.trim()) return ''
   if (typeof document === 'undefined' || !DOMPurify.isSupported) return escapeHtml(text)
   const root = buildSafeMarkdown(text, mode)
   if (!root) return ''
-  rewriteSanitizedMarkdown(root, base, resolveLink)
+  rewriteSanitizedMarkdown(root)
+  replaceForeignPictures(root)
   return root.innerHTML
 }
