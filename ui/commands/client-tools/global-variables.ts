@@ -1,11 +1,9 @@
 import { isValidVariableName } from '@shared/automation-templates.ts'
 import type { GlobalVariable } from '@shared/settings/agent-settings.ts'
 import { type Fields, formatToolValue, textOf } from '@/model/ai/tool-values.ts'
-import { runsUnattended } from '@/model/assistant/automation-consent.ts'
 import { confirmationDetails, withTechnicalInput } from '@/model/assistant/client-tool.ts'
 import { cloneGlobalVariables, jsonSafeClone } from '@/settings/values/global-variables.ts'
 import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
-import type { Velmora } from '@/store/useVelmora.ts'
 import { currentSettings, savePersonsEdits, saveSetting, showSettingsTab } from './settings.ts'
 import { requireText, settingsTab } from './shared.ts'
 
@@ -51,40 +49,23 @@ function checkNewName(variables: readonly GlobalVariable[], name: string): strin
   return name
 }
 
-/** Names that shells and other programs obey in every terminal, where each of these variables is set. */
-const OBEYED =
-  /^(?:path(?:ext)?|shell|env|bash_env|zdotdir|comspec|editor|visual|pager|browser|(?:ld|dyld|git|ssh|npm_config)_\w+|python(?:path|startup|home)|perl5lib|rubylib|(?:perl5|ruby)opt|\w+_(?:options|opts?|proxy|command|wrapper))$/i
-
-/** Why the person must agree to another value, in their words; null when they needn't. */
-function reasonToAsk({ state }: Velmora, given: readonly string[]): string | null {
-  const names = given.filter(isValidVariableName)
-  if (!names.length) return null
-  const obeyed = names.find(name => OBEYED.test(name))
-  if (obeyed) return `Programs in every terminal obey ${obeyed}.`
-  const uses = new RegExp(`(?<!\\w)(?:${names.join('|')})(?!\\w)`)
-  const users = state.data.automations.filter(
-    ({ enabled, graph }) =>
-      enabled && runsUnattended(graph) && graph.nodes.some(({ data }) => uses.test(JSON.stringify(data))),
-  )
-  const list = users.map(({ name }) => `"${name}"`).join(', ')
-  return users.length ? `It is used by ${list}, which runs by itself.` : null
-}
-/** What a variable holds also decides what is done with it. */
+/**
+ * Asks for every change: each terminal gets these variables, where shells, editors and build tools run what some of them
+ * name. Nobody could list them all.
+ */
 const asks =
   (verb: 'Create' | 'Change' | 'Delete'): NonNullable<Deed['describeConfirmation']> =>
   (input, context) => {
     const name = requireText(input, 'name')
     const newName = textOf(input.new_name)
     if (verb === 'Change' && !newName && !('value' in input)) return null
-    const reason = reasonToAsk(context.runner, newName ? [name, newName] : [name])
-    if (!reason) return null
     const known = findSource(input, context)
       .read()
       .find(variable => variable.name === name)
     return withTechnicalInput(
       {
         title: `${verb} the global variable ${name}?`,
-        summary: reason,
+        summary: 'Programs in every terminal and all automations read global variables.',
         details: confirmationDetails(
           known && { label: 'Now', value: formatToolValue(known.value) ?? 'None' },
           'value' in input && { label: 'New value', value: formatToolValue(input.value) ?? 'None' },
