@@ -137,10 +137,9 @@ export function createAiService(backend: Backend): Service & {
         clientCalls,
         // By the rules of one of the person's own agents they were asked just now.
         (threadId, tool) => settings().aiBrowserTools === true || ownToolRules(threadId)(tool) === 'ask',
-        async (threadId, input) =>
-          (await threads
-            .get(threadId)
-            .agent.session?.askPerson('Use the browser panes', input, 'browser')) === true,
+        async (threadId, title, input) =>
+          (await threads.get(threadId).agent.session?.askPerson(title, input, 'browser')) === true,
+        threadId => threads.get(threadId).record.view.cwd,
       ),
     ],
     text => new SecretFilter(listStoredSecrets(backend.database.documents)).clean(text),

@@ -1,11 +1,13 @@
+import { fileURLToPath } from 'node:url'
 import { BROWSER_TOOLS } from '@shared/assistant/browser-tools.ts'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import type { AiSessionView } from '@shared/ai/session-records.ts'
+import { resolveInside } from '../../agents/resolve-inside.ts'
 import { findOwnTool } from '../own-tools.ts'
 import type { PermissionRequest } from '../thread.ts'
 import type { ClientToolCalls } from './client-tool-calls.ts'
 import { createPageTools } from './client-tools.ts'
-import type { AgentTool } from './tool-server.ts'
+import { type AgentTool, ToolAnswer } from './tool-server.ts'
 
 const NAMES = new Set<string>(BROWSER_TOOLS.map(({ name }) => name))
 
@@ -17,28 +19,49 @@ export function judgeBrowserTool(
   return !agent && NAMES.has(findOwnTool(threadId, request) ?? '') ? 'allow' : null
 }
 
-/** Lets agents work in the browser panes, in which the person may be signed in: so each thread asks once. */
+/** The path that a `file:` address names outside of a folder; null for any other address. */
+function findForeignFile(folder: string, address: unknown): string | null {
+  const url = typeof address === 'string' ? URL.parse(address) : null
+  if (url?.protocol !== 'file:') return null
+  const path = fileURLToPath(url)
+  return resolveInside(folder, path) ? null : path
+}
+
+/**
+ * Lets agents work in the browser panes, in which the person may be signed in: each thread asks once. Files outside of
+ * its folder are asked about one by one, also those to which a link in a page has led.
+ */
 export function createBrowserTools(
   calls: ClientToolCalls,
   isAllowed: (threadId: string, tool: string) => boolean,
-  ask: (threadId: string, input: unknown) => Promise<boolean>,
+  ask: (threadId: string, title: string, input: unknown) => Promise<boolean>,
+  folderOf: (threadId: string) => string,
 ): AgentTool[] {
   const asked = new Map<string, Promise<boolean>>()
-  async function consent(threadId: string, tool: string, input: unknown): Promise<void> {
-    if (isAllowed(threadId, tool)) return
+  async function consent(threadId: string, title: string, input: unknown): Promise<void> {
+    const key = `${threadId} ${title}`
     // Several calls at once are one question.
-    const answer = asked.get(threadId) ?? ask(threadId, { tool, ...(input as object) })
-    asked.set(threadId, answer)
+    const answer = asked.get(key) ?? ask(threadId, title, input)
+    asked.set(key, answer)
     if (await answer.catch(() => false)) return
     // The next turn may ask again.
-    if (asked.get(threadId) === answer) asked.delete(threadId)
-    throw new Error('The person did not allow you to use the browser.')
+    if (asked.get(key) === answer) asked.delete(key)
+    throw new Error(`The person did not allow you to ${title[0]!.toLowerCase()}${title.slice(1)}.`)
+  }
+  async function consentToFile(threadId: string, address: unknown): Promise<void> {
+    const path = findForeignFile(folderOf(threadId), address)
+    if (path) await consent(threadId, `Read ${path} in the browser`, { path })
   }
   return createPageTools(BROWSER_TOOLS, calls).map(tool => ({
     ...tool,
     async run(threadId, input, signal) {
-      await consent(threadId, tool.name, input)
-      return tool.run(threadId, input, signal)
+      if (!isAllowed(threadId, tool.name))
+        await consent(threadId, 'Use the browser panes', { tool: tool.name, ...input })
+      await consentToFile(threadId, input.url)
+      const answer = await tool.run(threadId, input, signal)
+      const { url } = (answer instanceof ToolAnswer ? answer.output : answer) as { url?: unknown }
+      await consentToFile(threadId, url)
+      return answer
     },
   }))
 }

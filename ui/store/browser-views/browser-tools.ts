@@ -71,7 +71,10 @@ async function actBesidePerson(
   return api.act(browserId, action)
 }
 
-/** A tool that does one thing to the page that the call means. */
+/**
+ * A tool that does one thing to the page that the call means. Each answer names the page's address, by which the backend
+ * decides whether the agent may read it.
+ */
 const acting =
   (
     read: (input: Fields) => BrowserViewAction,
@@ -80,7 +83,9 @@ const acting =
   async (input, context) => {
     const action = read(input)
     const { browserId } = await resolveBrowserTarget(context, optionalStringArg(input, 'browser_id'))
-    return answer(await actBesidePerson(context.api, browserId, action))
+    const done = await actBesidePerson(context.api, browserId, action)
+    const result = answer(done)
+    return { ...result, output: { url: done.state.url, ...(result.output as Fields) } }
   }
 
 const navigate: Tool = async (input, context) => {

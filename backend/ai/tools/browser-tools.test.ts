@@ -1,0 +1,40 @@
+import { mkdirSync, mkdtempSync, symlinkSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { expect, test } from 'vitest'
+import { createBrowserTools } from './browser-tools.ts'
+import type { ClientToolCalls } from './client-tool-calls.ts'
+
+const folder = join(mkdtempSync(join(tmpdir(), 'browser-tools-')), 'shop')
+mkdirSync(folder)
+symlinkSync('/etc', join(folder, 'link'))
+const urlOf = (path: string) => pathToFileURL(path).href
+
+test.each([
+  ['a page of the web', 'https://shop.dev/', null, []],
+  ['a file of the thread', urlOf(join(folder, 'index.html')), null, []],
+  ['any other file', ' FILE:///etc/passwd', null, ['/etc/passwd']],
+  ['a file behind a link', urlOf(join(folder, 'link/passwd')), null, [join(folder, 'link/passwd')]],
+  ['a page that has led to a file', 'https://shop.dev/', 'file:///etc/passwd', ['/etc/passwd']],
+])(
+  'an agent that may use the browser is asked about %s only if it is a file outside of its folder',
+  async (_, url, led, files) => {
+    const calls = { call: async () => ({ success: true, output: { url: led ?? url } }) }
+    const asked: string[] = []
+    const ask = async (_thread: string, title: string) => asked.push(title) === 1
+    const tools = createBrowserTools(
+      calls as unknown as ClientToolCalls,
+      () => false,
+      ask,
+      () => folder,
+    )
+    const navigate = () => tools.find(({ name }) => name === 'browser_navigate')!.run('thread', { url })
+    const refusal = await navigate().then(
+      () => null,
+      ({ message }: Error) => message,
+    )
+    expect(refusal).toEqual(files.length ? expect.stringContaining('did not allow') : null)
+    expect(asked).toEqual(['Use the browser panes', ...files.map(path => `Read ${path} in the browser`)])
+  },
+)
