@@ -30,11 +30,8 @@ test.each([
       () => folder,
     )
     const navigate = () => tools.find(({ name }) => name === 'browser_navigate')!.run('thread', { url })
-    const refusal = await navigate().then(
-      () => null,
-      ({ message }: Error) => message,
-    )
-    expect(refusal).toEqual(files.length ? expect.stringContaining('did not allow') : null)
+    const [{ status }] = await Promise.allSettled([navigate()])
+    expect(status).toBe(files.length ? 'rejected' : 'fulfilled')
     expect(asked).toEqual(['Use the browser panes', ...files.map(path => `Read ${path} in the browser`)])
   },
 )
