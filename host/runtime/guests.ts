@@ -4,7 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { BrowserPipe, Params } from './browser/browser-pipe.ts'
 import { Downloads } from './downloads.ts'
 import { Guest } from './guest.ts'
-import { FILE_ORIGIN } from './private-addresses.ts'
+import { FILE_ORIGIN, schemeAddressOf } from './private-addresses.ts'
 import type { GuestPage, Off } from './types.ts'
 import type { Target } from './windows.ts'
 
@@ -102,12 +102,16 @@ export class GuestPages {
   handOn(targetId: string, url: string): void {
     this.byTarget.get(targetId)?.wantsToOpen(url)
   }
-  /** Whether somebody has asked for that file, or a file that is shown has a frame for it. */
+  /**
+   * Whether somebody has asked for that file, or a page beside or above it shows it in a frame. An agent that may look at
+   * the pages of one folder would else write one that frames any file of the person's.
+   */
   isLedToFile(frame: string, url: string): boolean {
     const guest = this.byTarget.get(frame)
     if (guest) return guest.ledTo === url
     const around = [...this.byTarget.values()].find(one => one.holds(frame))
-    return around?.state().url.startsWith(FILE_ORIGIN) ?? false
+    const page = around?.state().url ?? ''
+    return page.startsWith(FILE_ORIGIN) && schemeAddressOf(url).startsWith(new URL('.', page).href)
   }
   /** Whether the person is in one of them. A page that hangs answers nothing, so the first that has the focus is enough. */
   haveFocus(): Promise<boolean> {

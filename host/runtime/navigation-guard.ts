@@ -29,8 +29,10 @@ export class NavigationGuard {
     const target = to && `${to.scheme}://${to.authority}`
     if (home) return target === home
     // As in any browser, no page of the web opens a file.
-    if (to?.scheme === 'file')
-      return origin === FILE_ORIGIN || (kind !== 'frame' && this.isLedToFile(frame, url))
+    if (to?.scheme === 'file') {
+      const isFile = origin === FILE_ORIGIN
+      return (isFile && kind === 'guest') || ((isFile || kind !== 'frame') && this.isLedToFile(frame, url))
+    }
     if (to?.scheme !== 'orvo-artifact' && to?.scheme !== 'orvo-ext') return !to || kind !== 'guest'
     // Ours begin in a frame of their own: neither a page of the web nor our window itself becomes one.
     if (kind === 'window') return false

@@ -54,6 +54,7 @@ function makeProfile(): string {
   return userDataDir
 }
 
+const readFiles: string[] = []
 /** A small page in a real browser, with the answers that the test gives. */
 async function open(
   form: string,
@@ -78,7 +79,10 @@ async function open(
         kind === 'window'
           ? new Response(`file ${new URL(url).pathname}`)
           : new Response(null, { status: 403 }),
-      file: () => html('A file'),
+      file({ url }) {
+        readFiles.push(url)
+        return html('A file')
+      },
       'orvo-artifact': ({ url, headers }, from) =>
         url.endsWith('/headers')
           ? Response.json({
@@ -286,6 +290,13 @@ test('no page leads its frame where it has no business', async () => {
   expect(await artifact.evaluate(read)).toBe('refused')
   await guest.navigate('file:///home/report.html')
   await expect.poll(() => guest.state()).toMatchObject({ url: 'file:///home/report.html', title: 'Test' })
+  // In a frame only what lies below it, or a page in an agent's folder could show an agent any file.
+  await guest.evaluate(
+    `for (const path of ['/etc/passwd', '../etc/passwd', 'parts/one.html'])
+      document.body.append(Object.assign(document.createElement('iframe'), { src: path }))`,
+  )
+  await expect.poll(() => readFiles).toContain('file:///home/parts/one.html')
+  expect(readFiles.join()).not.toContain('passwd')
   await leave(guest, 'other.html')
   await expect.poll(() => guest.state().url).toBe('file:///home/other.html')
   expect(await leave(artifact, ARTIFACT.replaceAll('1', '2'))).toBe(`${ARTIFACT}/`)
