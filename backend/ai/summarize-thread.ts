@@ -8,7 +8,7 @@ import type {
 } from '@shared/ai/session-records.ts'
 import {
   aiSessionNeedsInput,
-  findUnanswered,
+  findUnsent,
   hasPendingPlanReview,
   isSessionBusy,
   unreadActivity,
@@ -165,14 +165,14 @@ function summarizePending(view: AiSessionView): PendingSummary[] {
         },
       ]
     : []
-  const unanswered = findUnanswered(view)
-  if (unanswered)
+  const unsent = findUnsent(view)
+  if (unsent)
     steps.push({
       kind: 'nextStep',
-      key: JSON.stringify(['nextStep', unanswered.id]),
-      requestId: unanswered.id,
+      key: JSON.stringify(['nextStep', unsent.id]),
+      requestId: unsent.id,
       title: 'Not sent',
-      preview: `Not sent: ${unanswered.text.slice(0, SNIPPET)}`,
+      preview: `Not sent: ${unsent.text.slice(0, SNIPPET)}`,
       createdAtMs: 0,
     })
   const permissions = view.pendingPermissions.map(permission => ({
@@ -255,7 +255,7 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
     generatedTitle: details.generatedTitle,
     createdAt: new Date(details.createdAtMs).toISOString(),
     updatedAt: new Date(details.updatedAtMs).toISOString(),
-    // One whose only prompt came back unanswered is listed as well.
+    // One whose only prompt came back unsent is listed as well.
     turnCount: view.turns.filter(({ role }) => role === 'user').length || view.queuedPrompts.length,
     archived,
     pinned: details.pinned,

@@ -163,17 +163,17 @@ export class Thread {
 
   // Prompts
 
-  /** Without an author or a source the prompt is the person's. */
+  /** Without an author or a source the prompt is the person's. With a `dispatchError` it waits until they send it. */
   send(
     request: AiPromptRequest,
-    from: Pick<QueuedPrompt, 'author' | 'mayExceedBudget' | 'source'> = {},
+    from: Pick<QueuedPrompt, 'author' | 'dispatchError' | 'mayExceedBudget' | 'source'> = {},
   ): PromptReply {
     const prompt = { ...toQueuedPrompt(request, files => this.host.storeFiles(files)), ...from }
     // A question that outlived its agent still waits for the person. What they say behind it waits as well.
     const isBehind = from.author !== undefined || request.queuePolicy === 'queue'
     const waits = !this.working && isBehind && hasPendingInput(this.view)
     // Others than the person can't decide that it costs more than it may.
-    const isHeld = !this.working && from.author !== undefined && this.spentBudget !== null
+    const isOverBudget = !this.working && from.author !== undefined && this.spentBudget !== null
     // It was written for a turn that has failed meanwhile, and waits as those that came before that.
     const isLate = request.queuePolicy !== undefined && this.view.status === 'error'
     // What was proposed goes before what was held back, which then waits for its end as any other prompt.
@@ -184,7 +184,8 @@ export class Thread {
     // What was held back by a failure or a restart was said before: it goes first, unless this answers what the agent asks.
     const isNext = !this.working && !isProposed && !hasPendingInput(this.view) && !from.author && !isLate
     const follows = isNext && this.view.queuedPrompts.some(({ dispatchError }) => !dispatchError)
-    if (!this.working && !waits && !isHeld && !isLate && !follows) {
+    const dispatchError = from.dispatchError ?? (isOverBudget ? BUDGET_SPENT : isLate ? FAILED : undefined)
+    if (!this.working && !waits && !dispatchError && !follows) {
       this.dropPendingInput()
       this.begin(prompt, request)
       if (goesOn) this.letQueueGoOn()
@@ -193,10 +194,9 @@ export class Thread {
     if (request.recordHistory !== false)
       this.record.change(view => recordHistory(view, request.historyText || prompt.text))
     const interrupts = request.queuePolicy === 'interrupt' && !isLate
-    const dispatchError = isHeld ? BUDGET_SPENT : FAILED
     // After Stop there is nothing more to steer.
     if (follows || (this.cut === 'stop' && !interrupts)) prompt.kind = 'queue'
-    this.addToQueue(isHeld || isLate ? { ...prompt, dispatchError } : prompt, interrupts && !follows)
+    this.addToQueue(dispatchError ? { ...prompt, dispatchError } : prompt, interrupts && !follows)
     if (follows) this.continueQueue()
     else if (interrupts) this.cutTurn('steer')
     const delivery = prompt.kind === 'queue' ? 'queued' : 'steered'

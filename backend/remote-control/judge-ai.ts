@@ -4,16 +4,12 @@ import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import type { AiSessionPurpose, AiSessionView } from '@shared/ai/session-records.ts'
 import type { AiSessionSpec } from '@shared/ai/session-spec.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
+import { letsGoOn } from '../ai/thread-rights.ts'
 import type { Invoke } from '../automations/run-context.ts'
 import type { Judges, Needed } from './judge.ts'
 
 const USE: Needed = ['allowAiSessions']
 const GRANT: Needed = ['allowAiSessions', 'allowAiGrantPermissions']
-/** In these an agent asks before it does anything; each agent has names of its own for the others. */
-const ASKING = new Set(['default', 'agent-default', 'plan', 'read-only'])
-
-export const letsGoOn = (permissionMode: string | null | undefined): boolean =>
-  !!permissionMode && !ASKING.has(permissionMode)
 const choosing = ({ permissionMode }: { permissionMode?: string | null }): Needed =>
   letsGoOn(permissionMode) ? GRANT : USE
 

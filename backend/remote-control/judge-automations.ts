@@ -4,7 +4,7 @@ import type { Automation, AutomationGraph, AutomationNode } from '@shared/automa
 import { expressionIdentifiers, templateExpressions } from '@shared/automation-templates.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { type Judges, type Needed, requireWhole } from './judge.ts'
-import { letsGoOn } from './judge-ai.ts'
+import { letsGoOn } from '../ai/thread-rights.ts'
 
 /** Fields of steps by which something is started on this computer. */
 const STARTING = new Set(['command', 'path'])

@@ -1,4 +1,4 @@
-import { UNANSWERED } from './held-prompts.ts'
+import { needsPerson } from './held-prompts.ts'
 import { pendingQuestionKey } from './questions.ts'
 import type { AiSession, AiSessionStatus, AiSessionView, QueuedPrompt } from './session-records.ts'
 
@@ -16,11 +16,9 @@ export const isPendingInput = (
   pendingPlan?.toolId === id
 export const pendingInputStatus = (session: Pending): AiSessionStatus =>
   hasPendingInput(session) ? 'awaiting-input' : 'ready'
-/** What the agent never began to answer, and what only the person can send again. */
-export const findUnanswered = ({
-  queuedPrompts,
-}: Pick<AiSession, 'queuedPrompts'>): QueuedPrompt | undefined =>
-  queuedPrompts.find(({ dispatchError }) => dispatchError === UNANSWERED)
+/** The first prompt that only the person can send. */
+export const findUnsent = ({ queuedPrompts }: Pick<AiSession, 'queuedPrompts'>): QueuedPrompt | undefined =>
+  queuedPrompts.find(needsPerson)
 /** Whether the session waits for the person, also with a next step that can't begin without them. */
 export const aiSessionNeedsInput = (
   session: Pending &
@@ -30,7 +28,7 @@ export const aiSessionNeedsInput = (
   hasPendingInput(session) ||
   session.nextStep?.blocked === true ||
   !!session.pendingClientTool?.question ||
-  !!findUnanswered(session)
+  !!findUnsent(session)
 export const hasPendingPlanReview = (session: Pending): boolean =>
   session.pendingPlan !== null || session.pendingPermissions.some(({ planApproval }) => planApproval)
 export const isAssistantStreaming = ({ turns }: Pick<AiSession, 'turns'>): boolean =>

@@ -525,4 +525,20 @@ test('an agent that must ask the person cannot let another one do what it may no
   await free.idle()
   await asking.idle()
   expect(readFileSync(join(project, 'a.md'), 'utf8')).toBe('hello\n')
+
+  // Neither by a message, which waits until the person sends it, nor by one of theirs that waits.
+  const { threadId } = free
+  await careful.send(`use message_thread ${JSON.stringify({ threadId, text: 'edit b.md hello' })}`)
+  expect(textOfTurn(await careful.idle())).toContain('"delivered":"held"')
+  const { queuedPrompts } = await free.until(view => view.queuedPrompts.length === 1)
+  const item = { threadId, itemId: queuedPrompts[0]!.id, action: 'edit', text: 'edit c.md hello' }
+  await asking.send(`use edit_thread_queue ${JSON.stringify(item)}`)
+  expect(textOfTurn(await asking.idle())).toContain('Only the person can change')
+  const listPending = async () =>
+    (await backend.invoke('list_ai_thread_summaries', null)).find(one => one.threadId === threadId)?.pending
+  await expect.poll(listPending).toMatchObject([{ title: 'Not sent' }])
+  const action = { kind: 'resend', id: item.itemId } as const
+  await backend.invoke('mutate_ai_session_queue', { threadId, action })
+  await free.until(({ queuedPrompts: left, status }) => !left.length && status === 'ready')
+  expect(readFileSync(join(project, 'b.md'), 'utf8')).toBe('hello\n')
 })

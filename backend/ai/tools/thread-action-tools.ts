@@ -4,10 +4,11 @@ import type {
   PermissionOption,
   QuestionAnswer,
   QuestionAnswers,
+  QueuedPrompt,
 } from '@shared/ai/session-records.ts'
 import type { AiSessionSettingsUpdate } from '@shared/ai/session-spec.ts'
-import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { Thread } from '../thread.ts'
+import { mayDoAll, mayDoMore } from '../thread-rights.ts'
 import type { Threads } from '../threads.ts'
 import { findOtherThread } from './thread-tools.ts'
 import type { AgentTool } from './tool-server.ts'
@@ -31,9 +32,12 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
 
   /** Otherwise an agent that must ask could let another one do it, and answer in the person's place. */
   function requireFullAccess(callerId: string, what: string): void {
-    const { agent, permissionMode } = threads.get(callerId).record.view
-    if (agent || !isFullAccessModeValue(permissionMode))
+    if (!mayDoAll(threads.get(callerId).record.view))
       throw new Error(`Only the person can ${what}, because you have to ask them yourself.`)
+  }
+  /** Words to an agent are as good as what it does with them. */
+  function requireRights(callerId: string, { record }: Thread, what: string): void {
+    if (mayDoMore(record.view, threads.get(callerId).record.view)) requireFullAccess(callerId, what)
   }
   function findRequest(thread: Thread, requestId: unknown, isPlan: boolean): PendingPermission {
     const waiting = thread.record.view.pendingPermissions.filter(
@@ -89,6 +93,7 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
         const option = optionId ? fits.find(({ id }) => id === optionId) : usual
         if (!option) throw new Error('The plan has no such option.')
         if (!isReject(option)) requireFullAccess(callerId, 'approve this plan')
+        else if (textOf(feedback)) requireRights(callerId, thread, 'say what is to be different')
         decide(thread, request, option, textOf(feedback))
         return { answered: true }
       },
@@ -107,6 +112,7 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
           : waiting[0]
         const [first] = question?.questions ?? []
         if (!question || !first) throw new Error('This thread has no such question waiting.')
+        requireRights(callerId, thread, 'answer this')
         const isMap = typeof answer === 'object' && answer !== null && !Array.isArray(answer)
         const given = isMap ? Object.entries(answer) : [[questionKey(first), answer] as const]
         const answers: QuestionAnswers = Object.fromEntries(
@@ -124,8 +130,11 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
       required: ['threadId', 'action'],
       run(callerId, { action, itemId, text, threadId }) {
         const thread = find(callerId, threadId)
-        if (action === 'clear')
-          for (const { id } of thread.record.view.queuedPrompts) thread.changeQueue({ kind: 'remove', id })
+        const { queuedPrompts } = thread.record.view
+        const chosen = queuedPrompts.filter(({ id }) => action === 'clear' || id === itemId)
+        const isOwn = ({ author }: QueuedPrompt) => author?.kind === 'thread' && author.threadId === callerId
+        if (!chosen.every(isOwn)) requireFullAccess(callerId, 'change what others have written there')
+        if (action === 'clear') for (const { id } of chosen) thread.changeQueue({ kind: 'remove', id })
         else if (action === 'remove') thread.changeQueue({ kind: 'remove', id: String(itemId) })
         else if (action === 'edit' && textOf(text))
           thread.changeQueue({ kind: 'edit', id: String(itemId), text: textOf(text)! })
@@ -161,6 +170,7 @@ export function createThreadActionTools(threads: Threads): AgentTool[] {
           ...(permissionMode && { permissionMode }),
           ...(typeof extendedContext === 'boolean' && { extendedContext }),
         }
+        if (mode === 'agent') requireRights(callerId, thread, 'change what this thread may do')
         await thread.changeSettings(update)
         const { view } = thread.record
         thread.record.answer()

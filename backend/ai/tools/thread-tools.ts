@@ -1,10 +1,13 @@
 import { randomUUID } from 'node:crypto'
+import { FROM_LESS_FREE } from '@shared/ai/held-prompts.ts'
 import { pendingQuestionKey } from '@shared/ai/questions.ts'
 import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
+import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { Backend } from '../../service.ts'
 import { turnText } from '../build-prompt.ts'
 import { summarizeThread, threadTitle } from '../summarize-thread.ts'
 import type { Thread } from '../thread.ts'
+import { mayDoMore } from '../thread-rights.ts'
 import type { Threads } from '../threads.ts'
 import type { AgentTool } from './tool-server.ts'
 
@@ -48,10 +51,11 @@ export function createThreadTools(threads: Threads, emit: Backend['emit']): Agen
     const { threadId, projectRootPath, provider: agentId } = view
     return { kind: 'thread', threadId, title: threadTitle(view, details), projectRootPath, agentId } as const
   }
-  const deliver = (callerId: string, thread: Thread, text: string) => {
+  function deliver(callerId: string, thread: Thread, text: string) {
+    const isFreer = mayDoMore(thread.record.view, threads.get(callerId).record.view)
     const { delivery, queuedPromptId, queuedPrompts } = thread.send(
       { prompt: text, recordHistory: false },
-      { author: describeCaller(callerId) },
+      { author: describeCaller(callerId), ...(isFreer && { dispatchError: FROM_LESS_FREE }) },
     )
     const reason = queuedPrompts.find(({ id }) => id === queuedPromptId)?.dispatchError
     // No answer comes before the person has sent it.
@@ -116,7 +120,8 @@ export function createThreadTools(threads: Threads, emit: Backend['emit']): Agen
       properties: { title: TEXT, message: TEXT },
       required: ['message'],
       async run(callerId, { title, message }) {
-        const { provider, projectRootPath, cwd, model, effort, mode } = threads.get(callerId).record.view
+        const { details, view } = threads.get(callerId).record
+        const { agent, provider, projectRootPath, cwd, model, effort, mode, permissionMode } = view
         const label = typeof title === 'string' && title.trim() ? title.trim() : 'New thread'
         const spec = {
           agentId: provider,
@@ -125,10 +130,13 @@ export function createThreadTools(threads: Threads, emit: Backend['emit']): Agen
           model,
           effort,
           mode,
+          permissionMode: isFullAccessModeValue(permissionMode) ? null : permissionMode,
+          ...(agent && { systemPrompt: details.systemPrompt }),
           label,
           threadId: randomUUID(),
         }
         const thread = await threads.ensure(spec)
+        thread.record.change(now => (now.agent = agent))
         if (label !== 'New thread') thread.record.details.generatedTitle = label
         deliver(callerId, thread, String(message))
         return { threadId: spec.threadId, settings: { mode, model, effort } }
