@@ -37,7 +37,7 @@ export class GoalKeeper {
   change(goalId: string, verb: keyof typeof STATUS, budgetAgreedUntilMs?: number): void {
     const { goal } = this.record.view
     if (goal?.id !== goalId) throw new Error('This goal was replaced by another one.')
-    const { nextRetryAtMs: _, detail: __, ...rest } = goal
+    const { nextRetryAtMs: _, detail: __, turnCount: ___, ...rest } = goal
     this.set({ ...rest, status: STATUS[verb], ...(budgetAgreedUntilMs && { budgetAgreedUntilMs }) })
     if (verb === 'resume') this.remind()
   }

@@ -4,6 +4,8 @@ import { turnText } from './build-prompt.ts'
 const REACHED = 'GOAL REACHED'
 const BLOCKED = 'GOAL BLOCKED'
 const MAX_DELAY_MS = 5 * 60_000
+/** An agent may take endless small steps, and each turn costs money. */
+const MAX_TURNS = 25
 
 /** Stands before the first prompt of a goal and tells the agent how to end it. */
 export const goalInstructions = (objective: string): string =>
@@ -27,7 +29,9 @@ export function judgeGoal(goal: ThreadGoal, answer: AiTurn | undefined): ThreadG
   // An agent that only talks would be asked to go on for ever.
   if (!answer?.items.some(({ kind }) => kind === 'tool'))
     return { ...rest, status: 'blocked', detail: 'The agent stopped working on the goal.' }
-  return { ...rest, retryCount: 0 }
+  const turnCount = (goal.turnCount ?? 0) + 1
+  const detail = `The agent has worked on this for ${turnCount} turns. Resume the goal to let it go on.`
+  return { ...rest, retryCount: 0, turnCount, ...(turnCount >= MAX_TURNS && { status: 'paused', detail }) }
 }
 
 /** What follows a failed turn: another try later, or the end of the tries. */

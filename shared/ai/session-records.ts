@@ -363,6 +363,8 @@ export interface ThreadGoal {
   status: 'active' | 'paused' | 'blocked' | 'error' | 'completed' | 'ended'
   retryCount?: number
   nextRetryAtMs?: number
+  /** Turns since the person began the goal or let it go on. */
+  turnCount?: number
   detail?: string
   /** It goes on over every budget that begins anew by then: the person agreed. */
   budgetAgreedUntilMs?: number

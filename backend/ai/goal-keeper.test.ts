@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { createAiSession } from '@shared/ai/create-session.ts'
+import { createSessionView } from '@shared/ai/create-view.ts'
+import type { AiTurn } from '@shared/ai/session-records.ts'
+import { GoalKeeper } from './goal-keeper.ts'
+import type { ThreadRecord } from './thread-record.ts'
+
+test('a goal that is never reached pauses after a number of turns, and goes on as far when it is resumed', () => {
+  const view = createSessionView(createAiSession('scripted', '/shop', 'Goal', 'thread', {}))
+  view.turns = [{ role: 'assistant', items: [{ kind: 'tool' }] } as AiTurn]
+  const change = (work: (now: typeof view) => void) => work(view)
+  let asked = 0
+  const record = { view, details: {}, change } as unknown as ThreadRecord
+  const keeper = new GoalKeeper(
+    record,
+    () => 0,
+    () => asked++,
+  )
+  const work = () => {
+    for (let turn = 0; turn < 100; turn++) keeper.continue()
+    return asked
+  }
+  keeper.start('operation', 'notes')
+  expect(work()).toBe(24)
+  expect(view.goal).toMatchObject({ status: 'paused', detail: expect.stringContaining('Resume') })
+  keeper.change(view.goal!.id, 'resume')
+  expect(work()).toBe(24 + 25)
+})
