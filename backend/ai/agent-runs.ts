@@ -13,7 +13,7 @@ import { toQueuedPrompt } from './prompt-queue.ts'
 import { threadTitle } from './summarize-thread.ts'
 import { programOf, specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import type { Thread } from './thread.ts'
-import { addPrompt, isPrompt } from './turns.ts'
+import { addPrompt, chainOf, isPrompt } from './turns.ts'
 import type { Threads } from './threads.ts'
 
 const RUN_THREAD = 'run-'
@@ -137,7 +137,8 @@ export class AgentRuns {
       caller.record.change(view => (view.agentRuns = [...view.agentRuns, run]))
       const callerTitle = threadTitle(caller.record.view, caller.record.details)
       const { attachments, contexts } = request ?? {}
-      thread.send({ prompt: brief, attachments, contexts }, { source: { kind: 'agentBrief', callerTitle } })
+      const source = { kind: 'agentBrief', callerTitle, chain: chainOf(caller.record.view) } as const
+      thread.send({ prompt: brief, attachments, contexts }, { source })
       void this.follow(callerId, run, agent, thread, by)
       return runId
     }

@@ -4,6 +4,7 @@ import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
 import { cutTurn, dropCompletedPlanEntries, reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
 import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 import type { AiSessionView, AiTurn, QueuedPrompt, TurnFileChanges } from '@shared/ai/session-records.ts'
+import type { AutomationChain } from '@shared/automations/chain.ts'
 import { finishTurnTiming, startTurnTiming } from '@shared/ai/turn-timing.ts'
 import type { TurnUsage } from '../agents/turn-usage.ts'
 import { leaveQueue } from './prompt-queue.ts'
@@ -13,6 +14,13 @@ const MAX_PROMPT_HISTORY = 100
 
 /** What an agent works on: not the report of another one, which belongs to the prompt that asked for it. */
 export const isPrompt = ({ author, role }: AiTurn): boolean => role === 'user' && author?.kind !== 'agent'
+
+/** The automations that have led to what a thread does now; none once the person has written there. */
+export function chainOf({ turns }: Pick<AiSessionView, 'turns'>): AutomationChain | undefined {
+  const { author, source } = turns.findLast(isPrompt) ?? {}
+  const origin = source ?? author
+  return origin && 'chain' in origin ? origin.chain : undefined
+}
 
 export type TurnStart = Pick<
   AiPromptRequest,

@@ -2,6 +2,7 @@ import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import type { AiSessionView, AiTurn } from '@shared/ai/session-records.ts'
 import type { AttachmentPayload } from '@shared/ai/prompt-records.ts'
 import type { TurnSource } from '@shared/ai/turn-origins.ts'
+import type { AutomationChain } from '@shared/automations/chain.ts'
 import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { isPathInside } from '@shared/paths.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
@@ -14,7 +15,7 @@ import { specOfDefinition, summaryOfDefinition } from './definitions/definition-
 import { turnText } from './build-prompt.ts'
 import { notifyFromThread, type ThreadNews } from './notify-from-thread.ts'
 import { threadTitle } from './summarize-thread.ts'
-import { isPrompt } from './turns.ts'
+import { chainOf, isPrompt } from './turns.ts'
 import type { PageSessions } from './page-sessions.ts'
 import type { PermissionRequest, Thread } from './thread.ts'
 import type { Threads } from './threads.ts'
@@ -81,6 +82,8 @@ export interface AgentWork {
   findWorkerIn(folder: string): string | null
   /** What has given the thread prompts since the person last did. */
   promptedBy(threadId: string): TurnSource[]
+  /** The automations that have led to what the thread does. */
+  chainOf(threadId: string): AutomationChain | undefined
   /** Whether the person said something there after whatever set it to work. */
   isLed(threadId: string): boolean
   /** Whether somebody has it open. */
@@ -286,6 +289,10 @@ export class WorkThreads implements AgentWork {
   promptedBy(threadId: string): TurnSource[] {
     const prompts = (this.threads.find(threadId)?.record.view.turns ?? []).filter(isPrompt)
     return prompts.slice(prompts.findLastIndex(isByPerson) + 1).flatMap(({ source }) => source ?? [])
+  }
+  chainOf(threadId: string): AutomationChain | undefined {
+    const thread = this.threads.find(threadId)
+    return thread ? chainOf(thread.record.view) : undefined
   }
   isLed(threadId: string): boolean {
     const { queuedPrompts = [], turns = [] } = this.threads.find(threadId)?.record.view ?? {}

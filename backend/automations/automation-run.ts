@@ -220,12 +220,13 @@ export class AutomationRun {
       now: new Date().toISOString(),
     })
     if (node.type === 'forEachAction') return await this.loop(node, step, place, scope())
-    const { askPage, backend, commentOnTask, environment, invoke, runShell, taskStep, work } =
+    const { askPage, backend, chain, commentOnTask, environment, invoke, runShell, taskStep, work } =
       this.surroundings
     // One by one: to copy them as a whole would take longer than all else here.
     const context: NodeContext = {
       askPage,
       backend,
+      chain,
       commentOnTask,
       environment,
       invoke,

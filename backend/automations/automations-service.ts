@@ -23,10 +23,11 @@ import type { Backend, Service } from '../service.ts'
 import { readSettings, readVariableEnvironment } from '../settings/settings-service.ts'
 import { changeAppData, listProjects, putPart, readAppData, readPart } from '../workspace/app-data.ts'
 import type { RunRequest } from './automation-run.ts'
+import { isTooLong, lengthen, LongChains } from './chains.ts'
 import { PageActions } from './page-actions.ts'
 import type { Invoke, Surroundings, TaskStepResult } from './run-context.ts'
 import { Runs } from './runs.ts'
-import { StartLine } from './start-line.ts'
+import { type Start, StartLine } from './start-line.ts'
 import { readSystemVariables, SYSTEM_VARIABLES } from './system-variables.ts'
 import { Triggers } from './triggers.ts'
 import type { WorkflowAutomations } from './workflow-automations.ts'
@@ -71,9 +72,11 @@ export function createAutomationsService(
   const runs = new Runs(backend, () => line.next())
   const line = new StartLine(
     () => runs.count,
-    ({ automation, seeds, trigger }) => {
+    ({ automation, chain, seeds, trigger }) => {
       try {
-        void start(automation, trigger, seeds).then(run => tellFailure(automation, run))
+        void start(automation, trigger, seeds, { chain: lengthen(chain, automation) }).then(run =>
+          tellFailure(automation, run),
+        )
       } catch (error) {
         console.error('[automations]', error)
       }
@@ -83,10 +86,19 @@ export function createAutomationsService(
       tell(automation, 'wasn’t started', reason)
     },
   )
-  function tell({ id: automationId, name }: Automation, what: string, body: string): void {
+  function tell({ id: automationId, name }: Automation, what: string, body: string, chainId?: string): void {
     const title = `“${name}” ${what}`
-    backend.emit('automation:notification', { title, body, urgency: 'normal', automationId })
+    const asks = chainId !== undefined && { chainId }
+    backend.emit('automation:notification', { title, body, urgency: 'normal', automationId, ...asks })
   }
+  const chains = new LongChains(
+    start => line.add(start),
+    ({ automation, trigger }, { depth, id, startedBy }) => {
+      const reason = `${depth} automations have started each other, the first was “${startedBy}”.`
+      runs.refuse(automation.id, trigger.id, reason)
+      tell(automation, 'waits for your word', `${reason} Let them go on?`, id)
+    },
+  )
   const toldAt = new Map<string, number>()
   /** Nobody looks at what starts by itself. */
   function tellFailure(automation: Automation, { error, status }: AutomationDebugRun): void {
@@ -132,10 +144,11 @@ export function createAutomationsService(
     const system = async () =>
       readSystemVariables(projects(), await around.invoke('list_ai_thread_summaries', null), projectId)
     const askPage = actions.ask.bind(actions)
+    const chain = lengthen(undefined, given.automation)
     const environment = readVariableEnvironment(backend.database.documents)
     return runs.begin(
       { ...given, globals: globals(), system },
-      { backend, askPage, environment, ...around, ...own },
+      { backend, askPage, chain, environment, ...around, ...own },
       subject,
     )
   }
@@ -147,14 +160,13 @@ export function createAutomationsService(
       around.work
         .promptedBy(threadId)
         .flatMap(source => (source.kind === 'automation' && source.automationId) || []),
+    chainOf: (threadId: string) => around.work.chainOf(threadId),
     hasRunSince: (automationId: string, triggerNodeId: string, since: number) =>
       runs
         .list(automationId, Infinity)
         .some(run => run.triggerNodeId === triggerNodeId && run.startedAtMs >= since),
   }
-  const triggers = new Triggers(backend, known, (automation, trigger, seeds) =>
-    line.add({ automation, trigger, seeds }),
-  )
+  const triggers = new Triggers(backend, known, start => chains.add(start))
 
   function save(automations: Automation[]): AppDataChange {
     triggers.runDue()
@@ -183,7 +195,9 @@ export function createAutomationsService(
       return save([...stored().filter(({ id }) => !ids.has(id)), ...changed])
     },
     onChange: listener => void listeners.push(listener),
-    async run({ automation, executionId, folder, setProgress, task, taskId, trigger, work }) {
+    async run({ automation, chain, executionId, folder, setProgress, task, taskId, trigger, work }) {
+      if (isTooLong(chain))
+        throw new Error(`${chain!.depth} automations have started each other. Retry to let them go on.`)
       let result: TaskStepResult | undefined
       const taskStep = { setProgress, complete: (end: TaskStepResult) => void (result ??= end) }
       const inFolder = projects().map(project =>
@@ -196,7 +210,11 @@ export function createAutomationsService(
         seeds: { task },
         projects: inFolder,
       }
-      const record = await begin(given, { taskStep, work }, { kind: 'task', id: taskId })
+      const record = await begin(
+        given,
+        { chain: lengthen(chain, automation), taskStep, work },
+        { kind: 'task', id: taskId },
+      )
       if (record.status === 'canceled') return null
       if (record.status === 'failed') throw new Error(record.error || 'The automation failed.')
       if (!result) throw new Error(`“${automation.name}” ended without completing the step.`)
@@ -274,6 +292,13 @@ export function createAutomationsService(
         if (isTaskWorkflowTrigger(trigger)) throw new Error('Only a task can start this trigger.')
         if (line.isFull) throw new Error('Too many automations run already. Stop one of them first.')
         void start(automation, trigger, {}, { focus: focus === true })
+        return null
+      },
+      continue_automation_chain({ chainId }) {
+        // One that caused it may have been switched off since.
+        const isOn = ({ automation }: Start) =>
+          live().some(({ enabled, id }) => enabled && id === automation.id)
+        for (const start of chains.take(chainId).filter(isOn)) line.add(start)
         return null
       },
       list_running_automation_executions: () => runs.listRunning(),

@@ -1,3 +1,4 @@
+import type { AutomationChain } from '@shared/automations/chain.ts'
 import { AUTOMATION_NODES, type AutomationStepType } from '@shared/automations/node-catalog.ts'
 import type { TASK_STEP_OUTCOMES } from '@shared/automations/nodes/tasks.ts'
 import type { Automation, AutomationDebugStep, AutomationNode } from '@shared/automations/records.ts'
@@ -39,6 +40,8 @@ export interface Surroundings {
   /** Lets the page do something for a run. */
   askPage: (kind: 'openShellPane' | 'runCommandPalette', payload: Record<string, unknown>) => Promise<unknown>
   taskStep?: TaskStepDesk
+  /** This run and those that have led to it. */
+  chain: AutomationChain
   /** Somebody has started the run and waits for it: panes that it opens come to the front. */
   focus?: boolean
 }

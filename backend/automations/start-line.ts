@@ -1,3 +1,4 @@
+import type { AutomationChain } from '@shared/automations/chain.ts'
 import type { Automation, AutomationNode } from '@shared/automations/records.ts'
 
 const MAX_RUNNING = 20
@@ -11,6 +12,8 @@ export interface Start {
   trigger: AutomationNode
   /** What the trigger tells the nodes. */
   seeds: Record<string, unknown>
+  /** The automations that have led to it. */
+  chain: AutomationChain
 }
 
 interface LeftOut {

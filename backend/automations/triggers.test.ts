@@ -26,11 +26,12 @@ function open(launch: string): Triggers {
     projects: () => [{ id: 'p', name: 'p', path: '/p', scriptGroups: [] }],
     task: () => Promise.resolve(null),
     promptersOf: () => prompters,
+    chainOf: () => undefined,
     hasRunSince: (_id: string, name: string, since: number) =>
       fired.some(one => one.startsWith(name) && Date.parse(one.split(' ')[1]!) >= since),
   }
-  const triggers = new Triggers(backend, known, (_automation, { id }) =>
-    fired.push(`${id} ${new Date().toISOString()}`),
+  const triggers = new Triggers(backend, known, ({ trigger }) =>
+    fired.push(`${trigger.id} ${new Date().toISOString()}`),
   )
   all.push(triggers)
   triggers.start()

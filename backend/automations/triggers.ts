@@ -1,3 +1,4 @@
+import type { AutomationChain } from '@shared/automations/chain.ts'
 import { nextCronRun } from '@shared/automations/cron-schedule.ts'
 import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import type { Automation, AutomationNode } from '@shared/automations/records.ts'
@@ -7,6 +8,8 @@ import type { Project } from '@shared/contract/workspace.ts'
 import type { PullRequestHappening } from '@shared/pull-requests/polling.ts'
 import { findTaskStatus } from './find-task-status.ts'
 import type { Backend } from '../service.ts'
+import { newChain } from './chains.ts'
+import type { Start } from './start-line.ts'
 import { findFolderProject } from '../workspace/templates/binding-project.ts'
 
 /** Timers stand still while the machine sleeps, so the clock is looked at this often. */
@@ -25,13 +28,15 @@ const PULL_REQUEST_TRIGGERS: Record<PullRequestHappening, AutomationNodeType> = 
   reviewSubmitted: 'pullRequestReviewSubmittedTrigger',
 }
 
-type Fire = (automation: Automation, node: AutomationNode, seeds: Record<string, unknown>) => void
+type Fire = (start: Start) => void
 interface Known {
   automations: () => readonly Automation[]
   projects: () => readonly Project[]
   task: (taskId: string) => Promise<Task | null>
   /** The automations that have given a thread prompts since the person last did. */
   promptersOf: (threadId: string) => readonly string[]
+  /** The automations that have led to what the thread does. */
+  chainOf: (threadId: string) => AutomationChain | undefined
   /** Whether the trigger has started a run since then. */
   hasRunSince: (automationId: string, triggerNodeId: string, since: number) => boolean
 }
@@ -93,12 +98,14 @@ export class Triggers {
   private each(
     type: AutomationNodeType,
     matches: (node: AutomationNode, automation: Automation) => Record<string, unknown> | null,
+    // What one event starts belongs together.
+    chain = newChain(),
   ): void {
     for (const automation of this.known.automations())
       if (automation.enabled)
-        for (const node of automation.graph.nodes) {
-          const seeds = node.type === type ? matches(node, automation) : null
-          if (seeds) this.fire(automation, node, seeds)
+        for (const trigger of automation.graph.nodes) {
+          const seeds = trigger.type === type ? matches(trigger, automation) : null
+          if (seeds) this.fire({ automation, trigger, seeds, chain })
         }
   }
 
@@ -154,12 +161,16 @@ export class Triggers {
     if (threadId.startsWith('automation-')) return
     const prompters = this.known.promptersOf(threadId)
     const thread = { id: threadId, threadId, title, status, error }
-    this.each('aiThreadTrigger', ({ data }, automation) => {
-      if (automation.projectId !== project.id || prompters.includes(automation.id)) return null
-      if (data.event !== 'needsInput') return data.event === ended ? { thread } : null
-      const isWanted = data.pending === 'any' || pending.some(({ kind }) => kind === data.pending)
-      return isNew && isWanted ? { thread } : null
-    })
+    this.each(
+      'aiThreadTrigger',
+      ({ data }, automation) => {
+        if (automation.projectId !== project.id || prompters.includes(automation.id)) return null
+        if (data.event !== 'needsInput') return data.event === ended ? { thread } : null
+        const isWanted = data.pending === 'any' || pending.some(({ kind }) => kind === data.pending)
+        return isNew && isWanted ? { thread } : null
+      },
+      this.known.chainOf(threadId),
+    )
   }
 
   private async noteMove(taskId: string, from: string, to: string): Promise<void> {
@@ -167,9 +178,13 @@ export class Triggers {
     if (!task) return
     const isOne = (wanted: unknown, status: string) =>
       typeof wanted !== 'string' || !wanted.trim() || findTaskStatus(wanted)?.id === status
-    this.each('taskStatusTrigger', ({ data }, automation) => {
-      const isIt = automation.projectId === task.projectId && isOne(data.from, from) && isOne(data.to, to)
-      return isIt ? { task, change: { from, to } } : null
-    })
+    this.each(
+      'taskStatusTrigger',
+      ({ data }, automation) => {
+        const isIt = automation.projectId === task.projectId && isOne(data.from, from) && isOne(data.to, to)
+        return isIt ? { task, change: { from, to } } : null
+      },
+      task.chain,
+    )
   }
 }

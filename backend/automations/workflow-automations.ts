@@ -1,3 +1,4 @@
+import type { AutomationChain } from '@shared/automations/chain.ts'
 import type { Automation, AutomationDebugRun, AutomationNode } from '@shared/automations/records.ts'
 import type { AppDataChange } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
@@ -9,6 +10,8 @@ export interface TaskStepRequest {
   trigger: AutomationNode
   executionId: string
   taskId: string
+  /** The automations that have led to the task. */
+  chain: AutomationChain | undefined
   /** What the nodes read under the name "task". */
   task: Record<string, unknown>
   /** The nodes find the project there, so that they work where the task is worked on. */

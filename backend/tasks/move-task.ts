@@ -43,14 +43,15 @@ export function putAnew(edit: TaskEdit, taskId: string, status: string, neighbou
   edit.update(taskId, { workflow: { ...workflow, ...rest, fixRounds: 0, fixes: null } })
 }
 
-/** The person's own move. */
+/** A move by the person, or by an automation. */
 export function moveTask(
   records: TaskRecords,
-  { taskId, status, beforeTaskId, afterTaskId }: CommandPayload<'move_task'>,
+  { taskId, status, beforeTaskId, afterTaskId, chain }: CommandPayload<'move_task'>,
 ): Task {
   requireStatus(status)
-  records.edit(records.get(taskId).projectId, edit =>
-    putAnew(edit, taskId, status, { beforeTaskId, afterTaskId }),
-  )
+  records.edit(records.get(taskId).projectId, edit => {
+    putAnew(edit, taskId, status, { beforeTaskId, afterTaskId })
+    edit.update(taskId, { chain })
+  })
   return records.get(taskId)
 }

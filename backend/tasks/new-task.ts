@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { AutomationChain } from '@shared/automations/chain.ts'
 import type { Task, TaskDraft, TaskWorkflow } from '@shared/contract/task-records.ts'
 import { isDoneStatus } from '@shared/tasks/workflow-rules.ts'
 import { NO_FACTS } from './task-facts.ts'
@@ -54,14 +55,19 @@ export function newTask(edit: TaskEdit, number: number, projectId: string, id: s
   }
 }
 
-export function createTask(records: TaskRecords, projectId: string, draft: TaskDraft): Task {
+export function createTask(
+  records: TaskRecords,
+  projectId: string,
+  draft: TaskDraft,
+  chain?: AutomationChain,
+): Task {
   const status = requireStatus(draft.status ?? FIRST_STATUS)
   const title = requireTitle(draft.title)
   const taskId = records.edit(projectId, edit => {
     const id = randomUUID()
     const { body, size, attachments, parentId } = draft
     const task = newTask(edit, records.store.takeNumber(projectId), projectId, id, status)
-    edit.put({ ...task, title, body, size, attachments })
+    edit.put({ ...task, title, body, size, attachments, chain })
     if (parentId) setParent(edit, id, parentId)
     return id
   })

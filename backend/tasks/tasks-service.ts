@@ -182,7 +182,7 @@ export function createTasksService(
           return { cwd: places.folderOf(records.get(taskId)) }
         },
 
-        create_task: ({ projectId, draft }) => createTask(records, projectId, draft),
+        create_task: ({ projectId, draft, chain }) => createTask(records, projectId, draft, chain),
         update_task: ({ taskId, patch, over }) =>
           change(taskId, edit => {
             const { body, title, size } = edit.get(taskId)

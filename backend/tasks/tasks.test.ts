@@ -20,6 +20,7 @@ const idleAgents: AgentWork = {
   notify: () => Promise.resolve(true),
   findWorkerIn: () => null,
   promptedBy: () => [],
+  chainOf: () => undefined,
   isLed: () => false,
   isShown: () => false,
   folderOf: () => null,

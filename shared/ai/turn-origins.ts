@@ -1,4 +1,5 @@
 // Who wrote a turn, and what made a prompt that no person typed.
+import type { AutomationChain } from '../automations/chain.ts'
 import type { MonitorWake } from './monitors.ts'
 
 /** How a custom agent is named and pictured. */
@@ -9,12 +10,22 @@ export interface AgentSummary {
   avatar: { icon: string; color: string }
 }
 
+/** The automations that have led to a prompt. */
+interface Chained {
+  chain?: AutomationChain
+}
 export type TurnAuthor =
   | { kind: 'user' }
   /** The built-in assistant. */
   | { kind: 'orvo'; onBehalfOfUser?: boolean }
-  | { kind: 'monitor'; label: string; wakes?: MonitorWake[] }
-  | { kind: 'thread'; threadId: string; title?: string; projectRootPath?: string | null; agentId: string }
+  | (Chained & { kind: 'monitor'; label: string; wakes?: MonitorWake[] })
+  | (Chained & {
+      kind: 'thread'
+      threadId: string
+      title?: string
+      projectRootPath?: string | null
+      agentId: string
+    })
   /** A run of a custom agent. */
   | {
       kind: 'agent'
@@ -26,9 +37,9 @@ export type TurnAuthor =
     }
 
 export type TurnSource =
-  | { kind: 'taskStep'; taskRef: string; step?: string }
-  | { kind: 'automation'; name?: string; automationId?: string }
-  | { kind: 'agentBrief'; callerTitle: string }
+  | (Chained & { kind: 'taskStep'; taskRef: string; step?: string })
+  | (Chained & { kind: 'automation'; name?: string; automationId?: string })
+  | (Chained & { kind: 'agentBrief'; callerTitle: string })
   | { kind: 'kickoff'; feature: 'prSemanticGrouping' | 'commitSplit' }
   | { kind: 'reactionFeedback' | 'planFollowUp' }
 

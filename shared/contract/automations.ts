@@ -56,6 +56,8 @@ export interface AutomationsCommands {
     { automationId: string; triggerNodeId: string; focus: boolean | null },
     null
   >
+  /** The person lets automations go on that have started each other. */
+  continue_automation_chain: Command<{ chainId: string }, null>
   list_running_automation_executions: Command<null, { executionId: string; automationId: string }[]>
   cancel_automation_execution: Command<{ executionId: string }, null>
   list_automation_debug_runs: Command<{ automationId: string; limit: number }, AutomationDebugRunSummary[]>
@@ -83,5 +85,7 @@ export interface AutomationsEvents {
     urgency: 'low' | 'normal' | 'high'
     /** The automation that it is about. */
     automationId?: string
+    /** It asks whether these automations shall go on. */
+    chainId?: string
   }
 }

@@ -1,3 +1,4 @@
+import type { AutomationChain } from '../automations/chain.ts'
 import type { AgentSelection } from '../ai-modes.ts'
 import type { TaskStepMode, TaskWorkflowPhase } from '../task-sizes.ts'
 
@@ -153,6 +154,8 @@ export interface Task {
   pullRequests?: TaskPullRequestLink[]
   slice?: TaskSliceRef | null
   overrides?: TaskOverrides
+  /** The automations that have led to where it stands. */
+  chain?: AutomationChain
   facts: TaskFacts
   workflow: TaskWorkflow
   createdAt: number

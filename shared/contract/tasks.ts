@@ -1,3 +1,4 @@
+import type { AutomationChain } from '../automations/chain.ts'
 import type { Automation } from '../automations/records.ts'
 import type { EffectiveTaskSettings } from '../tasks/effective-settings.ts'
 import type { PreparedStructuredRequest } from './ai.ts'
@@ -92,7 +93,8 @@ export interface TasksCommands {
   /** Where the task works. */
   resolve_task_env: Command<OfTask, { cwd: string }>
 
-  create_task: Command<{ projectId: string; draft: TaskDraft }, Task>
+  /** `chain` tells which automations want it. */
+  create_task: Command<{ projectId: string; draft: TaskDraft; chain?: AutomationChain }, Task>
   /** `over` is what the texts were written over. If it isn't what stands there, nothing is changed. */
   update_task: ChangesTask<{
     patch: Partial<Pick<Task, 'title' | 'body' | 'attachments' | 'size'>>
@@ -107,6 +109,8 @@ export interface TasksCommands {
       beforeTaskId: string | null
       afterTaskId: string | null
       cancelRunningStep?: true
+      /** The automations that want it. */
+      chain?: AutomationChain
       /** It takes back the last move: tasks that went on with that wait again. */
       isWayBack?: true
     } & LowDisk &

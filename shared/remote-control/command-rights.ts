@@ -157,6 +157,7 @@ export const COMMAND_RIGHTS = {
   set_automation_enabled: 'allowAutomationManagement',
   delete_automation: 'allowAutomationManagement',
   fire_automation_trigger: 'allowAutomationFire',
+  continue_automation_chain: 'allowAutomationFire',
   list_running_automation_executions: 'read',
   cancel_automation_execution: 'allowAutomationFire',
   list_automation_debug_runs: 'allowAutomationManagement',

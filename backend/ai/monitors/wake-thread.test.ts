@@ -5,7 +5,7 @@ import type { Threads } from '../threads.ts'
 import { wakeThread } from './wake-thread.ts'
 
 test('with a spent budget an agent is not woken, and the last news of each monitor waits for the person', () => {
-  const view = { queuedPrompts: [] as QueuedPrompt[] }
+  const view = { queuedPrompts: [] as QueuedPrompt[], turns: [] }
   const send = vi.fn()
   const agent = { account: 'scripted' }
   const thread = { send, agent, record: { view, change: (work: (known: typeof view) => void) => work(view) } }

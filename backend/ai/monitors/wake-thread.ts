@@ -3,6 +3,7 @@ import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import type { TurnAuthor } from '@shared/ai/turn-origins.ts'
 import { enqueue, toQueuedPrompt } from '../prompt-queue.ts'
 import type { Threads } from '../threads.ts'
+import { chainOf } from '../turns.ts'
 
 const WHAT: Record<MonitorWake['kind'], string> = {
   fired: 'Your monitor fired',
@@ -30,7 +31,8 @@ export function wakeThread(
   const isLast = wake.kind === 'fired' && wake.maxFires !== undefined && wake.status !== 'active'
   const what = `${WHAT[wake.kind]}${isLast ? ' for the last time' : ''}`
   const prompt = `${what}: ${wake.label}${check}${details}`
-  const author: TurnAuthor = { kind: 'monitor', label: wake.label, wakes: [wake] }
+  const chain = chainOf(thread.record.view)
+  const author: TurnAuthor = { kind: 'monitor', label: wake.label, wakes: [wake], chain }
   const request = { prompt, displayText: `${WHAT[wake.kind]}: ${wake.label}`, recordHistory: false }
   try {
     checkBudget(thread.agent.account)

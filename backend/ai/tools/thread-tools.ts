@@ -9,6 +9,7 @@ import { summarizeThread, threadTitle } from '../summarize-thread.ts'
 import type { Thread } from '../thread.ts'
 import { mayDoMore } from '../thread-rights.ts'
 import type { Threads } from '../threads.ts'
+import { chainOf } from '../turns.ts'
 import type { AgentTool } from './tool-server.ts'
 
 const MAX_THREADS = 50
@@ -49,7 +50,8 @@ export function createThreadTools(threads: Threads, emit: Backend['emit']): Agen
   function describeCaller(callerId: string) {
     const { view, details } = threads.get(callerId).record
     const { threadId, projectRootPath, provider: agentId } = view
-    return { kind: 'thread', threadId, title: threadTitle(view, details), projectRootPath, agentId } as const
+    const [title, chain] = [threadTitle(view, details), chainOf(view)]
+    return { kind: 'thread', threadId, title, projectRootPath, agentId, chain } as const
   }
   function deliver(callerId: string, thread: Thread, text: string) {
     const isFreer = mayDoMore(thread.record.view, threads.get(callerId).record.view)

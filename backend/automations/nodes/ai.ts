@@ -62,8 +62,8 @@ function findPictureIds(context: NodeContext<'attachments'>): string[] {
   return ids.filter(Boolean)
 }
 
-const sourceOf = ({ automation: { id, name } }: NodeContext) =>
-  ({ kind: 'automation', name, automationId: id }) as const
+const sourceOf = ({ automation: { id, name }, chain }: NodeContext) =>
+  ({ kind: 'automation', name, automationId: id, chain }) as const
 
 /** Reads fields of which an empty one counts as none. */
 const textsOf =

@@ -61,14 +61,14 @@ const createTask: Steps['createTaskAction'] = async context => {
     parentId: null,
     attachments: [],
   }
-  return keep(context, await context.invoke('create_task', { projectId, draft }))
+  return keep(context, await context.invoke('create_task', { projectId, draft, chain: context.chain }))
 }
 const moveTask: Steps['moveTaskAction'] = async (context): Promise<NodeResult> => {
   const { id: taskId } = await findTask(context)
   const status = findStatus(context)
   if (!status) throw new Error('No column is named.')
-  const place = { beforeTaskId: null, afterTaskId: null }
-  return { output: await context.invoke('move_task', { taskId, status, ...place }) }
+  const move = { taskId, status, beforeTaskId: null, afterTaskId: null, chain: context.chain }
+  return { output: await context.invoke('move_task', move) }
 }
 
 const completeStep: Steps['completeTaskStepAction'] = context => {

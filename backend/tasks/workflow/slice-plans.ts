@@ -59,6 +59,7 @@ export class SlicePlans {
           edit.put({
             ...newTask(edit, this.records.store.takeNumber(task.projectId), task.projectId, id, status),
             ...content,
+            chain: task.chain,
             // Who was chosen for the whole is chosen for its parts.
             ...(task.overrides?.ai && { overrides: { ai: task.overrides.ai } }),
           })

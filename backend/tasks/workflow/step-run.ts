@@ -95,7 +95,7 @@ export class StepRun {
     const { task } = this
     // One thread for all steps is named after none of them.
     const prefix = this.size.shape === 'singleThread' ? '' : `${label}: `
-    const { id: taskId, number: taskNumber, projectId, title } = task
+    const { chain, id: taskId, number: taskNumber, projectId, title } = task
     return {
       title: `#${taskNumber} ${prefix}${title}`,
       ...this.place!,
@@ -108,7 +108,7 @@ export class StepRun {
         step,
         ...(workstream !== undefined && { workstream }),
       },
-      source: { kind: 'taskStep' as const, taskRef: `#${taskNumber} ${title}`, step },
+      source: { kind: 'taskStep' as const, taskRef: `#${taskNumber} ${title}`, step, chain },
     }
   }
   /** As long as an agent works for the step, it can hand in results, and ends with the step. */

@@ -62,6 +62,7 @@ function puppets(): AgentWork {
     notify: () => Promise.resolve(true),
     findWorkerIn: () => null,
     promptedBy: () => [],
+    chainOf: () => undefined,
     isLed: threadId => led.has(threadId),
     isShown: () => false,
     folderOf: id => asked.find(({ work }) => work.threadId === id)?.work.cwd ?? null,

@@ -472,7 +472,10 @@ export class TaskEngine {
     // Somebody pressed twice: its agent is at work again already.
     if (task.workflow.state !== 'stopped' && task.workflow.state !== 'error') return
     if (allowLowDisk) this.allowLowDisk(taskId)
-    this.change(task, { state: 'idle', reason: null, error: null })
+    // With the person's word a chain of automations begins anew.
+    this.change(task, { state: 'idle', reason: null, error: null }, edit =>
+      edit.update(taskId, { chain: undefined }),
+    )
   }
   allowLowDisk(taskId: string): void {
     this.lowDiskAllowed.add(taskId)

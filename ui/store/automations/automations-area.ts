@@ -25,19 +25,25 @@ export function createAutomationsArea(state: AppState, store: Others): StoreArea
       'automation:execution:finished': runs.noteFinished,
       'automation:debug:run-updated': ({ run }) => runs.accept(run),
       'automation:action:request': request => answerAutomationAction(request, store),
-      async 'automation:notification'({ automationId, title, body, urgency }) {
+      async 'automation:notification'({ automationId, chainId, title, body, urgency }) {
         const isAway = !createNotificationDispatcher(state).isAppForegrounded()
-        if (isAway && (await showSystemNotification(title, body, { urgency }))) return
+        const isShown = isAway && (await showSystemNotification(title, body, { urgency }))
+        // A question still needs its buttons when the person is back.
+        if (isShown && !chainId) return
         const open = () => store.openAutomationPaneInDedicatedTab(automationId!)
+        const goOn = () => void invokeBackend('continue_automation_chain', { chainId: chainId! })
         useToastQueue().add({
           // Nobody waits for it, so it stays until it was seen; the same once more takes its place.
-          id: `automation-news:${title}`,
+          id: `automation-news:${chainId ?? title}`,
           ...(urgency !== 'low' && { duration: 0 }),
           title,
           description: body || undefined,
           icon: 'i-lucide-bell',
           ...(automationId && {
-            actions: [{ label: 'Open', color: 'neutral', variant: 'soft', onClick: open }],
+            actions: [
+              ...(chainId ? [{ label: 'Go on', onClick: goOn }] : []),
+              { label: 'Open', color: 'neutral' as const, variant: 'soft' as const, onClick: open },
+            ],
           }),
         })
       },

@@ -1,0 +1,98 @@
+import { mkdirSync, mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createAutomationNode } from '@shared/automations/new-automation.ts'
+import type { AutomationNodeType } from '@shared/automations/node-catalog.ts'
+import type { Project } from '@shared/contract/workspace.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import type { BackendClient } from '../support/backend-client.ts'
+import { removeFolder } from '../support/remove-folder.ts'
+import { startAgentBackend, ThreadClient } from '../support/thread-client.ts'
+
+let folder: string
+let project: string
+let projectId: string
+let backend: BackendClient
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'orvo-chains-'))
+  project = join(folder, 'project')
+  mkdirSync(project)
+  backend = await startAgentBackend(join(folder, 'data'))
+  const settings = (await backend.invoke('get_settings', null)) as AppSettings
+  await backend.invoke('save_settings', { settings: { ...settings, defaultAiProvider: 'scripted' } })
+  const [added] = (await backend.invoke('add_project', { path: project })).projects as [Project]
+  projectId = added.id
+  await backend.invoke('notify_automation_frontend_ready', null)
+})
+afterEach(async () => {
+  await backend.end('SIGKILL')
+  await removeFolder(folder)
+})
+
+type Step = readonly [type: AutomationNodeType, data: object]
+async function automate(name: string, ...steps: Step[]): Promise<void> {
+  const nodes = steps.map(([type, data], at) => {
+    const node = createAutomationNode(type, { x: 0, y: 0 }, `${name}${at}`)
+    return { ...node, data: { ...node.data, ...data } }
+  })
+  const edges = nodes.slice(1).map(({ id: target }, at) => {
+    return { id: `to-${target}`, source: `${name}${at}`, target, sourceHandle: null }
+  })
+  const graph = { nodes, edges, viewport: null }
+  const automation = { id: name, projectId, name, enabled: true, graph, updatedAt: '' }
+  await backend.invoke('add_automation', { automation })
+}
+const questions = () =>
+  backend.events.flatMap(({ event, payload }) => {
+    const { chainId } = payload as { chainId?: string }
+    return event === 'automation:notification' && chainId ? [chainId] : []
+  })
+/** Long enough for all that would still start. */
+const settle = () => new Promise(done => setTimeout(done, 1500))
+
+test('tasks that are created whenever an agent has worked wait for the person after a few, and go on with their word', async () => {
+  const turnFinished = ['aiThreadTrigger', { event: 'turnFinished' }] as const
+  const thread = await ThreadClient.open(backend, { cwd: project })
+  // What a person sets off themselves is never asked about, however often.
+  await automate('count', turnFinished, ['setVariableAction', { name: 'n', value: '1' }])
+  for (let turn = 0; turn < 5; turn++) {
+    await thread.send('say hello')
+    await thread.idle()
+  }
+  await settle()
+  expect(questions()).toEqual([])
+
+  await automate('again', turnFinished, ['createTaskAction', { projectId, title: 'say on', status: 'todo' }])
+  await thread.send('say hello')
+  const countTasks = async () => (await backend.invoke('list_tasks', { projectId })).length
+  await expect.poll(questions).toHaveLength(1)
+  await settle()
+  const before = await countTasks()
+  await settle()
+  expect([questions().length, await countTasks()]).toEqual([1, before])
+  await backend.invoke('continue_automation_chain', { chainId: questions()[0]! })
+  await expect.poll(countTasks).toBeGreaterThan(before)
+})
+
+test('two automations that write into each other’s thread wait for the person', async () => {
+  const [one, two] = [
+    await ThreadClient.open(backend, { cwd: project }),
+    await ThreadClient.open(backend, { cwd: project }),
+  ]
+  const answer = (name: string, { threadId }: ThreadClient) =>
+    automate(
+      name,
+      ['aiThreadTrigger', { event: 'turnFinished' }],
+      ['setVariableAction', { name: 'other', value: threadId }],
+      ['continueAiThreadAction', { sessionVariable: 'other', prompt: 'say heard' }],
+    )
+  await answer('first', two)
+  await answer('second', one)
+  await one.send('say hello')
+  await expect.poll(questions).toHaveLength(1)
+  await settle()
+  const turns = one.follow().turns.length + two.follow().turns.length
+  expect(turns).toBeLessThan(20)
+  expect(questions()).toHaveLength(1)
+})
