@@ -28,6 +28,12 @@ export async function requireNothingBegun(gitDir: string): Promise<void> {
     throw new GitError(`${NAMES[operation.kind]} is under way here. Continue or abort it first.`)
 }
 
+/** Whether changes wait outside the files until an operation ends, as `--autostash` has git put them aside. */
+export async function hasAutostash(gitDir: string): Promise<boolean> {
+  const places = ['rebase-merge/autostash', 'rebase-apply/autostash', 'MERGE_AUTOSTASH']
+  return (await Promise.all(places.map(place => exists(gitDir, place)))).includes(true)
+}
+
 const shortName = (ref: string | null) => ref?.replace(/^refs\/(heads|remotes)\//, '')
 /** Git keeps only the commit, and tells the name of its branch where it notes what `HEAD` was. */
 async function readOnto(gitDir: string, folder: string): Promise<string | undefined> {

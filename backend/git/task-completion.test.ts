@@ -66,6 +66,12 @@ test('tells before a merge where it would conflict', async () => {
   expect((await work()).conflict).toContain('the merge that has begun')
 })
 
+test('tells that its branch holds more than the commit that is checked out', async () => {
+  repo.git('-C', tree, 'commit', '-qam', 'fix')
+  repo.git('-C', tree, 'checkout', '-q', 'HEAD~1')
+  expect((await work()).missing).toContain('its branch 1-fix, which holds more work')
+})
+
 test('counts the work against the branch that it began on, whatever is checked out meanwhile', async () => {
   repo.git('checkout', '-qb', 'older', 'HEAD')
   repo.git('checkout', '-q', 'main')

@@ -13,7 +13,7 @@ import { exactPath, findCommit, requireCommit, requireRepository } from './repos
 import { GitError, runGit, runGitBytes } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 import { currentBranch, OWN_BRANCHES } from './worktrees/worktrees.ts'
-import { captureState, mergeTrees, mergeWorktree } from './worktrees/worktree-merge.ts'
+import { captureState, findMissingWork, mergeTrees, mergeWorktree } from './worktrees/worktree-merge.ts'
 
 const MAX_PATHS = 100
 /** One that fits whatever the person's settings make of a diff. */
@@ -53,6 +53,8 @@ export interface FinishedWork {
   blockedBy: string | null
   /** Why it can't be merged there. */
   conflict: string | null
+  /** Why only a part of it would arrive. */
+  missing: string | null
 }
 interface FolderChanges {
   /** Those of the given files that differ from the last commit. */
@@ -80,7 +82,7 @@ export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
     const { own, others } = await findFolderChanges(root, paths)
     const found = { files: own.length, commits: 0, paths: own.slice(0, MAX_PATHS) }
     const blockedBy = others[0] ?? null
-    return { ...found, targetBranch: current, checkedOut: null, blockedBy, conflict: null }
+    return { ...found, targetBranch: current, checkedOut: null, blockedBy, conflict: null, missing: null }
   }
   // That branch may be gone, merged itself.
   const origin = beganOn && beganOn !== current ? await findCommit(projectCwd, `refs/heads/${beganOn}`) : null
@@ -96,7 +98,13 @@ export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
   const commits = Number(await runGit(projectCwd, ['rev-list', '--count', head, `^${target}`]))
   // What isn't committed yet will be one more.
   const total = commits + (state === head ? 0 : 1)
-  const found = { files: files.length, commits: total, paths: files.slice(0, MAX_PATHS), targetBranch }
+  const found = {
+    files: files.length,
+    commits: total,
+    paths: files.slice(0, MAX_PATHS),
+    targetBranch,
+    missing: await findMissingWork(worktreePath, target),
+  }
   if (origin) return { ...found, checkedOut: current ?? 'no branch', blockedBy: null, conflict: null }
   const { root } = await requireRepository(projectCwd)
   // What the work doesn't touch stays as it is, also when it isn't committed.

@@ -69,6 +69,14 @@ describe('what would be lost keeps a worktree that nobody was asked about', () =
       'it holds uncommitted changes',
     ],
     [
+      'changes that git put aside for a rebase',
+      () => {
+        put(join(tree, 'package.json'), '{"a":1}')
+        shell('git rebase --autostash --exec false --root || true')
+      },
+      'it holds uncommitted changes',
+    ],
+    [
       'a commit without a branch',
       () => {
         inTree('switch', '-q', '--detach')

@@ -5,6 +5,7 @@ import { setTimeout } from 'node:timers/promises'
 import { canBeRebuilt } from '../../disk-space/build-folders.ts'
 import { findProgramIn } from '../../disk-space/folder-use.ts'
 import { surveyFolder } from '../../disk-space/survey-folder.ts'
+import { hasAutostash } from '../operation.ts'
 import { requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { findWorktree, OWN_BRANCHES, type Worktree } from './worktrees.ts'
@@ -164,9 +165,10 @@ export async function readUnsavedWork({
   targetBranch,
 }: Checkout): Promise<UnsavedWork> {
   const run = runInWorktree(place, gitDir)
-  const [status, isHiding, commits, repositories, program] = await Promise.all([
+  const [status, isHiding, isPutAside, commits, repositories, program] = await Promise.all([
     run(['status', ...STATUS]),
     hasHiddenChanges(place, run),
+    hasAutostash(gitDir),
     run(['rev-parse', '--revs-only', 'HEAD']).then(head =>
       countLostCommits(run, { branch, head: head.trim() }, targetBranch),
     ),
@@ -176,7 +178,7 @@ export async function readUnsavedWork({
   const entries = status.split('\0').filter(Boolean)
   const ignored = entries.filter(entry => entry.startsWith('!! ')).map(entry => entry.slice(3))
   return {
-    uncommitted: ignored.length < entries.length || isHiding,
+    uncommitted: ignored.length < entries.length || isHiding || isPutAside,
     commits,
     ignored: ignored.filter(
       path => !canBeRebuilt(place, path) && !isCopied(join(place, path), join(projectRoot, path)),

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -231,4 +232,34 @@ test('a log that is written all the time is merged as far as it was committed', 
     'up\n',
     ' M server.log\n',
   ])
+})
+
+test.each([
+  ['an older commit', 'git checkout -q HEAD~1 && git checkout -q HEAD~1', 'its branch fix, which holds more'],
+  ['a bisect', 'git bisect start HEAD HEAD~2', 'a bisect in progress'],
+  ['a rebase', 'git rebase --autostash --exec false HEAD~2', 'a rebase in progress'],
+  ['a cherry-pick', 'git cherry-pick other', 'a cherry-pick in progress'],
+  ['a merge that put changes aside', 'git merge --autostash other', 'a merge in progress'],
+])('a part of the work is not merged as if it were all: %s', async (_, command, refusal) => {
+  repo.git('switch', '-q', '-c', 'other')
+  repo.write('one', 'of others\n')
+  repo.commit('other')
+  repo.git('switch', '-q', 'main')
+  for (const name of ['one', 'two', 'three']) {
+    writeFileSync(join(tree, name), 'x\n')
+    inTree('add', '.')
+    inTree('commit', '-qm', name)
+  }
+  writeFileSync(join(tree, 'file'), 'half done\n')
+  const before = repo.git('rev-parse', 'main')
+  execFileSync('sh', ['-c', `${command} || true`], { cwd: tree, stdio: 'ignore' })
+  await expect(merge('Bring it')).rejects.toThrow(refusal)
+  expect(repo.git('rev-parse', 'main')).toBe(before)
+})
+
+test('a commit that is checked out by itself is merged when its branch holds no more', async () => {
+  inTree('switch', '-q', '--detach')
+  writeFileSync(join(tree, 'new'), 'x\n')
+  await merge('add new')
+  expect(existsSync(join(cwd, 'new'))).toBe(true)
 })

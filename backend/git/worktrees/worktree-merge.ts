@@ -6,13 +6,13 @@ import { commitChanges } from '../changes.ts'
 import { readLog } from '../commits.ts'
 import { readRefDiff } from '../reads/diffs.ts'
 import { findInTheWay, isFastForward, type MergedTree, requireMergeRoom, tryMerge } from '../merge-room.ts'
-import { isHeldByOperation, readOperation, whileEndingBySelf } from '../operation.ts'
+import { hasAutostash, isHeldByOperation, readOperation, whileEndingBySelf } from '../operation.ts'
 import { withOwnIndex } from '../own-index.ts'
 import { findCommit, requireCommit, requireRepository } from '../repository.ts'
 import { takeBackBegun } from '../undo-operation.ts'
 import { GitError, runGit } from '../run-git.ts'
 import { readGitStatus } from './worktree-changes.ts'
-import { findWorktree, readWorktrees, requireStill, type Worktree } from './worktrees.ts'
+import { currentBranch, findWorktree, readWorktrees, requireStill, type Worktree } from './worktrees.ts'
 
 const MAX_COMMITS = 100
 const OPTIONS = { env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
@@ -31,6 +31,36 @@ export async function captureState(path: string): Promise<string> {
     const args = ['commit-tree', '-p', head, '-m', 'Uncommitted changes', tree]
     return (await runGit(root, args)).trim()
   })
+}
+
+/** The branch that a checkout had before a commit was checked out by itself. */
+async function findLastBranch(root: string): Promise<string | null> {
+  const notes = await runGit(root, ['log', '--walk-reflogs', '--format=%gs', 'HEAD', '--'])
+  const left = [...notes.matchAll(/^checkout: moving from (\S+) to /gm)].map(([, name]) => name!)
+  return left.find(name => !/^[0-9a-f]{40,}$/.test(name)) ?? null
+}
+
+const OPERATIONS = {
+  merge: 'merge',
+  rebase: 'rebase',
+  cherryPick: 'cherry-pick',
+  revert: 'revert',
+  bisect: 'bisect',
+}
+/**
+ * Why the checked-out commit and the files of a worktree are only a part of what `target` lacks; null when they are all of
+ * it. Merging a part would count as success, and the worktree would be deleted.
+ */
+export async function findMissingWork(worktreePath: string, target: string): Promise<string | null> {
+  const { gitDir, root } = await requireRepository(worktreePath)
+  const { kind = 'merge' } = (await readOperation(gitDir, [])) ?? {}
+  // Merging a worktree commits what is merged there, but git brings back what it put aside only after that commit.
+  if (kind !== 'merge' || (await hasAutostash(gitDir)))
+    return `The worktree has a ${OPERATIONS[kind]} in progress. Finish or abort it there first.`
+  const branch = (await currentBranch(root)) ? null : await findLastBranch(root)
+  const tip = branch && (await findCommit(root, `refs/heads/${branch}`))
+  if (!tip || !(await runGit(root, ['rev-list', '--max-count=1', tip, '^HEAD', `^${target}`]))) return null
+  return `The worktree has another commit checked out than its branch ${branchLabel(branch!)}, which holds more work. Check out the branch there first.`
 }
 
 async function requireTarget(cwd: string, name: string): Promise<string> {
@@ -123,6 +153,8 @@ async function prepareMerge(request: WrittenMerge) {
   const target = await requireTarget(projectCwd, request.targetBranch)
   if (worktree.branch === target) throw new GitError(`The worktree is on ${target} itself.`)
   const before = await requireCommit(projectCwd, `refs/heads/${target}`)
+  const missing = await findMissingWork(worktreePath, before)
+  if (missing) throw new GitError(missing)
   const { entries } = await readGitStatus({ root: worktreePath }, 'all')
   const state = await captureState(worktreePath)
   const tree = await mergeTrees(projectCwd, target, before, state, worktreePath)

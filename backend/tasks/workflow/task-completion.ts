@@ -149,7 +149,7 @@ export class TaskCompletion {
     // A worktree that is gone keeps nobody from completing a task that does nothing there.
     if (!found) return { preview }
     const { files } = found
-    const { blockedBy, checkedOut, conflict, ...rest } = found
+    const { blockedBy, checkedOut, conflict, missing, ...rest } = found
     const forgeRefusal = action === 'openPullRequest' ? await this.findForgeRefusal(projectCwd) : null
     const left = files || leaves ? null : this.leftToDeliver(task)
     if (left) {
@@ -166,10 +166,11 @@ export class TaskCompletion {
     const planned = {
       ...preview,
       ...rest,
-      skipped: files === 0 && found.commits === 0,
+      skipped: files === 0 && found.commits === 0 && !missing,
       branch: this.branchOf(task),
       refusal:
         forgeRefusal ||
+        missing ||
         (migrates && checkedOut && beganElsewhere(found.targetBranch!, checkedOut)) ||
         (merges && !found.targetBranch && `${PROJECT_FOLDER_HAS} no branch checked out.`) ||
         (action === 'commitToBranch' && blockedBy && FOLDER_CHANGED) ||
