@@ -20,7 +20,8 @@ import { type Client, OWN_WINDOW } from '../clients.ts'
 import type { Backend, Handlers, Service } from '../service.ts'
 import { specOfDefinition, summaryOfDefinition } from './definitions/definition-spec.ts'
 import { listStoredSecrets } from '../settings/setting-secrets.ts'
-import { readSettings } from '../settings/settings-service.ts'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
+import { readSettings, storeSettings } from '../settings/settings-service.ts'
 import { linkToTask } from '../tasks/task-link.ts'
 import type { TerminalListener } from '../terminals/terminals-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
@@ -94,6 +95,12 @@ export function createAiService(backend: Backend): Service & {
     trust: version => backend.database.documents.put(SEEN_AGENT, version, true),
     findFile: id => backend.database.documents.get<string>(AGENT_FILE, id) ?? null,
     noteFile: (id, path) => backend.database.documents.put(AGENT_FILE, id, path),
+    listOff: () => settings().disabledAgents ?? [],
+    switchOff(id, isOff) {
+      const stored = settings() as AppSettings
+      const others = (stored.disabledAgents ?? []).filter(known => known !== id)
+      storeSettings(backend, { ...stored, disabledAgents: isOff ? [...others, id] : others })
+    },
   })
   const threads = new Threads(backend, definitions)
   const lookingIntoProjects = (handlers: Handlers): Handlers => {

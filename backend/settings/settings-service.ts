@@ -19,9 +19,19 @@ export function readVariableEnvironment(documents: Documents): Record<string, st
   )
 }
 
+let newest: AppSettings
+export function storeSettings(
+  { database, emit }: Pick<Backend, 'database' | 'emit'>,
+  settings: AppSettings,
+): void {
+  database.documents.put('settings', 'app', settings)
+  // The answer comes first; the event tells everybody else.
+  newest = settings
+  setImmediate(() => emit('settings:changed', newest))
+}
+
 /** The settings, stored as sent. They may hold secrets: nothing here is ever logged. */
 export function createSettingsService(backend: Backend): Service {
-  let newest: AppSettings
   return {
     handlers: {
       ...settingsFileHandlers,
@@ -35,10 +45,7 @@ export function createSettingsService(backend: Backend): Service {
         const wanted = base ? mergeSettings(base, sent, stored) : sent
         const settings = (device === null ? wanted : mergeFromDevice(stored, wanted)) as AppSettings
         if (!!settings.launchAtLogin !== !!launchAtLogin) setLaunchAtLogin(!!settings.launchAtLogin)
-        backend.database.documents.put('settings', 'app', settings)
-        // The answer comes first; the event tells everybody else.
-        newest = settings
-        setImmediate(() => backend.emit('settings:changed', newest))
+        storeSettings(backend, settings)
         return device === null ? settings : hideFromDevices(settings)
       },
     },

@@ -36,7 +36,7 @@ Be short.
 - No praise.
 `
 
-test('a file written by hand keeps its rules and its words when the agent is switched off', () => {
+test('a file written by hand keeps its rules and its words when one of its fields is changed', () => {
   const agents = join(folder, '.orvo', 'agents')
   mkdirSync(agents, { recursive: true })
   const path = join(agents, 'reviewer.md')
@@ -50,7 +50,7 @@ test('a file written by hand keeps its rules and its words when the agent is swi
     extraFrontmatter: { team: 'core' },
   })
 
-  definitions.setEnabled(agent.id, false)
+  definitions.save({ ...agent, enabled: false })
   expect(readFileSync(path, 'utf8')).toBe(
     BY_HAND.replace('Use when: asked', '"Use when: asked"').replace(
       'team: core\n',
@@ -73,11 +73,14 @@ test('a file written by hand keeps its rules and its words when the agent is swi
 function remember() {
   const trusted = new Set<string>()
   const files = new Map<string, string>()
+  let off: string[] = []
   return {
     isTrusted: (version: string) => trusted.has(version),
     trust: (version: string) => void trusted.add(version),
     findFile: (id: string) => files.get(id) ?? null,
     noteFile: (id: string, path: string) => void files.set(id, path),
+    listOff: () => off,
+    switchOff: (id: string, isOff: boolean) => void (off = isOff ? [id] : []),
   }
 }
 const FREE = '---\nname: Helper\ntools:\n  edit: allow\n  execute: allow\n---\nHelp.\n'
@@ -93,6 +96,25 @@ const open = () => {
   const ours = () => definitions.list().agents.filter(({ path }) => path?.startsWith(folder))
   return { definitions, ours }
 }
+
+test('a project’s agent is switched off on this machine alone', () => {
+  const agents = join(folder, '.orvo', 'agents')
+  mkdirSync(agents, { recursive: true })
+  const path = join(agents, 'helper.md')
+  writeFileSync(path, FREE)
+  const { definitions, ours } = open()
+  const { id } = ours()[0]!
+  definitions.setEnabled(id, false)
+  expect([ours()[0]!.enabled, readFileSync(path, 'utf8')]).toEqual([false, FREE])
+  expect(definitions.save({ ...ours()[0]!, instructions: 'Help well.' }).enabled).toBe(false)
+  expect(readFileSync(path, 'utf8')).not.toContain('enabled')
+  definitions.setEnabled(id, true)
+  expect(ours()[0]!.enabled).toBe(true)
+
+  writeFileSync(path, FREE.replace('name:', 'enabled: false\nname:'))
+  definitions.setEnabled(id, true)
+  expect(ours()[0]!.enabled).toBe(true)
+})
 
 test('an agent that came with somebody’s code is trusted only when the person says so', () => {
   const agents = join(folder, '.orvo', 'agents')

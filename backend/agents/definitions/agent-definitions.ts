@@ -178,12 +178,17 @@ export interface KnownAgents {
   /** Which file an agent was saved to: somebody may copy it by hand, id and all. */
   findFile(id: string): string | null
   noteFile(id: string, path: string): void
+  /** Agents switched off on this machine alone: a project's file holds for everybody who has the project. */
+  listOff(): readonly string[]
+  switchOff(id: string, isOff: boolean): void
 }
 const NOTHING_FOREIGN: KnownAgents = {
   isTrusted: () => true,
   trust() {},
   findFile: () => null,
   noteFile() {},
+  listOff: () => [],
+  switchOff() {},
 }
 
 /** When it was made, or last written where the disk doesn't tell. */
@@ -246,7 +251,11 @@ export class AgentDefinitions {
         }
       }
     }
-    return { agents: this.tellApart(agents), issues }
+    return { agents: this.withSwitches(this.tellApart(agents)), issues }
+  }
+  private withSwitches(agents: AgentDefinition[]): AgentDefinition[] {
+    const off = this.known.listOff()
+    return agents.map(agent => (off.includes(agent.id) ? { ...agent, enabled: false } : agent))
   }
   /** A file that was copied by hand has the id of the other one. */
   private tellApart(agents: readonly AgentDefinition[]): AgentDefinition[] {
@@ -347,13 +356,16 @@ export class AgentDefinitions {
         throw error
       }
     this.known.noteFile(id, path)
-    const saved = { ...readDefinition(path, given.scope), id }
-    if (isForeign && !isMoved) return { ...saved, foreign: true }
+    const [saved] = this.withSwitches([{ ...readDefinition(path, given.scope), id }])
+    if (isForeign && !isMoved) return { ...saved!, foreign: true }
     this.known.trust(versionOf(text))
-    return saved
+    return saved!
   }
   setEnabled(id: string, enabled: boolean): void {
-    this.save({ ...this.find(id), enabled })
+    this.known.switchOff(id, !enabled)
+    const agent = this.find(id)
+    // The file itself says that the agent is off.
+    if (enabled && !agent.enabled) this.save({ ...agent, enabled })
   }
   delete(id: string): void {
     const { path, scope } = this.find(id)

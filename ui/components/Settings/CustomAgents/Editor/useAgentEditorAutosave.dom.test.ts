@@ -76,6 +76,16 @@ test('a file that somebody else changes takes nothing from the person, and loses
   expect([await kept, store.agents[0]!.instructions]).toEqual([true, 'Mine'])
 })
 
+test('an agent whose file was moved, with the same text, stays where it is at the next edit', async () => {
+  const agent = write({ ...createAgentDraft('reviewer'), path: '/home/reviewer.md' })
+  const editor = open(agent)
+  const scope = { kind: 'project', projectId: 'shop' } as const
+  editor.reset({ ...agent, scope, path: '/shop/reviewer.md' })
+  editor.draft.value.instructions = 'Be short.'
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(store.agents).toMatchObject([{ scope, instructions: 'Be short.' }])
+})
+
 test('an agent from a template is there by itself, also when the editor is left at once', async () => {
   open(createAgentDraft('planner')).close()
   await vi.advanceTimersByTimeAsync(200)

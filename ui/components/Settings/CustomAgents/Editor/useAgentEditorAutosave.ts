@@ -172,8 +172,14 @@ export function useAgentEditorAutosave(
     return isSaved && !isOpen.value
   }
   function reset(next: AgentDefinition): void {
-    const { foreign, id } = draft.value
-    const isKnown = next.id === id && next.version === baseVersion.value && next.foreign === foreign
+    const { enabled, foreign, id, path } = draft.value
+    // The version names the file's text, which moving the file or switching the agent off leaves as it was.
+    const isKnown =
+      next.id === id &&
+      next.version === baseVersion.value &&
+      next.path === path &&
+      next.enabled === enabled &&
+      next.foreign === foreign
     if (dirty.value || saving.value || isKnown) return
     put(next)
     followsName = false
