@@ -13,6 +13,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
   writeSync,
 } from 'node:fs'
@@ -196,6 +197,21 @@ test.each([
     expect(read('a')).toBe(expected)
   }
 })
+
+test.each(['empty', 'missing'])(
+  'a file that is %s while the agent writes it gets back its old text',
+  async state => {
+    write('a', '')
+    // On a busy machine the write may take long.
+    utimesSync(path('a'), 1e9, 1e9)
+    if (state === 'missing') rmSync(path('a'))
+    note('1', 'a', false, { oldText: 'two', newText: 'TWO' })
+    write('a', 'one\nTWO\n')
+    note('1', 'a', true)
+    await files.revert('turn')
+    expect(read('a')).toBe('one\ntwo\n')
+  },
+)
 
 test('what somebody else changed before the turn ended is not counted as the agent’s', async () => {
   write('a', 'one\ntwo\n')

@@ -247,6 +247,9 @@ export class TurnFiles {
     const before = known === undefined && !ended ? found.bytes : known
     const lost = found.isLarge || before === undefined
     const madeFolder = found.digest === NO_FILE ? missingFolder(path) : undefined
+    // Text that the edit replaces stands in no empty or missing file: the agent is writing it just now.
+    const isHalfWritten = !found.isLarge && !found.bytes?.length && diffs.some(({ oldText }) => oldText)
+    const isNamedLate = (!diffs.length || known === undefined) && isJustChanged(found)
     const file: Tracked = {
       ...(!(lost && ended) && { was: lost ? found.digest : digest(before) }),
       ...(lost && { lost }),
@@ -256,7 +259,7 @@ export class TurnFiles {
       toolIds: [toolId],
       after: null,
       stamp: found.stamp,
-      ...((!diffs.length || known === undefined) && !isAllowed && isJustChanged(found) && { unclear: found }),
+      ...((isHalfWritten || isNamedLate) && !isAllowed && { unclear: found }),
     }
     this.tracked.set(path, file)
     this.insert(this.turnId, path, before ?? null)
