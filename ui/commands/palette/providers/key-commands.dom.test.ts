@@ -43,3 +43,14 @@ it('what the thread in use can do is found by its name, and acts on that thread 
   expect([cleared, document.activeElement === prompt]).toEqual([1, true])
   scope.stop()
 })
+
+it.each([
+  ['clear terminal history', 'Clear command history (this terminal)'],
+  ['clear history project', 'Clear command history (this project)'],
+  ['clear history everywhere', 'Clear all command history'],
+])('“%s” clears no more history than it names', async (query, label) => {
+  const store = await new FakeBackend().openPage()
+  const { buildSystemItems } = await import('./system.ts')
+  const found = searchPaletteItems(buildSystemItems({ store, kbds: () => [] }), query)
+  expect(found[0]!.item.label).toBe(label)
+})

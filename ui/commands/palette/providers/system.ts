@@ -411,7 +411,6 @@ function forgettingCommands(store: Velmora): SystemCommand[] {
     const title = scope ? `Command history of ${of} cleared` : 'No terminal is in use, so nothing was cleared'
     useToastQueue().add({ title, icon: 'i-lucide-eraser' })
   }
-  const keywords = 'clear forget command history recall terminal shell'
   const paneId = store.activePaneId.value
   const binding = paneId ? store.getPaneBinding(paneId) : null
   const runtimeKey = isTerminalBinding(binding) && getBindingRuntimeKey(binding, paneId!)
@@ -422,7 +421,7 @@ function forgettingCommands(store: Velmora): SystemCommand[] {
       label: 'Clear command history (this terminal)',
       description: 'Forget recall for the focused terminal pane only',
       icon: 'eraser',
-      keywords,
+      keywords: 'clear command history terminal pane recall autocomplete',
       onlyFor: 'history forget',
       onSelect: () => forget(runtimeKey ? { kind: 'runtime', runtimeKey } : null, 'this terminal'),
     },
@@ -431,7 +430,7 @@ function forgettingCommands(store: Velmora): SystemCommand[] {
       label: 'Clear command history (this project)',
       description: 'Forget recall for every pane belonging to the focused project',
       icon: 'eraser',
-      keywords,
+      keywords: 'clear command history project recall autocomplete',
       onlyFor: 'history forget',
       onSelect: () => forget(project && { kind: 'project', projectId: project.id }, project?.name),
     },
@@ -440,7 +439,7 @@ function forgettingCommands(store: Velmora): SystemCommand[] {
       label: 'Clear all command history',
       description: 'Forget recall across every terminal you have used',
       icon: 'trash-2',
-      keywords,
+      keywords: 'clear command history all recall autocomplete everywhere',
       onlyFor: 'all',
       onSelect: () => forget({ kind: 'all' }, 'every terminal'),
     },
