@@ -62,6 +62,21 @@ export function keepReplacedText(before: string, after: string): void {
   })
 }
 
+/**
+ * For a part of a text that the program exchanges while somebody writes there, such as the place of a file for its address:
+ * Ctrl+Z goes on taking back what they wrote, and never brings the old part again.
+ */
+export function exchangeInHistory(field: Field, exchange: (text: string) => string): void {
+  const { future, now, past } = historyOf(field)
+  Object.assign(now, read(field))
+  for (const step of [...past, ...future, now]) {
+    const [start, end] = [step.start, step.end].map(at => exchange(step.text.slice(0, at)).length)
+    Object.assign(step, { text: exchange(step.text), start, end })
+  }
+  // A field whose text is set loses its caret.
+  if (now.text !== field.value) void nextTick(() => field.setSelectionRange(now.start, now.end))
+}
+
 function noteChange(field: Field, kind: FieldHistory['kind']): void {
   const history = historyOf(field)
   const { now, past } = history

@@ -1,6 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { defineComponent, h, nextTick, ref } from 'vue'
+import { defineComponent, effectScope, h, nextTick, ref } from 'vue'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
 const uploads: { name: string; answer: (result: { markdown: string } | Error) => void }[] = []
@@ -18,6 +18,7 @@ vi.doMock('@/platform/backend-bridge.ts', async original => ({
   useToastQueue: () => ({ add: ({ title }: { title: string }) => toasts.push(title) }),
 }))
 const context = await import('../view-context.ts')
+const { useFieldHistory } = await import('@/components/Common/Keyboard/useFieldHistory.ts')
 const { default: PullRequestMarkdownTextarea } = await import('./PullRequestMarkdownTextarea.vue')
 
 const text = ref('')
@@ -68,6 +69,40 @@ test('files come into the text one after another while the person types on', asy
   uploads[1]!.answer(new Error('too tired'))
   await vi.waitFor(() => expect(toasts).toHaveLength(2))
   expect(text.value).toBe('See\n![a](/a)\nand so on')
+})
+
+test('words that a file took the place of come back when its upload fails, and what was written with Ctrl+Z', async () => {
+  document.execCommand = (_, __, by = '') => {
+    const field = document.activeElement as HTMLTextAreaElement
+    field.setRangeText(by, field.selectionStart, field.selectionEnd, 'end')
+    return field.dispatchEvent(new InputEvent('input', { bubbles: true }))
+  }
+  const scope = effectScope()
+  scope.run(useFieldHistory)
+  text.value = 'See my words'
+  const { drop, view } = open()
+  const { element } = view.find('textarea')
+  const press = async (key: string) => {
+    const init = { key, code: `Key${key.toUpperCase()}`, ctrlKey: true, bubbles: true, cancelable: true }
+    element.dispatchEvent(new KeyboardEvent('keydown', init))
+    await nextTick()
+  }
+  element.setSelectionRange(4, 12)
+  await drop(file('a.png'))
+  await vi.waitFor(() => expect(uploads).toHaveLength(1))
+  uploads[0]!.answer(new Error('too tired'))
+  await vi.waitFor(() => expect(text.value).toBe('See \nmy words\n'))
+  await nextTick()
+  await drop(file('b.png'))
+  await vi.waitFor(() => expect(uploads).toHaveLength(2))
+  uploads[1]!.answer({ markdown: '![b](/b)' })
+  await vi.waitFor(() => expect(text.value).toContain('![b](/b)'))
+  await nextTick()
+  await press('z')
+  expect(text.value).toBe('See \nmy words\n')
+  await press('y')
+  expect(text.value).toContain('![b](/b)')
+  scope.stop()
 })
 
 test('a file whose place was deleted, or whose field has gone, is dropped', async () => {

@@ -4,6 +4,7 @@ import {
   type ClipboardAttachments,
   useClipboardAttachments,
 } from '@/components/AiPane/Composer/useClipboardAttachments.ts'
+import { exchangeInHistory, keepReplacedText } from '@/components/Common/Keyboard/useFieldHistory.ts'
 import {
   createUploadPlaceholder,
   insertOnOwnLines,
@@ -58,23 +59,32 @@ export function useForgeAttachmentUploads(options: {
     update: options.captureUpdate()?.() ?? updateOwn,
   })
 
-  function insertAtCaret(placeholders: readonly string[]): void {
+  /** Gives the words in whose place the files stand now. */
+  function insertAtCaret(placeholders: readonly string[]): string {
     const element = field()
-    const end = body.value.length
+    const before = body.value
+    const end = before.length
     const selection = element
       ? ([element.selectionStart, element.selectionEnd] as const)
       : ([end, end] as const)
-    const { text, caret } = insertOnOwnLines(body.value, placeholders.join('\n'), selection)
+    const { text, caret } = insertOnOwnLines(before, placeholders.join('\n'), selection)
     body.value = text
+    keepReplacedText(before, text)
     void nextTick(() => field()?.setSelectionRange(caret, caret))
+    return before.slice(...selection)
+  }
+  function exchange({ update }: UploadTarget, change: (text: string) => string): boolean {
+    const element = field()
+    if (element) exchangeInHistory(element, change)
+    return update(change)
   }
 
+  /** Gives what stands for the file in the text; null when it could not be uploaded. */
   async function uploadFile(
     file: File,
     placeholder: string,
     { folder, update }: UploadTarget,
-  ): Promise<void> {
-    const replace = (by: string) => update(text => replacePlaceholder(text, placeholder, by))
+  ): Promise<string | null> {
     /** The person may have deleted it, or sent the text without it. */
     function isWanted(): boolean {
       let isThere = false
@@ -84,27 +94,27 @@ export function useForgeAttachmentUploads(options: {
       })
       return isThere
     }
-    if (!isWanted()) return
+    if (!isWanted()) return ''
     try {
       const dataBase64 = await readFileAsBase64(file)
-      if (!isWanted()) return
+      if (!isWanted()) return ''
       const { markdown } = await getActivePlatformAdapter().backend.invoke('upload_forge_attachment', {
         cwd: folder,
         name: file.name,
         contentType: file.type,
         dataBase64,
       })
-      replace(markdown)
+      return markdown
     } catch (error) {
-      replace('')
       tell(`Could not upload ${file.name}`, 'error', toErrorMessage(error))
+      return null
     }
   }
 
   /** What was pasted already stands in its text for all of them. */
   async function uploadFiles(
     files: readonly File[],
-    pasted?: { placeholder: string; target: UploadTarget },
+    pasted?: { placeholder: string; target: UploadTarget; words: string },
   ): Promise<void> {
     if (!pasted && !canUpload()) return tellUnsupported()
     const accepted = files.filter(({ size }) => size <= MAX_BYTES)
@@ -112,12 +122,19 @@ export function useForgeAttachmentUploads(options: {
       if (size > MAX_BYTES)
         tell(`Could not upload ${name}`, 'error', 'This file is larger than the 100 MB upload limit.')
     const placeholders = accepted.map(({ name }) => createUploadPlaceholder(name))
+    let words = pasted?.words ?? ''
     if (pasted) {
       const place = (text: string) => replacePlaceholder(text, pasted.placeholder, placeholders.join('\n'))
-      if (!pasted.target.update(place)) return
-    } else if (accepted.length) insertAtCaret(placeholders)
+      if (!exchange(pasted.target, place)) return
+    } else if (accepted.length) words = insertAtCaret(placeholders)
     const target = pasted?.target ?? captureTarget()
-    for (const [index, file] of accepted.entries()) await uploadFile(file, placeholders[index]!, target)
+    for (const [index, file] of accepted.entries()) {
+      const markdown = await uploadFile(file, placeholders[index]!, target)
+      const by = markdown ?? words
+      // The first file that fails gives them back.
+      if (markdown === null) words = ''
+      exchange(target, text => replacePlaceholder(text, placeholders[index]!, by))
+    }
   }
 
   /** The system's clipboard is slow to give a picture, and may have none. */
@@ -128,12 +145,12 @@ export function useForgeAttachmentUploads(options: {
     }
     const before = body.value
     const placeholder = createUploadPlaceholder('image')
-    insertAtCaret([placeholder])
+    const words = insertAtCaret([placeholder])
     const after = body.value
     const target = captureTarget()
     const files = await images
-    if (files.length) void uploadFiles(files, { placeholder, target })
-    else target.update(text => (text === after ? before : replacePlaceholder(text, placeholder, '')))
+    if (files.length) void uploadFiles(files, { placeholder, target, words })
+    else exchange(target, text => (text === after ? before : replacePlaceholder(text, placeholder, words)))
   }
 
   const intake = useClipboardAttachments({ onFiles: uploadFiles, onNativePaste: beginNativePaste })
