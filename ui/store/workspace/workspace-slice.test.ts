@@ -260,6 +260,19 @@ test('a dashboard is saved as it changes, deleted and brought back', async () =>
   expect(paneIds()).toHaveLength(2)
 })
 
+test('a step back while the dashboard is being saved is saved, too', async () => {
+  await openShell()
+  await store.renameTab(active().id, 'Build')
+  const answer = backend.hold('upsert_dashboard')
+  const saves = backend.countCalls('upsert_dashboard')
+  await openShell()
+  await vi.waitFor(() => expect(backend.countCalls('upsert_dashboard')).toBe(saves + 1))
+  await store.undo()
+  answer()
+  await vi.waitFor(() => expect(listLayoutPanes(backend.stored.data.dashboards[0]!.root)).toHaveLength(1))
+  expect(paneIds()).toHaveLength(1)
+})
+
 test('a pane that is closed while its tab gets another name is a step of its own, and the name stays', async () => {
   const [, pane] = [await openShell(), await openShell()]
   const tabId = active().id

@@ -173,6 +173,8 @@ export function createLayoutHistory(
     const removed = runtimes.snapshotPaneBindings()
     const find = (paneId: string) => findPaneNode(state, paneId)?.leaf ?? null
     const edits = new Map(state.tabs.map(({ id, templateEdit }) => [id, templateEdit]))
+    // Saves under way write what the step takes back.
+    const unsaved = new Set(state.tabs.flatMap(({ dirty, id }) => (dirty ? id : [])))
     const tabs = snapshot.tabs.map(tab => ({
       ...tab,
       root: layoutValue(withCurrentViews(tab.root, find)),
@@ -197,7 +199,7 @@ export function createLayoutHistory(
     const paneId = active && getPreferredPaneId(state, active)
     if (paneId && findLeaf(active.root, paneId)) focus.requestPaneFocus(paneId)
     // A dashboard that comes back changed is saved as it is now.
-    state.tabs.filter(({ dirty }) => dirty).forEach(saves.markDashboardDirty)
+    state.tabs.filter(({ dirty, id }) => dirty || unsaved.has(id)).forEach(saves.markDashboardDirty)
     runtimes.queuePaneDetach(removed())
     return true
   }
