@@ -83,6 +83,36 @@ test('what a tab shows of a project, and what is opened there later, follows its
   expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
 })
 
+test('an edited command stays what runs in its pane, and begins in the folder that was typed', async () => {
+  const tabId = await openCommand()
+  store.setActiveEnv(tabId, project().id, fix)
+  const paneId = store.activePaneId.value!
+  const before = store.getPaneBinding(paneId)!
+  const write = async (draft: object) => {
+    Object.assign(store.state.customScriptDraft, draft)
+    await store.confirmCustomScript()
+  }
+  store.editCustomScript(paneId)
+  await write({ name: 'Build' })
+  expect(store.getPaneBinding(paneId)).toEqual({ ...before, name: 'Build' })
+  store.editCustomScript(paneId)
+  await write({ cwd: '/shop/docs' })
+  for (const draft of [{}, { cwd: '/shop/docs' }, { cwd: '/tmp' }]) {
+    store.createCustomScriptInPane(tabId, paneId)
+    store.state.customScriptDraft.cwd = '/trees/fix/web'
+    await write({ name: 'New', command: 'ls', ...draft })
+  }
+  const places = panes().map(binding => binding?.kind === 'customScript' && [binding.cwd, binding.envId])
+  expect(places).toHaveLength(4)
+  expect(places).toEqual(
+    expect.arrayContaining([
+      ['/shop/docs', 'local'],
+      ['/tmp', undefined],
+      ['/trees/fix/web', fix],
+    ]),
+  )
+})
+
 test('a dashboard that is back in the own checkout opens there again', async () => {
   const tabId = await openCommand()
   store.setActiveEnv(tabId, project().id, fix)

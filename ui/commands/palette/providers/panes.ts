@@ -79,7 +79,8 @@ export function buildCreateItems(source: PaneTargetPaletteContext): CommandPalet
       suffix: project.name,
       icon: 'i-lucide-square-terminal',
       search: createPaletteSearchInfo(project, 'custom script command shell'),
-      onSelect: () => store.createCustomScriptForPaneTarget(target, project.path),
+      onSelect: () =>
+        store.createCustomScriptForPaneTarget(target, findEnvHere(store, project)?.rootPath ?? project.path),
     },
     {
       id: `empty-pane:create:ai:${project.id}`,

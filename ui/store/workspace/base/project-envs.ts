@@ -3,7 +3,6 @@ import type { Project, WorkspaceTab } from '@shared/contract/workspace.ts'
 import { isPathInside } from '@shared/paths.ts'
 import {
   findEnv,
-  isLocalEnvId,
   listProjectEnvs,
   LOCAL_ENV_ID,
   type ProjectEnv,
@@ -124,7 +123,7 @@ export function createProjectEnvs(
       if (binding.kind === 'ai' && binding.target === 'newWorktree') return binding
       const projectId = getProjectForBinding(binding)?.id
       const env = projectId && findEnv(getProjectEnvs(projectId), envIdOf(tab, projectId))
-      return env && env.kind === 'worktree' && isLocalEnvId(getBindingEnvId(binding))
+      return env && env.kind === 'worktree' && !('envId' in binding && binding.envId)
         ? retargetBindingToEnv(binding, env, rootsOf(projectId))
         : binding
     },

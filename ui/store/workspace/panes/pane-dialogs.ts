@@ -4,6 +4,7 @@ import type { CustomScriptBinding, ShellBinding } from '@shared/workspace/pane-b
 import { createCustomScriptBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
 import { findPaneFolder } from '@shared/workspace/tab-answers.ts'
+import { findEnvOfFolder } from '@/model/workspace/panes/pane-environments.ts'
 import { findPaneNode, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId, layoutValue, workspaceTabTitle } from '@/model/workspace/tabs/tabs.ts'
 import { replaceLeaf, withShellLabels } from '../base/layout-changes.ts'
@@ -38,14 +39,27 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
     const cwd = findPaneFolder(binding, context.listProjectsFor(tab))
     createCustomScriptForPaneTarget({ tabId: tab.id, paneId }, cwd)
   }
-  function changeCustomScript(paneId: string, binding: CustomScriptBinding): void {
+  /** A folder that was typed is meant, also where its tab shows the project in a worktree. */
+  function findEnvId(cwd: string): string | undefined {
+    const project = context.getProjectForBinding(createCustomScriptBinding({ cwd }))
+    return findEnvOfFolder(project ? context.getProjectEnvs(project.id) : [], cwd)?.id
+  }
+  function changeCustomScript(
+    paneId: string,
+    fields: Pick<CustomScriptBinding, 'name' | 'command' | 'cwd'>,
+  ): void {
     const found = findPaneNode(state, paneId)
-    if (!found) return
+    const shown = found?.leaf.binding
+    if (shown?.kind !== 'customScript') return
+    // What is written in the place of a program is a command for the shell.
+    const { args: _, program: __, purpose: ___, ...inShell } = shown
+    const kept = fields.command === shown.command ? shown : inShell
+    const envId = fields.cwd === shown.cwd ? shown.envId : findEnvId(fields.cwd)
     const removed = context.snapshotPaneBindings()
     commitHistoryMutation(() =>
       context.changeLayout(
         found.tab,
-        replaceLeaf(found.tab.root!, paneId, leaf => bindLeaf(leaf, binding)),
+        replaceLeaf(found.tab.root!, paneId, leaf => bindLeaf(leaf, { ...kept, ...fields, envId })),
       ),
     )
     context.queuePaneDetach(removed())
@@ -74,11 +88,12 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
       const draft = state.customScriptDraft
       const [name, command, cwd] = [draft.name, draft.command, draft.cwd].map(text => text.trim())
       if (!tabId || !name || !command || !cwd) return
-      const binding = createCustomScriptBinding({ name, command, cwd })
+      const fields = { name, command, cwd }
       cancelCustomScript(state)
       if (mode === 'edit' && paneId && findLeaf(getTab(state, tabId).root, paneId))
-        changeCustomScript(paneId, binding)
+        changeCustomScript(paneId, fields)
       else {
+        const binding = createCustomScriptBinding({ ...fields, envId: findEnvId(cwd) })
         const placement = { mode: 'paneTarget', target: { ...target, tabId } } as const
         // It waits for the person to run it.
         await openPane({ binding, placement, effects: { autoRunCommand: 'never' } })
