@@ -17,6 +17,7 @@ const page = await backend.openPage()
 await page.init()
 const { installToastQueue } = await import('@/platform/toast-queue.ts')
 const { handleGitWorktreeChanged } = await import('@/store/git/worktree-watch.ts')
+const { unsentText } = await import('../Dialogs/unsent-texts.ts')
 const { usePullRequestCreateForm } = await import('./usePullRequestCreateForm.ts')
 
 function openForm(): ReturnType<typeof usePullRequestCreateForm> {
@@ -83,6 +84,23 @@ test('what an agent commits while the description is written is shown before it 
   backend.answers.create_pull_request = sent
   await submit()
   expect(JSON.stringify(sent.mock.calls)).toContain('"headSha":"b"')
+})
+
+test('where a pull request existed already, the new title and description become an unsaved edit of it', async () => {
+  const { edit, fields, submit } = openForm()
+  Object.assign(page.state.pullRequests.createModal, { open: true, projectId: 'id:/shop', cwd: '/shop' })
+  await nextTick()
+  edit({ base: 'main', head: 'figs', title: 'Sell figs', body: 'People ask for them.' })
+  const summary = { number: 7, title: 'Figs', state: 'open', repoFullName: 'ann/shop', labels: [] }
+  backend.answers.create_pull_request = () => ({ pullRequest: { summary }, alreadyExisted: true })
+  expect(await submit()).toBe(true)
+  expect(fields.title).toBe('')
+  expect(unsentText('edit', 'id:/shop', 7).read()).toEqual({
+    title: 'Sell figs',
+    body: 'People ask for them.',
+    // Whatever stands there was never seen in this dialog, so saving asks before it is replaced.
+    over: '',
+  })
 })
 
 test('a branch that has an open request into the same base says so before anything is written', async () => {

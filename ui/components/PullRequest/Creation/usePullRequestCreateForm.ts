@@ -14,7 +14,8 @@ import { subscribeGitWorktreeChanges } from '@/store/git/worktree-watch.ts'
 import { generatePullRequestDescription } from '@/store/pull-requests/describe-pull-request.ts'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
-import { unsentText } from '../Dialogs/unsent-texts.ts'
+import { unsentText, type WrittenEdit } from '../Dialogs/unsent-texts.ts'
+import { usePullRequestActions } from '../Dialogs/usePullRequestActions.ts'
 
 const emptyFields = () => ({
   base: '',
@@ -35,6 +36,7 @@ export function usePullRequestCreateForm() {
   const app = useVelmora()
   const store = usePullRequests()
   const toasts = useToastQueue()
+  const { edit: editPullRequest } = usePullRequestActions()
   const modal = computed(() => app.state.pullRequests.createModal)
   const fields = reactive(emptyFields())
   const branches = ref<string[]>([])
@@ -238,6 +240,10 @@ export function usePullRequestCreateForm() {
     const { cwd, projectId } = opened
     if (!canSubmit.value || !cwd || !projectId) return false
     const { head } = fields
+    const written: WrittenEdit = {
+      ...(edited.title && { title: fields.title.trim() }),
+      ...(edited.body && fields.body.trim() && { body: fields.body }),
+    }
     const isPushed = headDefaults.value?.needsPush === true
     submitError.value = null
     const repoFullName = opened.defaults?.repoFullName ?? ''
@@ -272,14 +278,19 @@ export function usePullRequestCreateForm() {
       store.closePullRequestCreate()
     }
     const { number, title } = created.pullRequest.summary
-    const open = () =>
-      app.openPullRequestPaneInDedicatedTab({
+    // A pull request that existed before has a title and description of its own: the new ones become an unsaved edit.
+    const hasEdit = created.alreadyExisted && Object.keys(written).length > 0
+    if (hasEdit) unsentText<WrittenEdit>('edit', projectId, number).keep({ ...written, over: '' })
+    const open = async () => {
+      await app.openPullRequestPaneInDedicatedTab({
         projectId,
         cwd: app.getProjectById(projectId)?.path ?? cwd,
         repoFullName: repoFullName || created.pullRequest.summary.repoFullName,
         number,
         label: `PR #${number} · ${replaceEmojiShortcodes(title)}`,
       })
+      if (hasEdit) void editPullRequest(projectId, number, [])
+    }
     tell(
       created.alreadyExisted ? `Pull request #${number} already exists` : `Opened pull request #${number}`,
       created.reviewerError || title,
