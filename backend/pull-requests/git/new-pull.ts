@@ -88,25 +88,27 @@ export async function readHeadFacts({
   }
 }
 
-/** What a pull request from one branch to another would hold; null when one of them doesn't exist. */
-export async function previewPull({
-  cwd,
-  base,
-  head,
-  remote,
-}: {
+interface BranchPair {
   cwd: string
   base: string
   head: string
-  /** The base as the forge has it counts before the one here. */
+  /** The forge's own base branch is compared with, where it was fetched. */
   remote: string | null
-}): Promise<BranchMergePreview | null> {
+}
+async function findPair({ cwd, base, head, remote }: BranchPair) {
   const { root } = await requireRepository(cwd)
   const baseSha =
     (remote && (await findCommit(root, `refs/remotes/${remote}/${base}`))) ||
     (await findCommit(root, `refs/heads/${base}`))
   const headSha = await findCommit(root, `refs/heads/${head}`)
-  if (!baseSha || !headSha) return null
+  return baseSha && headSha ? { root, baseSha, headSha } : null
+}
+
+/** The commits and files of a pull request between two branches; null when one of the branches doesn't exist. */
+export async function previewPull(branches: BranchPair): Promise<BranchMergePreview | null> {
+  const pair = await findPair(branches)
+  if (!pair) return null
+  const { root, baseSha, headSha } = pair
   const [diff, commits] = await Promise.all([
     readRefDiff({ cwd: root, base: baseSha, head: headSha, mergeBase: true }),
     readLog(root, [headSha, `^${baseSha}`], MAX_COMMITS),
@@ -117,30 +119,21 @@ export async function previewPull({
   }
 }
 
-/** The changes as text, for who describes them. */
+/** The commits' subjects and the changes as text, for the agent that drafts a description. */
 export async function readPullPatch({
-  cwd,
-  base,
-  head,
-  remote,
   most,
-}: {
-  cwd: string
-  base: string
-  head: string
-  remote: string | null
-  most: number
-}): Promise<{ subjects: string[]; patch: string; truncated: boolean } | null> {
-  const preview = await previewPull({ cwd, base, head, remote })
-  if (!preview?.commits.length) return null
-  const { root } = await requireRepository(cwd)
-  const from = preview.commits.at(-1)!.sha
+  ...branches
+}: BranchPair & { most: number }): Promise<{ subjects: string[]; patch: string; truncated: boolean } | null> {
+  const pair = await findPair(branches)
+  if (!pair) return null
+  const { root, baseSha, headSha } = pair
+  const commits = await readLog(root, [headSha, `^${baseSha}`], MAX_COMMITS)
+  if (!commits.length) return null
+  // Three dots compare with the merge base: what the branch merged in from its base isn't its own change.
   const options = ['--no-color', '--no-ext-diff', '--no-textconv']
-  const patch = await runGit(root, ['diff', ...options, `${from}^1`, preview.commits[0]!.sha, '--']).catch(
-    () => '',
-  )
+  const patch = await runGit(root, ['diff', ...options, `${baseSha}...${headSha}`, '--']).catch(() => '')
   return {
-    subjects: preview.commits.map(({ subject }) => subject),
+    subjects: commits.map(({ subject }) => subject),
     patch: patch.slice(0, most),
     truncated: patch.length > most,
   }
