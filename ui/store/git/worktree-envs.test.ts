@@ -421,7 +421,12 @@ test('work is deleted only when the person says so', async () => {
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   const asked: string[] = []
   let answer = false
-  setConfirmationPresenter(async ({ title }) => (asked.push(title), answer))
+  const mustBeAnswered: (boolean | undefined)[] = []
+  setConfirmationPresenter(async ({ title, needsAnswer }) => {
+    asked.push(title)
+    mustBeAnswered.push(needsAnswer)
+    return answer
+  })
   backend.answers.get_git_worktree_delete_confirmation = () => {
     throw new Error('Nobody knows.')
   }
@@ -439,6 +444,8 @@ test('work is deleted only when the person says so', async () => {
   answer = false
   expect(await store.deleteGitWorktree(project().id, '/trees/other', 'other')).toBe(false)
   expect(asked.length).toBe(3)
+  // Ordered with a merge, the question stays until it is answered.
+  expect(mustBeAnswered).toEqual([true, true, false])
   // By the time it is answered there is something to lose.
   setConfirmationPresenter(({ title }) => {
     asked.push(title)

@@ -224,7 +224,9 @@ export function createWorktreeEnvsSlice(
       await (name ? Promise.race([reading, wait(QUICK_MS)]) : reading)
       if (name) shown.value ??= { ...LOOKING, description: lookingInto(name) }
       while (shown.value) {
-        if ((await askConfirmation(shown.value, () => shown.value)) !== true) return false
+        // Without a name the deletion was ordered earlier, with a merge: a press beside the late question is no answer.
+        const asked = { ...shown.value, needsAnswer: !name }
+        if ((await askConfirmation(asked, () => shown.value)) !== true) return false
         // Something may have been written there while it was read.
         const now = await readQuestion()
         if (!now || now.description === shown.value.description) break
