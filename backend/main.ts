@@ -89,6 +89,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
       isTerminalUsedIn: terminals.isUsedIn,
       leaveWorktree: tasks.leaveWorktree,
       noteMerged: tasks.noteMerged,
+      notePushed: pullRequests.notePushed,
     }),
     createCommitSplitService(backend, ai.work, ai.linkThread),
     pullRequests,

@@ -32,6 +32,7 @@ export function createGitService(
     isTerminalUsedIn,
     leaveWorktree,
     noteMerged,
+    notePushed,
   }: {
     /** Those of the person's accounts at the remotes of a folder. */
     findLogins: (cwd: string) => Promise<GitLogin[]>
@@ -51,6 +52,8 @@ export function createGitService(
     leaveWorktree: (path: string, reason: 'merged' | 'deleted') => void
     /** Hears that the work in a worktree was merged, also when that stays. */
     noteMerged: (path: string) => void
+    /** Called after each push from here: the forge then tells something new about the pull requests on show. */
+    notePushed: () => void
   },
 ): Service {
   const worktrees = new LinkedWorktrees(backend)
@@ -93,6 +96,11 @@ export function createGitService(
       const withThem: typeof request & { logins: GitLogin[] } = { ...request, logins }
       return await gitClient.run(name, withThem)
     }
+  }
+  const push: typeof atRemote = async (name, request) => {
+    const answer = await atRemote(name, request)
+    notePushed()
+    return answer
   }
   let settled: Promise<void> | undefined
   gitClient.onNews = change => backend.emit('git:worktree-changed', change)
@@ -145,14 +153,14 @@ export function createGitService(
       fetch_git_repository: request => atRemote('fetchRepository', request),
       pull_git_repository: request => atRemote('pullRepository', request),
       pull_git_repository_rebase: request => atRemote('pullRepositoryRebase', request),
-      push_git_repository: request => atRemote('pushRepository', request),
-      sync_git_repository: request => atRemote('syncRepository', request),
+      push_git_repository: request => push('pushRepository', request),
+      sync_git_repository: request => push('syncRepository', request),
       async stop_git_remote(request) {
         // What waits for a forge before git begins does so here.
         await stopAtRemote(request)
         return await gitClient.run('stopAtRemote', request)
       },
-      push_git_worktree: request => atRemote('pushWorktree', request),
+      push_git_worktree: request => push('pushWorktree', request),
       checkout_git_reference: request => noteSwitch(request.cwd, gitClient.run('checkoutReference', request)),
       checkout_git_commit: request => noteSwitch(request.cwd, gitClient.run('checkoutCommit', request)),
       create_git_branch(request) {
@@ -161,7 +169,7 @@ export function createGitService(
       },
       rename_git_branch: request =>
         noteRename(request.cwd, request.oldName, request.newName, gitClient.run('renameBranch', request)),
-      publish_git_branch: request => atRemote('publishBranch', request),
+      publish_git_branch: request => push('publishBranch', request),
       describe_detached_git_commits: request => gitClient.run('describeDetachedCommits', request),
       foresee_git_change: request => gitClient.run('foreseeChange', request),
       delete_git_branch: request => gitClient.run('deleteBranch', request),

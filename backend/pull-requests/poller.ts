@@ -333,6 +333,9 @@ export class Poller {
   private paneDelay(): number {
     return this.backend.focused ? PANE_MS : AWAY_MS
   }
+  lookAtShown(): void {
+    this.plan(0)
+  }
   private plan(delay: number): void {
     clearTimeout(this.paneTick)
     const { panes, assignedCwds } = this.demand

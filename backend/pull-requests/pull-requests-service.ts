@@ -38,6 +38,8 @@ interface PullRequestsService extends Service {
   taskForge: TaskForge
   ownerPicture: (cwd: string) => Promise<Buffer | null>
   lookNow: () => void
+  /** Asks the forges at once about the pull requests that panes show. */
+  notePushed: () => void
   /** With what git may speak to a folder's remotes. */
   gitLogins: (cwd: string) => Promise<GitLogin[]>
   /** Who follows what becomes of pull requests. */
@@ -268,6 +270,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     taskForge: createTaskForge(reader, created),
     ownerPicture: cwd => fetchOwnerPicture(reader, cwd),
     lookNow: () => poller.lookNow(),
+    notePushed: () => poller.lookAtShown(),
     gitLogins: cwd => accounts.gitLoginsIn(cwd),
     close: () => poller.close(),
   }

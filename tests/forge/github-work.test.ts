@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { pullRequestPlace } from '@shared/remote-places.ts'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
@@ -78,6 +79,20 @@ test('a branch becomes a pull request: pushed with the account where git itself 
   expect(git(cwd, 'config', '--list')).not.toContain('token-of')
   const status = await backend.invoke('get_git_branch_pr_status', { cwd, branch: null, forceRefresh: true })
   expect(status).toMatchObject({ branch: 'idea', pullRequest: { number: 3 } })
+})
+
+test('a pull request that a pane shows is read anew right after a push from here', async () => {
+  git(cwd, 'switch', '--quiet', 'idea')
+  const pane = { cwd, number: 3, families: ['detail' as const] }
+  await backend.invoke('set_pull_request_demand', { panes: [pane], assignedCwds: [] })
+  await backend.invoke('get_pull_request', { cwd, number: 3, forceRefresh: true })
+  git(cwd, 'commit', '--quiet', '--allow-empty', '--message', 'Have another')
+  await backend.invoke('push_git_repository', { cwd, limit: 1 })
+  const sha = git(cwd, 'rev-parse', 'HEAD')
+  const isTold = backend.event('git:pull-request', ({ headSha }) => headSha === sha)
+  // Well before the next regular look.
+  await expect(Promise.race([isTold, sleep(10_000, 'late')])).resolves.toMatchObject({ headSha: sha })
+  await backend.invoke('set_pull_request_demand', { panes: [], assignedCwds: [] })
 })
 
 test('a checkout follows its pull request, and one with work of its own is asked about', async () => {
