@@ -36,7 +36,6 @@ export interface Place {
   login: string
 }
 export type PullCounts = Pick<PullRequestDetail, 'commits' | 'additions' | 'deletions' | 'changedFiles'>
-const MAX_COUNTS = 500
 /** What is read beside the pull request itself. */
 type Part = 'timeline' | 'threads'
 interface Read<T> {
@@ -167,19 +166,22 @@ export class PullReader {
     return kept
   }
 
-  /** What some forges don't count, and git does; by head. */
-  private readonly counts = new Map<string, PullCounts>()
+  /** Some forges don't count commits and lines. Git does, and its numbers are kept for the head that was counted. */
+  private readCounts(place: Place, { headSha, summary }: PullRequestDetail): PullCounts | undefined {
+    const key = this.keyOf({ ...place, number: summary.number }, 'counts')
+    const counted = this.kept.get<{ headSha: string; counts: PullCounts }>(key)?.value
+    return counted?.headSha === headSha ? counted.counts : undefined
+  }
   noteCounts(place: Place, number: number, headSha: string, counts: PullCounts): void {
     const kept = this.kept.get<PullRequestFacts>(this.keyOf({ ...place, number }, 'facts'))
-    const isMissing = kept && !kept.value.detail.commits && !this.counts.has(headSha)
-    this.counts.set(headSha, counts)
-    if (this.counts.size > MAX_COUNTS) this.counts.delete(this.counts.keys().next().value!)
-    if (isMissing) this.backend.emit('git:pull-request', this.toDetail(place, kept))
+    if (kept?.value.detail.headSha !== headSha || this.readCounts(place, kept.value.detail)) return
+    this.kept.put(this.keyOf({ ...place, number }, 'counts'), { headSha, counts })
+    this.backend.emit('git:pull-request', this.toDetail(place, kept))
   }
   toDetail(place: Place, { value, fetchedAtMs }: Kept<PullRequestFacts>): PullRequestDetail {
     const { forge, instance } = place.repo
     const { detail } = value
-    const counts = detail.commits ? undefined : this.counts.get(detail.headSha)
+    const counts = detail.commits ? undefined : this.readCounts(place, detail)
     const { commits: _commits, ...lines } = counts ?? {}
     const unresolvedThreads =
       detail.summary.unresolvedThreads ?? this.countUnresolved(place, detail.summary.number)
