@@ -1,6 +1,5 @@
 import { isSameForge } from '@shared/forge-refs.ts'
 import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
-import type { PullRequestFilter } from '@shared/pull-requests/filters.ts'
 import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import type { Backend } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
@@ -12,7 +11,6 @@ export interface Subject {
   cwd: string
   repo: ForgeRepo
   number?: number
-  filter?: PullRequestFilter
 }
 
 /** Remembers which forges don't answer, and tells the page when that changes. */
@@ -30,7 +28,7 @@ export class AvailabilityBook {
     return projects.flatMap(({ id, path }) => (cwd === null || path === cwd ? id : []))
   }
 
-  note({ cwd, repo, number, filter }: Subject, error: unknown): void {
+  note({ cwd, repo, number }: Subject, error: unknown): void {
     const { forge, instance } = repo
     const fault = error instanceof ForgeError ? error : null
     // What fails here, such as git, is no fault of the forge.
@@ -38,17 +36,15 @@ export class AvailabilityBook {
     const problem = fault?.kind ?? 'ok'
     if (problem === 'unauthorized' || problem === 'ok') this.accounts.noteFault(repo, fault?.message ?? null)
     for (const projectId of this.projectIds(cwd)) {
-      const key = `${projectId} ${number ?? filter ?? ''}`
+      const key = `${projectId} ${number ?? ''}`
       const before = this.known.get(key)
-      if (!before && problem === 'ok') continue
-      if (before?.kind === problem && before.message === (fault?.message ?? '') && isSameForge(before, repo))
-        continue
+      // Each failure is told, also one like the last: a refresh waits for it, and a rate limit ends at another time.
+      if (problem === 'ok' && (before?.kind ?? 'ok') === 'ok') continue
       const now: ForgeAvailability = {
         projectId,
         forge,
         instance,
         ...(number !== undefined && { number }),
-        ...(filter && { filter }),
         kind: problem,
         message: fault?.message ?? '',
         org: fault?.org ?? null,

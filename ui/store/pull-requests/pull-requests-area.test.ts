@@ -160,6 +160,25 @@ test('what somebody did themselves is no news to them, but what others said mean
   }
 })
 
+test('a pull request and a list first opened while the forge is away fill once it answers', async () => {
+  backend.answers.get_pull_request = backend.answers.list_pull_requests = fail
+  store.registerPullRequestPane(shop, 7, ['commits'])
+  const { acquirePullRequestListDemand } = await import('./demand-registry.ts')
+  acquirePullRequestListDemand('/shop', 'allOpen')
+  expect(await store.loadPullRequest(shop, 7)).toBeNull()
+  expect(await store.loadPullRequests(shop, 'allOpen')).toBeNull()
+  const tell = (kind: 'offline' | 'ok', fetchedAtMs: number) =>
+    backend.emit('git:pull-request-availability', {
+      ...{ forge: 'github', instance: 'github.com', projectId: shop, number: 7 },
+      ...{ kind, message: '', org: null, actionUrl: null, retryAtMs: null, fetchedAtMs },
+    })
+  tell('offline', 1)
+  Object.assign(backend.answers, { get_pull_request: () => detail(1), list_pull_requests: () => list(1) })
+  tell('ok', 2)
+  await expect.poll(() => store.getPullRequestCommits(shop, 7)).toHaveLength(1)
+  expect(store.getPullRequests(shop, 'allOpen')!.pullRequests).toHaveLength(1)
+})
+
 test('the backend hears once what panes and lists show, and a new one hears it again', async () => {
   const { acquirePullRequestListDemand } = await import('./demand-registry.ts')
   const demands = () =>

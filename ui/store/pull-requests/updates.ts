@@ -80,9 +80,21 @@ export function createPullRequestUpdates(
         ? projectScopedKey(projectId, filter)
         : projectId
     keepNewer(availabilityByKey, key, availability)
-    // What a forge didn't tell while it was away is asked for once more.
-    const isMissing = filter && !listsByKey[key] && !pullRequests.loadingListKeys.has(key)
-    if (availability.kind === 'ok' && isMissing) void store.loadPullRequests(projectId, filter)
+    if (availability.kind === 'ok') loadMissing(projectId)
+  }
+  /** Asks again for the lists and pull requests that were first opened while the forge was away. */
+  function loadMissing(projectId: string): void {
+    const path = getPath(projectId)
+    for (const { cwd, filter } of listListDemands()) {
+      const key = projectScopedKey(projectId, filter)
+      if (cwd === path && !listsByKey[key] && !pullRequests.loadingListKeys.has(key))
+        void store.loadPullRequests(projectId, filter)
+    }
+    for (const { cwd, number } of listPaneDemands()) {
+      const key = pullRequestKey(projectId, number)
+      if (cwd === path && !detailsByKey[key] && !pullRequests.loadingDetailKeys.has(key))
+        void loadPane(projectId, cwd, number)
+    }
   }
 
   const loaders: Record<PullRequestDataFamily, (projectId: string, number: number) => Promise<unknown>> = {
@@ -98,6 +110,13 @@ export function createPullRequestUpdates(
         store.loadPullRequestViewedFiles(projectId, number),
       ]),
     actions: store.loadPullRequestActions,
+  }
+
+  async function loadPane(id: string, cwd: string, number: number): Promise<void> {
+    if (!(await store.loadPullRequest(id, number))) return
+    // The pane may have gone meanwhile, or show another tab.
+    const demand = listPaneDemands().find(pane => pane.cwd === cwd && pane.number === number)
+    await Promise.allSettled((demand?.families ?? []).map(family => loaders[family](id, number)))
   }
 
   return {
@@ -143,12 +162,7 @@ export function createPullRequestUpdates(
           projectsAt(cwd).map(({ id }) => store.loadPullRequests(id, filter)),
         )
         const panes = listPaneDemands().flatMap(({ cwd, number }) =>
-          projectsAt(cwd).map(async ({ id }) => {
-            await store.loadPullRequest(id, number)
-            // The pane may have gone meanwhile, or show another tab.
-            const demand = listPaneDemands().find(pane => pane.cwd === cwd && pane.number === number)
-            await Promise.allSettled((demand?.families ?? []).map(family => loaders[family](id, number)))
-          }),
+          projectsAt(cwd).map(({ id }) => loadPane(id, cwd, number)),
         )
         await Promise.allSettled([...lists, ...panes])
       },
