@@ -9,7 +9,7 @@ import type { Place, PullReader } from './pull-reader.ts'
 
 /** As the page sends them, before the diff says where comments stand. */
 export type ReviewChange =
-  | Extract<PullRequestChange, { kind: 'reply' | 'resolve' | 'viewed' }>
+  | Extract<PullRequestChange, { kind: 'reply' | 'resolve' }>
   | { kind: 'review'; submission: ReviewSubmission }
   | { kind: 'lineComment'; commitId: string; comment: ReviewLineComment }
 
@@ -173,13 +173,31 @@ export class PullChanges {
     const place = await this.reader.require(cwd)
     const change = await this.place(place, number, wanted)
     await this.send(place, number, change)
-    if (change.kind === 'viewed') {
-      await this.reader.noteViewed(place, number, change.path, change.viewed)
-      return null
-    }
     const refreshed = this.refresh(place, number, change)
     if (change.kind === 'review') void this.followReview(place, number, change.submission).catch(() => {})
     await refreshed.catch(() => {})
+    return null
+  }
+
+  /** Per pull request, the files whose marks wait for those that are being sent. */
+  private readonly marks = new Map<string, { paths: string[]; viewed: boolean; sent: Promise<void> }>()
+  /** A group of files is marked one by one here, and goes to the forge in a few requests: it refuses hundreds. */
+  async markViewed(place: Place, number: number, path: string, viewed: boolean): Promise<null> {
+    const key = `${place.repo.repoFullName}#${number} viewed`
+    const waiting = this.marks.get(key)
+    if (waiting?.viewed === viewed) {
+      waiting.paths.push(path)
+      await waiting.sent
+      return null
+    }
+    const paths = [path]
+    const sent = this.inTurn(key, async () => {
+      if (this.marks.get(key)?.paths === paths) this.marks.delete(key)
+      await this.send(place, number, { kind: 'viewed', paths, viewed })
+      await this.reader.noteViewed(place, number, paths, viewed)
+    })
+    this.marks.set(key, { paths, viewed, sent })
+    await sent
     return null
   }
 

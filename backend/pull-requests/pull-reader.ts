@@ -360,13 +360,13 @@ export class PullReader {
     return { viewedPaths: kept.value, fetchedAtMs: kept.fetchedAtMs }
   }
   /** The forge has the mark: what was kept before must not take it back. */
-  async noteViewed(place: Place, number: number, path: string, viewed: boolean): Promise<void> {
+  async noteViewed(place: Place, number: number, paths: readonly string[], viewed: boolean): Promise<void> {
     const key = this.keyOf({ ...place, number }, 'viewed')
     // It may have been asked before.
     await this.running.get(key)?.catch(() => {})
     const before = this.kept.get<string[]>(key)
-    const others = before?.value.filter(known => known !== path)
-    if (others) this.kept.put(key, viewed ? [...others, path] : others)
+    const others = before?.value.filter(known => !paths.includes(known))
+    if (others) this.kept.put(key, viewed ? [...others, ...paths] : others)
   }
   async options(place: Place): Promise<PullRequestMetadataOptions> {
     const ask = () => place.forge.readOptions(place.repo.repoFullName)

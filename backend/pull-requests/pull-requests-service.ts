@@ -211,7 +211,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
       review(of, { kind: 'resolve', threadNodeId, resolved }),
     async set_pull_request_file_viewed({ path, viewed, ...of }) {
       const place = await reader.require(of.cwd)
-      if (!keepsMarks(place)) return await review(of, { kind: 'viewed', path, viewed })
+      if (!keepsMarks(place)) return await changes.markViewed(place, of.number, path, viewed)
       marks.set(place, of.number, await headOf(place, of.number), path, viewed)
       return null
     },

@@ -118,7 +118,7 @@ export type PullRequestChange =
   | { kind: 'lineComment'; commitId: string; comment: PlacedComment }
   | { kind: 'reply'; inReplyTo: ForgeItemId; body: string }
   | { kind: 'resolve'; threadNodeId: string; resolved: boolean }
-  | { kind: 'viewed'; path: string; viewed: boolean }
+  | { kind: 'viewed'; paths: readonly string[]; viewed: boolean }
 
 export interface ChangeResult {
   /** After a reaction. */

@@ -38,6 +38,8 @@ const SEARCHES: Record<PullRequestFilter, string> = {
 /** More lists in one question take GitHub too long. */
 const LISTS_AT_ONCE = 12
 const PAGE = 100
+/** Files marked as viewed in one request. */
+const MARKED_AT_ONCE = 50
 /** Enough to read back; the rest is on the forge's page. */
 const TIMELINE_PAGES = 5
 const VERDICTS: Record<ReviewVerdict, string> = {
@@ -344,6 +346,15 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     if (remove.length)
       await change(questions.MUTATIONS.removeLabels, { labelableId, labelIds: idsOf(remove) })
   }
+  async function markFiles(repo: string, number: number, paths: readonly string[], viewed: boolean) {
+    const pullRequestId = await pullId(repo, number)
+    for (let start = 0; start < paths.length; start += MARKED_AT_ONCE) {
+      const inputs = paths
+        .slice(start, start + MARKED_AT_ONCE)
+        .map((path, index) => [`file${index}`, { pullRequestId, path }] as const)
+      await ask(questions.markFilesQuestion(inputs.length, viewed), Object.fromEntries(inputs))
+    }
+  }
   /** One request adds, another removes. */
   async function setPeople(path: string, field: string, add: string[], remove: string[]): Promise<void> {
     if (add.length) await http.ask(path, { method: 'POST', body: { [field]: add } })
@@ -443,7 +454,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
         })
         break
       case 'viewed':
-        await withPull(wanted.viewed ? MUTATIONS.viewed : MUTATIONS.unviewed, { path: wanted.path })
+        await markFiles(repo, number, wanted.paths, wanted.viewed)
     }
     return {}
   }

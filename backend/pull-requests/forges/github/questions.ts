@@ -179,8 +179,6 @@ export const MUTATIONS = {
     'pullRequest { id }',
   ),
   enqueue: mutation('enqueuePullRequest', 'EnqueuePullRequest', 'mergeQueueEntry { id }'),
-  viewed: mutation('markFileAsViewed', 'MarkFileAsViewed', 'pullRequest { id }'),
-  unviewed: mutation('unmarkFileAsViewed', 'UnmarkFileAsViewed', 'pullRequest { id }'),
   addLabels: mutation('addLabelsToLabelable', 'AddLabelsToLabelable', 'labelable { __typename }'),
   removeLabels: mutation(
     'removeLabelsFromLabelable',
@@ -189,6 +187,17 @@ export const MUTATIONS = {
   ),
   react: mutation('addReaction', 'AddReaction', REACTIONS),
   unreact: mutation('removeReaction', 'RemoveReaction', REACTIONS),
+}
+
+/** Marks many files in one request, each by a variable of its own. */
+export function markFilesQuestion(count: number, viewed: boolean): string {
+  const [name, type] = viewed
+    ? ['markFileAsViewed', 'MarkFileAsViewed']
+    : ['unmarkFileAsViewed', 'UnmarkFileAsViewed']
+  const files = Array.from({ length: count }, (_, index) => `file${index}`)
+  const variables = files.map(file => `$${file}: ${type}Input!`).join(', ')
+  const marks = files.map(file => `${file}: ${name}(input: $${file}) { pullRequest { id } }`).join(' ')
+  return `mutation Mark(${variables}) { ${marks} }`
 }
 
 export const QUESTIONS: readonly string[] = [
@@ -204,4 +213,6 @@ export const QUESTIONS: readonly string[] = [
   PULL_ID,
   REACTED,
   ...Object.values(MUTATIONS),
+  markFilesQuestion(2, true),
+  markFilesQuestion(2, false),
 ]

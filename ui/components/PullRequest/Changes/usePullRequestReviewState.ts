@@ -86,6 +86,8 @@ export function usePullRequestReviewState(source: {
       number,
       onSyncError: description =>
         useToastQueue().add({
+          // A whole group may have been marked.
+          id: 'viewed-mark',
           title: `Viewed mark not synced to ${forgeName.value}`,
           description,
           color: 'warning',
