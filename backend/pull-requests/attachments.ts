@@ -1,9 +1,12 @@
+import { isAbsolute } from 'node:path'
 import { type ForgeRef, isDefaultForgeRef } from '@shared/forge-refs.ts'
+import { readPlainFile } from '../read-plain-file.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
 import { isLoopback, webBase } from './forges/http.ts'
 import type { PullReader } from './pull-reader.ts'
 
 const MAX_BYTES = 25 * 1024 * 1024
+const MAX_UPLOAD = 100 * 1024 * 1024
 const TIMEOUT_MS = 60_000
 const MAX_REDIRECTS = 5
 /** GitHub serves what people attach from these. */
@@ -74,6 +77,14 @@ export async function fetchAttachment(
     login ? authorize(repo, login.token) : undefined,
   )
   return { contentType, dataBase64: data.toString('base64') }
+}
+
+export async function readUpload(file: { path: string | null; dataBase64: string | null }): Promise<Buffer> {
+  if (!file.path) return Buffer.from(file.dataBase64 ?? '', 'base64')
+  if (!isAbsolute(file.path)) throw new Error('This file has no whole path.')
+  const data = await readPlainFile(file.path, MAX_UPLOAD)
+  if (!data) throw new Error('This file is larger than the 100 MB upload limit.')
+  return data
 }
 
 /** The picture of who owns a project's repository; null where there is none. */

@@ -10,7 +10,7 @@ import type { PullListener } from '../tasks/follow-pulls.ts'
 import type { TaskForge } from '../tasks/workflow/open-task-pull.ts'
 import { accountHandlers } from './account-handlers.ts'
 import { ForgeAccounts } from './accounts/accounts.ts'
-import { fetchAttachment, fetchOwnerPicture } from './attachments.ts'
+import { fetchAttachment, fetchOwnerPicture, readUpload } from './attachments.ts'
 import { AvailabilityBook } from './availability.ts'
 import { createForge } from './forges/create-forge.ts'
 import type { GitLogin } from './git/network.ts'
@@ -235,10 +235,10 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     sync_git_pull_request_checkout: wanted => checkouts.sync(wanted),
     force_push_git_pull_request_checkout: wanted => checkouts.forcePush(wanted),
     fetch_forge_attachment: wanted => fetchAttachment(reader, accounts, wanted),
-    async upload_forge_attachment({ cwd, name, contentType, dataBase64 }) {
+    async upload_forge_attachment({ cwd, name, contentType, ...file }) {
       const { forge, repo } = await reader.require(cwd)
       if (!forge.upload) throw new Error('This forge takes no files from here. Attach it on its web page.')
-      const data = Buffer.from(dataBase64, 'base64')
+      const data = await readUpload(file)
       return { markdown: await forge.upload(repo.repoFullName, { name, contentType, data }) }
     },
     get_pull_request_chat: of => ({ chatThreadId: readChat(of) }),

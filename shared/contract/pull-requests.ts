@@ -234,9 +234,12 @@ export interface PullRequestsCommands {
     PullRequestCheckoutSyncResult<GitLinkedWorktree>
   >
 
-  /** Answers the Markdown that shows the file. Only where "attachments.upload" is supported. */
+  /**
+   * Answers the Markdown that shows the file. Only where "attachments.upload" is supported. A file of this machine is read
+   * from its path: as text in a message, a large one would stop the window.
+   */
   upload_forge_attachment: Command<
-    InProject & { name: string; contentType: string; dataBase64: string },
+    InProject & { name: string; contentType: string; path: string | null; dataBase64: string | null },
     { markdown: string }
   >
   /** Only addresses of the project's own forge, and no more than 25 MB. */

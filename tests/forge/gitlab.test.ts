@@ -108,6 +108,16 @@ test('a review with lines that neither side changed is there whole; one that is 
   expect(after).toMatchObject({ isResolved: true, comments: [{}, { body: 'Yes' }] })
 })
 
+test('a file of this machine is attached by its path', async () => {
+  const upload = (path: string) => {
+    const file = { name: 'app.txt', contentType: 'text/plain', path, dataBase64: null }
+    return backend.invoke('upload_forge_attachment', { cwd: of.cwd, ...file })
+  }
+  const path = join(of.cwd, 'app.txt')
+  expect((await upload(path)).markdown).toMatch(/^!\[app\.txt\]\(\/uploads\/\w+\/app\.txt\)$/)
+  await expect(upload('app.txt')).rejects.toThrow('whole path')
+})
+
 test('people, labels, viewed files and the conversation', async () => {
   mr.labels = ['bug']
   await backend.invoke('get_pull_request', fresh())

@@ -156,6 +156,7 @@ export class FakeBackend {
         waitForBackendCapabilities: async () => {},
       },
       backend: { invoke: (command: string, payload: unknown) => this.invoke(command, payload) },
+      files: { getPathForFile: async () => null },
       events: {
         subscribe: async (event: string, listener: Listener<never>) => {
           const own = this.listeners.get(event) ?? new Set()

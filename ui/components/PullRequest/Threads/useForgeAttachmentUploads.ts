@@ -96,12 +96,15 @@ export function useForgeAttachmentUploads(options: {
     }
     if (!isWanted()) return ''
     try {
-      const dataBase64 = await readFileAsBase64(file)
+      const { backend, files } = getActivePlatformAdapter()
+      const path = (await files.getPathForFile(file)) || null
+      const dataBase64 = path ? null : await readFileAsBase64(file)
       if (!isWanted()) return ''
-      const { markdown } = await getActivePlatformAdapter().backend.invoke('upload_forge_attachment', {
+      const { markdown } = await backend.invoke('upload_forge_attachment', {
         cwd: folder,
         name: file.name,
         contentType: file.type,
+        path,
         dataBase64,
       })
       return markdown
