@@ -56,7 +56,7 @@ export async function readHeadFacts({
   const { root } = await requireRepository(cwd)
   const current = (await currentBranch(root)) ?? ''
   const branch = head.replace(/^refs\/heads\//, '') || current
-  if (!branch) throw new GitError('No branch is checked out. Create one for your pull request first.')
+  if (!branch) throw new GitError('No branch is checked out. Choose the head of your pull request.')
   const sha = await findCommit(root, `refs/heads/${branch}`)
   if (!sha) throw new GitError(`There is no branch ${branch}.`)
   const config = async (key: string) =>
