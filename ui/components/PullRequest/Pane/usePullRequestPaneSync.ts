@@ -1,8 +1,9 @@
 import { toErrorMessage } from '@shared/errors.ts'
-import { type ComputedRef, nextTick } from 'vue'
+import { type ComputedRef, nextTick, watch } from 'vue'
 import type { PullRequestCheckout } from '@/model/pull-requests/checkouts/checkout-sync.ts'
 import { offeredPullRequestTabs, type PullRequestPaneTab } from '@/model/pull-requests/pane-view-state.ts'
 import { useToastQueue } from '@/platform/backend-bridge.ts'
+import { type GitWorktreeChangedNotice, subscribeGitWorktreeChanges } from '@/store/git/worktree-watch.ts'
 import { usePullRequestCheckoutSyncState } from '@/store/pull-requests/checkout-sync.ts'
 import { usePullRequestCheckoutSyncRunner } from '../CheckoutSync/usePullRequestCheckoutSyncRunner.ts'
 import { type PullRequestSyncNoticeItem, usePullRequestSyncNotices } from './usePullRequestSyncNotices.ts'
@@ -25,7 +26,23 @@ export function usePullRequestPaneSync(source: {
   const { activeTab, focusActiveTab, number, paneElement, projectId, reloadOf } = source
   const { announcement, notices } = usePullRequestSyncNotices({ projectId, number })
   const state = usePullRequestCheckoutSyncState()
-  const { resolveDivergence } = usePullRequestCheckoutSyncRunner()
+  const { resolveDivergence, syncOnOpen } = usePullRequestCheckoutSyncRunner()
+
+  /** A commit or stash in a checkout can settle what kept its notice from offering "Resolve". */
+  function lookAgain({ refsChanged }: GitWorktreeChangedNotice): void {
+    const [project, pull] = [projectId(), number()]
+    if (refsChanged === false || !project || pull === null) return
+    state.set(project, pull, { statusReadAtMs: null })
+    void syncOnOpen(project, pull)
+  }
+  watch(
+    () => notices.value.map(({ checkout }) => checkout.path).join('\0'),
+    (paths, _, onCleanup) => {
+      const ends = paths.split('\0').map(path => path && subscribeGitWorktreeChanges(path, lookAgain))
+      onCleanup(() => ends.forEach(end => end && end()))
+    },
+    { immediate: true },
+  )
 
   const tellFailure = (title: string, error: unknown) =>
     useToastQueue().add({
