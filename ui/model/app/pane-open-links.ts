@@ -1,5 +1,6 @@
 /** Where pull requests live on the web. Addresses of other forges are told by the forge itself. */
-const PULL_REQUEST = /^https?:\/\/[^/]+\/[^?#]+\/(?:pull|pulls|pull-requests|merge_requests)\/\d+(?:[/?#]|$)/
+const PULL_REQUEST =
+  /^https?:\/\/[^/]+\/[^?#]+\/(?:pull|pulls|pull-requests|pullrequest|merge_requests)\/\d+(?:[/?#]|$)/
 
 export const isPullRequestAddress = (url: string): boolean => PULL_REQUEST.test(url)
 
