@@ -167,11 +167,10 @@ test('a pull request and a list first opened while the forge is away fill once i
   acquirePullRequestListDemand('/shop', 'allOpen')
   expect(await store.loadPullRequest(shop, 7)).toBeNull()
   expect(await store.loadPullRequests(shop, 'allOpen')).toBeNull()
+  const known = { forge: 'github', instance: 'github.com', projectId: shop, number: 7, message: '' } as const
+  const told = { ...known, org: null, actionUrl: null, retryAtMs: null }
   const tell = (kind: 'offline' | 'ok', fetchedAtMs: number) =>
-    backend.emit('git:pull-request-availability', {
-      ...{ forge: 'github', instance: 'github.com', projectId: shop, number: 7 },
-      ...{ kind, message: '', org: null, actionUrl: null, retryAtMs: null, fetchedAtMs },
-    })
+    backend.emit('git:pull-request-availability', { ...told, kind, fetchedAtMs })
   tell('offline', 1)
   Object.assign(backend.answers, { get_pull_request: () => detail(1), list_pull_requests: () => list(1) })
   tell('ok', 2)
