@@ -92,14 +92,17 @@ test('where a pull request existed already, the new title and description become
   await nextTick()
   edit({ base: 'main', head: 'figs', title: 'Sell figs', body: 'People ask for them.' })
   const summary = { number: 7, title: 'Figs', state: 'open', repoFullName: 'ann/shop', labels: [] }
-  backend.answers.create_pull_request = () => ({ pullRequest: { summary }, alreadyExisted: true })
+  backend.answers.create_pull_request = () => ({
+    pullRequest: { summary, body: 'Figs.' },
+    alreadyExisted: true,
+  })
   expect(await submit()).toBe(true)
   expect(fields.title).toBe('')
   expect(unsentText('edit', 'id:/shop', 7).read()).toEqual({
     title: 'Sell figs',
-    body: 'People ask for them.',
-    // Whatever stands there was never seen in this dialog, so saving asks before it is replaced.
-    over: '',
+    // Its own description is seen before it is replaced.
+    body: 'People ask for them.\n\nFigs.',
+    over: 'Figs.',
   })
 })
 

@@ -280,7 +280,11 @@ export function usePullRequestCreateForm() {
     const { number, title } = created.pullRequest.summary
     // A pull request that existed before has a title and description of its own: the new ones become an unsaved edit.
     const hasEdit = created.alreadyExisted && Object.keys(written).length > 0
-    if (hasEdit) unsentText<WrittenEdit>('edit', projectId, number).keep({ ...written, over: '' })
+    if (hasEdit) {
+      const over = created.pullRequest.body ?? ''
+      if (written.body && over && written.body !== over) written.body += `\n\n${over}`
+      unsentText<WrittenEdit>('edit', projectId, number).keep({ ...written, over })
+    }
     const open = async () => {
       await app.openPullRequestPaneInDedicatedTab({
         projectId,
