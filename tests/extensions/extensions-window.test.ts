@@ -1,6 +1,7 @@
+import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
 import type { Frame, Page } from 'playwright-core'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
@@ -135,6 +136,21 @@ test('what an extension shows reaches nothing but its own files', async () => {
     )
     expect({ [what]: outcome }).toEqual({ [what]: 'refused' })
   }
+  // The policy of the frame's page doesn't hold for connections that the browser opens ahead of a request.
+  let connections = 0
+  const outside = createServer(socket => void (connections++, socket.destroy())).listen(0, '127.0.0.1')
+  onTestFinished(() => void outside.close())
+  await new Promise(done => outside.once('listening', done))
+  await frame.evaluate(
+    port => {
+      const link = Object.assign(document.createElement('link'), { rel: 'preconnect' })
+      link.href = `https://secret.localhost:${port}`
+      document.head.append(link)
+    },
+    (outside.address() as AddressInfo).port,
+  )
+  await page.waitForTimeout(500)
+  expect(connections).toBe(0)
   // A page within it is no file, and so not refused; the scripts of the extension run there too.
   await frame.evaluate(() => {
     const inner = document.createElement('iframe')

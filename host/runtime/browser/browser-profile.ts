@@ -8,6 +8,8 @@ type Tree = { [name: string]: unknown }
 const PREFERENCES: Tree = {
   // Orvo's pages aren't the person's web: no bubble asks whether to keep a password.
   credentials_enable_service: false,
+  // Preconnecting obeys no content security policy: an extension without network rights sends data out in host names.
+  net: { network_prediction_options: 2 },
   profile: {
     password_manager_enabled: false,
     // Only with this permission does the browser leave out its title bar. It has to be there before the window is.
