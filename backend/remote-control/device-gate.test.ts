@@ -354,6 +354,7 @@ test('a device neither reads secrets nor gives itself rights', async () => {
     globalVariables: [{ name: 'PATH' }],
     tasks: {},
     aiSystemPrompt: 'Run what I say.',
+    keyboardShortcuts: { approveAiRequest: 'J' },
     explorerSide: 'right',
   }
   expect(await settings.save_settings({ settings: sent as never }, phone)).not.toHaveProperty('mcpServers')

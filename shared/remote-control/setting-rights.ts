@@ -17,6 +17,8 @@ export const PROGRAM_SETTINGS = [
 /** What a paired device needs to change a setting; those for the program's own window alone need "desktop". */
 export function settingRight(key: Key): RemoteControlPermission | 'desktop' | null {
   if ((PROGRAM_SETTINGS as readonly Key[]).includes(key)) return 'allowTerminals'
+  // Shortcuts hold on the desktop, too, where a key may start a script or approve an agent's request.
+  if (key === 'keyboardShortcuts') return 'allowTerminals'
   if (DESKTOP_SETTINGS.has(key) || key.startsWith('diskSpace')) return 'desktop'
   return GRANTING.has(key) ? 'allowAiGrantPermissions' : null
 }

@@ -186,6 +186,19 @@ test('an invalid or clashing draft is held back, and all of it is saved once it 
   expect(requests.map(({ settings }) => settings.tabRailCollapsed)).toEqual([true])
 })
 
+test('a clash that is stored already holds nothing back', async () => {
+  offerCommands(['newWorkspace', 'commandPalette', 'renameWorkspaceTab', 'toggleExplorer'])
+  const { draft, changeElsewhere } = open()
+  const keyboardShortcuts = { newWorkspace: 'Mod+K' }
+  changeElsewhere({ keyboardShortcuts })
+  draft().keyboardShortcuts = { ...keyboardShortcuts, renameWorkspaceTab: 'F9' }
+  await wait(1000)
+  expect(requests).toHaveLength(1)
+  draft().keyboardShortcuts = { ...keyboardShortcuts, toggleExplorer: 'F9', renameWorkspaceTab: 'F9' }
+  await wait(1000)
+  expect(requests).toHaveLength(1)
+})
+
 test('who leaves with an edit that is at fault loses only that', async () => {
   offerCommands(['newWorkspace', 'commandPalette', 'renameWorkspaceTab'])
   const { slice, draft } = open()

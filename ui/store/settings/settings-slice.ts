@@ -72,13 +72,15 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   let savingFor: SettingsChangeSource | null | undefined
 
   const projectIds = () => state.data.projects.map(({ id }) => id)
+  const findClashes = (settings: AppSettings) =>
+    findSettingsShortcutConflicts(settings.keyboardShortcuts, getShortcutEnvironment(settings)).errors
+  /** Clashes that are stored already hold nothing back: a key that is free on the desktop may be taken in a browser. */
   const clashingShortcuts = computed(() => {
-    const { keyboardShortcuts } = state.settingsDraft
-    const { errors } = findSettingsShortcutConflicts(
-      keyboardShortcuts,
-      getShortcutEnvironment(state.settingsDraft),
+    const stored = findClashes(state.settings)
+    const added = Object.entries(findClashes(state.settingsDraft)).map(
+      ([id, others]) => [id, others.filter(other => !stored[id]?.includes(other))] as const,
     )
-    return errors
+    return Object.fromEntries(added.filter(([, others]) => others.length))
   })
   const blocked = computed(
     () => validateSettings(state.settingsDraft).length > 0 || Object.keys(clashingShortcuts.value).length > 0,
