@@ -44,6 +44,7 @@ test.each([
   ['makes code that looks outside', 'return Function("return require")()', "'require' is not defined"],
   ['uses what was not offered', 'await orvo.emit({})', 'NotAllowed'],
   ['answers far too much', 'return "x".repeat(2e6)', 'too large'],
+  ['answers more than its memory holds', 'return "x".repeat(3e7)', 'out of memory'],
 ])('an extension that %s fails, and another one goes on', async (_, code, message) => {
   const tasks = run()
   await tasks.start({ key: 'good', code: 'export const request = value => value' })
@@ -51,6 +52,12 @@ test.each([
   const outcome = await tasks.call({ key: 'bad', kind: 'request', name: '', args: [] })
   expect(outcome).toHaveProperty('error', expect.stringContaining(message))
   expect(await tasks.call({ key: 'good', kind: 'request', name: '', args: [1] })).toEqual({ value: 1 })
+})
+
+test('what is no data arrives as nothing', async () => {
+  const tasks = run()
+  await tasks.start({ key: 'a', code: 'export const request = () => () => 1' })
+  expect(await tasks.call({ key: 'a', kind: 'request', name: '', args: [] })).toEqual({ value: null })
 })
 
 test('an extension that asks for much at once gets it bit by bit, also what it asks between two calls', async () => {

@@ -48,7 +48,7 @@ const INSIDE = `(ask, done) => {
         const own = name ? (Object.hasOwn(module[kind] ?? {}, name) ? module[kind][name] : undefined) : module[kind]
         if (typeof own !== 'function') throw new Error('This extension has no ' + kind + (name ? ' ' + name : ''))
         return own(...parse(text))
-      }).then(value => done(id, stringify(value ?? null), ''), error => done(id, '', String(error?.message ?? error) || 'Failed'))
+      }).then(value => stringify(value ?? null) ?? 'null').then(answer => done(id, answer, ''), error => done(id, '', String(error?.message ?? error) || 'Failed'))
     },
   }
 }`
