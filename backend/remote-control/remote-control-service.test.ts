@@ -1,9 +1,10 @@
 import { createHmac, generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { get } from 'node:https'
-import { createConnection, createServer } from 'node:net'
+import { createConnection, createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { connect as connectSecurely } from 'node:tls'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
@@ -261,6 +262,36 @@ test('who says nothing is shown out, and one address cannot take all places', as
   const late = await connect(url)
   late.pair(secretOf(url), makePhone())
   await late.ready()
+})
+
+test('half of a greeting or a request is not waited for, and a flood keeps out no paired device', async () => {
+  const { url, page, phone, device } = await pair()
+  const port = Number(new URL(url).port)
+  const ended = (socket: Socket) =>
+    new Promise(resolve =>
+      socket
+        .resume()
+        .on('error', () => {})
+        .on('close', resolve),
+    )
+  const half = connectSecurely({ port, host: ADDRESS, rejectUnauthorized: false }, () =>
+    half.write(`GET / HTTP/1.1\r\nHost: ${new URL(url).host}\r\n`),
+  )
+  await Promise.all([ended(half), ended(createConnection(port, ADDRESS))])
+
+  const gone: unknown[] = []
+  for (let n = 0; n < 200; n++) {
+    const localAddress = `127.0.1.${1 + (n % 20)}`
+    const socket = createConnection({ port, host: ADDRESS, localAddress })
+    onTestFinished(() => void socket.destroy())
+    void ended(socket).then(() => gone.push(socket))
+  }
+  const own = await connect(url)
+  own.signIn(device, phone)
+  await own.ready()
+  expect(gone.length).toBeGreaterThanOrEqual(80)
+  page.say({ id: 1, name: 'list_skills' })
+  await expect.poll(() => page.heard.at(-1)).toMatchObject({ id: 1 })
 })
 
 test('a port that another program has taken is left only while no device knows it', async () => {

@@ -9,6 +9,10 @@ import { PageServer } from './page-server.ts'
 const MAX_MESSAGE = 4 * 1024 * 1024
 /** A browser opens six at once, and a phone may come back before its old ones are missed. */
 const MAX_OF_ADDRESS = 24
+/** Connections that haven't signed in, over all addresses. The oldest makes room, as a paired phone may be the newest. */
+const MAX_UNKNOWN = 120
+/** A greeting and the head of a request are a few packets. */
+const HEAD_MS = 5000
 
 export interface ServerPlace {
   addresses: readonly string[]
@@ -19,12 +23,15 @@ export interface ServerPlace {
   certificate: Certificate
 }
 
+const nameOf = ({ remoteAddress, remotePort }: Socket) => `${remoteAddress} ${remotePort}`
+
 /** Serves the page and its backend to other devices, on the addresses named and no others. */
 export class RemoteServer {
   private readonly secure: SecureServer
   private readonly sockets: WebSocketServer
   private readonly listeners: Server[] = []
   private readonly open = new Map<string, Set<Socket>>()
+  private readonly unknown = new Map<string, Socket>()
   port = 0
 
   constructor(
@@ -33,13 +40,17 @@ export class RemoteServer {
     door: Doorkeeper,
   ) {
     const page = new PageServer(pageFolder)
-    this.secure = createServer(place.certificate, (request, response) => {
+    const times = {
+      handshakeTimeout: HEAD_MS,
+      headersTimeout: HEAD_MS,
+      requestTimeout: 30_000,
+      connectionsCheckingInterval: 1000,
+    }
+    this.secure = createServer({ ...place.certificate, ...times }, (request, response) => {
       // A foreign name that points here is no way in.
       if (!this.isOwn(request.headers.host)) return void response.writeHead(421).end()
       page.answer(request, response).catch(() => response.destroy())
     })
-    this.secure.headersTimeout = 10_000
-    this.secure.requestTimeout = 30_000
     this.sockets = new WebSocketServer({
       server: this.secure,
       path: REMOTE_SOCKET_PATH,
@@ -47,11 +58,17 @@ export class RemoteServer {
       verifyClient: ({ origin, req }: { origin: string; req: { headers: { host?: string } } }) =>
         this.isOwn(req.headers.host) && origin === `https://${req.headers.host}`,
     })
-    this.sockets.on('connection', (socket, { headers, socket: { remoteAddress = '' } }) =>
-      serveSocket(socket, `https://${headers.host}`, remoteAddress, door),
-    )
+    this.sockets.on('connection', (socket, { headers, socket: connection }) => {
+      const enter: Doorkeeper['enter'] = (...given) => {
+        this.unknown.delete(nameOf(connection))
+        return door.enter(...given)
+      }
+      serveSocket(socket, `https://${headers.host}`, connection.remoteAddress ?? '', { ...door, enter })
+    })
     this.sockets.on('error', () => {})
     this.secure.on('tlsClientError', (_, socket) => socket.destroy())
+    // Node counts the times only for a server that listens, and this one is given its connections.
+    this.secure.emit('listening')
   }
   private isOwn(host = ''): boolean {
     return this.place.names.some(name => host === `${name}:${this.port}`)
@@ -81,7 +98,15 @@ export class RemoteServer {
     socket.on('error', () => {})
     if (others.size >= MAX_OF_ADDRESS) return void socket.destroy()
     this.open.set(from, others.add(socket))
+    const name = nameOf(socket)
+    this.unknown.set(name, socket)
+    for (const [oldest, connection] of this.unknown) {
+      if (this.unknown.size <= MAX_UNKNOWN) break
+      this.unknown.delete(oldest)
+      connection.destroy()
+    }
     socket.on('close', () => {
+      this.unknown.delete(name)
       others.delete(socket)
       if (!others.size) this.open.delete(from)
     })
@@ -89,6 +114,7 @@ export class RemoteServer {
   }
   close(): void {
     for (const listener of this.listeners) listener.close()
+    this.secure.close()
     this.sockets.close()
     // Who was just shown out still has to hear why.
     for (const client of this.sockets.clients) if (client.readyState === WebSocket.OPEN) client.terminate()
