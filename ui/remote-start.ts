@@ -7,17 +7,20 @@ import { type Admission, RemoteConnection } from './platform/remote/remote-conne
 /** On another device the page has to be let in before it can start. */
 export function startRemotely(start: () => App): void {
   const admission = shallowRef<Admission>('connecting')
+  const number = shallowRef<string>()
   let app: App | undefined
   let wasRemoved = false
   function showDoor(): App {
     const door = createApp({
-      render: () => h(RemoteDoor, { admission: admission.value, onAsk: () => connection.ask() }),
+      render: () =>
+        h(RemoteDoor, { admission: admission.value, number: number.value, onAsk: () => connection.ask() }),
     }).use(ui)
     door.mount('#app')
     return door
   }
-  const connection = new RemoteConnection(now => {
+  const connection = new RemoteConnection((now, shownNumber) => {
     admission.value = now
+    number.value = shownNumber
     if (now === 'ready' && wasRemoved) location.reload()
     else if (now === 'ready' && !app) {
       door.unmount()

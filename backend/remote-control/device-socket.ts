@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { randomBytes, randomInt } from 'node:crypto'
 import { encodeEvent } from '@shared/backend-frames.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import {
@@ -49,7 +49,13 @@ export interface Doorkeeper {
     client: RemoteClient,
   ): KnownDevice | null
   /** Asks the person; `from` is the address. */
-  ask(key: DeviceKey, client: RemoteClient, from: string, gone: AbortSignal): Promise<KnownDevice | null>
+  ask(
+    key: DeviceKey,
+    client: RemoteClient,
+    number: string,
+    from: string,
+    gone: AbortSignal,
+  ): Promise<KnownDevice | null>
   /** A device is in, until the answer is called. */
   enter(client: Client, tell: TellPage, leave: () => void): () => void
   answer(name: string, payload: unknown, from: Client): Promise<Answer>
@@ -100,7 +106,10 @@ export function serveSocket(socket: WebSocket, origin: string, from: string, doo
     const about = readClient(asked.client)
     if (asked === pair) return door.redeem(String(asked.proof), nonce, origin, key, about)
     clearTimeout(limit)
-    return door.ask(key, about, from, gone.signal)
+    // In two groups, as it is compared at a glance.
+    const number = String(randomInt(1e6)).padStart(6, '0').replace(/...$/, ' $&')
+    say({ number })
+    return door.ask(key, about, number, from, gone.signal)
   }
   async function greet(text: string): Promise<void> {
     if (isGreeted || text.length > MAX_GREETING) return refuse()

@@ -98,8 +98,9 @@ async function connect(
       say({ device, signature: signature.toString('base64') })
     },
     async ready(): Promise<string> {
-      await expect.poll(() => heard.length).toBeGreaterThan(1)
-      return (heard[1] as { ready: { device: string } }).ready.device
+      const ready = () => heard.find(message => 'ready' in message) as { ready: { device: string } }
+      await expect.poll(ready).toBeTruthy()
+      return ready().ready.device
     },
   }
 }
@@ -350,6 +351,13 @@ test('who has no link may ask, one of each address, and the person decides', asy
   own.say({ ask: { key: makePhone().key, client } })
   const other = () => (events.at(-1)![1] as { requestId: string }).requestId
   await expect.poll(other).not.toBe(requestId)
+  // Both call themselves the same; only the number tells them apart.
+  const { number } = events.at(-1)![1] as { number: string }
+  expect(number).toMatch(/^\d{3} \d{3}$/)
+  expect([own.heard.at(-1), one.heard.at(-1)]).toEqual([
+    { number },
+    { number: expect.not.stringMatching(number) },
+  ])
   await run('respond_pairing_request', { requestId, approve: false })
   expect(await one.closed).toBe(REFUSED)
   await run('respond_pairing_request', { requestId: other(), approve: true })

@@ -209,7 +209,7 @@ export function createRemoteControlService(
       }
       return null
     },
-    async ask(key, client, from, gone) {
+    async ask(key, client, number, from, gone) {
       if (questions.has(from) || questions.size >= MAX_QUESTIONS || Date.now() < restsUntil) return null
       const requestId = randomBytes(12).toString('hex')
       const expiresAtMs = Date.now() + ASK_MS
@@ -217,7 +217,7 @@ export function createRemoteControlService(
         questions.set(from, { requestId, answer })
         setTimeout(answer, ASK_MS, false).unref()
         gone.addEventListener('abort', () => answer(false))
-        backend.emit('remote-pairing:request', { requestId, expiresAtMs, client })
+        backend.emit('remote-pairing:request', { requestId, expiresAtMs, client, number })
       })
       questions.delete(from)
       if (!isAllowed) {

@@ -28,6 +28,8 @@ export interface PairingRequest {
   requestId: string
   expiresAtMs: number
   client: RemoteClient
+  /** The browser that asks shows it, too. */
+  number: string
 }
 export interface PairingRedemption {
   atMs: number

@@ -34,6 +34,8 @@ export const BEAT = '{"beat":true}'
 export type RemoteAnswer =
   | { beat: true }
   | { nonce: string }
+  /** While the person is asked, both screens show this number: whoever else asks has another one. */
+  | { number: string }
   | { ready: { device: string } }
   | { id: number; result: unknown }
   | { id: number; error: string }

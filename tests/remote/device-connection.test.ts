@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket as Socket } from 'ws'
 import type { CommandName, CommandPayload, CommandResult } from '@shared/contract/index.ts'
+import type { PairingRequest } from '@shared/contract/mobile.ts'
 import { createRemoteControlService } from '../../backend/remote-control/remote-control-service.ts'
 import { openBackend } from '../../backend/service.ts'
 import { type Admission, RemoteConnection } from '../../ui/platform/remote/remote-connection.ts'
@@ -46,9 +47,9 @@ test('a device comes in by a link, comes back by itself, and forgets its key whe
   vi.stubEnv('ORVO_DATA', folder)
   let finishMerge!: (answer: { result: unknown }) => void
   const merging = new Promise<{ result: unknown }>(resolve => (finishMerge = resolve))
-  const asked: string[] = []
+  const asked: PairingRequest[] = []
   const backend = openBackend((event, payload) => {
-    if (event === 'remote-pairing:request') asked.push((payload as { requestId: string }).requestId)
+    if (event === 'remote-pairing:request') asked.push(payload as PairingRequest)
   })
   const service = createRemoteControlService(
     backend,
@@ -70,7 +71,11 @@ test('a device comes in by a link, comes back by itself, and forgets its key whe
   const { url } = await run('create_remote_pairing_link', null)
   const stored = stubBrowser(url, sockets)
   let admission: Admission | undefined
-  const phone = new RemoteConnection(now => (admission = now))
+  let number: string | undefined
+  const phone = new RemoteConnection((now, shown) => {
+    admission = now
+    number = shown
+  })
   await expect.poll(() => admission).toBe('ready')
   expect(await phone.invoke('list_skills')).toBe('list_skills')
   await expect(phone.invoke('open_path', { path: '/' })).rejects.toThrow('on the computer itself')
@@ -116,6 +121,7 @@ test('a device comes in by a link, comes back by itself, and forgets its key whe
   await run('create_remote_pairing_link', null)
   phone.ask()
   await expect.poll(() => asked).toHaveLength(1)
-  await run('respond_pairing_request', { requestId: asked[0]!, approve: true })
+  await expect.poll(() => number).toBe(asked[0]!.number)
+  await run('respond_pairing_request', { requestId: asked[0]!.requestId, approve: true })
   await expect.poll(() => admission).toBe('ready')
 })

@@ -74,7 +74,7 @@ export class RemoteConnection {
   private isDoubted = false
   health = createInitialBackendHealthSnapshot()
 
-  constructor(private readonly onAdmission: (admission: Admission) => void) {
+  constructor(private readonly onAdmission: (admission: Admission, number?: string) => void) {
     this.secret = new URLSearchParams(location.hash.slice(1)).get('pair')
     // Neither the history nor a shared address gives it away.
     if (this.secret) history.replaceState(null, '', location.pathname)
@@ -183,6 +183,7 @@ export class RemoteConnection {
     const message = JSON.parse(data) as RemoteAnswer | EventMessage
     if ('event' in message) this.tell(message.event, message.payload)
     else if ('nonce' in message) void this.greet(message.nonce)
+    else if ('number' in message) this.onAdmission('asking', message.number)
     else if ('ready' in message) void this.enter(message.ready.device)
     else if ('id' in message) {
       const asked = this.waiting.get(message.id)
