@@ -159,13 +159,10 @@ test('builds of linked projects are read with a secret that the extension never 
   const { draftId } = (await config({ kind: 'begin' }))!
   const withAccount = (await config({ draftId, kind: 'createAccount', label: 'Work' }))!
   const accountId = withAccount.config.accounts[0]!.id
-  const withSecret = await config({
-    draftId,
-    kind: 'stageSecret',
-    scope: accountId,
-    key: 'token',
-    value: 's3cret',
-  })
+  const stageSecret = (value: string) =>
+    config({ draftId, kind: 'stageSecret', scope: accountId, key: 'token', value })
+  await expect(stageSecret('s3cret\t')).rejects.toThrow('Token can’t hold tabs')
+  const withSecret = await stageSecret('s3cret')
   expect(withSecret!.config.secrets).toEqual({ [accountId]: { token: true } })
   expect(JSON.stringify(withSecret)).not.toContain('s3cret')
   // Before it is saved, so that the person can choose from a list.

@@ -15,13 +15,9 @@ const MAX_LINKS = 500
 const MAX_VALUES = 262_144
 
 const key = z.string().min(1).max(200)
-/** It leaves in a header, which can't hold more than one line. */
+const secret = z.string().min(1).max(10_000)
 // oxlint-disable-next-line no-control-regex
-const secret = z
-  .string()
-  .min(1)
-  .max(10_000)
-  .regex(/^[^\u0000-\u001F\u007F]*$/)
+const CONTROL_CHARACTER = /[\u0000-\u001F\u007F]/
 const name = z.string().trim().min(1).max(200)
 /** What each edit needs; it may come from a page of the extension. */
 const given = {
@@ -121,6 +117,9 @@ function applyEdit(config: WholeConfig, { given: args, id, kind }: Edit, manifes
     case 'clearSecret': {
       const field = fieldsOf(manifest, args.scope, config).find(one => one.key === args.key)
       if (!field?.secret) throw new Error(`${args.key} is no secret.`)
+      // Secrets are sent in a header, which is one line.
+      if ('value' in args && CONTROL_CHARACTER.test(args.value))
+        throw new Error(`${field.label} can’t hold tabs or line breaks.`)
       const rest = without(secrets[args.scope] ?? {}, args.key)
       const own = 'value' in args ? { ...rest, [args.key]: args.value } : rest
       return { ...config, secrets: { ...secrets, [args.scope]: own } }

@@ -4,7 +4,7 @@ import { mount } from '@vue/test-utils'
 import { expect, onTestFinished, test } from 'vitest'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
-test('a token that was typed and not applied counts when the setup is finished', async () => {
+test('a token that was typed and not applied counts when the setup is finished, or keeps it open', async () => {
   const backend = new FakeBackend()
   await (await backend.openPage()).init()
   const token = { key: 'token', label: 'Token', type: 'string', secret: true, scope: 'global' } as const
@@ -18,6 +18,7 @@ test('a token that was typed and not applied counts when the setup is finished',
   const done: unknown[] = []
   backend.answers.extensions_setup_open = () => ({ token: 'frame' })
   backend.answers.extensions_setup_action = ({ args }) => {
+    if (args?.value === 'refused') throw new Error('No such token.')
     if (args) done.push(args)
     return draft
   }
@@ -31,7 +32,13 @@ test('a token that was typed and not applied counts when the setup is finished',
   onTestFinished(() => setup.unmount())
   await expect.poll(() => setup.find('[aria-label="Replace Token"]').exists()).toBe(true)
   await setup.get('[aria-label="Replace Token"]').trigger('click')
+  const finish = () => setup.get('[aria-label="Finish extension setup"]').trigger('click')
+  await setup.get('input').setValue('refused')
+  await finish()
+  await expect.poll(() => setup.find('[role=alert]').exists()).toBe(true)
+  expect(done).toEqual([])
+  expect(setup.get('input').element.value).toBe('refused')
   await setup.get('input').setValue('s3cret')
-  await setup.get('[aria-label="Finish extension setup"]').trigger('click')
+  await finish()
   await expect.poll(() => done).toEqual([{ scope: 'global', key: 'token', value: 's3cret' }, 'finished'])
 })

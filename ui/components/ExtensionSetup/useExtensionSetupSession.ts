@@ -95,6 +95,7 @@ export function useExtensionSetupSession(installationId: string, isSchema: boole
     async action(method, fields = {}) {
       error.value = ''
       await local.keep(method, fields, () => setup(method, fields)).catch(tell)
+      return !error.value
     },
     async finish() {
       error.value = ''

@@ -17,8 +17,8 @@ export interface ExtensionSettingsDraftHandle {
   isEdited: Readonly<Ref<boolean>>
   busy: Readonly<Ref<boolean>>
   error: Readonly<Ref<string>>
-  /** Settles when it is done; what fails is told in `error`. */
-  action: (kind: DraftActionKind, fields?: Record<string, unknown>) => Promise<void>
+  /** False when it was refused; `error` tells why. */
+  action: (kind: DraftActionKind, fields?: Record<string, unknown>) => Promise<boolean>
 }
 
 /** Holds a draft at the backend, from which the next one begins once it is saved or given up. */
@@ -62,13 +62,14 @@ export function createExtensionSettingsDraft(
     draft.value = null
     await begin()
   }
-  function enqueue(work: () => Promise<void>): Promise<void> {
+  function enqueue(work: () => Promise<void>): Promise<boolean> {
     const done = last.then(async () => {
-      if (isDisposed) return
+      if (isDisposed) return false
       busy.value = true
       error.value = ''
       await work().catch((failure: unknown) => (error.value = toErrorMessage(failure)))
       if (!isDisposed) busy.value = false
+      return !error.value
     })
     last = done
     return done
