@@ -60,8 +60,12 @@ function connect(path: string): Sqlite.Database {
 
 function migrate(sql: Sqlite.Database, migrations: readonly Migration[]): void {
   const readDone = () => new Set(sql.prepare('SELECT name FROM migration').pluck().all())
-  const known = sql.prepare("SELECT count(*) FROM sqlite_master WHERE name = 'migration'").pluck().get()
-  const before = known ? readDone() : new Set()
+  const isOld = sql.prepare("SELECT count(*) FROM sqlite_master WHERE name = 'migration'").pluck().get()
+  const before = isOld ? readDone() : new Set()
+  const known = new Set<unknown>(migrations.map(({ name }) => name))
+  // Records that a later version has moved elsewhere would seem to be gone, and what is written now be lost to it.
+  if (![...before].every(name => known.has(name)))
+    throw new Error('These records were stored by a newer version of Orvo. Update Orvo to open them.')
   // Nothing is written when nothing is new: a full disk must not keep anybody out.
   if (migrations.every(({ name }) => before.has(name))) return
   const run = sql.transaction(() => {

@@ -80,3 +80,8 @@ test('records that were stored as whole lists keep their order and their content
   expect(readPart(documents, 'dashboards')).toEqual(dashboards)
   expect(readPart(documents, 'automations')).toEqual([])
 })
+
+test('records of a newer version are not opened', () => {
+  open()
+  expect(() => open(migrations.slice(0, -1))).toThrow('newer version of Orvo')
+})
