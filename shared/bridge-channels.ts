@@ -141,7 +141,8 @@ export interface SidecarBridge {
     install: Asked<'updates:install'>
     onStatus: Subscribe<'updates:status'>
   }
-  readonly about: { open: Asked<'about:open'>; getHostInfo: Asked<'about:getHostInfo'> }
+  /** Only Orvo itself has a window for it. */
+  readonly about?: { open: Asked<'about:open'>; getHostInfo: Asked<'about:getHostInfo'> }
   readonly platform: string
   invoke(command: string, payload?: unknown): Promise<unknown>
   onEvent(listener: (event: string, payload: unknown) => void): () => void

@@ -1,4 +1,5 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -16,6 +17,7 @@ beforeEach(async () => {
     join(project, 'package.json'),
     JSON.stringify({ name: 'shop', scripts: { dev: 'echo at work; sleep 60' } }),
   )
+  execFileSync('git', ['init', '-q', '-b', 'main'], { cwd: project })
   const ORVO_SCRIPTED_AGENT = resolve('tests/support/scripted-agent.mjs')
   app = await openApp({ folder, env: { ORVO_SCRIPTED_AGENT, ORVO_SCRIPTED_STEP_MS: '20' } })
   // Only a wide window has room for the frame.
@@ -75,4 +77,32 @@ test('what an agent asks is allowed from the list of threads, and sheets open wi
   await tap(page.getByRole('button', { name: 'Switch thread' }))
   const sheet = page.locator('[data-test=mobile-preview-frame]').getByRole('dialog', { name: 'Threads' })
   await expect.poll(() => sheet.count()).toBe(1)
+})
+
+test('Git is listed though the explorer is hidden, and an error leaves the buttons of a script free', async () => {
+  const { folder, page } = app
+  const project = join(folder, 'home', 'shop')
+  const preview = (mobilePreview: boolean) =>
+    page.evaluate(async wanted => {
+      const settings = (await window.sidecar!.invoke('get_settings')) as object
+      await window.sidecar!.invoke('save_settings', { settings: { ...settings, mobilePreview: wanted } })
+    }, mobilePreview)
+  await preview(false)
+  await page.getByRole('button', { name: 'Hide explorer' }).click()
+  await preview(true)
+  await tap(tab('More'))
+  await tap(page.getByRole('button', { name: 'Git', exact: true }))
+  await page.getByRole('treeitem', { name: /^shop/ }).waitFor()
+
+  await page.evaluate(() => history.back())
+  await tap(page.getByRole('button', { name: 'Scripts' }))
+  await tap(page.getByRole('button', { name: 'Rescan project' }))
+  await tap(page.getByRole('treeitem', { name: 'dev' }))
+  rmSync(project, { recursive: true })
+  const start = page.getByRole('button', { name: 'Start script', exact: true })
+  await tap(start)
+  const notice = page.locator('li').filter({ hasText: 'The folder is gone' })
+  await notice.waitFor()
+  const [button, shown] = [await start.boundingBox(), await notice.boundingBox()]
+  expect(shown!.y).toBeGreaterThan(button!.y + button!.height)
 })

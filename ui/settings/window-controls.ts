@@ -11,10 +11,11 @@ export type WindowControlStyle = Exclude<WindowControlMode, 'auto'>
 /** The parts of the window that can hold its buttons. */
 export type WindowControlsHost = 'rail' | 'pinned' | 'explorer' | 'workspace'
 
-/** The window that the page runs in; null where there is none to act on. */
+/** Orvo's own window; null in the browser of a paired device, which has no such window to act on. */
 export function getDesktopWindowBridge(): WindowBridge | null {
   try {
-    return getActivePlatformAdapter().window
+    const { window } = getActivePlatformAdapter()
+    return window.supported ? window : null
   } catch {
     return null
   }

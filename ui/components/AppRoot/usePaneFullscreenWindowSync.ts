@@ -14,7 +14,7 @@ export function usePaneFullscreenWindowSync(state: Pick<AppState, 'fullscreenPan
     await Promise.resolve()
     if (sequence !== newest || requested === on) return
     const host = getDesktopWindowBridge()
-    if (!host?.supported) return
+    if (!host) return
     requested = on
     try {
       await host.setFullscreen(on)

@@ -6,7 +6,7 @@ it('a start that hangs or failed can be tried again by key', async () => {
   await new FakeBackend().openPage()
   const { getActivePlatformAdapter } = await import('@/platform/backend-bridge.ts')
   const reload = vi.fn(() => Promise.resolve())
-  Object.assign(getActivePlatformAdapter(), { window: { reload } })
+  Object.assign(getActivePlatformAdapter(), { window: { reload, supported: true } })
   const view = mount((await import('./StartUpView.vue')).default)
   const press = (init: KeyboardEventInit) =>
     document.body.dispatchEvent(new KeyboardEvent('keydown', { ...init, bubbles: true, cancelable: true }))

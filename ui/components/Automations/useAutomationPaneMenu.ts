@@ -7,6 +7,8 @@ import {
   selectedOrSoleManualTrigger,
   toAutomationMenuSummary,
 } from '@/model/automations/automation-menu.ts'
+import { state } from '@/store/app/state.ts'
+import { canUseAppAiAssistant } from '@/store/assistant/assistant-access.ts'
 import { useAutomationActions } from './useAutomationActions.ts'
 import type { AutomationGraphEditor } from './useAutomationGraphEditor.ts'
 
@@ -57,13 +59,17 @@ export function useAutomationPaneMenu(options: {
             disabled: isReadOnly || !editor.draftGraph.value.nodes.length,
             action: () => editor.tidyGraph(),
           },
-          {
-            label: 'Ask Orvo',
-            icon: 'i-lucide-sparkles',
-            command: 'modifyAutomationGraphWithAi',
-            disabled: isReadOnly,
-            action: options.askAssistant,
-          },
+          ...(canUseAppAiAssistant(state.settings)
+            ? [
+                {
+                  label: 'Ask Orvo',
+                  icon: 'i-lucide-sparkles',
+                  command: 'modifyAutomationGraphWithAi',
+                  disabled: isReadOnly,
+                  action: options.askAssistant,
+                },
+              ]
+            : []),
         ],
       ],
       act => act(),

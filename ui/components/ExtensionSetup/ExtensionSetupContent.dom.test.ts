@@ -18,7 +18,7 @@ test('a token that was typed and not applied counts when the setup is finished, 
   const done: unknown[] = []
   backend.answers.extensions_setup_open = () => ({ token: 'frame' })
   backend.answers.extensions_setup_action = ({ args }) => {
-    if (args?.value === 'refused') throw new Error('No such token.')
+    if ((args as { value?: string } | null)?.value === 'refused') throw new Error('No such token.')
     if (args) done.push(args)
     return draft
   }

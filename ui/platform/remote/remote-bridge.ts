@@ -30,18 +30,6 @@ export function createRemoteBridge(connection: RemoteConnection): SidecarBridge 
     getHealth: async () => connection.health,
     getVersion: async () => APP_VERSION,
     updates: { getStatus: updates, check: updates, install: updates, onStatus: never },
-    about: {
-      open: nothing,
-      getHostInfo: async () => ({
-        appVersion: APP_VERSION,
-        shell: '',
-        browser: navigator.userAgent,
-        node: '',
-        platform: 'remote',
-        arch: '',
-        osRelease: '',
-      }),
-    },
     showNotification: nothing,
     files: { getPathForFile: none },
     screenshot: { setGlobalShortcut: none, onActivated: never },

@@ -60,7 +60,7 @@ export function createSettingsSearchContext(settings: AppSettings): SettingsSear
     settings,
     isRemoteControlClient: isRemoteControlClient(),
     interfaceZoomSupported: supportsInterfaceZoom(),
-    desktopWindowSupported: getDesktopWindowBridge()?.supported === true,
+    desktopWindowSupported: getDesktopWindowBridge() !== null,
     shortcutGating: getShortcutFeatureGates(settings),
   }
 }

@@ -43,7 +43,7 @@ export function getShortcutFeatureGates(settings: GatingSettings): ShortcutFeatu
     environmentsSidePane: settings.environmentsUi !== 'explorer',
     terminalBlocks: settings.terminalBlocksEnabled,
     windowZoom: host?.supportsZoom === true,
-    windowFullscreen: host?.supported === true,
+    windowFullscreen: host !== null,
     windowReload: host !== null,
     windowDevTools: host !== null,
     appQuit: host !== null,

@@ -195,7 +195,7 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
     ...stop,
     ...(canStart ? starts : []),
     history,
-    ...rail,
+    ...(canUseAppAiAssistant(store.state.settings) ? rail : []),
     ...threads,
     ...assistantThreads,
     ...selectionItems(),

@@ -35,7 +35,7 @@ export const createInterfaceZoomShortcutHandlers: ShortcutHandlerGroup = store =
     zoomOutInterface: zoom(factor => stepInterfaceZoom(factor, -1)),
     resetInterfaceZoom: zoom(() => 1),
     toggleWindowFullscreen() {
-      if (!getDesktopWindowBridge()?.supported) return false
+      if (!getDesktopWindowBridge()) return false
       const pane = state.fullscreenPane
       windowFullscreenRequested.value = !pane && !windowFullscreenRequested.value
       if (pane) store.togglePaneFullscreen(pane.tabId, pane.paneId)

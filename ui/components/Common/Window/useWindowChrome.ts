@@ -38,15 +38,11 @@ export const useWindowChrome = createSharedComposable((): WindowChrome => {
     isFullscreen: false,
     hostPlatform: getHostPlatform(),
   })
-  const supportedWindow = () => {
-    const bridge = getDesktopWindowBridge()
-    return bridge?.supported ? bridge : null
-  }
 
   let newest = 0
   async function refresh(): Promise<void> {
     const request = ++newest
-    const host = supportedWindow()
+    const host = getDesktopWindowBridge()
     if (!host) return
     const [maximized, fullscreen] = await Promise.all([host.isMaximized(), host.isFullscreen()])
     if (request !== newest) return
@@ -57,7 +53,7 @@ export const useWindowChrome = createSharedComposable((): WindowChrome => {
   const releases: (() => void)[] = []
   onMounted(() => {
     state.hostPlatform = getHostPlatform()
-    const host = supportedWindow()
+    const host = getDesktopWindowBridge()
     if (!host) return
     state.isDesktop = true
     const onResize = () => void refresh()
@@ -73,10 +69,10 @@ export const useWindowChrome = createSharedComposable((): WindowChrome => {
   return {
     ...toRefs(state),
     isFocused: useWindowInUse(),
-    handleClose: async () => supportedWindow()?.close(),
-    handleMinimize: async () => supportedWindow()?.minimize(),
+    handleClose: async () => getDesktopWindowBridge()?.close(),
+    handleMinimize: async () => getDesktopWindowBridge()?.minimize(),
     handleToggleMaximize: async () => {
-      await supportedWindow()?.toggleMaximize()
+      await getDesktopWindowBridge()?.toggleMaximize()
       await refresh()
     },
   }

@@ -8,6 +8,8 @@ import {
 } from '@/settings/search/matcher.ts'
 import type { SettingsSearchEntry } from '@/settings/search/entry.ts'
 import type { SettingsTab } from '@/settings/settings-tabs.ts'
+import { state } from '@/store/app/state.ts'
+import { canUseAppAiAssistant } from '@/store/assistant/assistant-access.ts'
 import { modifiedSettingsEntries, offeredSettingsEntries } from '@/store/settings/settings-entries.ts'
 
 function listAll(entries: readonly SettingsSearchEntry[]): SettingsSearchResult {
@@ -46,7 +48,9 @@ export function useSettingsSearch(
   const flatMatches = computed(() => groups.value.flatMap(({ matches }) => matches))
   watch([query, changedOnly], () => (activeIndex.value = 0))
   /** What is typed may be a question; the assistant comes last among what is found. */
-  const canAskAppAi = computed(() => !changedOnly.value && term.value !== '')
+  const canAskAppAi = computed(
+    () => !changedOnly.value && term.value !== '' && canUseAppAiAssistant(state.settings),
+  )
   const askIndex = computed(() =>
     canAskAppAi.value && flatMatches.value.length ? flatMatches.value.length : undefined,
   )
