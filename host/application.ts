@@ -50,6 +50,8 @@ let quitting: Promise<void> | null = null
 
 export interface Start {
   profile: string
+  /** Where later starts find this one; null for a development build, beside which others may run. */
+  address: string | null
   argv: string[]
   place: BrowserPlace
   called: CalledBrowser | null
@@ -57,7 +59,16 @@ export interface Start {
   onSecond: (receive: (argv: string[]) => void) => void
 }
 
-async function open({ profile, argv, place, called, onSecond }: Start): Promise<void> {
+/** Builds into this folder would take the window's files away, so `tools/change-folder.mjs` asks here whether it is open. */
+function tellBuilds(address: string): void {
+  try {
+    writeFileSync(join(here, 'open-at'), address)
+  } catch {
+    // Where nobody may write, nobody builds.
+  }
+}
+
+async function open({ profile, address, argv, place, called, onSecond }: Start): Promise<void> {
   let mainWindow: AppWindow | null = null
   const sendRendererEvent = <E extends keyof BridgeEvents>(channel: E, ...args: BridgeEvents[E]) =>
     mainWindow?.send(channel, ...args) ?? false
@@ -73,12 +84,14 @@ async function open({ profile, argv, place, called, onSecond }: Start): Promise<
     if (link) links.push(link)
   }
   onSecond(receive)
-  // Another profile is a start beside the person's own, which keeps the links.
-  if (!isDev && !process.env.ORVO_PROFILE)
+  // Another profile is a start beside the person's own, which keeps the links and the menu's entry.
+  if (address && !process.env.ORVO_PROFILE) {
     registerLinkHandler([process.execPath, join(here, 'main.js')], {
       icon: ICON,
       windowClass: WINDOW_CLASS,
     })
+    tellBuilds(address)
+  }
   const ownLink = findAppLinkInArgv(argv)
   if (ownLink) links.push(ownLink)
 

@@ -30,13 +30,18 @@ async function main(): Promise<void> {
   const argv = process.argv.slice(2)
   const early: string[][] = []
   let receive = (given: string[]): void => void early.push(given)
-  if (!isDev && !(await lockInstance(profile, argv, given => receive(given)))) return
+  const address = isDev ? null : await lockInstance(profile, argv, given => receive(given))
+  if (!isDev && !address) {
+    console.log('Orvo is open already. To open another version, close that window first.')
+    return
+  }
 
   const place = findPlace(join(profile, 'browser'), process.env.ORVO_HEADLESS === '1')
   const called = await callBrowserEarly(place)
   const { openApplication } = await import('./application.ts')
   await openApplication({
     profile,
+    address,
     argv,
     place,
     called,

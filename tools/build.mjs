@@ -1,11 +1,11 @@
 // Builds the page, the host and the backend, each only when something it is made of has changed.
-import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { changeFolder } from './change-folder.mjs'
 import { installPackages } from './install.mjs'
-import { giveUp, root, toolFile } from './root.mjs'
+import { giveUp, root, runQuietly, toolFile } from './root.mjs'
 
 const common = ['shared', 'package-lock.json', 'package.json']
 const outputs = {
@@ -36,27 +36,39 @@ function fingerprint(inputs) {
   return hash.digest('hex')
 }
 
+const stampOf = name => join(root, 'dist', `.${name}-built`)
+const isBuilt = name =>
+  existsSync(join(root, outputs[name].result)) &&
+  existsSync(stampOf(name)) &&
+  readFileSync(stampOf(name), 'utf8') === fingerprint(outputs[name].inputs)
+
 async function buildOne(name) {
-  const { inputs, result, command } = outputs[name]
-  const stamp = join(root, 'dist', `.${name}-built`)
-  const wanted = fingerprint(inputs)
-  if (existsSync(join(root, result)) && existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
-  console.log(`Building the ${name} …`)
+  const { inputs, command } = outputs[name]
+  // Read before the build: a file that is saved meanwhile may have come too late for it.
+  const built = fingerprint(inputs)
   const [tool, ...args] = command
-  const child = spawn(process.execPath, [toolFile(tool), ...args], { cwd: root, stdio: 'inherit' })
-  const code = await new Promise(resolve => child.on('close', resolve))
-  if (code !== 0) giveUp(`The ${name} could not be built; the messages above say why.`)
-  writeFileSync(stamp, wanted)
+  const { passed, output } = await runQuietly(process.execPath, [toolFile(tool), ...args])
+  if (!passed) {
+    console.error(output)
+    giveUp(`The ${name} could not be built; the messages above say why.`)
+  }
+  writeFileSync(stampOf(name), built)
 }
 
 export async function build(names = Object.keys(outputs)) {
-  mkdirSync(join(root, 'target', 'debug'), { recursive: true })
-  mkdirSync(join(root, 'dist', 'app'), { recursive: true })
-  // Host and backend are CommonJS, and their names don't tell.
-  for (const folder of ['dist/app', 'target'])
-    writeFileSync(join(root, folder, 'package.json'), '{"type":"commonjs"}\n')
-  await Promise.all(names.map(buildOne))
-  if (process.platform !== 'win32') chmodSync(join(root, outputs.programs.result), 0o755)
+  await changeFolder(
+    () => names.every(isBuilt),
+    async () => {
+      console.log('Building Orvo …')
+      mkdirSync(join(root, 'target', 'debug'), { recursive: true })
+      mkdirSync(join(root, 'dist', 'app'), { recursive: true })
+      // Host and backend are CommonJS, and their names don't tell.
+      for (const folder of ['dist/app', 'target'])
+        writeFileSync(join(root, folder, 'package.json'), '{"type":"commonjs"}\n')
+      await Promise.all(names.filter(name => !isBuilt(name)).map(buildOne))
+      if (process.platform !== 'win32') chmodSync(join(root, outputs.programs.result), 0o755)
+    },
+  )
 }
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {

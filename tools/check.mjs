@@ -1,25 +1,17 @@
 // Everything that can be checked without running the program: import directions, listeners, lint, format, types.
 // With file names it lints and formats only those.
-import { spawn } from 'node:child_process'
 import { join } from 'node:path'
-import { root, toolFile } from './root.mjs'
+import { root, runQuietly, toolFile } from './root.mjs'
 import { findWrongImports } from './import-directions.mjs'
 import { findPageHooks } from './page-hooks.mjs'
 import { findStoreCircles } from './store-circles.mjs'
 
 const named = process.argv.slice(2)
 
-function run(title, tool, ...args) {
-  return new Promise(resolve => {
-    const child = spawn(process.execPath, [toolFile(tool), ...args], { cwd: root })
-    let output = ''
-    child.stdout.on('data', chunk => (output += chunk))
-    child.stderr.on('data', chunk => (output += chunk))
-    child.on('close', code => {
-      console.log(code === 0 ? `ok      ${title}` : `FAILED  ${title}\n${output}`)
-      resolve(code === 0)
-    })
-  })
+async function run(title, tool, ...args) {
+  const { passed, output } = await runQuietly(process.execPath, [toolFile(tool), ...args])
+  console.log(passed ? `ok      ${title}` : `FAILED  ${title}\n${output}`)
+  return passed
 }
 
 function tell(title, faults) {

@@ -1,8 +1,8 @@
 // Installs the packages when the lock file has changed since the last time. Node alone is needed to run this.
-import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { giveUp, root } from './root.mjs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { changeFolder } from './change-folder.mjs'
+import { giveUp, lastLines, root, runQuietly } from './root.mjs'
 import { prepareCompiler } from './system-packages.mjs'
 
 const stamp = `${root}node_modules/.installed`
@@ -11,27 +11,39 @@ const stamp = `${root}node_modules/.installed`
 const [major, minor] = process.versions.node.split('.').map(Number)
 if (major < 20 || (major === 20 && minor < 19) || major === 21 || (major === 22 && minor < 12))
   giveUp(
-    `Orvo needs Node.js 20.19 or 22.12, or newer; this is ${process.version}. Install it from your system's packages and start again.`,
+    `Orvo needs Node.js 20.19, 22.12 or newer; this is ${process.version}. Debian 13 has one among its packages, and there is one for every system at https://nodejs.org/en/download.`,
   )
+
+/** With npm's own retries a machine without a network would wait for minutes. */
+const RETRIES = ['--fetch-retries=3', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000']
+const isWindows = process.platform === 'win32'
+const optimise = process.env.CI ? { CFLAGS: '-O1', CXXFLAGS: '-O1' } : {}
+
+async function install() {
+  const env = { ...process.env, ...optimise }
+  const done = await runQuietly(isWindows ? 'npm.cmd' : 'npm', ['ci', ...RETRIES], { shell: isWindows, env })
+  if (/^npm \S+ code \S*(NOTFOUND|AGAIN|CONN|TIMEDOUT|TIMEOUT|UNREACH)/m.test(done.output) && !done.passed)
+    giveUp(
+      "The packages that Orvo is built with can't be reached. Check the network connection, then run the same command again.",
+    )
+  return done
+}
 
 export async function installPackages() {
   const lock = createHash('sha256')
     .update(readFileSync(`${root}package-lock.json`))
     .update(process.versions.modules)
     .digest('hex')
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return
-  console.log('Installing packages. The first time this takes two to three minutes …')
-  const optimise = { CFLAGS: '-O1', CXXFLAGS: '-O1' }
-  const install = () =>
-    spawnSync(process.platform === 'win32' ? 'npm.cmd' : 'npm', ['ci', '--no-progress'], {
-      cwd: root,
-      stdio: 'inherit',
-      shell: process.platform === 'win32',
-      env: { ...process.env, ...(process.env.CI ? optimise : {}) },
-    }).status === 0
-  if (!install() && !((await prepareCompiler()) && install()))
-    giveUp(
-      'The packages could not be installed. Check the network connection and the messages above, then run the same command again.',
-    )
-  writeFileSync(stamp, lock)
+  const isInstalled = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === lock
+  await changeFolder(isInstalled, async () => {
+    console.log('Installing packages. The first time this takes two to three minutes …')
+    rmSync(stamp, { force: true })
+    let done = await install()
+    if (!done.passed && (await prepareCompiler())) done = await install()
+    if (!done.passed) {
+      console.error(lastLines(done.output))
+      giveUp('The packages could not be installed; the messages above say why.')
+    }
+    writeFileSync(stamp, lock)
+  })
 }

@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -9,6 +10,19 @@ export function giveUp(sentence) {
   console.error(`\n${sentence}`)
   process.exit(1)
 }
+
+/** Runs a program whose output matters only when it fails. */
+export function runQuietly(program, args, options = {}) {
+  return new Promise(resolve => {
+    const child = spawn(program, args, { cwd: root, stdio: ['inherit', 'pipe', 'pipe'], ...options })
+    let output = ''
+    for (const stream of [child.stdout, child.stderr])
+      stream.setEncoding('utf8').on('data', text => (output += text))
+    child.on('error', error => resolve({ passed: false, output: error.message }))
+    child.on('close', code => resolve({ passed: code === 0, output }))
+  })
+}
+export const lastLines = output => output.trim().split('\n').slice(-12).join('\n')
 
 /** Where a tool of our packages begins. What lies in `.bin` is a script of the shell on Windows, which Node.js can't run. */
 export function toolFile(name) {

@@ -1,10 +1,9 @@
 // Installs from the system's packages what can't come with ours: after a question at a terminal, at once for root without
 // one. Everybody else is told the command.
-import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
 import { createInterface } from 'node:readline/promises'
-import { giveUp, root } from './root.mjs'
+import { giveUp, lastLines, root, runQuietly } from './root.mjs'
 
 /** How each system installs packages; the names of ours are the same in all of them. */
 const MANAGERS = {
@@ -47,28 +46,28 @@ async function install(packages, why) {
   if (!manager)
     giveUp(`${why}: install ${names} from your system's packages, then run the same command again.`)
   const isRoot = process.getuid() === 0
-  const command = [...(isRoot ? [] : ['sudo']), manager, ...MANAGERS[manager], ...packages]
+  const command = [manager, ...MANAGERS[manager], ...packages]
+  if (!isRoot && !isThere('sudo')) giveUp(`${why}. Run "${command.join(' ')}" as root, then start again.`)
+  if (!isRoot) command.unshift('sudo')
   if (process.stdin.isTTY && process.stdout.isTTY) {
     const terminal = createInterface({ input: process.stdin, output: process.stdout })
     const answer = await terminal.question(`${why}. Install ${names} with "${command.join(' ')}"? [Y/n] `)
     terminal.close()
     if (/^\s*n/i.test(answer)) giveUp(`Run "${command.join(' ')}" when you like, then start again.`)
   } else if (!isRoot) giveUp(`${why}: run "${command.join(' ')}", then start again.`)
-  else console.log(`${why}. Installing ${names} …`)
+  else console.log(`${why}.`)
+  console.log(`Installing ${names} …`)
 
-  const run = args => {
-    const [program, ...rest] = isRoot ? args : ['sudo', ...args]
-    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-    // Hundreds of lines that nobody needs, unless it fails.
-    const done = spawnSync(program, rest, { stdio: ['inherit', 'pipe', 'pipe'], encoding: 'utf8', env })
-    return { passed: done.status === 0, output: `${done.stdout ?? ''}${done.stderr ?? ''}` }
-  }
-  let last = run(command.slice(isRoot ? 0 : 1))
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  const run = ([program, ...args]) => runQuietly(program, args, { env })
+  let last = await run(command)
   // A new machine has no list of packages yet, an old one a list of what is gone.
-  if (!last.passed && manager === 'apt-get' && run(['apt-get', 'update']).passed)
-    last = run(command.slice(isRoot ? 0 : 1))
+  if (!last.passed && manager === 'apt-get') {
+    const update = await run([...(isRoot ? [] : ['sudo']), 'apt-get', 'update'])
+    last = update.passed ? await run(command) : update
+  }
   if (last.passed) return
-  console.error(last.output.trim().split('\n').slice(-12).join('\n'))
+  console.error(lastLines(last.output))
   giveUp(`${names} could not be installed; the messages above say why.`)
 }
 

@@ -20,8 +20,8 @@ afterEach(() => {
 
 test('a later start hands over its arguments, and hears when the first one hangs', async () => {
   const received: string[][] = []
-  expect(await lockInstance(folder, [], argv => received.push(argv))).toBe(true)
-  expect(await lockInstance(folder, ['orvo://inbox'], () => {})).toBe(false)
+  expect(await lockInstance(folder, [], argv => received.push(argv))).toContain('orvo-')
+  expect(await lockInstance(folder, ['orvo://inbox'], () => {})).toBeNull()
   expect(received).toEqual([['orvo://inbox']])
 
   const [name] = readdirSync(folder)
@@ -35,9 +35,9 @@ test('a later start hands over its arguments, and hears when the first one hangs
 
 test('it locks where nobody else can write, whatever folder a login has for such things', async () => {
   const shared = readdirSync(tmpdir())
-  expect(await lockInstance(folder, [], () => {})).toBe(true)
+  expect(await lockInstance(folder, [], () => {})).toContain('orvo-')
   vi.stubEnv('XDG_RUNTIME_DIR', '')
-  expect(await lockInstance(folder, [], () => {})).toBe(false)
+  expect(await lockInstance(folder, [], () => {})).toBeNull()
   expect(readdirSync(folder)).toHaveLength(1)
   expect(
     readdirSync(tmpdir()).filter(name => /^\.?orvo-[\da-f-]{20,}/.test(name) && !shared.includes(name)),
@@ -45,7 +45,7 @@ test('it locks where nobody else can write, whatever folder a login has for such
 })
 
 test('what a killed instance left behind keeps nobody out, and only one comes in', async () => {
-  expect(await lockInstance(folder, [], () => {})).toBe(true)
+  expect(await lockInstance(folder, [], () => {})).toContain('orvo-')
   const address = join(folder, readdirSync(folder)[0]!)
   rmSync(address)
   const leave = `require('net').createServer().listen(${JSON.stringify(address)}, () => process.kill(process.pid, 'SIGKILL'))`
@@ -59,6 +59,6 @@ test('where the disk takes no sockets, every start looks in the same other place
   vi.stubEnv('HOME', folder)
   // As on a disk that takes none, nothing can listen there.
   const profile = join(folder, 'profile')
-  expect(await lockInstance(profile, [], () => {})).toBe(true)
-  expect(await lockInstance(profile, [], () => {})).toBe(false)
+  expect(await lockInstance(profile, [], () => {})).toContain('orvo-')
+  expect(await lockInstance(profile, [], () => {})).toBeNull()
 })

@@ -113,12 +113,12 @@ function readArguments(text: string): string[] | null {
   }
 }
 
-/** True for the first instance of a profile folder; a later one hands over its arguments and gets false. */
+/** Gives the first instance of a profile folder its address. A later one hands over its arguments and gets null. */
 export async function lockInstance(
   folder: string,
   argv: string[],
   onSecond: (argv: string[]) => void,
-): Promise<boolean> {
+): Promise<string | null> {
   const places = lockPlaces(folder)
   const server = createServer(socket => {
     let text = ''
@@ -137,10 +137,10 @@ export async function lockInstance(
       server.unref()
       // A socket that is left behind holds up the next start.
       process.once('exit', () => server.close())
-      return true
+      return String(server.address())
     }
     const answer = await tellFirst(takenAt, argv)
-    if (answer === 'taken') return false
+    if (answer === 'taken') return null
     if (answer === 'refused') await removeLeftOver(takenAt)
   }
   throw new Error('Another start of Orvo is under way.')

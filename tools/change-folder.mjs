@@ -1,0 +1,71 @@
+// Installing and building replace files in this folder. Two commands at once would leave half of them, and an open window
+// would lose the files that it has yet to load.
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { connect } from 'node:net'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { giveUp, root } from './root.mjs'
+
+function readIfThere(file) {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return ''
+  }
+}
+
+/** The host writes down where it answers. After a crash that file is still there, but nothing answers. */
+function isOrvoOpen(dist) {
+  const address = readIfThere(join(dist, 'app', 'open-at'))
+  return new Promise(resolve => {
+    if (!address) return resolve(false)
+    const socket = connect(address, () => {
+      socket.destroy()
+      resolve(true)
+    })
+    socket.on('error', () => resolve(false))
+  })
+}
+
+function isProcess(pid) {
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    return error.code === 'EPERM'
+  }
+}
+
+/** The lock holds the id of its process: a killed one leaves the file behind. */
+async function lock(file) {
+  for (let hasTold = false; ; await delay(200)) {
+    try {
+      writeFileSync(file, String(process.pid), { flag: 'wx' })
+      return
+    } catch (error) {
+      if (error.code !== 'EEXIST') throw error
+    }
+    if (!isProcess(Number(readIfThere(file)))) rmSync(file, { force: true })
+    else if (!hasTold) console.log('Another command installs or builds here; waiting for it …')
+    hasTold = true
+  }
+}
+
+/** Calls `change` unless `isDone`, which another command may bring about meanwhile. */
+export async function changeFolder(isDone, change, dist = join(root, 'dist')) {
+  if (isDone()) return
+  mkdirSync(dist, { recursive: true })
+  const file = join(dist, '.changing')
+  await lock(file)
+  const unlock = () => rmSync(file, { force: true })
+  // `giveUp` ends the process at once.
+  process.once('exit', unlock)
+  try {
+    if (isDone()) return
+    if (await isOrvoOpen(dist))
+      giveUp('Orvo is open, and this would replace its files. Close it, then run the same command again.')
+    await change()
+  } finally {
+    process.off('exit', unlock)
+    unlock()
+  }
+}

@@ -1,0 +1,50 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { changeFolder } from './change-folder.mjs'
+
+let dist: string
+beforeEach(() => {
+  dist = mkdtempSync(join(tmpdir(), 'orvo-test-'))
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  rmSync(dist, { recursive: true, force: true })
+})
+
+test('two commands at once build once, also after a build that was killed', async () => {
+  const killed = spawnSync(process.execPath, ['-e', ''])
+  writeFileSync(join(dist, '.changing'), String(killed.pid))
+  let builds = 0
+  const build = async () => {
+    await delay(50)
+    builds++
+  }
+  vi.spyOn(console, 'log').mockReturnValue()
+  await Promise.all([1, 2].map(() => changeFolder(() => builds > 0, build, dist)))
+  expect(builds).toBe(1)
+  expect(existsSync(join(dist, '.changing'))).toBe(false)
+})
+
+test('nothing is built under an open window, and a crashed one keeps nobody from it', async () => {
+  mkdirSync(join(dist, 'app'))
+  const address = join(dist, 'open')
+  writeFileSync(join(dist, 'app', 'open-at'), address)
+  const window = createServer().listen(address)
+  vi.spyOn(console, 'error').mockReturnValue()
+  const exit = vi.spyOn(process, 'exit').mockImplementation(() => {
+    throw new Error('ended')
+  })
+  const build = vi.fn<() => void>()
+  await expect(changeFolder(() => false, build, dist)).rejects.toThrow('ended')
+  expect(exit).toHaveBeenCalledWith(1)
+  expect(build).not.toHaveBeenCalled()
+
+  await new Promise(done => window.close(done))
+  await changeFolder(() => false, build, dist)
+  expect(build).toHaveBeenCalledOnce()
+})
