@@ -1,13 +1,13 @@
 import { execFileSync } from 'node:child_process'
 import { expect, test } from 'vitest'
-import { linkHandlerEntry, linkLauncher } from './link-handler.ts'
+import { desktopEntry, linkLauncher } from './link-handler.ts'
 
 test.each([
   ['/opt/orvo/main.js', '/opt/orvo/main.js'],
   ['/home/a b/100%/main.js', '"/home/a b/100%%/main.js"'],
   ['/home/"$(reboot)`/main.js', '"/home/\\\\"\\\\$(reboot)\\\\`/main.js"'],
 ])('a program at %s is started as it is named', (path, quoted) => {
-  expect(linkHandlerEntry(['/usr/bin/node', path])).toContain(`\nExec=/usr/bin/node ${quoted} %u\n`)
+  expect(desktopEntry(['/usr/bin/node', path])).toContain(`\nExec=/usr/bin/node ${quoted} %u\n`)
 })
 
 test('a link arrives whole at a program whose path a shell would take apart', () => {

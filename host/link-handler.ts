@@ -13,15 +13,18 @@ const REGISTER_ON_MAC =
   '/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister'
 const MIME_TYPE = `x-scheme-handler/${APP_LINK_SCHEME}`
 
-/** `identity` are the lines by which the desktop knows our windows. */
-export function linkHandlerEntry(command: string[], identity: string[] = []): string {
+/**
+ * Shows Orvo in the desktop's menu and gives it the links. `identity` are the lines by which the desktop knows our windows.
+ */
+export function desktopEntry(command: string[], identity: string[] = []): string {
   return [
     '[Desktop Entry]',
     'Type=Application',
     'Name=Orvo',
+    'Comment=A workbench for people who write software',
+    'Categories=Development;',
     `Exec=${command.map(quoteDesktopArgument).join(' ')} %u`,
     ...identity,
-    'NoDisplay=true',
     `MimeType=${MIME_TYPE};`,
     '',
   ].join('\n')
@@ -98,7 +101,7 @@ function registryEntries(command: string[]): string[][] {
   ]
 }
 
-/** Lets the desktop open `orvo:` links with this installation, and show our windows under our name. */
+/** Lets the desktop open this installation from its menu and by `orvo:` links, and show our windows under our name. */
 export function registerLinkHandler(host: string[], { icon, windowClass }: WindowIdentity): void {
   const command = withoutTerminal(host)
   const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
@@ -113,7 +116,7 @@ export function registerLinkHandler(host: string[], { icon, windowClass }: Windo
   if (process.platform !== 'linux') return
   try {
     write(launcher, linkLauncher(command))
-    if (write(join(data, 'applications', ENTRY), linkHandlerEntry(['/bin/sh', launcher], identity)))
+    if (write(join(data, 'applications', ENTRY), desktopEntry(['/bin/sh', launcher], identity)))
       execFile('xdg-mime', ['default', ENTRY, MIME_TYPE], failed)
   } catch (error) {
     failed(error as Error)

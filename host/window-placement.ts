@@ -1,12 +1,12 @@
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { PlacementReport } from './page-placement.ts'
-import type { AppWindow, Bounds, Runtime } from './runtime/index.ts'
+import { type AppWindow, type Bounds, FIRST_BOUNDS, type Runtime } from './runtime/index.ts'
 
 const MINIMUM = { minWidth: 1100, minHeight: 700 }
 /** A window on its way to a new place isn't written down at every step. */
 const REST_MS = 500
-const FIRST: Placement = { x: 40, y: 40, width: 1600, height: 980, maximized: false }
+const FIRST: Placement = { ...FIRST_BOUNDS, maximized: false }
 
 interface Placement extends Bounds {
   maximized: boolean

@@ -4,7 +4,7 @@ import type { BrowserPipe } from './browser/browser-pipe.ts'
 import { openPort, startBrowser } from './browser/browser-process.ts'
 import { ShellServer } from './shell-server.ts'
 import type { SchemeHandler } from './types.ts'
-import { firstArgument, installApplication, removeApplication } from './window-form.ts'
+import { firstArguments, installApplication, removeApplication } from './window-form.ts'
 
 /**
  * Installs the application anew, since the browser takes over changes of its window in no other way. With the old
@@ -34,7 +34,7 @@ export async function renewApplication(
       userDataDir,
       headless: true,
       dark: false,
-      first: firstArgument('isolated', false),
+      first: firstArguments('isolated', false),
       port,
     })
     try {

@@ -3,8 +3,7 @@ import { join } from 'node:path'
 import { APP_ID, ISOLATED_ORIGIN, MANIFEST_ID, PLAIN_ORIGIN, SHELL_HOST } from './app-identity.ts'
 import type { BrowserPipe } from './browser/browser-pipe.ts'
 import { callBrowserAgain } from './browser/browser-process.ts'
-
-const SPLASH = 'data:text/html,<title>Orvo</title><body style="background:%2318181b">'
+import type { Bounds } from './types.ts'
 
 /**
  * How the browser shows our page. Isolated: as an installed application with embedded pages and a title bar of its
@@ -66,10 +65,16 @@ export class FormMemory {
   }
 }
 
+/** Where a window stands that nobody has moved yet. */
+export const FIRST_BOUNDS: Bounds = { x: 40, y: 40, width: 1600, height: 980 }
+
 /** What the browser is told to open first. */
-export function firstArgument(form: FormName, installed: boolean): string {
-  if (form === 'plain') return `--app=${PLAIN_ORIGIN}/`
-  return installed ? `--app-id=${APP_ID}` : `--app=${SPLASH}`
+export function firstArguments(form: FormName, installed: boolean): string[] {
+  if (form === 'plain') return [`--app=${PLAIN_ORIGIN}/`]
+  if (installed) return [`--app-id=${APP_ID}`]
+  const { x, y, width, height } = FIRST_BOUNDS
+  // No window can show the page before it is installed; the one that then comes has its place from the beginning.
+  return ['--no-startup-window', `--window-position=${x},${y}`, `--window-size=${width},${height}`]
 }
 
 /** Fails where the browser has no isolated applications. */

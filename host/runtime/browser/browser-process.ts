@@ -62,8 +62,8 @@ export interface BrowserStart {
   headless: boolean
   /** The window begins dark, whatever the system wishes. */
   dark: boolean
-  /** What to open first. */
-  first: string
+  /** What says which window to open first. */
+  first: string[]
   /** Where it finds the server of the desktop layer. */
   port: Server
 }
@@ -126,13 +126,13 @@ export async function startBrowser(start: BrowserStart): Promise<BrowserPipe> {
       '--remote-debugging-pipe',
       `--user-data-dir=${userDataDir}`,
       ...QUIET,
+      ...first,
       `--enable-features=${FEATURES.join(',')}`,
       `--disable-features=${[...FEATURES_OFF, ...(form === 'plain' ? PLAIN_FEATURES_OFF : [])].join(',')}`,
       `--host-resolver-rules=${rules.join(',')}`,
       ...(headless ? ['--headless=new', '--window-size=1280,800'] : []),
       ...machineSettings(),
       ...sandbox,
-      first,
     ],
     prepareProfile(userDataDir, { dark }),
   )

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -68,6 +69,18 @@ function writePreferences(file: string): void {
 }
 
 /**
+ * The browser reads paths by the locale's letters. Where that isn't UTF-8, or was never generated, an umlaut in the profile's
+ * path keeps it from ever installing our page.
+ */
+function findLocale(folder: string, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const isAscii = Buffer.byteLength(folder) === folder.length
+  if (isAscii || spawnSync('locale', ['charmap'], { encoding: 'utf8' }).stdout?.trim() === 'UTF-8') return {}
+  // The browser's own language stays that of the person.
+  const language = env.LANGUAGE || env.LC_ALL || env.LC_MESSAGES || env.LANG
+  return { LC_ALL: 'C.UTF-8', LANGUAGE: language }
+}
+
+/**
  * Lays out the profile as our windows need it, while no browser runs with it, and gives the browser's environment. What it
  * installs for the person stays apart from their own menu, but it still finds their fonts.
  */
@@ -85,6 +98,7 @@ export function prepareProfile(userDataDir: string, { dark }: { dark: boolean })
   write(join(data, 'themes', THEME, 'gtk-3.0', 'gtk.css'), THEME_CSS)
   return {
     ...env,
+    ...findLocale(userDataDir, env),
     XDG_DATA_HOME: data,
     XDG_CONFIG_DIRS: `${config}:${env.XDG_CONFIG_DIRS || '/etc/xdg'}`,
     ...(dark && { GTK_THEME: THEME }),

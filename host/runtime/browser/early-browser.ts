@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { findBrowser } from '@system/browsers.ts'
 import type { BrowserPipe } from './browser-pipe.ts'
 import { openPort, startBrowser } from './browser-process.ts'
-import { firstArgument, FormMemory, type FormName } from '../window-form.ts'
+import { firstArguments, FormMemory, type FormName } from '../window-form.ts'
 
 /** A browser on its way, and the port at which it will ask for its page. */
 export interface CalledBrowser {
@@ -35,7 +35,7 @@ export async function callBrowser(
 ): Promise<CalledBrowser> {
   const port = await openPort()
   const dark = memory.scheme === 'dark'
-  const first = firstArgument(form, installed)
+  const first = firstArguments(form, installed)
   try {
     return { pipe: await startBrowser({ browser, form, userDataDir, headless, dark, first, port }), port }
   } catch (error) {
