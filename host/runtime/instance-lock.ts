@@ -137,7 +137,7 @@ export async function lockInstance(
       server.unref()
       // A socket that is left behind holds up the next start.
       process.once('exit', () => server.close())
-      return String(server.address())
+      return server.address() as string
     }
     const answer = await tellFirst(takenAt, argv)
     if (answer === 'taken') return null

@@ -142,7 +142,7 @@ export class Windows {
   closeOthers(): void {
     this.started = true
     for (const { targetId, type, url } of this.targets.values())
-      if (type === 'page' && !this.ours.has(targetId) && /^chrome:/.test(url))
+      if (type === 'page' && !this.ours.has(targetId) && url.startsWith('chrome:'))
         this.pipe.root.post('Target.closeTarget', { targetId })
   }
 
