@@ -28,13 +28,13 @@ test('a stash that no longer fits says why and is kept', async () => {
   await expect(pop()).rejects.toThrow('Resolve the conflicts')
   expect([status(), await listStashes({ cwd })]).toMatchObject([['UU file'], [{ id: stash!.id }]])
   repo.git('branch', 'other', 'HEAD~1')
-  for (const next of [
-    pop(),
-    gitChanges.createStash({ cwd, message: null, includeUntracked: true }),
-    gitChanges.rebaseBranch({ cwd, onto: 'other' }),
-    gitChanges.mergeBranch({ cwd, name: 'other', noFf: true }),
+  for (const act of [
+    pop,
+    () => gitChanges.createStash({ cwd, message: null, includeUntracked: true }),
+    () => gitChanges.rebaseBranch({ cwd, onto: 'other' }),
+    () => gitChanges.mergeBranch({ cwd, name: 'other', noFf: true }),
   ])
-    await expect(next).rejects.toThrow('Resolve the conflicts first.')
+    await expect(act()).rejects.toThrow('Resolve the conflicts first.')
 
   repo.git('reset', '--hard', '-q')
   for (const name of ['new', 'other']) repo.write(name, 'stashed\n')

@@ -581,9 +581,10 @@ test('a prompt that is sent just as its thread goes to another folder is worked 
 })
 
 test('after a merge a thread goes on with its work, whatever the project has checked out', async () => {
-  const git = (...args: string[]) =>
-    execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd: project })
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: project })
   git('init', '-q', '-b', 'main')
+  git('config', 'user.name', 'T')
+  git('config', 'user.email', 't@t')
   git('commit', '-qm', 'first', '--allow-empty')
   const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
   const { threadId } = thread
