@@ -1,7 +1,7 @@
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { getBindingScriptId } from '@shared/workspace/pane-bindings.ts'
-import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Fields } from '@/model/ai/tool-values.ts'
+import { listRunnablePanes } from '@/model/workspace/panes/pane-lookups.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-context.ts'
 import { confirmedPanes, confirmPanes } from './pane-consent.ts'
@@ -60,14 +60,13 @@ function findOpenScriptPane(runner: Velmora, scriptId: string): PaneOfTab {
   if (pane) return pane
   throw new Error(`Script ${scriptId} is not open. Call list_workspace_panes to find open runnable panes.`)
 }
-/** Panes that show the same session count once. */
-function listRunnable(runner: Velmora): PaneOfTab[] {
+const listScripts = (runner: Velmora): PaneOfTab[] => {
   const { id: tabId, root } = findInputTab(runner, {})
-  const panes = listLayoutPanes(root)
-    .filter(({ binding }) => runsSomething(binding))
-    .map(({ binding, id: paneId }) => ({ tabId, paneId, binding }))
-  const byKey = panes.map(pane => [getBindingRuntimeKey(pane.binding, pane.paneId), pane] as const)
-  return [...new Map(byKey.toReversed()).values()].toReversed()
+  return listRunnablePanes(root, { withShells: false }).map(({ binding, id: paneId }) => ({
+    tabId,
+    paneId,
+    binding,
+  }))
 }
 
 type Find = (runner: Velmora, input: Fields) => PaneOfTab[]
@@ -161,20 +160,20 @@ export const runnableTools = {
   },
   restart_all_in_active_tab: {
     activityTargets: activeTab,
-    describeConfirmation: asks(listRunnable, RESTARTS),
+    describeConfirmation: asks(listScripts, RESTARTS),
     async handler(_, context) {
       const { isWanted, runner } = context
-      for (const { paneId } of agreedPanes(context, () => listRunnable(runner)))
+      for (const { paneId } of agreedPanes(context, () => listScripts(runner)))
         if (isWanted()) await runner.restartScript(paneId)
       return { restarted: true }
     },
   },
   stop_all_in_active_tab: {
     activityTargets: activeTab,
-    describeConfirmation: asks(listRunnable, STOPS),
+    describeConfirmation: asks(listScripts, STOPS),
     async handler(_, context) {
       const { isWanted, runner } = context
-      for (const { paneId } of agreedPanes(context, () => listRunnable(runner)))
+      for (const { paneId } of agreedPanes(context, () => listScripts(runner)))
         if (isWanted()) await runner.stopScript(paneId)
       return { stopped: true }
     },

@@ -5,6 +5,7 @@ import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { type Fields, textOf } from '@/model/ai/tool-values.ts'
 import type { ActivityTarget } from '@/model/assistant/client-tool.ts'
 import type { PaneAddress } from '@/model/workspace/state.ts'
+import { findScriptKey } from '@/model/terminals/script-ids.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
@@ -98,7 +99,8 @@ export function findInputPane(runner: Velmora, input: Fields): PaneOfTab {
 
 export const runsSomething = (binding: PaneBinding | null): boolean =>
   binding?.kind === 'script' || binding?.kind === 'shell' || binding?.kind === 'customScript'
-export function isRunning({ getScriptDisplayStatus }: Velmora, { binding, paneId }: PaneOfTab): boolean {
+/** A shell counts also while it is idle: ending it ends its background jobs. */
+export function isRunning({ state }: Velmora, { binding, paneId }: PaneOfTab): boolean {
   const key = getBindingRuntimeKey(binding, paneId)
-  return key !== null && getScriptDisplayStatus(key) === 'running'
+  return key !== null && state.scriptRuntime[findScriptKey(state.scriptRuntime, key)]?.status === 'running'
 }

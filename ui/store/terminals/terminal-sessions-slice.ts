@@ -5,6 +5,7 @@ import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { markRaw, shallowReactive } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { ensureScriptRuntimeEntry } from '@/model/terminals/script-status.ts'
+import { listRunnablePanes } from '@/model/workspace/panes/pane-lookups.ts'
 import { findPaneNode, getTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import { findScriptKey, scriptIdAliases } from '@/model/terminals/script-ids.ts'
 import { writeTerminalPaneStatus } from '@/model/terminals/session-runtimes.ts'
@@ -139,20 +140,11 @@ export function createTerminalSessionsSlice(
       if (state.terminalPanes[paneId]) await send('stop_terminal_panes', paneId, runOf(paneId))
     })
   }
-  /** Panes that show the same session count once. */
-  function listRunnable({ withShells }: { withShells: boolean }): string[] {
-    const panes = new Map<string, string>()
-    for (const { id, binding } of listLayoutPanes(getTab(state, state.activeTabId).root)) {
-      const key = getBindingRuntimeKey(binding, id)
-      const isScript = binding?.kind === 'script' || binding?.kind === 'customScript'
-      const runs = isScript || (withShells && binding?.kind === 'shell')
-      if (runs && key && !panes.has(key)) panes.set(key, id)
-    }
-    return [...panes.values()]
-  }
-  /** Not for shells: what a person does there, such as write in an editor, would be lost. Says whether there was any. */
+  const listRunnable = (withShells: boolean) =>
+    listRunnablePanes(getTab(state, state.activeTabId).root, { withShells }).map(({ id }) => id)
+  /** Says whether there was any script. */
   async function forActiveScripts(work: (paneId: string) => Promise<void>): Promise<boolean> {
-    const panes = listRunnable({ withShells: false })
+    const panes = listRunnable(false)
     for (const paneId of panes) await work(paneId)
     return panes.length > 0
   }
@@ -168,7 +160,7 @@ export function createTerminalSessionsSlice(
     isScriptStopping: paneId => stopping.has(paneId),
     isScriptRestarting: paneId => restarting.has(paneId),
     async runAllInActiveTab() {
-      const panes = listRunnable({ withShells: true })
+      const panes = listRunnable(true)
       const listSessions = () => panes.map(paneId => state.terminalPanes[paneId]?.sessionId).join(' ')
       const before = listSessions()
       for (const paneId of panes) await runScript(paneId)

@@ -1,5 +1,6 @@
 import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
+import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding, PullRequestBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { PaneAddress } from '../state.ts'
@@ -40,4 +41,22 @@ export function findPullRequestPane(
     inOrder.filter(({ kind }) => kind === 'workspace'),
     shown => showsPullRequest(shown, wanted) && 'projectId' in shown && shown.projectId === wanted.projectId,
   )
+}
+
+/**
+ * The panes that "run all", "restart all" and "stop all" mean, one for each session. Only "run all" means shells:
+ * ending a shell would end an editor or a background job that somebody has open there.
+ */
+export function listRunnablePanes(
+  root: LayoutNode | null,
+  { withShells }: { withShells: boolean },
+): LayoutLeaf[] {
+  const panes = new Map<string, LayoutLeaf>()
+  for (const pane of listLayoutPanes(root)) {
+    const key = getBindingRuntimeKey(pane.binding, pane.id)
+    const kind = pane.binding?.kind
+    const runs = kind === 'script' || kind === 'customScript' || (withShells && kind === 'shell')
+    if (runs && key && !panes.has(key)) panes.set(key, pane)
+  }
+  return [...panes.values()]
 }

@@ -1,0 +1,52 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { TerminalPaneState } from '@shared/contract/terminals.ts'
+import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
+import { createBoundLeaf, createSplitNode } from '@shared/workspace/layout-tree.ts'
+import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { FakeBackend } from '@/store/app/fake-adapter.ts'
+import type { ClientToolContext } from '@/store/assistant/client-tool-context.ts'
+import type { Velmora } from '@/store/useVelmora.ts'
+import { runnableTools } from './runnable.ts'
+
+let backend: FakeBackend
+let runner: Velmora
+const script = createBoundLeaf({ kind: 'script', scriptId: 'dev' })
+const shell = createBoundLeaf({ kind: 'shell', cwd: '/' } as PaneBinding)
+const context = () => ({ runner, isWanted: () => true }) as unknown as ClientToolContext
+
+/** A shell at its prompt: its last command succeeded, and its session goes on. */
+const idleShell = {
+  paneId: shell.id,
+  key: getBindingRuntimeKey(shell.binding, shell.id),
+  sessionId: 's1',
+  accessKind: 'shell',
+  status: 'running',
+  lastExitSuccess: true,
+  displayStatus: 'succeeded',
+} as TerminalPaneState
+
+beforeEach(async () => {
+  backend = new FakeBackend()
+  runner = await backend.openPage()
+  await runner.init()
+  runner.state.tabs[0]!.root = createSplitNode('horizontal', script, shell)
+  backend.emit('terminal:state', { state: idleShell })
+  backend.answers.ensure_terminal_pane = () => ({ ...idleShell, paneId: script.id, key: 'script:dev' })
+  backend.answers.restart_terminal_panes = () => []
+})
+
+test.each(['stop', 'restart'] as const)('"%s all" leaves idle shells alone', async verb => {
+  const name = `${verb}_all_in_active_tab` as const
+  expect(runnableTools[name].describeConfirmation({}, context())).toBe(null)
+  await runnableTools[name].handler({}, context())
+  const sent = backend.calls.filter(([command]) => command.startsWith(verb))
+  expect(JSON.stringify(sent)).not.toContain(shell.id)
+})
+
+test.each(['stop_pane', 'restart_pane'] as const)('%s asks before it ends an idle shell', async name => {
+  const input = { pane_id: shell.id }
+  expect(runnableTools[name].describeConfirmation(input, context())).toMatchObject({
+    precondition: { panes: [{ paneId: shell.id }] },
+  })
+  await expect(runnableTools[name].handler(input, context())).rejects.toThrow('just been started')
+})
