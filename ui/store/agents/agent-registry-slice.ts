@@ -1,8 +1,10 @@
 import type { AgentCatalogReply } from '@shared/contract/agents.ts'
+import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import { watch } from 'vue'
 import { isAgentAvailable } from '@/model/agents/agents.ts'
 import type { AppState } from '@/model/app/app-state.ts'
-import { invokeBackend } from '@/platform/backend-bridge.ts'
+import { suggestDetectedAgents } from '@/model/onboarding/setup-agents.ts'
+import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import { saveAgentAvailableCommands, saveAgentConfigOptions, saveListedAgents } from '../ai/ai-storage.ts'
 import type { AgentProbe } from '../ai/agent-probe.ts'
@@ -49,8 +51,23 @@ export function createAgentRegistrySlice(
       console.warn(failure, error)
     }
   }
-  const loadAvailableAgents = () =>
-    load('get_available_agents', 'availableAgents', '[ai-providers] Failed to fetch agents:')
+  /**
+   * The agent that comes as the default may be unable to run here. Left as it is, a newcomer's first message fails, and so
+   * does the first task. Another choice of the person stays.
+   */
+  async function replaceInitialDefault(): Promise<void> {
+    const draft = state.settingsDraft
+    const canRun = state.availableAgents.filter(isAgentAvailable)
+    const isFine =
+      draft.defaultAiProvider !== DEFAULT_AGENT_ID || canRun.some(({ id }) => id === DEFAULT_AGENT_ID)
+    if (isFine || isRemoteControlClient()) return
+    if (canRun[0]) draft.defaultAiProvider = canRun[0].id
+    else Object.assign(draft, suggestDetectedAgents(await invokeBackend('detect_agent_clis'), draft))
+  }
+  async function loadAvailableAgents(): Promise<void> {
+    await load('get_available_agents', 'availableAgents', '[ai-providers] Failed to fetch agents:')
+    if (state.availableAgents.length) await replaceInitialDefault()
+  }
   const loadRegistryAgents = () =>
     load('get_registry_agents', 'registryAgents', '[ai-providers] Failed to fetch registry agents:')
 
