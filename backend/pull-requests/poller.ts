@@ -7,6 +7,7 @@ import {
   type PullRequestPollStatus,
 } from '@shared/pull-requests/polling.ts'
 import type { PullRequestSignals, PullRequestSummary } from '@shared/pull-requests/records.ts'
+import { isMonitored } from '../ai/monitors/monitors.ts'
 import type { Client } from '../clients.ts'
 import type { Backend } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
@@ -196,11 +197,19 @@ export class Poller {
       : null
   }
 
-  /** Everybody's pull requests are only asked for where an automation waits for them. */
+  /** Everybody's pull requests are only asked for where an automation or an agent's monitor waits for them. */
   private awaitsOpened(projectId: string): boolean {
-    return readPart(this.backend.database.documents, 'automations').some(
-      ({ enabled, projectId: own, graph }) =>
-        enabled && own === projectId && graph.nodes.some(({ type }) => type === 'pullRequestOpenedTrigger'),
+    const { documents } = this.backend.database
+    const isWatched = isMonitored(
+      documents,
+      source => source.type === 'pullRequest' && source.projectId === projectId && source.kind === 'opened',
+    )
+    return (
+      isWatched ||
+      readPart(documents, 'automations').some(
+        ({ enabled, projectId: own, graph }) =>
+          enabled && own === projectId && graph.nodes.some(({ type }) => type === 'pullRequestOpenedTrigger'),
+      )
     )
   }
 

@@ -38,12 +38,14 @@ export interface PullRequestPollStatus {
 }
 
 /** News of a project's pull requests, told once. All but the first concern the signed-in person. */
-export type PullRequestHappening =
-  | 'opened'
-  | 'reviewRequested'
-  | 'checksFailed'
-  | 'merged'
-  | 'reviewSubmitted'
+export const PULL_REQUEST_HAPPENINGS = [
+  'opened',
+  'reviewRequested',
+  'checksFailed',
+  'merged',
+  'reviewSubmitted',
+] as const
+export type PullRequestHappening = (typeof PULL_REQUEST_HAPPENINGS)[number]
 export interface PullRequestNews {
   projectId: string
   kind: PullRequestHappening

@@ -1,9 +1,11 @@
 import type { MonitorSource } from '@shared/ai/monitors.ts'
 import type { ActivityItem } from '@shared/contract/app.ts'
 import { isPathInside } from '@shared/paths.ts'
+import { PULL_REQUEST_HAPPENINGS } from '@shared/pull-requests/polling.ts'
 import { envScopedKey, worktreeEnvId } from '@shared/project-envs.ts'
 import type { Invoke } from '../../automations/run-context.ts'
 import type { Backend } from '../../service.ts'
+import { readSettings } from '../../settings/settings-service.ts'
 import { listProjects, readPart } from '../../workspace/app-data.ts'
 import type { Threads } from '../threads.ts'
 import { findOtherThread } from '../tools/thread-tools.ts'
@@ -44,8 +46,11 @@ export class MonitorTargets {
     this.listTerminals = listTerminals
   }
 
+  projectOf(callerId: string): string | null {
+    return this.threads.findProjectId(callerId) ?? null
+  }
   async find(callerId: string, source: MonitorSource): Promise<MonitorSource> {
-    const projectId = this.threads.findProjectId(callerId) ?? null
+    const projectId = this.projectOf(callerId)
     switch (source.type) {
       case 'time':
         return source
@@ -70,8 +75,13 @@ export class MonitorTargets {
         const automationId = pick('automation', source.automationId ?? '', own)
         return { ...source, automationId, kind: source.kind || 'finished' }
       }
-      case 'pullRequest':
-        throw new Error("Orvo can't watch pull requests.")
+      case 'pullRequest': {
+        const kinds: readonly string[] = PULL_REQUEST_HAPPENINGS
+        if (!kinds.includes(source.kind)) throw new Error(`Say with "kind" one of ${kinds.join(', ')}.`)
+        if (readSettings(this.backend.database.documents).pullRequestPollIntervalMinutes === 0)
+          throw new Error('The person has switched off the regular look at pull requests.')
+        return source
+      }
       default:
         findOtherThread(this.threads, callerId, source.threadId)
         return source

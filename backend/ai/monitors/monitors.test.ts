@@ -2,28 +2,34 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { MonitorWake } from '@shared/ai/monitors.ts'
+import type { PullRequestSummary } from '@shared/pull-requests/records.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openBackend } from '../../service.ts'
+import type { Threads } from '../threads.ts'
+import { createMonitorTools } from '../tools/monitor-tools.ts'
+import { MonitorNews } from './monitor-news.ts'
+import { MonitorTargets } from './monitor-targets.ts'
 import { Monitors } from './monitors.ts'
 
-test('monitors wake in time, rest while the person wants none, and end when they wake too often', () => {
+function openMonitors(isAllowed: () => boolean = () => true) {
   const folder = mkdtempSync(join(tmpdir(), 'monitors-'))
   vi.stubEnv('ORVO_DATA', folder)
-  vi.useFakeTimers({ now: Date.UTC(2026, 0, 1) })
   const backend = openBackend(() => {})
   const wakes: MonitorWake[] = []
-  let isAllowed = true
-  const monitors = new Monitors(
-    backend,
-    (_, wake) => wakes.push(wake),
-    () => isAllowed,
-  )
+  const monitors = new Monitors(backend, (_, wake) => wakes.push(wake), isAllowed)
   onTestFinished(() => {
     monitors.close()
     vi.useRealTimers()
     backend.close()
     rmSync(folder, { recursive: true, force: true })
   })
+  return { backend, monitors, wakes }
+}
+
+test('monitors wake in time, rest while the person wants none, and end when they wake too often', () => {
+  vi.useFakeTimers({ now: Date.UTC(2026, 0, 1) })
+  let isAllowed = true
+  const { monitors, wakes } = openMonitors(() => isAllowed)
   const add = (label: string, delayMs: number, type: 'once' | 'recurring' = 'once') =>
     monitors.create('t1', { label, source: { type: 'time', delayMs }, repeat: { type }, wakeOnExpiry: true })
   const told = () => wakes.splice(0).map(({ kind, label, payload }) => [label, kind, payload?.late ?? false])
@@ -43,4 +49,27 @@ test('monitors wake in time, rest while the person wants none, and end when they
   add('often', 1000, 'recurring')
   vi.advanceTimersByTime(60_000)
   expect(told().map(([, kind]) => kind)).toEqual([...Array<string>(10).fill('fired'), 'paused'])
+})
+
+test('an agent is woken by its pull request, and by none of another project', async () => {
+  const { backend, monitors, wakes } = openMonitors()
+  const threads = { findProjectId: () => 'p' } as unknown as Threads
+  new MonitorNews(monitors, threads).follow(backend, async () => null as never)
+  const [create] = createMonitorTools(monitors, new MonitorTargets(threads, backend))
+  const watch = (kind: string) =>
+    create!.run('t1', { label: kind, source: { type: 'pullRequest', kind, number: 7 } })
+  await expect(watch('closed')).rejects.toThrow('one of opened')
+  await watch('merged')
+  const tell = (projectId: string, number: number, kind: 'merged' | 'checksFailed' = 'merged') =>
+    backend.emit('git:pull-request-news', {
+      projectId,
+      kind,
+      pullRequest: { number, title: `#${number}` } as PullRequestSummary,
+    })
+  tell('p', 8)
+  tell('other', 7)
+  tell('p', 7, 'checksFailed')
+  expect(wakes).toEqual([])
+  tell('p', 7)
+  expect(wakes).toMatchObject([{ kind: 'fired', payload: { number: 7, title: '#7' } }])
 })

@@ -4,6 +4,7 @@ import { isCronDue } from '@shared/automations/cron-schedule.ts'
 import { validateCronExpression } from '@shared/automations/cron-syntax.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import type { Backend } from '../../service.ts'
+import type { Documents } from '../../storage/documents.ts'
 
 const KIND = 'monitor'
 const TICK_MS = 1000
@@ -16,6 +17,10 @@ const KEEP_MS = DAY_MS
 /** An agent that wakes itself again and again is stopped. */
 const MAX_WAKES = 10
 const WAKES_MS = 5 * MINUTE_MS
+
+/** The same question for those who only have the records. */
+export const isMonitored = (documents: Documents, fits: (source: MonitorSource) => boolean): boolean =>
+  documents.list<AiMonitor>(KIND).some(({ source, status }) => status === 'active' && fits(source))
 
 /** A stored monitor, with the time at which it is due where that is known. */
 type Stored = AiMonitor & { dueAtMs?: number; wakesAtMs?: number[] }

@@ -2,7 +2,7 @@ import { type MonitorSource, normalizeMonitorSource } from '@shared/ai/monitors.
 import type { MonitorTargets } from '../monitors/monitor-targets.ts'
 import type { Monitors } from '../monitors/monitors.ts'
 import type { AgentTool } from './tool-server.ts'
-import { finiteNumberOrUndefined } from '@shared/value-coercers.ts'
+import { finiteNumberOrUndefined, isPlainRecord } from '@shared/value-coercers.ts'
 
 const MINUTE_MS = 60_000
 /** Whoever follows a monitor that fires again and again is shown how far it has come. */
@@ -16,10 +16,11 @@ const SOURCES = `One of:
 {"type":"process","paneKey":…,"kind":"exited"|"failed"|"started","exitCode"?:…} for a script of this project or a terminal in your folder, by its name;
 {"type":"output","paneKey":…,"pattern":regular expression} for a line that it prints from now on;
 {"type":"task","taskId":number|null,"kind":"statusChanged"|"comment","to"?:status};
-{"type":"automation","automationId":name,"kind":"started"|"finished"|"failed"}.`
+{"type":"automation","automationId":name,"kind":"started"|"finished"|"failed"};
+{"type":"pullRequest","kind":"opened", or of the person's own "checksFailed"|"merged"|"reviewSubmitted", or "reviewRequested" from them,"number"?:…}.`
 
-function readSource(value: unknown): MonitorSource {
-  const source = normalizeMonitorSource(value)
+function readSource(value: unknown, projectId: string | null): MonitorSource {
+  const source = normalizeMonitorSource(isPlainRecord(value) ? { ...value, projectId } : value)
   if (!source) throw new Error(`Orvo can't watch this. ${SOURCES}`)
   if (source.type !== 'time' || source.delayMs === undefined) return source
   return { ...source, delayMs: Math.max(1000, source.delayMs) }
@@ -31,7 +32,7 @@ export function createMonitorTools(monitors: Monitors, targets: MonitorTargets):
     {
       name: 'create_monitor',
       description:
-        'Wakes you with a new message in this thread at a time, or when something happens to another thread, a script, a terminal, a task or an automation. End your turn after it; never wait in a loop.',
+        'Wakes you with a new message in this thread at a time, or when something happens to another thread, a script, a terminal, a task, an automation or a pull request. End your turn after it; never wait in a loop.',
       properties: {
         label: { type: 'string', description: 'What you wait for, in a few words.' },
         source: { type: 'object', description: SOURCES },
@@ -43,7 +44,7 @@ export function createMonitorTools(monitors: Monitors, targets: MonitorTargets):
       },
       required: ['label', 'source'],
       async run(callerId, args) {
-        const source = await targets.find(callerId, readSource(args.source))
+        const source = await targets.find(callerId, readSource(args.source, targets.projectOf(callerId)))
         const [maxFires = USUAL_FIRES, minutes] = [
           finiteNumberOrUndefined(args.maxFires),
           finiteNumberOrUndefined(args.expiresInMinutes),

@@ -1,7 +1,6 @@
 import type { TerminalPaneState } from '@shared/contract/terminals.ts'
 import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
-import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { markRaw, shallowReactive } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { ensureScriptRuntimeEntry } from '@/model/terminals/script-status.ts'
