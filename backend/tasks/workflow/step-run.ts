@@ -5,7 +5,7 @@ import { type AgentWork, TASK_THREAD, type WorkEnd } from '../../ai/work-threads
 import type { TaskRecords } from '../task-records.ts'
 import type { RunLog } from './run-log.ts'
 import { briefOf, remind, type TaskBrief } from './step-prompts.ts'
-import { findRecord, type StepReports } from './step-reports.ts'
+import { findRecord, parsePlan, type StepReports } from './step-reports.ts'
 import type { StepDesk } from './step-tools.ts'
 
 /** Ends a step that was stopped; nobody has to be told. */
@@ -36,6 +36,13 @@ const STEP_NAMES: Record<TaskWorkflowStep, string> = {
   planning: 'Plan',
   implementation: 'Implement',
   review: 'Review',
+}
+/** What an agent can fail to hand in, as the person reads it. */
+const RESULTS: Record<keyof StepReports, string> = {
+  plan: 'a plan',
+  slices: 'a proposal',
+  review: 'a verdict',
+  verification: 'a verdict',
 }
 
 /** One step of one task at work, with the agents that work on it. */
@@ -157,6 +164,7 @@ export class StepRun {
           throw new StepStopped()
         }
         if (end.outcome === 'failed') throw new Error(end.error ?? 'The agent failed.')
+        if (end.plan) reports.plan ??= { markdown: end.plan, workstreams: [] }
         return { ...end, threadId, reports }
       })
     if (!this.log) return await work()
@@ -180,17 +188,12 @@ export class StepRun {
     if (written) return { report: written, threadId }
     const second = await this.ask({ ...question, prompt: remind(tool), threadId })
     const report = second.reports[kind] ?? readAnswer(second, parse)
-    if (!report)
-      throw new Error(`The agent ended without a result (${tool}). Retry, or choose another agent.`)
+    if (!report) throw new Error(`The agent ended without ${RESULTS[kind]}. Retry, or choose another agent.`)
     return { report, threadId }
   }
-  /** Some agents can only write their plan as an answer. */
-  async askForPlan(question: Question): Promise<{ report: TaskPlan; threadId: string }> {
-    const { reports, plan, answer, threadId } = await this.ask(question)
-    const markdown = (plan || answer).trim()
-    if (!reports.plan && !markdown)
-      throw new Error('The agent ended without a plan. Retry, or choose another agent.')
-    return { report: reports.plan ?? { markdown, workstreams: [] }, threadId }
+  /** What an agent merely says at its end is no plan: it may be the reason why there is none. */
+  askForPlan(question: Question): Promise<{ report: TaskPlan; threadId: string }> {
+    return this.askFor(question, 'plan', 'write_task_plan', parsePlan)
   }
 
   private noteThread(threadId: string, step: TaskWorkflowStep): void {

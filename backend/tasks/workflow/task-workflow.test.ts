@@ -168,6 +168,19 @@ it('carries a task through plan, work, review and fixes, and stops where a perso
   expect((await next(6)).prompt).toContain('Shorter, please.')
 })
 
+it('takes no other words of an agent for a plan', async () => {
+  const task = add('Notes')
+  ;(await next()).end({ answer: 'There is no tool to write it with.' })
+  const reminded = await next(2)
+  expect(reminded.prompt).toContain('write_task_plan')
+  reminded.end({ answer: 'There is still none.' })
+  await expect.poll(() => get(task).workflow.error).toContain('without a plan')
+  expect(get(task).plan).toBeUndefined()
+  run('retry_task_step', { taskId: task.id })
+  ;(await next(3)).end({ plan: 'Write them.' })
+  await expect.poll(() => get(task).plan?.markdown).toBe('Write them.')
+})
+
 it('begins with nothing that a person has only put into "Planned"', async () => {
   const task = add('Gift cards', 'backlog')
   await move(task, 'planned')
@@ -294,8 +307,8 @@ it('makes sub-tasks of an accepted slice plan, in their order, and reviews the w
     ],
   })
   splitter.end()
-  ;(await next(3)).end({ answer: 'Plan of it' })
-  asked[1]!.end({ answer: 'Plan of it' })
+  ;(await next(3)).end({ plan: 'Plan of it' })
+  asked[1]!.end({ plan: 'Plan of it' })
   await expect.poll(() => stands(task)).toBe('todo idle planning proposalPending')
   run('accept_task_slice_proposal', { proposalId: get(task).workflow.pendingProposalId!, edits: [] })
   await expect.poll(() => stands(task)).toBe('implementing waitingOnChildren implementation')
@@ -323,8 +336,8 @@ it('tells who splits a task anew what the person has corrected in the plan befor
   const slice = { key: 'a', title: 'Write the notes', size: 's' }
   splitter.use('propose_task_slices', { slices: [slice, { ...slice, key: 'b', title: 'Check' }] })
   splitter.end()
-  ;(await next(3)).end({ answer: 'Plan of it' })
-  asked[1]!.end({ answer: 'Plan of it' })
+  ;(await next(3)).end({ plan: 'Plan of it' })
+  asked[1]!.end({ plan: 'Plan of it' })
   await expect.poll(() => stands(task)).toBe('todo idle planning proposalPending')
   run('reject_task_slice_proposal', {
     proposalId: get(task).workflow.pendingProposalId!,
