@@ -34,8 +34,8 @@ export function startFailureMessage({ name }: AgentLaunch, what: string, errors:
   const reason = lastErrorLine(errors)
   const isOffline = /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ENETUNREACH|network/i.test(errors)
   const advice = isOffline
-    ? 'It has to be fetched once: check the network and send the prompt again.'
-    : 'Send the prompt again once this is mended.'
+    ? 'It has to be fetched once: check the network, then try again.'
+    : 'Try again once this is mended.'
   return `${name} could not be started: it ${what}.${reason ? ` It said: "${reason}".` : ''} ${advice}`
 }
 
@@ -51,7 +51,7 @@ export function describeAgentFailure(launch: AgentLaunch, error: unknown): strin
   if (error instanceof AgentRefusal)
     return needsSignIn(error)
       ? `agent-auth-required:${launch.id}:${message}`
-      : `${launch.name} could not finish: ${message.replace(/\.?$/, '.')} Send the prompt again to retry.`
+      : `${launch.name} could not finish: ${message.replace(/\.?$/, '.')} Try again.`
   if (code === 'ENOENT')
     return unavailableMessage(
       'binary-missing',
@@ -65,7 +65,7 @@ export function describeAgentFailure(launch: AgentLaunch, error: unknown): strin
       'could not be started: its program may not be run. Check its access rights, or its command in Settings › Runtimes.',
     )
   if (syscall?.startsWith('spawn'))
-    return `${launch.name} could not be started: ${message}. Send the prompt again once this is mended.`
+    return `${launch.name} could not be started: ${message}. Try again once this is mended.`
   if (error instanceof TypeError)
     return `${launch.name} gave an answer that could not be understood. Update it, or choose another agent.`
   return message

@@ -42,6 +42,8 @@ export function useAgentAuthProbe(options: {
   const error = ref<string | null>(null)
   const reported = ref<AgentAuthStatus | null>(null)
   const installed = ref<string[]>([])
+  /** Questions to this agent that are under way or wait until another agent has answered. */
+  const asked = ref(0)
   let generation = 0
   let isOver = false
   onScopeDispose(() => (isOver = true))
@@ -60,6 +62,7 @@ export function useAgentAuthProbe(options: {
 
   async function ask(unbidden: boolean): Promise<void> {
     error.value = null
+    asked.value++
     const own = generation
     const isWanted = () => !isOver && own === generation && (!unbidden || isAutomatic.value)
     const run = queue.then(async () => {
@@ -75,12 +78,14 @@ export function useAgentAuthProbe(options: {
     })
     queue = run
     await run
+    if (own === generation) asked.value--
   }
   const probe = () => ask(false)
   watch(
     [options.agentId, isAutomatic],
     () => {
       generation++
+      asked.value = 0
       reported.value = error.value = null
       signingIn.value = false
       if (isAutomatic.value) void ask(true)
@@ -93,7 +98,7 @@ export function useAgentAuthProbe(options: {
       ...agentAuthChipState({
         status: status.value,
         methods: auth.value.methods,
-        probing: auth.value.probing,
+        probing: auth.value.probing || asked.value > 0,
         error: error.value,
         known: auth.value.probedAtMs !== null || status.value !== null,
       }),
