@@ -112,7 +112,7 @@ export class AgentSession {
   private readonly translator: UpdateTranslator
   /** By the call that started each. */
   private readonly subagents = new Map<string, UpdateTranslator>()
-  private readonly serverCalls = new ServerCalls()
+  private readonly serverCalls: ServerCalls
   private readonly pending: PendingRequests
   private readonly files: AgentFiles
   private readonly secrets: SecretFilter
@@ -138,6 +138,7 @@ export class AgentSession {
       ...namedArguments(launch.args),
       ...mcpServers.flatMap(secretsOf),
     ])
+    this.serverCalls = new ServerCalls(mcpServers.map(({ name }) => name))
     this.translator = new UpdateTranslator(event => this.tell(event), this.secrets, MAX_WRITTEN)
     // What was being written ends where something else begins.
     const interject = (event: AiSessionEvent) => {

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { ServerCalls } from './server-calls.ts'
+
+const written = (path: string, more = {}) => ({ path, content: '{}', ...more })
+
+test.each([
+  [{ server: 'shelf', tool: 'find_book' }, 'mcp__shelf__find_book'],
+  [written('xd://mcp__shelf_find_book'), 'mcp__shelf__find_book'],
+  [written('xd://mcp__my_shelf_2_find_book'), 'mcp__My shelf.2__find_book'],
+  [written('xd://mcp__other_find_book'), undefined],
+  [written('xd://mcp__shelf_find_book', { command: 'rm -r src' }), undefined],
+  [written('xd://bash'), undefined],
+  [{ command: 'mcp__shelf__find_book' }, undefined],
+])('a call with %j is of %s', (rawInput, title) => {
+  const calls = new ServerCalls(['shelf', 'My shelf.2'])
+  const call = { toolCallId: '1', title: 'Look', kind: 'execute' as const, rawInput }
+  expect(calls.name(call)).toMatchObject(
+    title ? { title, kind: 'other' } : { title: 'Look', kind: 'execute' },
+  )
+})
