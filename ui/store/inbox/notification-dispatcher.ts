@@ -56,9 +56,12 @@ export function createNotificationDispatcher(state: AppState): NotificationDispa
         if (!told) return
         const inbox = getInboxNotifier(state)
         const item = success ? null : await inbox?.scriptItemForRuntimeKey(runtimeKey)
-        // Without an item a click leads to the terminal.
-        const target = item ?? (isAppForegrounded() ? undefined : { inboxKey: scriptInboxKey(runtimeKey) })
-        await sendNotification(told.title, told.body, { target })
+        if (item) await sendNotification(told.title, told.body, { target: item })
+        // The inbox would wait for an item, and only failures have one. A click leads to the terminal.
+        else if (!isAppForegrounded())
+          await showSystemNotification(told.title, told.body, {
+            target: { inboxKey: scriptInboxKey(runtimeKey) },
+          })
       } catch (error) {
         state.error = toErrorMessage(error)
       }
