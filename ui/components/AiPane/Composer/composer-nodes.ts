@@ -1,5 +1,5 @@
 import { type Editor, mergeAttributes, Node } from '@tiptap/core'
-import type { Slice } from '@tiptap/pm/model'
+import type { Slice, TagParseRule } from '@tiptap/pm/model'
 import { VueNodeViewRenderer } from '@tiptap/vue-3'
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import { parsePaneContextPayload } from '@/model/ai/prompt/pane-contexts.ts'
@@ -65,9 +65,16 @@ const copiedContexts = new Map<string, Attributes>()
 /** The clipboard has only the names of contexts: their text would be seen wherever it is pasted. */
 export function rememberCopiedContexts(slice: Slice): void {
   slice.content.descendants(({ attrs, type }) => {
-    if (type.name === 'aiPaneContext') copiedContexts.set(String(attrs.contextId), attrs)
+    if (type.name === 'aiPaneContext' || type.name === 'appAiContext')
+      copiedContexts.set(String(attrs.contextId), attrs)
   })
 }
+const parseCopied = (attribute: string): TagParseRule[] => [
+  {
+    tag: `span[${attribute}]`,
+    getAttrs: element => copiedContexts.get(element.getAttribute(attribute)!) ?? false,
+  },
+]
 
 /** Those that were copied with what is being pasted. */
 export function findCopiedContexts(html: string): PaneContext[] {
@@ -89,12 +96,7 @@ export const paneContextNode = Node.create({
     detail: { default: '' },
     snapshot: { default: null, rendered: false },
   }),
-  parseHTML: () => [
-    {
-      tag: 'span[data-pane-context]',
-      getAttrs: element => copiedContexts.get(element.dataset.paneContext!) ?? false,
-    },
-  ],
+  parseHTML: () => parseCopied('data-pane-context'),
   renderHTML: ({ node }) => [
     'span',
     { 'data-pane-context': node.attrs.contextId as string, class: 'pane-context-pill' },
@@ -129,7 +131,7 @@ export const appAiContextNode = Node.create({
     paths: { default: [], rendered: false },
     tab: { default: null },
   }),
-  parseHTML: () => [{ tag: 'span[data-app-ai-context]' }],
+  parseHTML: () => parseCopied('data-app-ai-context'),
   renderHTML: ({ node }) => [
     'span',
     { 'data-app-ai-context': node.attrs.contextId as string, class: 'app-ai-context-pill' },
