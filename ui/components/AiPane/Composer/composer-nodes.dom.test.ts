@@ -1,10 +1,12 @@
 import { getSchema } from '@tiptap/core'
+import Document from '@tiptap/extension-document'
+import Paragraph from '@tiptap/extension-paragraph'
+import Text from '@tiptap/extension-text'
 import { DOMParser, DOMSerializer, Slice } from '@tiptap/pm/model'
-import StarterKit from '@tiptap/starter-kit'
 import { expect, test } from 'vitest'
 import { appAiContextNode, paneContextNode, rememberCopiedContexts } from './composer-nodes.ts'
 
-const schema = getSchema([StarterKit, paneContextNode, appAiContextNode])
+const schema = getSchema([Document, Paragraph, Text, paneContextNode, appAiContextNode])
 
 test.each([
   ['aiPaneContext', { contextId: 'a', contextKind: 'git', snapshot: '{}' }],
