@@ -60,9 +60,10 @@ export function getAgentNameAndBadge(
 ): AgentLook {
   const { base, profile } = parseAgentProfileId(id)
   const baseName = agentDisplayName(base, agents)
-  const own = agents.find(agent => agent.id === id)?.name
+  // A sign-in is listed with its agent's name in its own.
+  const listed = agents.find(agent => agent.id === id)?.name
   return {
-    name: profile ? `${baseName} · ${own ?? profile}` : baseName,
+    name: listed ?? (profile ? `${baseName} · ${profile}` : baseName),
     badge: base === 'codex-acp' ? 'X' : ([...baseName.trim()][0]?.toUpperCase() ?? '?'),
   }
 }

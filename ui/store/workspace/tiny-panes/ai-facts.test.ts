@@ -34,6 +34,7 @@ test.each([
   [{ ...pending('question'), error: 'Lost' }, 'Error', 'Question'],
   [{ ...pending('agentCall') }, undefined, undefined],
   [{ error: 'Lost' }, 'Error', 'Lost'],
+  [{ error: 'agent-unavailable:binary-missing:Install it.' }, 'Error', 'Install it.'],
 ])('the preview of a thread tells what it waits for: %j', (changes, chip, strip) => {
   const facts = factsOf(changes)
   expect([facts.chip?.text, facts.strip?.text]).toEqual([chip, strip])

@@ -1,4 +1,5 @@
 import { pluralizeCount } from '@shared/count-text.ts'
+import { plainFailure } from '@shared/errors.ts'
 import { agentDisplayName } from '@shared/agent-ids.ts'
 import { type AiThreadSummary, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
@@ -19,7 +20,7 @@ function stripOf({ pending, error }: AiThreadSummary): TinyPaneFacts['strip'] {
   if (permission) return warning(`Permission · ${permission.title}`, 'i-lucide-lock')
   if (first('question')) return warning('Question', 'i-lucide-message-circle-question-mark')
   if (first('plan')) return warning('Plan approval', 'i-lucide-message-circle-question-mark')
-  return error ? { text: error, tone: 'error', icon: 'i-lucide-triangle-alert' } : undefined
+  return error ? { text: plainFailure(error), tone: 'error', icon: 'i-lucide-triangle-alert' } : undefined
 }
 function chipOf(summary: AiThreadSummary): TinyPaneFacts['chip'] {
   const { activity, error, pending, subagents, background } = summary
