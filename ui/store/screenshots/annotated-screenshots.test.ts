@@ -2,6 +2,9 @@ import type { AiAttachment } from '@shared/ai/prompt-records.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { FakeBackend } from '../app/fake-adapter.ts'
 
+const tell = vi.hoisted(() => vi.fn())
+vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add: tell }) }))
+
 let screenshots: typeof import('./annotated-screenshots.ts')
 let capture: (mode: string, withoutWindow: boolean) => Promise<object>
 const image = { dataBase64: 'AAAA', width: 2, height: 2 }
@@ -33,6 +36,7 @@ test('pictures that nobody asked for wait in order for the next composer', async
     await screenshots.captureWithMode('screen')
     await screenshots.saveAnnotatedScreenshot(image)
   }
+  expect(tell).toHaveBeenLastCalledWith(expect.objectContaining({ title: 'Screenshot saved' }))
   const given: AiAttachment[] = []
   expect(screenshots.attachQueuedScreenshotsTo(one => given.push(one))).toBe(2)
   expect(given.map(({ path }) => path)).toEqual(['/library/1.png', '/library/2.png'])

@@ -8,6 +8,7 @@ import { shallowReactive } from 'vue'
 import { isOmpAgentId } from '@/model/agents/agents.ts'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
+import { useToastQueue } from '@/platform/toast-queue.ts'
 import { frameDrawn } from '@/platform/frame-drawn.ts'
 import { useVelmora } from '../useVelmora.ts'
 
@@ -150,7 +151,15 @@ export async function saveAnnotatedScreenshot(image: AnnotatedImage): Promise<vo
     // The thread may have gone meanwhile.
     const session = target && findSession(target.sessionKey)
     if (session) attachToSession(target!.sessionKey, session, [saved])
-    else screenshots.queuedScreenshots = [...screenshots.queuedScreenshots, saved]
+    else {
+      screenshots.queuedScreenshots = [...screenshots.queuedScreenshots, saved]
+      useToastQueue().add({
+        id: 'screenshot-waits',
+        title: 'Screenshot saved',
+        description: 'Add it to a prompt with the “+” beside it.',
+        icon: 'i-lucide-images',
+      })
+    }
   }
   closeAnnotator()
 }

@@ -47,6 +47,8 @@ export const mentionNode = Node.create({
     },
     label: { default: '' },
     id: { default: null },
+    /** The mentioned agent gets the prompt in a thread of its own. */
+    ownThread: { default: false, rendered: false },
   }),
   parseHTML: () => [{ tag: 'span[data-ai-mention]' }, { tag: 'span[data-type="mention"]' }],
   renderHTML: ({ HTMLAttributes, node }) => [

@@ -33,12 +33,13 @@ export function insertMention(
   at: Range | number,
   target: MentionTarget,
   label: string,
+  ownThread = false,
 ): void {
   editor
     .chain()
     .focus()
     .insertContentAt(at, [
-      { type: 'mention', attrs: { target, label } },
+      { type: 'mention', attrs: { target, label, ownThread } },
       { type: 'text', text: ' ' },
     ])
     .run()
@@ -47,8 +48,8 @@ export function insertMention(
 /** Agents, threads and files that a prompt can name after an "@". */
 export function useAtMentionSuggestions(options: {
   place: () => ComposerPlace
-  /** Gives the prompt to an agent in a thread of its own. */
-  launchAgent?: (agentId: string) => void
+  /** Sends the prompt; given where a mentioned agent can get a thread of its own for it. */
+  launch?: () => void
 }): ReturnType<typeof createSuggestionExtension> {
   const store = useVelmora()
   const definitions = useAgentDefinitions()
@@ -68,8 +69,12 @@ export function useAtMentionSuggestions(options: {
       isBestMatch: beginsWith(label.replace(/^@/, ''), query),
       ...shown,
       pick(composer, range, { withShift }) {
-        insertMention(composer, range, target, label)
-        if (withShift && shown.agent) options.launchAgent?.(shown.agent.id)
+        const { doc } = composer.state
+        const others = doc.textBetween(0, range.from) + doc.textBetween(range.to, doc.content.size)
+        const ownThread = withShift && !!shown.agent && !!options.launch
+        insertMention(composer, range, target, label, ownThread)
+        // Without a text the agent is only chosen: what is written next is for it.
+        if (ownThread && others.trim()) options.launch!()
       },
     }
   }

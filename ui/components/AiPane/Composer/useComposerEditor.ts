@@ -51,8 +51,7 @@ export function useComposerEditor(options: {
   isDisabled?: () => boolean
   agentCommands: () => readonly AvailableCommand[]
   commands?: () => readonly ComposerCommand[]
-  /** With the agent that gets a thread of its own for it. */
-  submit: (agentId?: string) => unknown
+  submit: () => unknown
   canLaunch?: boolean
   handleKeyDown: (event: KeyboardEvent) => boolean
   onAttachments: (attachments: AiAttachment[]) => void
@@ -74,7 +73,7 @@ export function useComposerEditor(options: {
   })
   const mentions = useAtMentionSuggestions({
     place,
-    launchAgent: options.canLaunch ? options.submit : undefined,
+    launch: options.canLaunch ? options.submit : undefined,
   })
   const tasks = useTaskMentions({
     place,

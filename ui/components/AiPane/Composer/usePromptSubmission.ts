@@ -5,6 +5,7 @@ import type { Editor, JSONContent } from '@tiptap/core'
 import { until } from '@vueuse/core'
 import { nextTick, ref, type Ref } from 'vue'
 import { isAiSessionView, type PageAiSession } from '@/model/ai/page-session.ts'
+import { normalizeMentionTarget } from '@/model/ai/prompt/mention-text.ts'
 import {
   documentAfter,
   joinDocuments,
@@ -33,7 +34,7 @@ export interface PromptSubmission {
   notice: Ref<string | null>
   hasContent: () => boolean
   /** With the agent that was chosen to get a thread of its own for it. */
-  handleSubmit: (agentId?: string) => Promise<void>
+  handleSubmit: () => Promise<void>
   /** Leaves alone what the agent waits for. */
   handleQueue: () => Promise<void>
   handleSteer: (interrupt?: boolean) => Promise<void>
@@ -68,6 +69,13 @@ const SENDING_LENGTH = 80
 function goalOf(text: string): string | null {
   const found = /^\/goal(?:\s+([^]*))?$/.exec(text)
   return found && (found[1] ?? '').trim()
+}
+
+/** The agent that was chosen to get a thread of its own for the prompt. */
+function findChosenAgent({ attrs, content }: PromptNode): string | undefined {
+  const target = attrs?.ownThread ? normalizeMentionTarget(attrs.target) : null
+  if (target && typeof target === 'object' && 'agentId' in target) return target.agentId
+  return content?.map(findChosenAgent).find(id => id !== undefined)
 }
 
 /** Takes the prompt out of the composer and gives it to the thread; what can't be sent comes back whole. */
@@ -161,11 +169,7 @@ export function usePromptSubmission(options: {
     options.syncComposerDraft()
   }
 
-  async function deliver(
-    payload: PromptPayload,
-    action: Action,
-    { agentId, interrupt }: { agentId?: string; interrupt?: boolean },
-  ): Promise<boolean> {
+  async function deliver(payload: PromptPayload, action: Action, interrupt: boolean): Promise<boolean> {
     const { attachments, dock, isAnswer, sessionKey, text } = payload
     const isAlone = isNumber(text, attachments, payload.options.contexts)
     const isSame = options.dock()?.requestId === dock?.requestId
@@ -183,7 +187,10 @@ export function usePromptSubmission(options: {
       notice.value = 'Nothing was answered. Read what the agent asks now, then send the number again.'
       return true
     }
-    const launched = action !== 'steer' && !goalOf(text) ? launchAgentThread(payload, agentId) : null
+    const launched =
+      action !== 'steer' && !goalOf(text)
+        ? launchAgentThread(payload, findChosenAgent(payload.editorJson as PromptNode))
+        : null
     if (launched) {
       await launched
       return true
@@ -201,7 +208,7 @@ export function usePromptSubmission(options: {
     if (dock && action !== 'queue' && (interrupt || isAnswer))
       return store.redirectPendingInput(sessionKey, { ...sent, ...dock, text, attachments })
     if (action !== 'steer') return store.sendAiPrompt(sessionKey, text, attachments, sent)
-    return store.steerAiPrompt(sessionKey, text, attachments, { ...sent, interrupt: interrupt ?? false })
+    return store.steerAiPrompt(sessionKey, text, attachments, { ...sent, interrupt })
   }
   /** What joins a turn is shown once the thread has it. Till then nobody should think it lost. */
   function tellLateSending({ options: { displayText }, sessionKey, text }: PromptPayload): () => void {
@@ -230,7 +237,7 @@ export function usePromptSubmission(options: {
     await nextTick()
     return !editor.isDestroyed && composerText(editor).endsWith(typed)
   }
-  async function run(action: Action, how: { agentId?: string; interrupt?: boolean } = {}): Promise<void> {
+  async function run(action: Action, interrupt = false): Promise<void> {
     const session = options.session()
     if (session?.recovering && !isAiSessionView(session) && !(await isWhole())) return
     const editor = options.editor()
@@ -249,7 +256,7 @@ export function usePromptSubmission(options: {
       attachments,
     })
     const endSending = tellLateSending(payload)
-    const isSent = await deliver(payload, action, how)
+    const isSent = await deliver(payload, action, interrupt)
       .catch((error: unknown) => {
         notice.value = toErrorMessage(error)
         return false
@@ -269,9 +276,9 @@ export function usePromptSubmission(options: {
   return {
     notice,
     hasContent,
-    handleSubmit: agentId => run('send', { agentId }),
+    handleSubmit: () => run('send'),
     handleQueue: () => run('queue'),
-    handleSteer: (interrupt = false) => run('steer', { interrupt }),
+    handleSteer: (interrupt = false) => run('steer', interrupt),
     retryLastSend() {
       const editor = options.editor()
       if (!editor || !hasContent()) return false

@@ -202,6 +202,8 @@ export function useAskUserForm(
     return sends && !breaksLine(event)
   }
   function handleKeydown(event: KeyboardEvent): void {
+    // An answer leads to the button that sends it, which a held Enter would press as well.
+    if (event.repeat && event.key === 'Enter' && !isEditableElement(event.target)) event.preventDefault()
     // Checkboxes prevent the default of Enter, which would tick them, but have no other use for the key.
     const isTaken = event.defaultPrevented && !(event.key === 'Enter' && isCheckbox(event.target))
     if (isTaken || event.isComposing || event.repeat) return
