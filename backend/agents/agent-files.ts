@@ -8,7 +8,7 @@ import type { FileDiff } from '@shared/ai/session-records.ts'
 import { explainFile } from '../explain-file.ts'
 import { explainFolder } from '../explain-folder.ts'
 import { AgentRefusal } from './agent-connection.ts'
-import { resolveInside } from './resolve-inside.ts'
+import { isInGitFolder, resolveInside } from './resolve-inside.ts'
 import { toolDiffs } from './tool-texts.ts'
 
 const INVALID_PARAMS = -32602
@@ -111,12 +111,17 @@ export class AgentFiles {
     return {}
   }
 
-  /** The full path; the agent and the person are told when it lies elsewhere. */
+  /** The full path; the agent and the person are told when the file is closed to this thread. */
   private inside(path: string, verb: 'read' | 'written'): string {
     const full = resolveInside(this.folder, path)
-    if (full) return full
-    const message = `${path} lies outside the folder of this thread (${this.folder}).`
-    const output = `${message} Nothing was ${verb}. To work on it, open a thread in its folder.`
+    // Git runs programs that its configuration and its hooks name, also for a mere status.
+    const isGits = full !== null && verb === 'written' && isInGitFolder(this.folder, full)
+    if (full && !isGits) return full
+    const message = isGits
+      ? `${path} belongs to Git, which may run what is written there.`
+      : `${path} lies outside the folder of this thread (${this.folder}).`
+    const remedy = isGits ? 'Use the git command.' : 'To work on it, open a thread in its folder.'
+    const output = `${message} Nothing was ${verb}. ${remedy}`
     const toolKind = verb === 'written' ? 'edit' : 'read'
     const call = { toolId: randomUUID(), toolKind, atMs: Date.now() }
     this.tell({ kind: 'tool-start', ...call, toolName: 'file', displayName: `Refused: ${path}` })

@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { resolveInside } from './resolve-inside.ts'
+import { isInGitFolder, resolveInside } from './resolve-inside.ts'
 
 test('no link leads an agent out of its folder, also none to a file that is still to be made', () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-inside-'))
@@ -17,4 +17,20 @@ test('no link leads an agent out of its folder, also none to a file that is stil
   )
   rmSync(folder, { recursive: true })
   expect(found).toEqual([join(root, 'new/file'), join(root, 'in'), null, null, null, null])
+})
+
+test('no name or link lets an agent write what git may run', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-git-folder-'))
+  const root = join(folder, '.git', 'project')
+  mkdirSync(join(root, 'records'), { recursive: true })
+  writeFileSync(join(root, 'records', 'HEAD'), 'ref: refs/heads/main')
+  writeFileSync(join(root, '.git'), 'gitdir: ./records')
+  symlinkSync('records', join(root, 'link'))
+  const isGits = (path: string) => isInGitFolder(root, join(root, path))
+  const own = ['.git', 'a/.git/config', '.GIT/config', 'git~1/hooks/x', '.git./config', '.g\u200cit/config']
+  const records = ['records/config', 'link/config']
+  const others = ['.gitignore', '.github/x', 'a/HEAD', 'my.git/x']
+  const found = [own, records, others].map(paths => paths.filter(isGits))
+  rmSync(folder, { recursive: true })
+  expect(found).toEqual([own, records, []])
 })

@@ -1,6 +1,7 @@
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
-import { isPathInside } from '@shared/paths.ts'
+import { getRelativePath, isPathInside } from '@shared/paths.ts'
+import { findHead, findRepositoryFolder } from '../git/branch-of-folder.ts'
 
 /** A chain of links that is longer than this goes round in a circle. */
 const MAX_LINKS = 40
@@ -28,6 +29,21 @@ export function resolveInside(folder: string, path: string): string | null {
   const full = isAbsolute(path) ? resolve(path) : resolve(folder, path)
   const [real, root] = [realPath(full), realPath(folder)]
   return real !== null && root !== null && isPathInside(real, root) ? full : null
+}
+
+/** Names by which Windows and macOS also open `.git`: in capitals, shortened, with dots behind it or invisible letters. */
+const GIT_FOLDER = /^(\.git|git~1)[ .]*(:.*)?$/i
+const INVISIBLE = /[\u200c-\u200f\u202a-\u202e\u206a-\u206f\ufeff]/g
+
+/** Whether a file below an agent's folder is part of a repository's own records, be it by a link or another name. */
+export function isInGitFolder(folder: string, path: string): boolean {
+  const [root = folder, real = path] = [folder, path].map(place => realPath(place) ?? place)
+  const names = (getRelativePath(real, root) ?? '').split(/[/\\]/)
+  if (names.some(name => GIT_FOLDER.test(name.replace(INVISIBLE, '')))) return true
+  // A repository may keep its records in a folder of any name, which the file `.git` tells.
+  const { file, text } = findHead(folder)
+  const records = text ? [dirname(file), findRepositoryFolder(folder)] : []
+  return records.some(place => isPathInside(place, root) && isPathInside(real, place))
 }
 
 /** Before something is written or deleted: a link that came with a project's code could lead anywhere. */
