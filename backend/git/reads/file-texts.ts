@@ -138,6 +138,11 @@ async function readFromDisk(path: string): Promise<string | null> {
   return bytes && decodeText(bytes)
 }
 
+async function isNewFile(root: string, path: string): Promise<boolean> {
+  const args = ['ls-files', '--others', '--exclude-standard', '-z', '--', exactPath(path)]
+  return (await runGitBytes(root, args)).toString() === `${path}\0`
+}
+
 export interface ReadWorktreeFile {
   cwd: string
   path: string
@@ -153,8 +158,9 @@ export async function readWorktreeFile({ cwd, path, staged }: ReadWorktreeFile):
     return await compareTexts(root, { sides: ['--cached'], path, previousPath, blob: `:0:${path}` })
   }
   if (stages.includes('0')) return await compareTexts(root, { sides: [], path, blob: `:0:${path}` })
-  // Git leaves alone what it doesn't know; a way out of the checkout must not be read either.
   if (!resolveInside(root, dirname(path))) throw new GitError(`${path} lies outside the repository.`)
+  // Paired devices ask, too: ignored files hold keys and passwords, and so do git's own records.
+  if (!stages.length && !(await isNewFile(root, path))) return NO_TEXTS
   // In a conflict the file is held against our own side of it.
   const ours = stages.includes('2') ? await readBlob(root, `:2:${path}`) : null
   return { oldText: ours, newText: await readFromDisk(join(root, path)) }

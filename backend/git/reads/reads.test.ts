@@ -293,6 +293,16 @@ test('reads tags and stashes', async () => {
   ])
 })
 
+test('shows no ignored file, and none of git’s own records', async () => {
+  repo.write('.gitignore', '.env\n')
+  for (const path of ['.env', 'new']) repo.write(path, 'text')
+  const show = async (path: string) =>
+    (await readWorktreeFile({ cwd, path, staged: false })).newText ??
+    (await readBlame({ cwd, path, rev: null, ignoreWhitespace: false })).lines[0]?.text
+  const shown = await Promise.all(['.env', '.git/config', './.git/config', 'new'].map(show))
+  expect(shown).toEqual([undefined, undefined, undefined, 'text'])
+})
+
 test('counts the lines of long new files, and shows no file outside of the repository', async () => {
   repo.write('long.txt', 'a line of text\n'.repeat(300_000))
   const { unstaged } = (await readWorktree({ cwd: repo.cwd }))!
