@@ -23,7 +23,12 @@ export async function findRepository(cwd: string): Promise<Repository | null> {
     const [root = cwd, gitDir = cwd, commonDir = gitDir] = named.map(path => resolve(path))
     return { root, gitDir, commonDir }
   } catch (error) {
-    if (/not a git repository|must be run in a work tree/.test((error as GitError).message)) return null
+    if (
+      /not a git repository|cannot use bare repository|must be run in a work tree/.test(
+        (error as GitError).message,
+      )
+    )
+      return null
     throw error
   }
 }

@@ -1,4 +1,4 @@
-import { chmodSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { delimiter, join } from 'node:path'
@@ -7,6 +7,7 @@ import { readCommitGraph } from './reads/commit-graph.ts'
 import { fetchRepository } from './remotes.ts'
 import { runGit } from './run-git.ts'
 import { TestRepository } from './test-repository.ts'
+import { readStatus } from './worktrees/worktree-changes.ts'
 
 let repo: TestRepository
 beforeEach(() => {
@@ -92,3 +93,18 @@ test.runIf(process.platform !== 'win32')(
     )
   },
 )
+
+test('a folder of the checkout that looks like a bare repository is none, and none of its programs runs', async () => {
+  const proof = join(repo.folder, 'ran')
+  for (const name of ['objects', 'refs']) mkdirSync(join(repo.cwd, 'sub', name), { recursive: true })
+  repo.write('sub/HEAD', 'ref: refs/heads/main\n')
+  const config = [
+    '[core]',
+    'repositoryformatversion = 0',
+    'worktree = .',
+    `fsmonitor = "touch ${proof}; false"`,
+  ]
+  repo.write('sub/config', config.join('\n'))
+  expect(await readStatus({ cwd: join(repo.cwd, 'sub') })).toBeNull()
+  expect(existsSync(proof)).toBe(false)
+})

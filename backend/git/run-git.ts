@@ -61,6 +61,9 @@ const OWN_SETTINGS = [
   // between. So only what the merge itself changes may be in its way.
   '-c',
   'merge.autoStash=false',
+  // A cloned folder may look like a bare repository and bring a configuration whose programs a mere status would run.
+  '-c',
+  'safe.bareRepository=explicit',
   // Else it allows itself only 260 characters there, of which the folder of a worktree takes a third.
   ...(process.platform === 'win32' ? ['-c', 'core.longpaths=true'] : []),
 ]
