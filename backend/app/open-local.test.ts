@@ -1,7 +1,8 @@
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { viewerOf } from '@system/opening.ts'
 import type { Backend } from '../service.ts'
 import { createOpenHandlers } from './open-local.ts'
 
@@ -20,4 +21,32 @@ test.runIf(process.platform === 'linux')('says so when the desktop cannot open a
   }
   await expect(openWith('exit 3')).rejects.toThrow('No program was found that opens')
   await expect(openWith('exit 0')).resolves.toBeNull()
+})
+
+const PROJECT_FILES = ['run.command', 'run.bat', 'run.desktop', 'run', 'main.c', 'picture.png', 'read.md']
+test.each([
+  ['darwin', 'open -t', 'open'],
+  ['win32', 'notepad', 'explorer'],
+  ['linux', 'gtk-launch editor.desktop', 'xdg-open'],
+])('on %s no file of a project is run when it is opened', async (platform, asText, asDocument) => {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-view-')))
+  writeFileSync(join(folder, 'xdg-mime'), '#!/bin/sh\necho editor.desktop', { mode: 0o755 })
+  for (const name of PROJECT_FILES) writeFileSync(join(folder, name), '')
+  symlinkSync('run.command', join(folder, 'link.png'))
+  vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`)
+  vi.spyOn(process, 'platform', 'get').mockReturnValue(platform as NodeJS.Platform)
+  onTestFinished(() => {
+    vi.restoreAllMocks()
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true })
+  })
+  const start = async (name: string) => (await viewerOf(join(folder, name)))!.join(' ')
+  const [text, document] = [asText, asDocument].map(
+    opener => (name: string) => `${opener} ${join(folder, name)}`,
+  )
+  expect(await Promise.all([...PROJECT_FILES, 'link.png'].map(start))).toEqual([
+    ...PROJECT_FILES.slice(0, 5).map(text!),
+    ...PROJECT_FILES.slice(5).map(document!),
+    text!('run.command'),
+  ])
 })

@@ -2,7 +2,7 @@ import { access } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, isAbsolute, join } from 'node:path'
 import { CHOOSE_EDITOR } from '@shared/errors.ts'
-import { launch, openBySystem } from '@system/opening.ts'
+import { launch, openBySystem, viewerOf } from '@system/opening.ts'
 import { findProgram } from '@system/programs.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { readSettings } from '../settings/settings-service.ts'
@@ -49,9 +49,11 @@ async function resolveExisting(path: string): Promise<string> {
   })
   return full
 }
-async function openWithSystem(target: string): Promise<void> {
-  if (!(await openBySystem(target))) throw new Error(`No program was found that opens ${target}.`)
+async function openWithSystem(target: string, opener?: [string, ...string[]] | null): Promise<void> {
+  if (opener === null || !(await openBySystem(target, opener)))
+    throw new Error(`No program was found that opens ${target}.`)
 }
+const showWithSystem = async (path: string) => openWithSystem(path, await viewerOf(path))
 
 /** Opens files in the programs of this machine. */
 export function createOpenHandlers(backend: Backend): Handlers {
@@ -69,7 +71,7 @@ export function createOpenHandlers(backend: Backend): Handlers {
       }
       if (choice !== 'auto' && choice !== 'defaultApp')
         throw new Error(`The editor "${choice}" was not found. ${CHOOSE_EDITOR}`)
-      await openWithSystem(place.path).catch(() => {
+      await showWithSystem(place.path).catch(() => {
         const name = basename(place.path)
         throw new Error(`No editor was found for ${name}. ${CHOOSE_EDITOR}`)
       })
@@ -80,7 +82,7 @@ export function createOpenHandlers(backend: Backend): Handlers {
       return null
     },
     async open_path({ path }) {
-      await openWithSystem(await resolveExisting(path))
+      await showWithSystem(await resolveExisting(path))
       return null
     },
   }
