@@ -1,6 +1,4 @@
 import { EventEmitter } from 'node:events'
-import { join } from 'node:path'
-import { applicationData } from '@system/places.ts'
 import type { ActivityItem, StorageNotice } from '@shared/contract/app.ts'
 import type {
   CommandName,
@@ -10,6 +8,7 @@ import type {
   EventPayload,
 } from '@shared/contract/index.ts'
 import { type Client, OWN_WINDOW } from './clients.ts'
+import { dataFolder } from './data-folder.ts'
 import { type Database, openDatabase, reopenToWrite } from './storage/database.ts'
 import { migrations } from './storage/migrations.ts'
 import { repairDatabase } from './storage/repair.ts'
@@ -74,13 +73,8 @@ export interface RunningBackend extends Backend {
   close(): void
 }
 
-/** The host names the folder; this one is for a backend started by hand. */
-function defaultFolder(): string {
-  return join(applicationData(), 'Orvo', 'data')
-}
-
 export function openBackend(tellPage: TellPage): RunningBackend {
-  const folder = process.env.ORVO_DATA || defaultFolder()
+  const folder = dataFolder()
   const focus = new EventEmitter()
   const events = new EventEmitter()
   const leaving: ((client: Client) => void)[] = []

@@ -1,4 +1,5 @@
 import { LineSplitter } from '@shared/backend-frames.ts'
+import { inOneCommand } from './git/locate-repository.ts'
 import { type OwnProcess, startOwnProcess } from './own-process.ts'
 
 /** What a process of ours can do, by name: plain data in, plain data out. */
@@ -27,7 +28,7 @@ export function serveTasks<News>(
   const lines = new LineSplitter(line => {
     const { id, name, args } = JSON.parse(line) as Request
     const task = tasks[name] as (given: unknown) => Promise<unknown>
-    task(args).then(
+    inOneCommand(() => task(args)).then(
       result => write({ id, result }),
       (error: Error) => write({ id, error: error.message }),
     )

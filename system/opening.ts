@@ -41,7 +41,7 @@ export async function viewerOf(path: string): Promise<[program: string, ...args:
   if (process.platform === 'darwin') return ['open', '-t', real]
   if (process.platform === 'win32') return ['notepad', real]
   const editor = await findTextEditor()
-  return editor && ['gtk-launch', editor, real]
+  return editor ? ['gtk-launch', editor, real] : null
 }
 
 /** Starts a program that lives on by itself; its arguments never pass a shell. */

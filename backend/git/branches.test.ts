@@ -140,6 +140,7 @@ test('what was asked for one branch reaches no other that is checked out meanwhi
   // The person goes on while the remote thinks.
   repo.write('.git/upload', `#!/bin/sh\ngit -C '${cwd}' switch -q private\nexec git-upload-pack "$@"\n`)
   chmodSync(join(cwd, '.git/upload'), 0o755)
+  await repo.trust()
   repo.git('config', 'remote.origin.uploadpack', join(cwd, '.git/upload'))
   const { syncRepository, pullRepository } = remoteChanges
   for (const ask of [syncRepository, pullRepository, syncRepository]) {

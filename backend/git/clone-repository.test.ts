@@ -1,13 +1,15 @@
 import { existsSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { cloneRepository } from './clone-repository.ts'
 import { runGit } from './run-git.ts'
 
 test('clones into a new folder, and never over what is there or outside the chosen one', async () => {
   const home = mkdtempSync(join(tmpdir(), 'orvo-clone-'))
   await runGit(home, ['init', '--quiet', '--bare', 'shop.git'])
+  vi.stubEnv('ORVO_DATA', home)
+  onTestFinished(() => void vi.unstubAllEnvs())
   const url = `file://${home}/shop.git`
   const parentDir = join(home, 'new', 'projects')
   const path = await cloneRepository({ url, parentDir })

@@ -3,6 +3,8 @@ import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { cloneFolderName } from '@shared/clone-url.ts'
 import { type GitLogin, runAtForge } from '../pull-requests/git/network.ts'
+import { trustOwnRepository } from './own-programs.ts'
+import { requireRepository } from './repository.ts'
 import { GitError } from './run-git.ts'
 
 /** A large repository on a slow line takes its time. */
@@ -33,5 +35,7 @@ export async function cloneRepository({
       `The folder ${name} already exists in ${parentDir} and has files in it. Open it as a project, or clone into another folder.`,
     )
   await runAtForge(folder, ['clone', '--quiet', '--', address, name], login, { timeoutMs: TIMEOUT_MS })
-  return join(folder, name)
+  const path = join(folder, name)
+  await trustOwnRepository(await requireRepository(path))
+  return path
 }

@@ -197,6 +197,7 @@ test('a status that is asked for while git writes the files of a merge shows non
   repo.git('switch', '-q', 'main')
   // Git has taken the old file away by then.
   const begun = join(repo.folder, 'begun')
+  await repo.trust()
   repo.git('config', 'filter.slow.smudge', `touch '${begun}'; sleep 0.7; cat`)
   const merging = tasks.mergeBranch({ cwd, name: 'fix', noFf: false })
   await expect.poll(() => existsSync(begun), { timeout: 10_000 }).toBe(true)

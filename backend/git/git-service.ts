@@ -234,6 +234,11 @@ export function createGitService(
         return { ...target, prompt: commitMessagePrompt(digest), trailer, snapshot: digest.snapshot }
       },
       normalize_generated_git_commit_message: ({ raw, trailer }) => normalizeCommitMessage(raw, trailer),
+      async trust_git_programs(request) {
+        await gitClient.run('trustPrograms', request)
+        backend.emit('git:worktree-changed', { cwd: request.cwd, refsChanged: true })
+        return null
+      },
       watch_git_worktree(lease) {
         watched.set(keyOf(lease), { lease, at: performance.now() })
         return gitClient.run('watchWorktree', lease)

@@ -20,7 +20,8 @@ import { readCommitFile, readRefFile, readWorktreeFile } from './reads/file-text
 import { gitChanges, refChanges, remoteChanges } from './watch/git-changes.ts'
 import { describeDetachedCommits } from './branches.ts'
 import { foreseeChange } from './foresee.ts'
-import { hasCommit, readHead } from './repository.ts'
+import { hasCommit, readHead, requireRepository } from './repository.ts'
+import { untrustedPrograms } from './run-git.ts'
 import { listBranches, listStashes, listTags } from './refs.ts'
 import { type ReadRepoSnapshot, readRepoSnapshot } from './watch/repo-snapshot.ts'
 import {
@@ -156,6 +157,8 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readWorktreeFile,
     searchFiles,
     stopAtRemote,
+    trustPrograms: async ({ cwd, programs }: { cwd: string; programs: string[] }) =>
+      untrustedPrograms.trust(await requireRepository(cwd), programs),
     unwatchWorktree: (lease: Lease) => leases.remove(lease),
     watchWorktree: (lease: Lease) => leases.add(lease),
     wouldMergeWorktree,

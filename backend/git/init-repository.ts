@@ -1,7 +1,14 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { trustOwnRepository } from './own-programs.ts'
+import { requireRepository } from './repository.ts'
 import { runGit } from './run-git.ts'
 
 /** Makes a folder a repository, with the branch that the person's settings name. */
 export async function initRepository({ cwd }: { cwd: string }): Promise<null> {
+  // Git takes over the configuration that an unpacked folder brings.
+  const isNew = !existsSync(join(cwd, '.git'))
   await runGit(cwd, ['init', '--quiet'])
+  if (isNew) await trustOwnRepository(await requireRepository(cwd))
   return null
 }

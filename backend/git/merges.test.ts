@@ -58,6 +58,7 @@ test.each([
 
 test('a stopped rebase is undone, and what was written meanwhile stays', async () => {
   branchOff()
+  await repo.trust()
   repo.git('config', 'core.hooksPath', '.git/hooks')
   repo.write('.git/hooks/prepare-commit-msg', '#!/bin/sh\ntouch .git/begun; sleep 60\n')
   chmodSync(join(cwd, '.git/hooks/prepare-commit-msg'), 0o755)

@@ -1,36 +1,19 @@
-import { resolve } from 'node:path'
-import { GitError, runGit } from './run-git.ts'
+import type { Repository } from './locate-repository.ts'
+import { askRepository, GitError, runGit } from './run-git.ts'
 
-export interface Repository {
-  /** The top folder of the checkout. */
-  root: string
-  /** Where this checkout's own state lies, such as its index. */
-  gitDir: string
-  /** Where the branches lie; all checkouts of the repository share it. */
-  commonDir: string
-}
+export type { Repository }
+
+const NO_CHECKOUT = /not a git repository|cannot use bare repository|must be run in a work tree/
 
 /**
  * The checkout around a folder; null outside of one. A folder that is away, or git itself, is a failure: nobody may
  * take it for a repository that was given up.
  */
 export async function findRepository(cwd: string): Promise<Repository | null> {
-  const places = ['--show-toplevel', '--absolute-git-dir', '--path-format=absolute', '--git-common-dir']
-  try {
-    const output = await runGit(cwd, ['rev-parse', ...places])
-    // Git for Windows writes C:/…, everybody else C:\…
-    const named = output.split(/\r?\n/).filter(Boolean)
-    const [root = cwd, gitDir = cwd, commonDir = gitDir] = named.map(path => resolve(path))
-    return { root, gitDir, commonDir }
-  } catch (error) {
-    if (
-      /not a git repository|cannot use bare repository|must be run in a work tree/.test(
-        (error as GitError).message,
-      )
-    )
-      return null
+  return await askRepository(cwd).catch((error: GitError) => {
+    if (NO_CHECKOUT.test(error.message)) return null
     throw error
-  }
+  })
 }
 
 export async function requireRepository(cwd: string): Promise<Repository> {

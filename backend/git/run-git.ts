@@ -9,6 +9,8 @@ import { isOnlyOffered } from '@system/programs.ts'
 import { explainFolder } from '../explain-folder.ts'
 import { findHead } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
+import { type AskGit, locateRepository, type Repository } from './locate-repository.ts'
+import { listUntrustedPrograms, type Setting, switchOffPrograms, trustPrograms } from './own-programs.ts'
 import { remoteStop } from './remote-stops.ts'
 
 const MAX_OUTPUT = 256 * 1024 * 1024
@@ -43,7 +45,10 @@ export interface GitOptions {
 /** Git's own variables would lead it elsewhere, as when we were started by a hook. */
 const ELSEWHERE = ['GIT_DIR', 'GIT_WORK_TREE', 'GIT_INDEX_FILE', 'GIT_PREFIX', 'GIT_COMMON_DIR']
 
-function gitEnvironment(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
+function gitEnvironment(
+  extra: Record<string, string> = {},
+  settings: readonly Setting[] = [],
+): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = {
     ...process.env,
     GIT_TERMINAL_PROMPT: '0',
@@ -53,6 +58,16 @@ function gitEnvironment(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
     ...extra,
   }
   for (const name of ELSEWHERE) if (!(name in extra)) delete env[name]
+  if (!settings.length) return env
+  // What the environment sets already, such as a login, comes after them and holds.
+  const count = Number(env.GIT_CONFIG_COUNT) || 0
+  const given = Array.from({ length: count }, (_, i) => [
+    env[`GIT_CONFIG_KEY_${i}`]!,
+    env[`GIT_CONFIG_VALUE_${i}`]!,
+  ])
+  for (const [i, [key, value]] of [...settings, ...given].entries())
+    Object.assign(env, { [`GIT_CONFIG_KEY_${i}`]: key, [`GIT_CONFIG_VALUE_${i}`]: value })
+  env.GIT_CONFIG_COUNT = String(settings.length + count)
   return env
 }
 
@@ -241,18 +256,11 @@ function execWithHooks(
 
 const fewAtOnce = createFewAtOnce()
 
-/** Runs git without a shell, a question or a translated word, and gives the bytes that it wrote. */
-export async function runGitBytes(
+async function startGit(
   cwd: string,
   args: readonly string[],
-  {
-    timeoutMs = usualTimeout(args),
-    maxOutput = MAX_OUTPUT,
-    input,
-    env,
-    goodCodes = [],
-    signal,
-  }: GitOptions = {},
+  { timeoutMs = usualTimeout(args), maxOutput = MAX_OUTPUT, input, env, goodCodes = [], signal }: GitOptions,
+  settings?: readonly Setting[],
 ): Promise<Buffer> {
   if (!isKnownToBeThere) await requireGit()
   const command = args[args[0] === '-c' ? 2 : 0] ?? ''
@@ -264,7 +272,7 @@ export async function runGitBytes(
     new Promise<Buffer>((done, reject) => {
       // It goes there itself: to start a program in a folder that doesn't answer, as on a lost network disk, would hold up us.
       const all = ['-C', cwd, ...OWN_SETTINGS, ...args]
-      const options = { env: gitEnvironment(given), isRemote, timeout: timeoutMs, signal: stop }
+      const options = { env: gitEnvironment(given, settings), isRemote, timeout: timeoutMs, signal: stop }
       const ended: Ended = (error, stdout, stderr) => {
         if (!error || goodCodes.includes(error.code as number)) done(stdout)
         else reject(explain(error, `${stderr.toString()}\n${stdout.subarray(0, 20_000).toString()}`, cwd))
@@ -287,6 +295,38 @@ export async function runGitBytes(
       child.stdin?.end(input ?? '')
     })
   return isRemote ? run() : fewAtOnce(run)
+}
+
+const ask: AskGit = async (cwd, args) => (await startGit(cwd, args, {})).toString()
+
+/** The checkout around a folder; fails as git does where there is none. */
+export const askRepository = (cwd: string): Promise<Repository> => locateRepository(cwd, ask)
+/** Programs that git would start for a repository, and doesn't before the person trusts them. */
+export const untrustedPrograms = {
+  list: (repository: Repository) => listUntrustedPrograms(repository, ask),
+  trust: (repository: Repository, read: readonly string[]) => trustPrograms(repository, read, ask),
+}
+
+async function settingsFor(cwd: string, { env, timeoutMs }: GitOptions): Promise<Setting[]> {
+  // A checkout under another name than git knows is found only with the places that were given.
+  const askHere: AskGit = async (folder, args) =>
+    (await startGit(folder, args, { timeoutMs, env: folder === cwd && env?.GIT_DIR ? env : {} })).toString()
+  const repository = await locateRepository(cwd, askHere).catch((error: GitError) => {
+    if (/must be run in a work tree/.test(error.message)) throw error
+    // Elsewhere git has only the person's own settings.
+    return null
+  })
+  if (!repository) return []
+  return await switchOffPrograms(env?.GIT_DIR ? { ...repository, root: cwd } : repository, askHere)
+}
+
+/** Runs git without a shell, a question or a translated word, and gives the bytes that it wrote. */
+export async function runGitBytes(
+  cwd: string,
+  args: readonly string[],
+  options: GitOptions = {},
+): Promise<Buffer> {
+  return await startGit(cwd, args, options, await settingsFor(cwd, options))
 }
 
 export async function runGit(cwd: string, args: readonly string[], options?: GitOptions): Promise<string> {

@@ -86,6 +86,7 @@ test('what is written while changes are being stashed stays', async () => {
   for (const name of ['file', 'busy', 'deep/new']) repo.write(name, 'b\n')
   repo.git('add', 'busy')
   // Git asks this for what it stores of the file: an agent writes just then.
+  await repo.trust()
   repo.git('config', 'filter.agent.clean', 'echo late > late; echo c >> busy; cat')
   const stash = () => gitChanges.createStash({ cwd, message: 'away', includeUntracked: true })
   await expect(stash()).rejects.toThrow('Files are being written here just now')
@@ -117,6 +118,7 @@ test('what is written while a merge is refused stays', async () => {
   repo.write('file', 'mine\n')
   // Git asks this for what it reads of the file: an agent writes just then.
   repo.write('.git/written', '')
+  await repo.trust()
   repo.git('config', 'filter.agent.clean', 'echo late | tee -a busy >> .git/written; cat')
   const refuseMerge = async (path: string, file: string) => {
     const merge = gitChanges.mergeBranch({ cwd, name: 'other', noFf: false })
@@ -153,6 +155,7 @@ test('a stash stays where it is all that is left of a file, and waits for who lo
   const [first] = await stash()
   expect([first?.message, read('file'), status()]).toEqual(['away', 'a\n', ['']])
 
+  await repo.trust()
   repo.git('config', 'filter.agent.smudge', 'false')
   repo.git('config', 'filter.agent.required', 'true')
   change()

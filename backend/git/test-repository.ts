@@ -3,6 +3,10 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { aroundEach } from 'vitest'
+import { inOneCommand } from './locate-repository.ts'
+import { trustOwnRepository } from './own-programs.ts'
+import { requireRepository } from './repository.ts'
 
 const CONFIG = `[core]
 	repositoryformatversion = 0
@@ -13,6 +17,9 @@ const CONFIG = `[core]
 	name = Test
 	email = test@example.com
 `
+
+// Each test counts as one command, which asks git only once where a folder's repository lies.
+aroundEach(run => inOneCommand(run))
 
 /** A repository of a test, in a folder that goes with it. */
 export class TestRepository {
@@ -41,6 +48,11 @@ export class TestRepository {
     this.git('add', '--all')
     this.git('commit', '-q', '--allow-empty', '-m', message)
     return this.git('rev-parse', 'HEAD').trim()
+  }
+  /** Programs that the test names in the configuration are the person's own. */
+  async trust(): Promise<void> {
+    process.env.ORVO_DATA = this.folder
+    await trustOwnRepository(await requireRepository(this.cwd))
   }
   /** Git may still tidy up in the background. */
   async remove(): Promise<void> {

@@ -148,6 +148,12 @@ test('a checkout follows its pull request, and one with work of its own is asked
   expect(await repo.git.shaOf('refs/heads/feature')).toBe(pushedSha)
 })
 
+/** What the tests write into the configuration is the person's own. */
+async function trustPrograms(): Promise<void> {
+  const { summary } = (await backend.invoke('get_git_repo_snapshot', { cwd, limit: 1 }))!
+  await backend.invoke('trust_git_programs', { cwd, programs: summary.untrustedPrograms! })
+}
+
 test('while the remote thinks, the person can stop the checkout, or go on with another branch', async () => {
   const { root } = seeded.sample
   const checkOut = () =>
@@ -160,6 +166,7 @@ test('while the remote thinks, the person can stop the checkout, or go on with a
   const [asked, answer] = [join(root, 'asked'), join(root, 'answer')]
   const remote = `echo >> ${asked}; until test -e ${answer}; do sleep 0.1; done; git-upload-pack ${root}/acme/app.git;:`
   git(cwd, 'config', 'core.sshCommand', remote)
+  await trustPrograms()
   const url = git(cwd, 'remote', 'get-url', 'origin')
   git(cwd, 'remote', 'set-url', 'origin', 'git@github.com:acme/app.git')
   onTestFinished(() => {
@@ -315,6 +322,7 @@ test('an agent groups the changes by what they mean, and the groups go on after 
 test('plain git asks the forge with the account where the person has no login, and tells no helper of theirs', async () => {
   const told = join(seeded.sample.root, 'told')
   git(cwd, 'config', 'credential.helper', `!f() { echo "$1" >> "${told}"; cat >> "${told}"; }; f`)
+  await trustPrograms()
   git(cwd, 'switch', '--quiet', '--create', 'plain', 'main')
   git(cwd, 'commit', '--quiet', '--allow-empty', '--message', 'Plain')
   await backend.invoke('push_git_repository', { cwd, limit: 1 })

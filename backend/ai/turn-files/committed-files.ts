@@ -1,4 +1,5 @@
 import { relative, sep } from 'node:path'
+import { inOneCommand } from '../../git/locate-repository.ts'
 import { findRepository } from '../../git/repository.ts'
 import { runGit, runGitBytes } from '../../git/run-git.ts'
 import { readGitStatus } from '../../git/worktrees/worktree-changes.ts'
@@ -21,7 +22,10 @@ export class CommittedFiles {
   }
 
   /** What a file held; null when there was none, nothing when git can't tell. */
-  async read(path: string): Promise<Buffer | null | undefined> {
+  read(path: string): Promise<Buffer | null | undefined> {
+    return inOneCommand(() => this.readKnown(path))
+  }
+  private async readKnown(path: string): Promise<Buffer | null | undefined> {
     // What comes to be known later may be the agent's work already.
     const { known } = this
     const repository = known && (await findRepository(this.folder))

@@ -12,7 +12,7 @@ import { LIST_FILES, parseDiffFiles } from '../reads/diff-files.ts'
 import { readWaiting } from '../operation.ts'
 import { type Status, type StatusEntry, parseStatus } from '../reads/parse-status.ts'
 import { type Repository, findRepository } from '../repository.ts'
-import { runGit } from '../run-git.ts'
+import { runGit, untrustedPrograms } from '../run-git.ts'
 
 /** Lines of new files are counted in this many files, and no further in each: a folder full of data must not hold us up. */
 const MAX_COUNTED_FILES = 2000
@@ -44,6 +44,7 @@ export async function summarize(repository: Repository, status: Status): Promise
   const operation = await readWaiting(repository.gitDir, conflicted)
   // It may have stopped at them only since the status was read.
   if (operation && !conflicted.length) operation.conflictedPaths = await listConflicted(repository.root)
+  const untrusted = await untrustedPrograms.list(repository)
   return {
     branch,
     detached: branch === null,
@@ -56,6 +57,7 @@ export async function summarize(repository: Repository, status: Status): Promise
     unstagedCount: entries.filter(entry => entry.unstagedKind).length,
     operation,
     rootPath: repository.root,
+    ...(untrusted.length > 0 && { untrustedPrograms: untrusted }),
   }
 }
 

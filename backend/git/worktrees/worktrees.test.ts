@@ -3,8 +3,9 @@ import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync }
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, aroundEach, beforeEach, expect, test } from 'vitest'
 import { checkoutReference } from '../branches.ts'
+import { inOneCommand } from '../locate-repository.ts'
 import { readStatus } from './worktree-changes.ts'
 import { removeWorktree } from './remove-worktree.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
@@ -22,6 +23,8 @@ beforeEach(() => {
 })
 // Git may still tidy up in the background.
 afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }))
+// Each test counts as one command, which asks git only once where a folder's repository lies.
+aroundEach(run => inOneCommand(run))
 
 test('reads awkward paths, detached and pruned worktrees', () => {
   const output =

@@ -28,3 +28,8 @@ export function createGitInit(reads: Pick<RepositoryReads, 'refreshGitStatusAfte
     },
   }
 }
+
+/** Has Git run the programs that a repository's settings name; those that were shown, and no others. */
+export async function trustGitPrograms(cwd: string, programs: readonly string[]): Promise<void> {
+  await invokeBackend('trust_git_programs', { cwd, programs: [...programs] })
+}

@@ -1,0 +1,186 @@
+import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { access, mkdir, stat, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { dataFolder } from '../data-folder.ts'
+import { readPlainFile } from '../read-plain-file.ts'
+import { type AskGit, locateRepository, type Repository } from './locate-repository.ts'
+
+/** A key with its value, as git's configuration has it. */
+export type Setting = readonly [key: string, value: string]
+
+/** Stands for the folder of hooks that a repository has without further settings. */
+const OWN_HOOKS = '<hooks>'
+/** Git's own merge of texts, for which it knows no name. */
+const TEXT_MERGE = 'git merge-file -q --marker-size=%L %A %O %B'
+const YES_OR_NO = /^(true|false|yes|no|on|off|\d*)$/i
+const LFS = /^git-lfs (clean|smudge|filter-process)( --skip)?( -- %f)?$/
+/** The plain name of a helper, which git looks for among the installed programs. */
+const INSTALLED = /^[\w-]*$/
+
+/**
+ * Settings by which git starts a program, each with what switches it off. `$&` is the setting's own name. Values of the last form start
+ * no program that came with the repository.
+ */
+const PROGRAMS: readonly [setting: RegExp, off: Record<string, string>, harmless?: RegExp][] = [
+  [/^core\.fsmonitor$/, { '$&': 'false' }, YES_OR_NO],
+  [/^core\.hookspath$/, { '$&': OWN_HOOKS }, /^\.git\/hooks\/?$/],
+  [/^hook\..*\.command$/, { '$&': 'true' }],
+  [/^core\.sshcommand$/, { '$&': 'ssh' }],
+  [/^core\.askpass$/, { '$&': '' }],
+  [/^core\.pager$/, { '$&': 'cat' }],
+  [/^(core|sequence)\.editor$/, { '$&': 'true' }],
+  [/^core\.alternaterefscommand$/, { '$&': 'true' }],
+  [/^gc\.recentobjectshook$/, { 'maintenance.auto': 'false' }],
+  [/^(filter\..*)\.(clean|smudge|process)$/, { '$&': '', '$1.required': 'false' }, LFS],
+  [/^lfs\.(extension\..*\.(clean|smudge)|customtransfer\..*\.path)$/, { '$&': 'false' }],
+  [/^diff\.(.*\.command|external)$/, { '$&': 'true' }],
+  [/^diff\..*\.textconv$/, { '$&': 'cat' }],
+  [/^merge\..*\.driver$/, { '$&': TEXT_MERGE }],
+  [/^credential\.(.*\.)?helper$/, { 'credential.helper': '' }, INSTALLED],
+  [/^gpg\.(.*\.)?(program|defaultkeycommand)$/, { '$&': 'false' }],
+  // Of these git takes the first value, which no later one replaces. So the remote, or its way, is closed.
+  [/^core\.gitproxy$/, { 'protocol.git.allow': 'never' }],
+  [/^(remote\..*)\.(uploadpack|receivepack|vcs)$/, { '$1.vcs': 'settings-not-trusted' }],
+  [/^protocol\.(ext\.)?allow$/, { 'protocol.ext.allow': 'never' }, /^never$/],
+]
+
+interface OwnPrograms {
+  commonDir: string
+  /** The settings of the repository itself that start programs. */
+  named: Setting[]
+  /** What has git leave them out. */
+  off: Setting[]
+  /** Repositories within the checkout, in which git runs as well. */
+  inner: Repository[]
+}
+
+function findPrograms(listed: string, { commonDir }: Repository): Pick<OwnPrograms, 'named' | 'off'> {
+  const fields = listed.split('\0')
+  const settings = Array.from({ length: Math.floor(fields.length / 2) }, (_, at) => {
+    const [scope, setting] = fields.slice(2 * at) as [string, string]
+    const [key = '', ...value] = setting.split('\n')
+    return { isOwn: scope === 'local' || scope === 'worktree', key, value: value.join('\n') }
+  })
+  const named: Setting[] = []
+  const off: Setting[] = []
+  for (const [setting, without, harmless] of PROGRAMS) {
+    const found = settings.filter(({ key }) => setting.test(key))
+    const own = found.filter(({ isOwn, value }) => isOwn && !harmless?.test(value))
+    if (!own.length) continue
+    for (const { key, value } of own) {
+      named.push([key, value])
+      for (const [name, instead] of Object.entries(without))
+        off.push([key.replace(setting, name), instead.replace(OWN_HOOKS, () => join(commonDir, 'hooks'))])
+    }
+    // The person's own programs go on.
+    for (const { isOwn, key, value } of found) if (!isOwn) off.push([key, value])
+  }
+  return { named, off }
+}
+
+/** How git's index marks a file that is another repository, and an index that refers to a second one. */
+const [REPOSITORY, SECOND_INDEX] = [Buffer.from([0, 0, 0xe0, 0]), Buffer.from('link\0')]
+
+async function findInner({ root, gitDir }: Repository, ask: AskGit): Promise<Repository[]> {
+  const index = await readPlainFile(join(gitDir, 'index'), Infinity).catch(() => null)
+  if (!index?.includes(REPOSITORY) && !index?.includes(SECOND_INDEX)) return []
+  const listed = await ask(root, ['-c', 'core.fsmonitor=false', 'ls-files', '--stage', '-z'])
+  const paths = listed.split('\0').flatMap(entry => /^160000 [^\t]*\t(.*)$/s.exec(entry)?.[1] ?? [])
+  const folders = [...new Set(paths)].map(path => join(root, path))
+  const found = folders.filter(folder => existsSync(join(folder, '.git')))
+  const inner = await Promise.all(found.map(folder => locateRepository(folder, ask).catch(() => null)))
+  return inner.filter(repository => repository !== null)
+}
+
+/** What was read of a repository, with the state of the files that it was read from. */
+const known = new Map<string, { state: string; found: Promise<unknown> }>()
+function readOnce<T>(name: string, state: string, read: () => Promise<T>): Promise<T> {
+  const before = known.get(name)
+  if (before?.state === state) return before.found as Promise<T>
+  const found = read()
+  known.set(name, { state, found })
+  found.catch(() => known.delete(name))
+  return found
+}
+
+async function readPrograms(repository: Repository, ask: AskGit): Promise<OwnPrograms> {
+  const { root, gitDir, commonDir } = repository
+  const configs = [join(commonDir, 'config'), join(gitDir, 'config.worktree')]
+  const index = join(gitDir, 'index')
+  const [texts, stats] = await Promise.all([
+    Promise.all(configs.map(file => readPlainFile(file, Infinity).catch(() => null))),
+    stat(index).catch(() => null),
+  ])
+  const config = texts.join('\0')
+  const list = async () =>
+    findPrograms(await ask(root, ['config', '--list', '--show-scope', '-z']), repository)
+  const [programs, inner] = await Promise.all([
+    // Files that the configuration includes may change without it.
+    /\[include/i.test(config) ? list() : readOnce(gitDir, config, list),
+    stats
+      ? readOnce(index, [stats.size, stats.mtimeMs, stats.ctimeMs].join(), () => findInner(repository, ask))
+      : [],
+  ])
+  return { commonDir, ...programs, inner }
+}
+
+/** The file that stands for the person's trust in a repository; without settings in any that it may ever have. */
+const trustFile = (commonDir: string, settings: readonly Setting[] = []): string => {
+  const name = createHash('sha256')
+    .update(JSON.stringify([commonDir, settings]))
+    .digest('hex')
+  return join(dataFolder(), 'trusted-repositories', name)
+}
+const exists = (path: string) =>
+  access(path).then(
+    () => true,
+    () => false,
+  )
+async function trust(commonDir: string, settings?: readonly Setting[]): Promise<void> {
+  const file = trustFile(commonDir, settings)
+  await mkdir(join(file, '..'), { recursive: true, mode: 0o700 })
+  await writeFile(file, commonDir)
+}
+/** For a repository that we make ourselves: what its configuration names comes from the person's own tools. */
+export const trustOwnRepository = ({ commonDir }: Repository): Promise<void> =>
+  // On a full disk the repository is there all the same, and the person is asked.
+  trust(commonDir).catch(() => {})
+
+async function findUntrusted(
+  repository: Repository,
+  ask: AskGit,
+  seen = new Set<string>(),
+): Promise<OwnPrograms[]> {
+  if (seen.has(repository.gitDir)) return []
+  seen.add(repository.gitDir)
+  const own = await readPrograms(repository, ask)
+  const { commonDir, named, inner } = own
+  const files = named.length ? [trustFile(commonDir), trustFile(commonDir, named)] : []
+  const isTrusted = !files.length || (await Promise.all(files.map(exists))).includes(true)
+  const within = await Promise.all(inner.map(one => findUntrusted(one, ask, seen)))
+  return [...(isTrusted ? [] : [own]), ...within.flat()]
+}
+
+/** What has git start none of the programs that a repository names and the person hasn't agreed to. */
+export async function switchOffPrograms(repository: Repository, ask: AskGit): Promise<Setting[]> {
+  return (await findUntrusted(repository, ask)).flatMap(({ off }) => off)
+}
+
+const describe = ({ named }: OwnPrograms) => named.map(([key, value]) => `${key} = ${value}`)
+
+/** The settings that are switched off, for the person to read. */
+export async function listUntrustedPrograms(repository: Repository, ask: AskGit): Promise<string[]> {
+  return (await findUntrusted(repository, ask)).flatMap(describe)
+}
+
+/** Trusts the settings that the person has read, and no others that were written since. */
+export async function trustPrograms(
+  repository: Repository,
+  read: readonly string[],
+  ask: AskGit,
+): Promise<void> {
+  for (const untrusted of await findUntrusted(repository, ask))
+    if (describe(untrusted).every(line => read.includes(line)))
+      await trust(untrusted.commonDir, untrusted.named)
+}
