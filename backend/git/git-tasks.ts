@@ -13,7 +13,7 @@ import { holdCaptured } from './commit-split/held-states.ts'
 import { captureChanges, readSplitChanges, readSplitPatch } from './commit-split/split-changes.ts'
 import { cloneRepository } from './clone-repository.ts'
 import { readCommitGraph } from './reads/commit-graph.ts'
-import { readCommitDiff, readCommitStats, readRefDiff } from './reads/diffs.ts'
+import { readCommitDiff, readCommitStats, readPatch, readRefDiff } from './reads/diffs.ts'
 import { copyUntracked, listUntracked } from './worktrees/copy-untracked.ts'
 import { readFileHistory } from './reads/file-history.ts'
 import { readCommitFile, readRefFile, readWorktreeFile } from './reads/file-texts.ts'
@@ -141,6 +141,7 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     readCommitStats,
     readFileHistory,
     readHead,
+    readPatch,
     readRefDiff,
     readRefFile,
     catchUpIndex,

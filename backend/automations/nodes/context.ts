@@ -2,6 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { contextNodes as known } from '@shared/automations/nodes/context.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
+import { gitClient } from '../../git/git-client.ts'
 import { resolveInside } from '../../agents/resolve-inside.ts'
 import { openPlainFile } from '../../read-plain-file.ts'
 import { writePlainFile } from '../../write-plain-file.ts'
@@ -15,23 +16,19 @@ import {
   projectOf,
   type StepsOf,
 } from '../run-context.ts'
-import { fixed, requireSuccess, runCommand } from './run-command.ts'
+import { runCommand } from './run-command.ts'
 import { readLog, scriptBinding } from './terminal-sessions.ts'
 
 type Steps = StepsOf<typeof known>
 
-const DIFFS: Readonly<Record<string, string>> = {
-  all: 'git diff --no-ext-diff HEAD',
-  staged: 'git diff --no-ext-diff --cached',
-  unstaged: 'git diff --no-ext-diff',
-}
+const SIDES: Readonly<Record<string, string[]>> = { all: ['HEAD'], staged: ['--cached'], unstaged: [] }
 
 const readShellOutput: Steps['readShellOutputAction'] = async context =>
   keep(context, await runCommand(context, filledCommand(context), numberField(context, 'timeoutMs')))
 const readGitDiff: Steps['readGitDiffAction'] = async context => {
-  const result = await runCommand(context, fixed(DIFFS[fieldText(context, 'mode')] ?? DIFFS.all!))
-  requireSuccess(result)
-  return keep(context, result.stdout)
+  const sides = SIDES[fieldText(context, 'mode')] ?? SIDES.all!
+  // A shell's git would run what the repository's settings name.
+  return keep(context, await gitClient.run('readPatch', { cwd: projectOf(context).path, sides }))
 }
 
 const readScriptOutput: Steps['readScriptOutputAction'] = async context => {

@@ -12,7 +12,6 @@ export function runCommand(
   const env = { ...environment, ...values }
   return runShell({ command, cwd: projectOf(context).path, env, timeoutMs, signal, onStart: onKill })
 }
-export const fixed = (command: string): FilledCommand => ({ command, env: {} })
 export function requireSuccess({ exitCode, stderr }: ShellResult): void {
   if (exitCode !== 0) throw new Error(stderr.trim() || describeExit('The command', exitCode))
 }

@@ -12,7 +12,7 @@ import {
   projectOf,
   type StepsOf,
 } from '../run-context.ts'
-import { fixed, requireSuccess, runCommand } from './run-command.ts'
+import { requireSuccess, runCommand } from './run-command.ts'
 import { waitForSession } from './terminal-sessions.ts'
 
 type Steps = StepsOf<typeof known>
@@ -88,7 +88,7 @@ const gitOperation: Steps['gitOperationAction'] = async context => {
       await invoke('fetch_git_repository', { cwd, limit: 1 })
       break
     case 'stageAll':
-      requireSuccess(await runCommand(context, fixed('git add --all')))
+      await invoke('stage_all_git_changes', { cwd })
       break
     default: {
       const message = filledText(context, 'message')

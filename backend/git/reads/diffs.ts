@@ -78,3 +78,7 @@ async function compareCommits(
   ])
   return { files: files ?? (await compare()), baseSha, headSha, mergeBaseSha: common.trim() || null }
 }
+
+/** What changed between two sides, as git writes it for people. */
+export const readPatch = ({ cwd, sides }: { cwd: string; sides: readonly string[] }): Promise<string> =>
+  runGit(cwd, ['diff', '--no-ext-diff', ...sides, '--'])
