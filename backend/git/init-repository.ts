@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { inOneCommand } from './locate-repository.ts'
 import { trustOwnRepository } from './own-programs.ts'
 import { requireRepository } from './repository.ts'
 import { runGit } from './run-git.ts'
@@ -9,6 +10,7 @@ export async function initRepository({ cwd }: { cwd: string }): Promise<null> {
   // Git takes over the configuration that an unpacked folder brings.
   const isNew = !existsSync(join(cwd, '.git'))
   await runGit(cwd, ['init', '--quiet'])
-  if (isNew) await trustOwnRepository(await requireRepository(cwd))
+  // Until now the folder may have been part of a repository above it.
+  if (isNew) await trustOwnRepository(await inOneCommand(() => requireRepository(cwd)))
   return null
 }

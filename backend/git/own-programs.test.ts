@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createStash } from './stashes.ts'
 import { readBlame } from './reads/blame.ts'
+import { inOneCommand } from './locate-repository.ts'
 import { requireRepository } from './repository.ts'
 import { initRepository } from './init-repository.ts'
 import { fetchRepository } from './remotes.ts'
@@ -154,5 +155,7 @@ test('only programs that may have come with the repository need trust', async ()
   mkdirSync(own)
   await initRepository({ cwd: own })
   repo.git('-C', own, 'config', 'core.hooksPath', '.husky/_')
-  expect(await untrustedPrograms.list(await requireRepository(own))).toEqual([])
+  const made = await inOneCommand(() => requireRepository(own))
+  expect(await untrustedPrograms.list(made)).toEqual([])
+  expect(await untrustedPrograms.list(repository)).toEqual(['credential.helper = !theirs'])
 })
