@@ -138,6 +138,13 @@ test.each<Row>([
     false,
   ],
   [
+    'uploads no file of the computer by its name',
+    'upload_forge_attachment',
+    { path: '.env' },
+    ['allowGitMutations'],
+    false,
+  ],
+  [
     'clones from elsewhere',
     'clone_git_repository',
     { url: 'git@forge.test:a/b.git' },

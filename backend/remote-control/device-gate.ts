@@ -75,6 +75,11 @@ export class DeviceGate {
         if (!ELSEWHERE.test(url.trim())) throw new Error('Only the computer itself can clone from a folder.')
         return ['allowGitMutations', 'allowProjectManagement']
       },
+      upload_forge_attachment({ path }) {
+        // The forge may be a stranger's: no secret of a project goes there by its name.
+        if (path) throw new Error('Only the computer itself can attach a file by its path.')
+        return ['allowGitMutations']
+      },
       add_project: ({ path }) => browsing([path], ['allowProjectManagement']),
       discover_project_candidates: ({ roots = [] }) => browsing(roots, []),
     }

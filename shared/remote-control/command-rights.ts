@@ -421,7 +421,7 @@ export const COMMAND_RIGHTS = {
   get_git_pull_request_sync_status: 'read',
   sync_git_pull_request_checkout: 'allowGitMutations',
   force_push_git_pull_request_checkout: 'allowGitMutations',
-  upload_forge_attachment: 'allowGitMutations',
+  upload_forge_attachment: 'payload',
   fetch_forge_attachment: 'read',
   get_pull_request_chat: 'allowAiSessions',
   link_ai_thread_to_pull_request_chat: 'allowAiSessions',
