@@ -144,8 +144,8 @@ export function createAiService(backend: Backend): Service & {
         clientCalls,
         // By the rules of one of the person's own agents they were asked just now.
         (threadId, tool) => settings().aiBrowserTools === true || ownToolRules(threadId)(tool) === 'ask',
-        async (threadId, title, input) =>
-          (await threads.get(threadId).agent.session?.askPerson(title, input, 'browser')) === true,
+        async (threadId, title, input, kind) =>
+          (await threads.get(threadId).agent.session?.askPerson(title, input, kind)) === true,
         threadId => threads.get(threadId).record.view.cwd,
       ),
     ],

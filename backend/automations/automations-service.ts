@@ -94,9 +94,9 @@ export function createAutomationsService(
   const chains = new LongChains(
     start => line.add(start),
     ({ automation, trigger }, { depth, id, startedBy }) => {
-      const reason = `${depth} automations have started each other, the first was “${startedBy}”.`
+      const reason = `Automations have started each other ${depth} times in a row, beginning with “${startedBy}”.`
       runs.refuse(automation.id, trigger.id, reason)
-      tell(automation, 'waits for your word', `${reason} Let them go on?`, id)
+      tell(automation, 'waits for you', `${reason} Let them go on?`, id)
     },
   )
   const toldAt = new Map<string, number>()
@@ -197,7 +197,7 @@ export function createAutomationsService(
     onChange: listener => void listeners.push(listener),
     async run({ automation, chain, executionId, folder, setProgress, task, taskId, trigger, work }) {
       if (isTooLong(chain))
-        throw new Error(`${chain!.depth} automations have started each other. Retry to let them go on.`)
+        throw new Error(`Automations have started each other ${chain!.depth} times in a row. Retry to go on.`)
       let result: TaskStepResult | undefined
       const taskStep = { setProgress, complete: (end: TaskStepResult) => void (result ??= end) }
       const inFolder = projects().map(project =>

@@ -34,14 +34,19 @@ function findForeignFile(folder: string, address: unknown): string | null {
 export function createBrowserTools(
   calls: ClientToolCalls,
   isAllowed: (threadId: string, tool: string) => boolean,
-  ask: (threadId: string, title: string, input: unknown) => Promise<boolean>,
+  ask: (threadId: string, title: string, input: unknown, kind: 'browser' | 'read') => Promise<boolean>,
   folderOf: (threadId: string) => string,
 ): AgentTool[] {
   const asked = new Map<string, Promise<boolean>>()
-  async function consent(threadId: string, title: string, input: unknown): Promise<void> {
+  async function consent(
+    threadId: string,
+    title: string,
+    input: unknown,
+    kind: 'browser' | 'read',
+  ): Promise<void> {
     const key = `${threadId} ${title}`
     // Several calls at once are one question.
-    const answer = asked.get(key) ?? ask(threadId, title, input)
+    const answer = asked.get(key) ?? ask(threadId, title, input, kind)
     asked.set(key, answer)
     if (await answer.catch(() => false)) return
     // The next turn may ask again.
@@ -50,13 +55,13 @@ export function createBrowserTools(
   }
   async function consentToFile(threadId: string, address: unknown): Promise<void> {
     const path = findForeignFile(folderOf(threadId), address)
-    if (path) await consent(threadId, `Read ${path} in the browser`, { path })
+    if (path) await consent(threadId, `Read ${path} in the browser`, { path }, 'read')
   }
   return createPageTools(BROWSER_TOOLS, calls).map(tool => ({
     ...tool,
     async run(threadId, input, signal) {
       if (!isAllowed(threadId, tool.name))
-        await consent(threadId, 'Use the browser panes', { tool: tool.name, ...input })
+        await consent(threadId, 'Use the browser panes', { tool: tool.name, ...input }, 'browser')
       await consentToFile(threadId, input.url)
       const answer = await tool.run(threadId, input, signal)
       const { url } = (answer instanceof ToolAnswer ? answer.output : answer) as { url?: unknown }
