@@ -132,6 +132,13 @@ export const uiTheme = {
       // The kit's own is too pale to be found.
       { color: 'neutral', class: 'focus-visible:outline-2 outline-inverted/70' },
       { variant: 'solid', class: 'focus-visible:outline-2 focus-visible:outline-offset-2 outline-inverted' },
+      // Grey: a paler main colour would still draw the eye to a button that can't be pressed. A loading one keeps its colour.
+      {
+        variant: 'solid',
+        loading: false,
+        class:
+          'disabled:bg-accented aria-disabled:bg-accented disabled:text-muted aria-disabled:text-muted disabled:opacity-70 aria-disabled:opacity-70',
+      },
       // Less can't be hit with a hand that shakes.
       { square: true, class: 'min-h-6' },
       ...ON_TINT,
