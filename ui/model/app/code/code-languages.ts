@@ -1,4 +1,4 @@
-/** The highlighter's language of each file extension. */
+/** The highlighter's language of each file extension, and of the names by which Markdown calls it. */
 const LANGUAGES: Record<string, string> = {
   ts: 'ts',
   tsx: 'tsx',
@@ -27,6 +27,18 @@ const LANGUAGES: Record<string, string> = {
   graphql: 'graphql',
   gql: 'graphql',
   dockerfile: 'docker',
+  typescript: 'ts',
+  javascript: 'js',
+  python: 'python',
+  rust: 'rust',
+  shell: 'bash',
+  zsh: 'bash',
+}
+
+/** Null for plain text. */
+export function languageForName(name: string): string | null {
+  const key = name.toLowerCase()
+  return Object.hasOwn(LANGUAGES, key) ? LANGUAGES[key]! : null
 }
 
 /** The language in which a file is highlighted, by its name; null for plain text. */
@@ -34,6 +46,5 @@ export function languageForPath(path: string): string | null {
   const name = path.slice(path.lastIndexOf('/') + 1).toLowerCase()
   if (name === 'dockerfile') return 'docker'
   const dot = name.lastIndexOf('.')
-  const extension = name.slice(dot + 1)
-  return dot >= 0 && Object.hasOwn(LANGUAGES, extension) ? LANGUAGES[extension]! : null
+  return dot < 0 ? null : languageForName(name.slice(dot + 1))
 }

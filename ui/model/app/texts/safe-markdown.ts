@@ -1,5 +1,5 @@
 import DOMPurify from 'dompurify'
-import { Marked, type MarkedExtension, type TokenizerAndRendererExtension, Tokenizer } from 'marked'
+import { Marked, type MarkedExtension, Renderer, type TokenizerAndRendererExtension, Tokenizer } from 'marked'
 import { parseAppLink } from '@shared/app-links.ts'
 import { emojiForShortCode, SHORT_CODE } from '../emoji/emoji-short-codes.ts'
 
@@ -57,6 +57,12 @@ const options: MarkedExtension = {
     },
     del(...source) {
       return readWithin(() => usual.del.apply(this, source))
+    },
+  },
+  renderer: {
+    /** Classes don't pass the sanitiser, so the language of a code block stands in an attribute that does. */
+    code(token) {
+      return Renderer.prototype.code.call(this, token).replace(' class="language-', ' type="')
     },
   },
 }
@@ -151,8 +157,12 @@ export function rewriteSanitizedMarkdown(
   for (const image of root.querySelectorAll('img'))
     if (!checkAddress(image, 'src', base, resolveLink)) image.remove()
   for (const input of root.querySelectorAll('input')) {
-    if (input.type === 'checkbox') input.setAttribute('disabled', '')
-    else input.remove()
+    if (input.type !== 'checkbox') {
+      input.remove()
+      continue
+    }
+    input.setAttribute('disabled', '')
+    input.setAttribute('aria-label', input.hasAttribute('checked') ? 'Done' : 'Not done')
   }
   for (const anchor of root.querySelectorAll('a')) {
     if (keepLink?.(anchor)) continue

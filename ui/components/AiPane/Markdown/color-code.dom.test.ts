@@ -1,0 +1,22 @@
+import { expect, test, vi } from 'vitest'
+import { createApp, h, ref, withDirectives } from 'vue'
+import { renderSafeMarkdown } from '@/model/app/texts/safe-markdown.ts'
+import { vColorCode } from './color-code.ts'
+
+const block = (language: string, code: string) => `\`\`\`${language}\n${code}\n\`\`\`\n\n`
+
+test('code gets its colours once it is written to its end, and still says the same', async () => {
+  const isGrowing = ref(true)
+  const text = `Look:\n\n${block('typescript', "const a = '<b>'")}${block('', 'const b')}${block('js', 'const c')}`
+  const html = renderSafeMarkdown(text, undefined, undefined, 'escape')
+  const root = document.createElement('div')
+  createApp(() => withDirectives(h('div', { innerHTML: html }), [[vColorCode, isGrowing.value]])).mount(root)
+  const before = root.textContent
+  const keywords = () =>
+    [...root.querySelectorAll('code')].map(code => code.querySelector('.code-keyword')?.textContent)
+  await vi.waitFor(() => expect(keywords()).toEqual(['const', undefined, undefined]), 4000)
+  isGrowing.value = false
+  await vi.waitFor(() => expect(keywords()).toEqual(['const', undefined, 'const']), 4000)
+  expect(root.textContent).toBe(before)
+  expect(before).toContain("const a = '<b>'")
+})
