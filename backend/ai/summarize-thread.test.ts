@@ -43,13 +43,13 @@ test('an answer is told by where it begins and ends, and by its last tools', () 
   const text = (part: string) => ({ kind: 'text', segment: { text: part } })
   const tool = (name: string) => ({ kind: 'tool', call: { name } })
   const items = [
-    text('First. '),
+    text('First.'),
     ...Array.from({ length: 12 }, (_, i) => tool(`t${i}`)),
     text('x'.repeat(900)),
-    text(' Last.'),
+    text('Last.'),
   ]
   const told = summarizeThread(view({ turns: [{ id: '1', role: 'assistant', items }] }), details)
-  expect(told.snippet).toBe(`First. ${'x'.repeat(193)}`)
-  expect(told.headline).toBe(`${'x'.repeat(594)} Last.`)
+  expect(told.snippet).toBe(`First.\n\n${'x'.repeat(192)}`)
+  expect(told.headline).toBe(`${'x'.repeat(593)}\n\nLast.`)
   expect(told.tools.map(({ name }) => name)).toEqual(['t4', 't5', 't6', 't7', 't8', 't9', 't10', 't11'])
 })

@@ -30,12 +30,15 @@ const BACKGROUND_TASKS = 3
 const OUTPUT = 80
 const GRID = 60
 
+/** Texts of one answer between which an agent used tools are paragraphs of their own. */
+const BETWEEN_TEXTS = '\n\n'
+
 /** An answer may be long, and is summarized again several times a second while it is written. */
 function firstText({ items }: AiTurn, length: number): string {
   let text = ''
   for (const item of items) {
     if (text.length >= length) break
-    if (item.kind === 'text') text += item.segment.text.slice(0, length)
+    if (item.kind === 'text') text += (text && BETWEEN_TEXTS) + item.segment.text.slice(0, length)
   }
   return text.slice(0, length)
 }
@@ -43,7 +46,7 @@ function lastText({ items }: AiTurn, length: number): string {
   let text = ''
   for (let at = items.length - 1; at >= 0 && text.length < length; at--) {
     const item = items[at]!
-    if (item.kind === 'text') text = item.segment.text.slice(-length) + text
+    if (item.kind === 'text') text = item.segment.text.slice(-length) + (text && BETWEEN_TEXTS) + text
   }
   return text.slice(-length)
 }
