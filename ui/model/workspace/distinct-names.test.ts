@@ -49,3 +49,13 @@ test('who has a number keeps it, and a new one takes the first that is free', ()
   expect([...after.values()]).toEqual(['Shop', 'Shop 3'])
   expect(distinctNames(['a', 'c', 'd'].map(shop), after).get('d')).toBe('Shop 2')
 })
+
+test('terminals are counted among terminals', () => {
+  const things = ['git', 'terminal', 'terminal'].map((kind, key) => ({
+    key: `${key}`,
+    kind,
+    name: 'Shop',
+    details: [],
+  }))
+  expect([...distinctNames(things).values()]).toEqual(['Shop', 'Shop', 'Shop 2'])
+})

@@ -2,6 +2,8 @@ export interface NamedThing {
   /** Things with the same key are one. */
   key: string
   name: string
+  /** Names are counted for each kind: the first terminal isn't "shop 2" since a pane of changes is called "shop". */
+  kind?: string
   /** What may tell it from others of the same name, such as its package; what people know best stands first. */
   details: readonly string[]
 }
@@ -44,6 +46,6 @@ export function distinctNames(
     }
   }
   const unique = [...new Map(things.map(thing => [thing.key, thing])).values()]
-  for (const [, group] of groupBy(unique, ({ name }) => name)) settle(group, 0)
+  for (const [, group] of groupBy(unique, ({ kind, name }) => `${kind}\n${name}`)) settle(group, 0)
   return names
 }

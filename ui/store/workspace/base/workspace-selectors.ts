@@ -3,7 +3,7 @@ import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
 import { listLayoutPanes, listVisibleLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
-import { getBindingScriptId } from '@shared/workspace/pane-bindings.ts'
+import { getBindingScriptId, isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { LOST_WORK } from '@shared/terminals/terminal-status.ts'
 import { getBindingRuntimeKey, shellLocationOf } from '@shared/workspace/runtime-keys.ts'
 import { computed, type ComputedRef, watch } from 'vue'
@@ -177,7 +177,9 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     // What runs goes on under its name on a branch that doesn't have its script.
     if (pane.binding?.kind === 'script' && !getScriptById(pane.binding.scriptId)) return []
     const name = paneBindingTitle(state, pane.binding, getScriptById)
-    return { key, name, details: listBindingDetails(state, pane.binding, getScriptById) }
+    const details = listBindingDetails(state, pane.binding, getScriptById)
+    const kind = isTerminalBinding(pane.binding) ? 'terminal' : pane.binding?.kind
+    return { key, name, kind, details }
   })
   /** On a phone, those of the computer: who looks for “shop 2” means the same one there. */
   const shellsOfComputer = computed(() =>
