@@ -1,4 +1,5 @@
 import { onScopeDispose, onUpdated, ref, watchPostEffect, type Ref, readonly } from 'vue'
+import { overviewMap } from '@/store/workspace/tabs/overview-map.ts'
 
 export interface ToastAnchor {
   center: number
@@ -43,6 +44,8 @@ function apply(anchor: ToastAnchor | null): void {
 
 /** Lets the toaster stand over `element` while `when` holds. */
 export function useToastExplorerAnchor(element: Ref<HTMLElement | null>, when: () => boolean): void {
+  // Below the overview map the page is drawn small, and so would be what is measured.
+  const isPlace = () => when() && !overviewMap.open
   const self = Symbol('toast anchor')
   function release(): void {
     if (owner !== self) return
@@ -50,7 +53,7 @@ export function useToastExplorerAnchor(element: Ref<HTMLElement | null>, when: (
     apply(null)
   }
   function place(): void {
-    if (!element.value || !when()) return release()
+    if (!element.value || !isPlace()) return release()
     const status = element.value.querySelector('[data-system-status-toasts]')
     const statusBox = status?.getBoundingClientRect()
     owner = self
@@ -67,7 +70,7 @@ export function useToastExplorerAnchor(element: Ref<HTMLElement | null>, when: (
   // The observer reports first once the window is laid out; to measure here would lay out a half-made one.
   watchPostEffect(() => {
     observer.disconnect()
-    if (element.value && when()) observer.observe(element.value)
+    if (element.value && isPlace()) observer.observe(element.value)
     else release()
   })
   onScopeDispose(() => {
