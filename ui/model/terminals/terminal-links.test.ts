@@ -39,6 +39,8 @@ test.each([
     'me@host:~/work/app$ cat ~/a.txt ~/.config/b.toml:3',
     ['~/a.txt -> ~/a.txt', '~/.config/b.toml:3 -> ~/.config/b.toml|3'],
   ],
+  ['src/äö/b.ts:3 é.c:2:1', ['src/äö/b.ts:3 -> /work/app/src/äö/b.ts|3', 'é.c:2:1 -> /work/app/é.c|2|1']],
+  ['见src/main.c:12', ['src/main.c:12 -> /work/app/src/main.c|12']],
   ['and/or 10/12/2025 12:30:05 v1.2.3 src/app.txt', []],
 ])('%s', (text, links) => expect(describe(text)).toEqual(links))
 

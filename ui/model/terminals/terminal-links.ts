@@ -9,8 +9,8 @@ const OWN = /orvo:\/\/[^\s"'`<>]*/gi
 const PLACE = '(?::\\d+(?:[:-]\\d+)?|#L\\d+(?:-L?\\d+)?)?'
 /** Up to a line's number that its text follows, as a search through files prints them. */
 const REST = `(?:(?!:\\d+:\\D)[^\\s"'\`<>])+${PLACE}`
-/** File names are written in every script, which `\w` doesn't know. */
-const LETTER = String.raw`\p{L}\p{M}\p{N}_`
+/** Scripts without capitals are left out: they write no space between a word and the file's name that follows it. */
+const LETTER = '\\p{Lu}\\p{Ll}\\p{M}\\d_'
 /** Each only from the start of a word, the unmistakable ones first. */
 const FILES = [
   `file:\\/\\/${REST}`,
