@@ -175,6 +175,14 @@ test('completing a task merges its work and deletes nothing that is only in its 
   expect([existsSync(join(shop, 'elsewhere')), existsSync(worktree.path)]).toEqual([false, true])
   git('switch', '-q', 'main')
 
+  // An older commit is checked out there, which lacks the work that was committed last.
+  git('-C', worktree.path, 'add', '.')
+  git('-C', worktree.path, 'commit', '-qm', 'work')
+  git('-C', worktree.path, 'checkout', '-q', 'HEAD~1')
+  const again = await backend.invoke('complete_task', { taskId: task.id })
+  expect(again.workflow.completion?.message).toContain('holds more work')
+  expect([again.status, existsSync(worktree.path)]).toEqual(['backlog', true])
+
   // Saved while a hook of the merge runs.
   const hook = join(shop, '.git/hooks/post-merge')
   writeFileSync(
