@@ -50,7 +50,7 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
   ): void {
     const found = findPaneNode(state, paneId)
     const shown = found?.leaf.binding
-    if (shown?.kind !== 'customScript') return
+    if (!found || shown?.kind !== 'customScript') return
     // What is written in the place of a program is a command for the shell.
     const { args: _, program: __, purpose: ___, ...inShell } = shown
     const kept = fields.command === shown.command ? shown : inShell
