@@ -1,4 +1,4 @@
-import type { DiskKeepList, DiskReport, DiskWorktree } from '@shared/contract/disk-space.ts'
+import type { DiskItem, DiskKeepList, DiskReport, DiskWorktree } from '@shared/contract/disk-space.ts'
 import { canSelectDiskItem, type DiskInUse, summarizeDiskSelection } from '@shared/disk-space/items.ts'
 
 export interface IdleSelection {
@@ -10,6 +10,19 @@ export const projectGroupKey = ({
   projectId,
   projectName,
 }: Pick<DiskWorktree, 'projectId' | 'projectName'>): string => `project:${projectId ?? projectName}`
+
+/** Whether the item is reclaimed unless the person chooses otherwise. */
+export function isIdleDiskItem(
+  item: DiskItem,
+  worktree: DiskWorktree,
+  inUse: DiskInUse,
+  keep: DiskKeepList,
+): boolean {
+  if (item.kind === 'externalTarget' || item.kind === 'taskTarget') return false
+  // A worktree that somebody still means to go on in is chosen by hand, or not at all.
+  if (item.kind === 'wholeWorktree' && worktree.lifecycle.kind !== 'finished') return false
+  return canSelectDiskItem(item, worktree, inUse, keep)
+}
 
 /** What nobody uses, of all worktrees and of each group. One pass for all headers of a list. */
 export function idleSelections(
@@ -25,11 +38,8 @@ export function idleSelections(
   }
   for (const worktree of report?.worktrees ?? [])
     for (const item of worktree.items) {
-      const { ecosystem, id, kind } = item
-      if (kind === 'externalTarget' || kind === 'taskTarget') continue
-      // One that somebody still means to go on in is chosen by itself, or not at all.
-      if (kind === 'wholeWorktree' && worktree.lifecycle.kind !== 'finished') continue
-      if (!canSelectDiskItem(item, worktree, inUse, keep)) continue
+      const { ecosystem, id } = item
+      if (!isIdleDiskItem(item, worktree, inUse, keep)) continue
       all.add(id)
       add(projectGroupKey(worktree), id)
       add(`ecosystem:${ecosystem}`, id)

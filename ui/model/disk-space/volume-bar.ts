@@ -1,7 +1,8 @@
 import type { DiskKeepList, DiskReport, DiskStatus } from '@shared/contract/disk-space.ts'
-import { canSelectDiskItem, type DiskInUse, worktreeReclaimableBytes } from '@shared/disk-space/items.ts'
+import { type DiskInUse, worktreeReclaimableBytes } from '@shared/disk-space/items.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { formatDiskBytes } from '@/model/app/texts/format-bytes.ts'
+import { isIdleDiskItem } from './idle-selection.ts'
 
 /** What the managed worktrees take; the other three add up to the first. */
 export interface DiskUsageTotals {
@@ -25,9 +26,7 @@ export function diskUsageTotals(
   for (const worktree of report?.worktrees ?? []) {
     const { items, worktreeBytes = 0 } = worktree
     const size = Math.max(worktreeBytes, worktreeReclaimableBytes(items))
-    const free = worktreeReclaimableBytes(
-      items.filter(item => canSelectDiskItem(item, worktree, inUse, keep)),
-    )
+    const free = worktreeReclaimableBytes(items.filter(item => isIdleDiskItem(item, worktree, inUse, keep)))
     const reclaimable = Math.min(size, free)
     const held = worktreeReclaimableBytes(items.filter(({ id }) => inUse.has(id)))
     const used = Math.min(size - reclaimable, held)

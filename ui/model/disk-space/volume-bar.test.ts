@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import type { DiskReport } from '@shared/contract/disk-space.ts'
+import { idleCleanupSelection } from './idle-selection.ts'
+import { diskUsageTotals } from './volume-bar.ts'
+
+test('what can be reclaimed is one figure everywhere, without worktrees that are still worked in', () => {
+  const item = (id: string, kind: string, uniqueBytes: number) => ({
+    id,
+    kind,
+    uniqueBytes,
+    ecosystem: 'node',
+  })
+  const worktree = (path: string, kind: string) => ({
+    path,
+    projectName: 'shop',
+    lifecycle: { kind },
+    worktreeBytes: 100,
+    items: [item(`${path}/all`, 'wholeWorktree', 100), item(`${path}/build`, 'buildOutput', 40)],
+  })
+  const report = {
+    worktrees: [worktree('/a', 'active'), worktree('/b', 'finished')],
+  } as unknown as DiskReport
+  const keep = { paths: {} } as never
+  const totals = diskUsageTotals(report, new Map(), keep)
+  expect(totals).toEqual({ managed: 200, reclaimable: 140, inUse: 0, kept: 60 })
+  expect(idleCleanupSelection(report, new Map(), keep).bytes).toBe(totals.reclaimable)
+})
