@@ -80,7 +80,14 @@ export function createExtensionsInbox(state: AppState): StoreArea<ExtensionsInbo
   const items = computed<readonly UndatedInboxItem[]>(before =>
     keepEqualItems(before, buildExtensionInboxItems(occurrences.value, rules.value)),
   )
-  offerInboxSource({ prefixes: ['ext:'], items: () => items.value, isLoaded: () => loaded.value })
+  offerInboxSource({
+    prefixes: ['ext:'],
+    items: () => items.value,
+    isLoaded: () => loaded.value,
+    // An event whose rule was switched off is still told of by its extension.
+    explain: ({ key }, replacement) =>
+      !replacement && occurrences.value.some(one => extensionSourceKey(one) === key) ? 'cleared' : 'resolved',
+  })
 
   return {
     operations: {
