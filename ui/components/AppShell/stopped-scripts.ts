@@ -1,4 +1,5 @@
 import type { PaneStatus } from '@shared/contract/terminals.ts'
+import { findEnv } from '@shared/project-envs.ts'
 import { ENDED_WITH_APP } from '@shared/terminals/terminal-status.ts'
 import { watch } from 'vue'
 import { scriptIdAliases } from '@/model/terminals/script-ids.ts'
@@ -25,7 +26,11 @@ export function useStoppedScriptsNotice(): void {
       .find(found => found !== null)
     // Of a worktree only the pane knows the folder.
     const isWithinReach = !envId || store.getFirstOpenScriptPane(key) !== null
-    return script && isWithinReach ? { key, updatedAt, id: script.id, label: `“${script.label}”` } : []
+    if (!script || !isWithinReach) return []
+    const { id: scriptId, label, projectId } = script
+    const env = envId && findEnv(store.getProjectEnvs(projectId), envId)
+    const place = env ? env.label : state.data.projects.find(({ id }) => id === projectId)?.name
+    return { key, updatedAt, id: scriptId, label: `“${label}” in ${place}` }
   }
   function tell(): void {
     const told = localStorage.getItem(TOLD_KEY) ?? ''
