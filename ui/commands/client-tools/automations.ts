@@ -151,6 +151,10 @@ function findTrigger(automation: Automation, input: Fields): string {
   const wanted = textOf(input.trigger_node_id) || null
   const trigger = selectedOrSoleManualTrigger(automation.graph, wanted)
   if (trigger && (!wanted || trigger === wanted)) return trigger
+  if (!wanted && !automation.graph.nodes.some(({ type }) => type === 'manualTrigger'))
+    throw new Error(
+      'This automation has no manual trigger. Add one, or name another trigger in trigger_node_id.',
+    )
   throw new Error('trigger_node_id must name a trigger of this automation. Call get_automation to see them.')
 }
 
