@@ -5,8 +5,9 @@ import type {
 } from '@shared/contract/workspace.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import { onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue'
-import { getActivePlatformAdapter, invokeBackend } from '@/platform/backend-bridge.ts'
+import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { isLocalDesktopHost } from '@/store/app/open-local.ts'
+import { pickFile } from '@/store/workspace/projects/project-folders.ts'
 
 const IMAGES = { name: 'Images', extensions: ['svg', 'png', 'jpg', 'jpeg', 'webp', 'gif', 'ico'] }
 
@@ -24,7 +25,6 @@ export interface ProjectLogoCandidates {
 
 /** The pictures that a project can be known by. What is chosen shows once the backend has it. */
 export function useProjectLogoCandidates(projectId: () => string): ProjectLogoCandidates {
-  const { dialog } = getActivePlatformAdapter()
   const candidates = shallowRef<ProjectLogoCandidate[]>([])
   const loading = ref(false)
   const busy = ref(false)
@@ -91,7 +91,7 @@ export function useProjectLogoCandidates(projectId: () => string): ProjectLogoCa
       }),
     chooseFile: () =>
       act(async (id, isCurrent) => {
-        const path = await dialog.openFile({ filters: [IMAGES] })
+        const path = await pickFile([IMAGES])
         if (path && isCurrent())
           await invokeBackend('set_project_logo_choice', { projectId: id, choice: { kind: 'file', path } })
       }),

@@ -4,12 +4,13 @@ import { computed, watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { extensionPanelId } from '@/model/app/keys.ts'
 import { defaultExtensionsView } from '@/model/extensions/state.ts'
-import { getActivePlatformAdapter, invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
+import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { paneReuseKey } from '@/settings/values/pane-policies.ts'
 import { attempt } from '../app/attempt.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import { lateArea } from '../late-area.ts'
 import type { Velmora } from '../store-slices.ts'
+import { pickFile, pickFolder } from '../workspace/projects/project-folders.ts'
 import { type ExtensionPaneStore, openExtensionPane } from './extension-panes.ts'
 
 const PATHS = 'velmora:extensionPackagePaths'
@@ -124,10 +125,9 @@ export function createExtensionsArea(
   return {
     operations: {
       async installExtension(from = 'file') {
-        const { dialog } = getActivePlatformAdapter()
         await act(async isCurrent => {
           const filters = [{ name: 'Extension package', extensions: ['tgz'] }]
-          const path = from === 'file' ? await dialog.openFile({ filters }) : await dialog.openFolder()
+          const path = await (from === 'file' ? pickFile(filters) : pickFolder())
           if (path && isCurrent()) await take(path, from === 'link', isCurrent)
         })
       },

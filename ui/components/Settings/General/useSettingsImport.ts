@@ -1,21 +1,15 @@
 import { pluralizeCount } from '@shared/count-text.ts'
 import { useOverlay } from '@nuxt/ui/composables'
 import { toErrorMessage } from '@shared/errors.ts'
-import {
-  getActivePlatformAdapter,
-  invokeBackend,
-  isRemoteControlClient,
-  useToastQueue,
-} from '@/platform/backend-bridge.ts'
+import { invokeBackend, isRemoteControlClient, useToastQueue } from '@/platform/backend-bridge.ts'
 import { buildSettingsImportPlan, settingsImportPatch } from '@/settings/settings-import.ts'
 import { cloneSettings } from '@/settings/settings-snapshots.ts'
+import { pickFile } from '@/store/workspace/projects/project-folders.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import SettingsImportModal from './SettingsImportModal.vue'
 
 async function readSettingsFile(): Promise<string | null> {
-  const path = await getActivePlatformAdapter().dialog.openFile({
-    filters: [{ name: 'JSON', extensions: ['json'] }],
-  })
+  const path = await pickFile([{ name: 'JSON', extensions: ['json'] }])
   return path ? invokeBackend('read_settings_file', { path }) : null
 }
 

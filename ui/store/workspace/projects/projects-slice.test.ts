@@ -65,10 +65,10 @@ test('adds every path once, whatever becomes of the others', async () => {
 
 test('asks for a path where the system has no folder dialog', async () => {
   const { getActivePlatformAdapter } = await import('@/platform/backend-bridge.ts')
-  const { setFolderPathPresenter } = await import('./project-folders.ts')
+  const { setPathPresenter } = await import('./project-folders.ts')
   const missing = Object.assign(new Error('install one'), { name: 'DialogUnavailableError' })
   getActivePlatformAdapter().dialog.openFolder = () => Promise.reject(missing)
-  setFolderPathPresenter(async () => '/typed')
+  setPathPresenter(async () => '/typed')
   expect(await store.addProjectFromDialog()).toEqual({ kind: 'added', projectId: 'id:/typed' })
 })
 
