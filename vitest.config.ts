@@ -12,7 +12,7 @@ const base = {
     hookTimeout: 90_000,
     expect: { poll: { timeout: 15_000 } },
     // A name that the machine's own configuration gives would hide a test that forgot its author.
-    env: { GIT_CONFIG_SYSTEM: '/dev/null', GIT_CONFIG_GLOBAL: '/dev/null' },
+    env: { GIT_CONFIG_SYSTEM: '/dev/null' },
   },
 } as const
 /** The page's own build configuration compiles Vue files and the kit; other code starts several times as fast without it. */
