@@ -48,8 +48,10 @@ const scripts: Record<string, string> = {
 const html = (body: string) =>
   new Response(`<!doctype html><title>Test</title>${body}`, { headers: { 'content-type': 'text/html' } })
 
+/** In a folder that the machine's locale can't name. */
 function makeProfile(): string {
-  const userDataDir = mkdtempSync(join(tmpdir(), 'orvo-runtime-'))
+  vi.stubEnv('LC_ALL', 'C')
+  const userDataDir = mkdtempSync(join(tmpdir(), 'orvo-größe-'))
   cleanups.push(() => removeFolder(userDataDir))
   return userDataDir
 }
