@@ -97,6 +97,9 @@ test('a page asks, opens a window and gives a file in plain sight, and what was 
   await expect.poll(() => address().inputValue()).toBe(web)
   // Who has taken the address to write over it still does when the page moves on.
   await address().click()
+  // It is taken again at the next visit.
+  await address().blur()
+  await address().click()
   await inPage('history.replaceState(null, "", "/?later")')
   await expect.poll(() => address().inputValue()).toBe(`${web}?later`)
   await page.keyboard.type('shop')

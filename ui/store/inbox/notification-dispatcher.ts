@@ -59,7 +59,7 @@ export function createNotificationDispatcher(state: AppState): NotificationDispa
         if (item) await sendNotification(told.title, told.body, { target: item })
         // The inbox would wait for an item, and only failures have one. A click leads to the terminal.
         else if (!isAppForegrounded())
-          await showSystemNotification(told.title, told.body, {
+          await showSystemNotification(told.title, told.body ?? '', {
             target: { inboxKey: scriptInboxKey(runtimeKey) },
           })
       } catch (error) {
