@@ -26,6 +26,7 @@ import { agentEnvironment, type AgentLaunch, AgentProcess } from './agent-proces
 import type { RunMark } from './marked-processes.ts'
 import type { AgentSettings } from './config-options.ts'
 import { cleanTalk, namedArguments, SecretFilter } from './hide-secrets.ts'
+import { offerAtAddress } from './mcp/program-address.ts'
 import { type PendingAnswer, PendingRequests } from './pending-requests.ts'
 import { ServerCalls } from './server-calls.ts'
 import { SessionOptions, type SessionStart } from './session-options.ts'
@@ -330,10 +331,12 @@ export class AgentSession {
   }
 
   private async start({ cwd, mcpServers, known, settings, resume }: SessionRequest): Promise<void> {
-    const { agentCapabilities } = await this.initialize()
+    const { agentCapabilities, agentInfo } = await this.initialize()
     this.promptCapabilities = agentCapabilities?.promptCapabilities ?? {}
     const { http, sse } = agentCapabilities?.mcpCapabilities ?? {}
-    const servers = mcpServers.filter(server => !('type' in server) || (server.type === 'http' ? http : sse))
+    const reached = mcpServers.filter(server => !('type' in server) || (server.type === 'http' ? http : sse))
+    // GitHub Copilot refuses servers that run as a program, which the protocol wants of every agent.
+    const servers = agentInfo?.name === 'Copilot' ? await this.withoutPrograms(reached, cwd) : reached
     const place = { cwd, mcpServers: servers, ...(this.off && withoutTools(this.off)) }
     const canResume = Boolean(agentCapabilities?.sessionCapabilities?.resume)
     const restored =
@@ -356,6 +359,17 @@ export class AgentSession {
       console.warn(`[agents] ${this.launch.name} refused a permission mode:`, message)
       this.listener.refusedLevel?.(message)
     })
+  }
+  private withoutPrograms(servers: readonly McpServer[], cwd: string): Promise<McpServer[]> {
+    return Promise.all(
+      servers.map(async server => {
+        if ('type' in server) return server
+        const offer = await offerAtAddress(server, cwd)
+        this.process.onEnd(offer.close)
+        if (this.ended) offer.close()
+        return offer.server
+      }),
+    )
   }
   /** Nothing when the agent has forgotten the session. */
   private async restore(method: string, params: { sessionId: string }): Promise<SessionStart | null> {
