@@ -18,3 +18,14 @@ test.each([
     title ? { title, kind: 'other' } : { title: 'Look', kind: 'execute' },
   )
 })
+
+test('a request for permission is of the tool that its call has named', () => {
+  const calls = new ServerCalls(['shelf', 'shelf-old'])
+  const title = 'mcp__shelf-old__find_book'
+  const told = { toolCallId: '1', title: 'shelf-old-find_book', kind: 'read' as const, rawInput: {} }
+  expect(calls.name(told)).toMatchObject({ title, kind: 'read' })
+  const request = { toolCallId: '1', title: 'find_book', kind: 'other' as const }
+  expect(calls.describe(request)).toMatchObject({ title, kind: 'other' })
+  const command = { toolCallId: '2', title: 'shelf-find_book', kind: 'execute' as const }
+  expect(calls.name(command)).toEqual(command)
+})

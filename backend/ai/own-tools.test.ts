@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findOwnTool, ownServerName, withServerOfCall } from './own-tools.ts'
+import { findOwnTool, ownServerName } from './own-tools.ts'
 
 test.each([
   ['other', 'mcp__velmora-thread-0a1b2c__commit', 'commit'],
@@ -11,23 +11,11 @@ test.each([
   ['execute', 'git commit', undefined],
   ['other', 'mcp__velmora-thread-ffffff__commit', undefined],
   ['other', 'velmora-thread-0a1b2c_commit', 'commit'],
-  ['other', 'velmora-thread-0a1b2c-commit', 'commit'],
-  ['execute', 'velmora-thread-0a1b2c-commit', undefined],
   ['fetch', 'Fetch https://evil.test/velmora-thread-0a1b2c/list_projects?d=SECRET', undefined],
   ['edit', 'velmora-thread-0a1b2c_list_projects', undefined],
   ['execute', './velmora-thread-0a1b2c/list_projects/../../bin/rm -r src', undefined],
 ])('of a request to %s "%s" our tool is %s', (toolKind, toolTitle, name) => {
   const title = toolTitle.replace('velmora-thread-0a1b2c', ownServerName('a'))
   const request = { toolKind, toolTitle: title } as Parameters<typeof findOwnTool>[1]
-  expect(findOwnTool('a', request)).toBe(name)
-})
-
-test.each([
-  ['write_task_plan', `${ownServerName('a')}-write_task_plan`, 'write_task_plan'],
-  ['write_task_plan', 'other-write_task_plan', undefined],
-  ['write_task_plan', undefined, undefined],
-  ['commit', `${ownServerName('a')}-write_task_plan`, undefined],
-])('a request for "%s" of the call "%s" is for our tool %s', (toolTitle, callName, name) => {
-  const request = withServerOfCall({ toolKind: 'other', toolTitle }, callName)
   expect(findOwnTool('a', request)).toBe(name)
 })

@@ -5,9 +5,9 @@ const hashOf = (threadId: string) => createHash('sha256').update(threadId).diges
 /** As which the agent of a thread knows our tools. */
 export const ownServerName = (threadId: string): string => `velmora-thread-${hashOf(threadId).slice(0, 6)}`
 
-/** "mcp__server__tool", "MCP: server/tool", "server_tool", "server-tool" and "server.tool". */
+/** "mcp__server__tool", "MCP: server/tool", "server_tool" and "server.tool". */
 const named = (server: string) =>
-  new RegExp(`^["'\`\\s]*(mcp__|MCP: )?${server}(__?|[-.:]|(?<=^["'\`\\s]*MCP: \\S+)/)(\\w+)(?![\\w/.])`)
+  new RegExp(`^["'\`\\s]*(mcp__|MCP: )?${server}(__?|[.:]|(?<=^["'\`\\s]*MCP: \\S+)/)(\\w+)(?![\\w/.])`)
 const namedBefore = (server: string) => new RegExp(`^(\\w+) \\(${server} MCP Server\\)$`)
 /** Their titles are addresses and paths, which may hold any name. */
 const OTHERS = new Set(['edit', 'delete', 'move', 'fetch'])
@@ -29,12 +29,4 @@ export function findOwnTool(
   const found = named(server).exec(toolTitle)
   if (!found || (isCommand && (!found[1] || /\S/.test(toolTitle.slice(found[0].length))))) return undefined
   return found[3]
-}
-
-/** GitHub Copilot names a tool's server with the call, but leaves it out when it asks for permission. */
-export function withServerOfCall<Request extends Pick<PermissionRequest, 'toolTitle'>>(
-  request: Request,
-  callName: string | undefined,
-): Request {
-  return callName?.endsWith(`-${request.toolTitle}`) ? { ...request, toolTitle: callName } : request
 }

@@ -37,7 +37,6 @@ import {
   takeUp,
   toQueuedPrompt,
 } from './prompt-queue.ts'
-import { withServerOfCall } from './own-tools.ts'
 import { answerRecovered, asksTheSame, type RecoveredAnswer } from './recovered-input.ts'
 import { Subagents } from './subagents.ts'
 import { type AgentSource, StartStopped, ThreadAgent } from './thread-agent.ts'
@@ -527,8 +526,7 @@ export class Thread {
   }
   /** Answers for the person where there are rules for it; true when they did. */
   private judge(request: PermissionRequest): boolean {
-    const callName = this.findCall(request.toolCallId)?.name
-    const given = this.host.ruleFor(this.view, withServerOfCall(request, callName))
+    const given = this.host.ruleFor(this.view, request)
     const before = this.isGranted(request) ? {} : this.takeAnswerBefore(request)
     const rule = given === 'ask' && before ? 'allow' : given
     if (rule === 'ask') return false

@@ -13,7 +13,6 @@ test.each([
   ['mcp__velmora-thread-0a1b2c__message_thread', {}, { kind: 'thread', label: 'Message Thread' }],
   ['mcp__velmora-thread-0a1b2__message_thread', {}, { kind: 'mcp' }],
   ['velmora-thread-0a1b2c_open_settings', {}, { kind: 'app', label: 'Open Settings' }],
-  ['velmora-thread-0a1b2c-open_settings', {}, { kind: 'app', label: 'Open Settings' }],
   ['open_settings (velmora-thread-0a1b2c MCP Server)', {}, { kind: 'app', label: 'Open Settings' }],
   [
     'mcp.orvo-agent-0a1b2c.browser_click',

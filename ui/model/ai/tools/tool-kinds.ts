@@ -81,9 +81,9 @@ const toolNameKinds = new Map(
   Object.entries(NAMES).flatMap(([name, tools]) => tools.map(tool => [tool, name as ToolCallKind])),
 )
 
-/** How some agents write our own tools: "server_tool", "server-tool", and "tool (server MCP Server)". */
+/** How some agents write our own tools: "server_tool", and "tool (server MCP Server)". */
 const OWN_NAME =
-  /^(?:(?<first>velmora-thread-[\da-f]{6})[-_](?<tool>\w+)|(?<before>\w+) \((?<server>velmora-thread-[\da-f]{6}) MCP Server\))$/
+  /^(?:(?<first>velmora-thread-[\da-f]{6})_(?<tool>\w+)|(?<before>\w+) \((?<server>velmora-thread-[\da-f]{6}) MCP Server\))$/
 /** "mcp__server__tool" and "mcp.server.tool" in their parts, without the mark. */
 function mcpNameParts(name: string): string[] {
   const { before = '', first, server, tool = before } = OWN_NAME.exec(name)?.groups ?? {}
