@@ -97,8 +97,8 @@ export function createGitService(
       return await gitClient.run(name, withThem)
     }
   }
-  const push: typeof atRemote = async (name, request) => {
-    const answer = await atRemote(name, request)
+  async function afterPush<T>(pushing: Promise<T>): Promise<T> {
+    const answer = await pushing
     notePushed()
     return answer
   }
@@ -153,14 +153,14 @@ export function createGitService(
       fetch_git_repository: request => atRemote('fetchRepository', request),
       pull_git_repository: request => atRemote('pullRepository', request),
       pull_git_repository_rebase: request => atRemote('pullRepositoryRebase', request),
-      push_git_repository: request => push('pushRepository', request),
-      sync_git_repository: request => push('syncRepository', request),
+      push_git_repository: request => afterPush(atRemote('pushRepository', request)),
+      sync_git_repository: request => afterPush(atRemote('syncRepository', request)),
       async stop_git_remote(request) {
         // What waits for a forge before git begins does so here.
         await stopAtRemote(request)
         return await gitClient.run('stopAtRemote', request)
       },
-      push_git_worktree: request => push('pushWorktree', request),
+      push_git_worktree: request => afterPush(atRemote('pushWorktree', request)),
       checkout_git_reference: request => noteSwitch(request.cwd, gitClient.run('checkoutReference', request)),
       checkout_git_commit: request => noteSwitch(request.cwd, gitClient.run('checkoutCommit', request)),
       create_git_branch(request) {
@@ -169,7 +169,7 @@ export function createGitService(
       },
       rename_git_branch: request =>
         noteRename(request.cwd, request.oldName, request.newName, gitClient.run('renameBranch', request)),
-      publish_git_branch: request => push('publishBranch', request),
+      publish_git_branch: request => afterPush(atRemote('publishBranch', request)),
       describe_detached_git_commits: request => gitClient.run('describeDetachedCommits', request),
       foresee_git_change: request => gitClient.run('foreseeChange', request),
       delete_git_branch: request => gitClient.run('deleteBranch', request),

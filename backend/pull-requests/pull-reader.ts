@@ -167,7 +167,7 @@ export class PullReader {
   }
 
   /** Some forges don't count commits and lines. Git does, and its numbers are kept for the head that was counted. */
-  private readCounts(place: Place, { headSha, summary }: PullRequestDetail): PullCounts | undefined {
+  private readCounts(place: Place, { headSha, summary }: PullRequestFacts['detail']): PullCounts | undefined {
     const key = this.keyOf({ ...place, number: summary.number }, 'counts')
     const counted = this.kept.get<{ headSha: string; counts: PullCounts }>(key)?.value
     return counted?.headSha === headSha ? counted.counts : undefined

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { PullRequestTimelineData } from '@shared/pull-requests/records.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { ReviewSubmission } from '@shared/pull-requests/reviews.ts'
@@ -247,13 +247,15 @@ describe('reviewing', () => {
     expect(await read(false)).toEqual([])
     await backend.invoke('set_pull_request_file_viewed', { ...of(), path: 'app.txt', viewed: true })
     expect([await read(false), await read(true)]).toEqual([['app.txt'], ['app.txt']])
-    const asked = vi.spyOn(seeded.forge, 'answer' as never)
+    let asked = 0
+    seeded.forge.interfere = () => ++asked < 0
     const marks = Array.from({ length: 120 }, () =>
       backend.invoke('set_pull_request_file_viewed', { ...of(), path: 'app.txt', viewed: false }),
     )
     await Promise.all(marks)
+    seeded.forge.interfere = undefined
     expect(await read(true)).toEqual([])
-    expect(asked.mock.calls.length).toBeLessThan(12)
+    expect(asked).toBeLessThan(12)
     const checks = await backend.invoke('rerun_pull_request_check', {
       ...of(),
       target: { kind: 'actionsRun', runId: 81 },
