@@ -8,7 +8,7 @@ const block = (language: string, code: string) => `\`\`\`${language}\n${code}\n\
 test('code gets its colours once it is written to its end, and still says the same', async () => {
   const isGrowing = ref(true)
   const text = `Look:\n\n${block('typescript', "const a = '<b>'")}${block('', 'const b')}${block('js', 'const c')}`
-  const html = renderSafeMarkdown(text, undefined, undefined, 'escape')
+  const html = renderSafeMarkdown(text, 'escape')
   const root = document.createElement('div')
   createApp(() => withDirectives(h('div', { innerHTML: html }), [[vColorCode, isGrowing.value]])).mount(root)
   const before = root.textContent
