@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import type { McpServerHttp } from '@agentclientprotocol/sdk'
 import { expect, onTestFinished, test } from 'vitest'
 import { askServer } from './ask-server.ts'
+import { SignInNeeded } from './http-exchange.ts'
 import { offerAtAddress } from './program-address.ts'
 
 const program = { name: 'shelf', command: process.execPath, env: [] }
@@ -20,8 +21,10 @@ test('a server that runs as a program is reached at an address, by who has its k
     toolCount: 3,
     serverName: 'Test tools',
   })
-  await expect(ask({})).rejects.toThrow()
-  await expect(ask({ [header!.name]: header!.value, Origin: 'http://127.0.0.1' })).rejects.toThrow()
+  await expect(ask({})).rejects.toThrow(SignInNeeded)
+  await expect(ask({ [header!.name]: header!.value, Origin: 'http://127.0.0.1' })).rejects.toThrow(
+    SignInNeeded,
+  )
 })
 
 test('a program that ends is told as an error, not as silence', async () => {
