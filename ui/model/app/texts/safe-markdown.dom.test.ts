@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { renderSafeMarkdown } from './safe-markdown.ts'
+import { markdownToLine, renderSafeMarkdown } from './safe-markdown.ts'
 
 const render = (text: string) => {
   const root = document.createElement('div')
@@ -47,4 +47,10 @@ test.each([
   expect(render(`${text}\n\nThe answer.`).textContent).toContain('The answer.')
   // Without a limit these take from many seconds to forever, or fail.
   expect(performance.now() - startedAt).toBeLessThan(5000)
+})
+
+test('a text in one line has its words apart, and no marks but those of names', () => {
+  const text =
+    'Ran it **once**.\nThen:\n\n- see `cart.ts` and [the notes](notes.md)\n- mend __init__ and my_cart'
+  expect(markdownToLine(text)).toBe('Ran it once. Then: see cart.ts and the notes mend init and my_cart')
 })

@@ -181,6 +181,13 @@ export function buildSafeMarkdown(text: string, mode: MarkdownMode): HTMLElement
   return DOMPurify.sanitize(html, SANITIZER) as HTMLElement | null
 }
 
+/** The words of a text in one line, without its marks. */
+export function markdownToLine(text: string): string {
+  const root = buildSafeMarkdown(text, 'escape')
+  for (const lineBreak of root?.querySelectorAll('br') ?? []) lineBreak.replaceWith(' ')
+  return (root?.textContent ?? text).replace(/\s+/g, ' ').trim()
+}
+
 export function renderSafeMarkdown(text: string | null | undefined, mode: MarkdownMode = 'allow'): string {
   if (!text?.trim()) return ''
   if (typeof document === 'undefined' || !DOMPurify.isSupported) return escapeHtml(text)

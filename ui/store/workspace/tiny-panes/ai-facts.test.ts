@@ -40,11 +40,6 @@ test.each([
   expect([facts.chip?.text, facts.strip?.text]).toEqual([chip, strip])
 })
 
-test('the preview of a thread shows its last words without the marks of Markdown', () => {
-  const headline = 'Ran it **once**.\n\nSee `cart.ts` and [the notes](notes.md).'
-  expect(factsOf({ headline }).headline).toBe('Ran it once. See cart.ts and the notes.')
-})
-
 test('the preview of a quiet thread tells how it began, one nobody wrote in that it is empty', () => {
   expect(factsOf({})).toMatchObject({ rows: [{ text: 'Mend the cart' }], footer: { text: '2 turns' } })
   expect(factsOf({ turnCount: 0 })).toMatchObject({ loaded: true, rows: [{ text: 'No messages yet' }] })

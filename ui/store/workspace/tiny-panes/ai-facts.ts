@@ -3,8 +3,8 @@ import { plainFailure } from '@shared/errors.ts'
 import { agentDisplayName } from '@shared/agent-ids.ts'
 import { type AiThreadSummary, threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
 import type { AiBinding } from '@shared/workspace/pane-binding-types.ts'
-import { toPlainExcerpt } from '@/model/app/texts/text-excerpts.ts'
 import { formatRelativeTime } from '@/model/app/texts/relative-time.ts'
+import { markdownToLine } from '@/model/app/texts/safe-markdown.ts'
 import { tailAtWord, type TinyPaneFacts } from '@/model/workspace/panes/tiny-pane.ts'
 import type { Velmora } from '../../store-slices.ts'
 
@@ -51,7 +51,7 @@ export function buildAiTinyPaneFacts(store: Velmora, binding: AiBinding): TinyPa
       background: total === 0 && background.running > 0 ? backgroundTop.slice(0, 2) : undefined,
       strip: stripOf(summary),
       chip: chipOf(summary),
-      headline: headline ? tailAtWord(toPlainExcerpt(headline, headline.length)) : undefined,
+      headline: headline ? tailAtWord(markdownToLine(headline)) : undefined,
       pills: tools.slice(-4).map(({ name, state }) => ({ text: name, state })),
       footer: {
         ...(fileChanges && {
