@@ -267,9 +267,8 @@ test('a branch is made from the list of branches, and what is typed on at once i
   const search = page.getByRole('combobox', { name: 'Search' })
   await search.fill('plums')
   await page.getByRole('option', { name: 'Create branch' }).waitFor()
-  await typeByHand(page, 'Enter')
-  await typeByHand(page, ...'plums')
-  await expect.poll(() => message().inputValue()).toBe('plums')
+  await typeByHand(page, 'Enter', ...'Sell plums')
+  await expect.poll(() => message().inputValue()).toBe('Sell plums')
   await expect.poll(() => git('branch', '--show-current')).toBe('plums')
 })
 
@@ -348,5 +347,5 @@ test('a thread whose worktree was merged is still there, and its agent goes on w
   await page.getByText('And on we go', { exact: true }).waitFor()
   await page.getByText('edit plums.txt sweet').last().waitFor()
   // Again in a worktree of its own.
-  expect(git('worktree', 'list').split('\n')).toHaveLength(2)
+  await expect.poll(() => git('worktree', 'list').split('\n')).toHaveLength(2)
 })
