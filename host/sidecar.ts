@@ -134,7 +134,7 @@ export class Sidecar {
       this.failed(child, `Sidecar failed to start: ${error.message}`)
     })
     child.on('exit', (code, signal) => {
-      if (!this.stopping) console.error(`[sidecar] exited (code=${code}, signal=${signal})`)
+      if (code !== 0) console.error(`[sidecar] exited (code=${code}, signal=${signal})`)
       this.failed(child, 'Sidecar process exited')
     })
     clearInterval(this.pingTimer)
