@@ -56,10 +56,10 @@ async function main(): Promise<void> {
 function explain(error: unknown): string | null {
   if (error instanceof BrowserMissingError || error instanceof InstanceSilentError) return error.message
   // In the browser's own words.
-  if (
-    !/Missing X server|platform failed to initialize|connect to Wayland display/.test(toErrorMessage(error))
-  )
-    return null
+  const message = toErrorMessage(error)
+  if (message.includes('No usable sandbox'))
+    return "The browser that shows Orvo's window can't confine its pages here: install the package chromium-sandbox, then start again."
+  if (!/Missing X server|platform failed to initialize|connect to Wayland display/.test(message)) return null
   const { DISPLAY, WAYLAND_DISPLAY } = process.env
   const named = WAYLAND_DISPLAY || DISPLAY
   return `Orvo opens a window, and there is no desktop ${named ? `at the display "${named}"` : 'here'}: start it from a terminal on a graphical desktop.`

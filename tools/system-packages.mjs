@@ -31,7 +31,9 @@ const isThere = name =>
 
 function missingBrowser() {
   const commands = JSON.parse(readFileSync(join(root, 'system/browser-commands.json'), 'utf8'))
-  return process.env.ORVO_BROWSER || commands.some(isThere) ? [] : ['chromium']
+  if (process.env.ORVO_BROWSER || commands.some(isThere)) return []
+  // Debian has what confines its pages in a package of its own, without which the browser doesn't start on some machines.
+  return isThere('apt-get') ? ['chromium', 'chromium-sandbox'] : ['chromium']
 }
 
 function readRelease() {
