@@ -125,6 +125,8 @@ export function createGitTasks(report: (change: WorktreeChange) => void) {
     listTags,
     listTrackedFiles,
     listUntracked,
+    listUntrustedPrograms: async ({ cwd }: { cwd: string }) =>
+      untrustedPrograms.list(await requireRepository(cwd)),
     findGoneTargets,
     foreseeChange,
     listWorktrees,

@@ -78,8 +78,8 @@ export interface GitRepoSummary {
   unstagedCount: number
   operation: GitOperation | null
   rootPath: string
-  /** Settings of the repository by which Git would start programs. They are switched off until the person trusts them. */
-  untrustedPrograms?: string[]
+  /** Stands for settings that name programs, which Git doesn't start until the person trusts them. Changes with them. */
+  untrustedPrograms?: string
 }
 
 /** A commit as a log tells it. */

@@ -264,6 +264,8 @@ export interface GitCommands {
   stop_git_remote: Command<{ place: string }, null>
   /** Tells the path of the new folder. */
   clone_git_repository: Command<{ url: string; parentDir: string }, string>
+  /** The settings by which Git would start programs. They may hold passwords, so no summary has them. */
+  list_untrusted_git_programs: Command<{ cwd: string }, string[]>
   /** Lets Git start what the settings name that the person has read, as long as they stay the same. */
   trust_git_programs: Command<{ cwd: string; programs: string[] }, null>
   /** Reports changes there until the lease is given back or wasn't renewed for 90 seconds. */

@@ -307,6 +307,7 @@ export const COMMAND_RIGHTS = {
   resolve_git_conflict_file: 'allowGitMutations',
   init_git_repository: ['allowGitMutations', 'allowProjectManagement'],
   clone_git_repository: 'payload',
+  list_untrusted_git_programs: 'desktop',
   trust_git_programs: 'desktop',
   watch_git_worktree: 'read',
   unwatch_git_worktree: 'read',

@@ -150,8 +150,8 @@ test('a checkout follows its pull request, and one with work of its own is asked
 
 /** What the tests write into the configuration is the person's own. */
 async function trustPrograms(): Promise<void> {
-  const { summary } = (await backend.invoke('get_git_repo_snapshot', { cwd, limit: 1 }))!
-  await backend.invoke('trust_git_programs', { cwd, programs: summary.untrustedPrograms! })
+  const programs = await backend.invoke('list_untrusted_git_programs', { cwd })
+  await backend.invoke('trust_git_programs', { cwd, programs })
 }
 
 test('while the remote thinks, the person can stop the checkout, or go on with another branch', async () => {

@@ -1,3 +1,4 @@
+import { createHmac, randomBytes } from 'node:crypto'
 import { lstat, readlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import type {
@@ -38,6 +39,11 @@ async function listConflicted(root: string): Promise<string[]> {
   return [...new Set(listed.map(entry => entry.slice(entry.indexOf('\t') + 1)))]
 }
 
+/** The settings may hold passwords. Without the key nobody can try guesses against what stands for them. */
+const key = randomBytes(32)
+const standFor = (settings: readonly string[]) =>
+  createHmac('sha256', key).update(settings.join('\0')).digest('base64')
+
 export async function summarize(repository: Repository, status: Status): Promise<GitRepoSummary> {
   const { branch, upstream, ahead, behind, headSha, entries } = status
   const conflicted = entries.filter(entry => entry.conflictStatus).map(({ path }) => path)
@@ -57,7 +63,7 @@ export async function summarize(repository: Repository, status: Status): Promise
     unstagedCount: entries.filter(entry => entry.unstagedKind).length,
     operation,
     rootPath: repository.root,
-    ...(untrusted.length > 0 && { untrustedPrograms: untrusted }),
+    ...(untrusted.length > 0 && { untrustedPrograms: standFor(untrusted) }),
   }
 }
 

@@ -1,16 +1,17 @@
-import { mount } from '@vue/test-utils'
+import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { createApp } from 'vue'
 import { installToastQueue } from '@/platform/toast-queue.ts'
 import GitUntrustedPrograms from './GitUntrustedPrograms.vue'
 
-const invokeBackend = vi.hoisted(() => vi.fn<() => Promise<null>>(async () => null))
+const programs = ['core.hookspath = .husky/_', 'core.fsmonitor = <b>watch</b>']
+const invokeBackend = vi.hoisted(() => vi.fn<() => Promise<string[]>>(async () => programs))
 vi.mock('@/platform/backend-bridge.ts', async load => ({ ...(await load<object>()), invokeBackend }))
 
 test('the person sees what Git would run, and trusts exactly that', async () => {
   installToastQueue(createApp({}))
-  const programs = ['core.hookspath = .husky/_', 'core.fsmonitor = <b>watch</b>']
-  const page = mount(GitUntrustedPrograms, { props: { cwd: '/shop', programs } })
+  const page = mount(GitUntrustedPrograms, { props: { cwd: '/shop', settings: 'some' } })
+  await flushPromises()
   expect(page.findAll('li').map(line => line.text())).toEqual(programs)
   await page.get('button').trigger('click')
   expect(invokeBackend).toHaveBeenCalledWith('trust_git_programs', { cwd: '/shop', programs })

@@ -29,6 +29,9 @@ export function createGitInit(reads: Pick<RepositoryReads, 'refreshGitStatusAfte
   }
 }
 
+/** The settings of a repository by which Git would start programs that the person doesn't trust yet. */
+export const readUntrustedPrograms = (cwd: string): Promise<string[]> =>
+  invokeBackend('list_untrusted_git_programs', { cwd })
 /** Has Git run the programs that a repository's settings name; those that were shown, and no others. */
 export async function trustGitPrograms(cwd: string, programs: readonly string[]): Promise<void> {
   await invokeBackend('trust_git_programs', { cwd, programs: [...programs] })
