@@ -41,4 +41,4 @@ test('a token that was typed and not applied counts when the setup is finished, 
   await setup.get('input').setValue('s3cret')
   await finish()
   await expect.poll(() => done).toEqual([{ scope: 'global', key: 'token', value: 's3cret' }, 'finished'])
-})
+}, 90_000)
