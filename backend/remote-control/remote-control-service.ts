@@ -82,8 +82,7 @@ export function createRemoteControlService(
       authFailure: false,
     }
   }
-  /** Begins with the status that a new page reads anyway: an event would make the host read the whole first state again. */
-  let told = JSON.stringify(readStatus())
+  let told: string | undefined
   function tellStatus(): void {
     const status = readStatus()
     if (told === JSON.stringify(status)) return
@@ -151,6 +150,8 @@ export function createRemoteControlService(
 
   /** Brings the server in line with who may come and with the network that there is. */
   async function settle(): Promise<void> {
+    // A new page reads the first status itself. An event would make the host read the page's whole first state again.
+    told ??= JSON.stringify(readStatus())
     for (const { id, lastSeenAtMs } of isClosed ? [] : listDevices())
       if (lastSeenAtMs < Date.now() - UNUSED_MS && !isPresent(id)) forgetDevice(id)
     const isWanted = !isClosed && (listDevices().length > 0 || link?.isOpen === true)

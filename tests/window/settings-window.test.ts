@@ -63,8 +63,8 @@ test('a setting is found by its description, lights up, and goes back to what it
   await expect.poll(() => lines.inputValue()).toBe('900')
   await expect.poll(() => row('terminal.scrollback').getByLabel('Changed from default').count()).toBe(0)
 
-  // The button just pressed is disabled now, and still the keys belong to the settings.
-  await settings().getByRole('button', { name: 'Undo settings change', disabled: true }).waitFor()
+  // In a field the keys take back what was written there.
+  await settings().getByRole('button', { name: 'Redo settings change' }).focus()
   await page.keyboard.press('Control+Shift+Z')
   await expect.poll(() => lines.inputValue()).toBe('4000')
   await row('terminal.scrollback').getByRole('button', { name: 'Reset Scrollback to default' }).click()
