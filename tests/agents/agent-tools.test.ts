@@ -23,7 +23,9 @@ beforeEach(async () => {
   mkdirSync(project)
   // Stands in for the person's browser.
   const opener = join(folder, process.platform === 'darwin' ? 'open' : 'xdg-open')
-  writeFileSync(opener, '#!/bin/sh\nexec curl -sL "$1"\n', { mode: 0o755 })
+  writeFileSync(opener, `#!/bin/sh\nexec "${process.execPath}" -e 'fetch(process.argv[1])' "$1"\n`, {
+    mode: 0o755,
+  })
   const env = { HOME: folder, PATH: `${folder}:${process.env.PATH}` }
   backend = await startAgentBackend(join(folder, 'data'), env)
   const server = (id: string, ...args: string[]): McpServer => ({
