@@ -50,6 +50,6 @@ test('an answer is told by where it begins and ends, and by its last tools', () 
   ]
   const told = summarizeThread(view({ turns: [{ id: '1', role: 'assistant', items }] }), details)
   expect(told.snippet).toBe(`First.\n\n${'x'.repeat(192)}`)
-  expect(told.headline).toBe(`${'x'.repeat(593)}\n\nLast.`)
+  expect(told.headline).toBe(`${'x'.repeat(594)}\n\nLast.`)
   expect(told.tools.map(({ name }) => name)).toEqual(['t4', 't5', 't6', 't7', 't8', 't9', 't10', 't11'])
 })

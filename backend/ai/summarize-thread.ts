@@ -23,7 +23,8 @@ import type { ThreadDetails } from './thread-store.ts'
 import { isPrompt } from './turns.ts'
 
 const SNIPPET = 200
-const HEADLINE = 600
+/** One more than a preview shows, so that it begins with a whole word where the text is cut. */
+const HEADLINE = 601
 const TOOLS = 8
 const DETAIL = 400
 const BACKGROUND_TASKS = 3

@@ -51,7 +51,7 @@ export function buildAiTinyPaneFacts(store: Velmora, binding: AiBinding): TinyPa
       background: total === 0 && background.running > 0 ? backgroundTop.slice(0, 2) : undefined,
       strip: stripOf(summary),
       chip: chipOf(summary),
-      headline: headline ? tailAtWord(markdownToLine(headline)) : undefined,
+      headline: headline ? markdownToLine(tailAtWord(headline)) : undefined,
       pills: tools.slice(-4).map(({ name, state }) => ({ text: name, state })),
       footer: {
         ...(fileChanges && {
