@@ -56,7 +56,6 @@ test('a repository runs the programs that it names only when the person trusts t
   }
   const programs = {
     'core.fsmonitor': program('fsmonitor'),
-    'core.hooksPath': 'hooks',
     'core.sshCommand': program('ssh'),
     'filter.a.clean': program('clean', 'cat'),
     'filter.a.smudge': program('smudge', 'cat'),
@@ -66,6 +65,7 @@ test('a repository runs the programs that it names only when the person trusts t
     'protocol.ext.allow': 'always',
   }
   const others = {
+    'core.hooksPath': 'hooks',
     'filter.a.required': 'true',
     'remote.one.url': cwd,
     'remote.two.url': 'ssh://nowhere/repo',
@@ -73,7 +73,8 @@ test('a repository runs the programs that it names only when the person trusts t
   }
   for (const [key, value] of Object.entries({ ...programs, ...others })) repo.git('config', key, value)
   await work()
-  expect(readRan()).toEqual([])
+  // Hooks belong to the commands that a person gives.
+  expect(readRan()).toEqual(['hook'])
 
   const repository = await requireRepository(cwd)
   const named = await untrustedPrograms.list(repository)
@@ -127,7 +128,7 @@ test('only programs that may have come with the repository need trust', async ()
   }
   const harmless = [
     ['core.fsmonitor', 'true'],
-    ['core.hooksPath', '.git/hooks'],
+    ['core.hooksPath', '.husky/_'],
     ['filter.lfs.process', 'git-lfs filter-process --skip'],
     ['filter.lfs.clean', 'git-lfs clean -- %f'],
     ['credential.helper', 'store'],
@@ -154,7 +155,7 @@ test('only programs that may have come with the repository need trust', async ()
   const own = join(cwd, 'own')
   mkdirSync(own)
   await initRepository({ cwd: own })
-  repo.git('-C', own, 'config', 'core.hooksPath', '.husky/_')
+  repo.git('-C', own, 'config', 'core.sshCommand', 'ssh -v')
   const made = await inOneCommand(() => requireRepository(own))
   expect(await untrustedPrograms.list(made)).toEqual([])
   expect(await untrustedPrograms.list(repository)).toEqual(['credential.helper = !theirs'])

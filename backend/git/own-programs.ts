@@ -9,8 +9,6 @@ import { type AskGit, locateRepository, type Repository } from './locate-reposit
 /** A key with its value, as git's configuration has it. */
 export type Setting = readonly [key: string, value: string]
 
-/** Stands for the folder of hooks that a repository has without further settings. */
-const OWN_HOOKS = '<hooks>'
 /** Git's own merge of texts, for which it knows no name. */
 const TEXT_MERGE = 'git merge-file -q --marker-size=%L %A %O %B'
 const YES_OR_NO = /^(true|false|yes|no|on|off|\d*)$/i
@@ -20,11 +18,11 @@ const INSTALLED = /^[\w-]*$/
 
 /**
  * Settings by which git starts a program, each with what switches it off. `$&` is the setting's own name. Values of the last form start
- * no program that came with the repository.
+ * no program that came with the repository. Hooks aren't among them, wherever `core.hooksPath` has them: they run when the person
+ * commits or merges, never as a repository is shown.
  */
 const PROGRAMS: readonly [setting: RegExp, off: Record<string, string>, harmless?: RegExp][] = [
   [/^core\.fsmonitor$/, { '$&': 'false' }, YES_OR_NO],
-  [/^core\.hookspath$/, { '$&': OWN_HOOKS }, /^\.git\/hooks\/?$/],
   [/^hook\..*\.command$/, { '$&': 'true' }],
   [/^core\.sshcommand$/, { '$&': 'ssh' }],
   [/^core\.askpass$/, { '$&': '' }],
@@ -55,7 +53,7 @@ interface OwnPrograms {
   inner: Repository[]
 }
 
-function findPrograms(listed: string, { commonDir }: Repository): Pick<OwnPrograms, 'named' | 'off'> {
+function findPrograms(listed: string): Pick<OwnPrograms, 'named' | 'off'> {
   const fields = listed.split('\0')
   const settings = Array.from({ length: Math.floor(fields.length / 2) }, (_, at) => {
     const [scope, setting] = fields.slice(2 * at) as [string, string]
@@ -70,8 +68,7 @@ function findPrograms(listed: string, { commonDir }: Repository): Pick<OwnProgra
     if (!own.length) continue
     for (const { key, value } of own) {
       named.push([key, value])
-      for (const [name, instead] of Object.entries(without))
-        off.push([key.replace(setting, name), instead.replace(OWN_HOOKS, () => join(commonDir, 'hooks'))])
+      for (const [name, instead] of Object.entries(without)) off.push([key.replace(setting, name), instead])
     }
     // The person's own programs go on.
     for (const { isOwn, key, value } of found) if (!isOwn) off.push([key, value])
@@ -113,8 +110,7 @@ async function readPrograms(repository: Repository, ask: AskGit): Promise<OwnPro
     stat(index).catch(() => null),
   ])
   const config = texts.join('\0')
-  const list = async () =>
-    findPrograms(await ask(root, ['config', '--list', '--show-scope', '-z']), repository)
+  const list = async () => findPrograms(await ask(root, ['config', '--list', '--show-scope', '-z']))
   const [programs, inner] = await Promise.all([
     // Files that the configuration includes may change without it.
     /\[include/i.test(config) ? list() : readOnce(gitDir, config, list),
