@@ -24,18 +24,6 @@ const rawText = {
       : null,
 }
 
-/** The backend is started by `backend/sidecar.cjs`, which keeps what was compiled. */
-const keptCompiled = {
-  name: 'kept-compiled',
-  generateBundle(_, bundle) {
-    const escape = unit => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`
-    for (const file of Object.values(bundle))
-      if (file.type === 'chunk') file.code = file.code.replaceAll(/[^\0-\x7f]/g, escape)
-    const source = readFileSync(folder('backend/sidecar.cjs'), 'utf8')
-    this.emitFile({ type: 'asset', fileName: 'velmora-sidecar', source })
-  },
-}
-
 const common = {
   platform: 'node',
   resolve: { alias: { '@shared': folder('shared'), '@system': folder('system') } },
@@ -61,7 +49,6 @@ export default [
   {
     ...common,
     input: 'backend/main.ts',
-    plugins: [keptCompiled],
     external: [
       'better-sqlite3',
       '@lydell/node-pty',
@@ -73,8 +60,9 @@ export default [
       'utf-8-validate',
     ],
     output: {
-      file: 'target/debug/backend.js',
+      file: 'target/debug/velmora-sidecar',
       format: 'cjs',
+      banner: '#!/usr/bin/env node',
       codeSplitting: false,
     },
   },

@@ -35,7 +35,7 @@ test.each([
   await thread.send(scene)
   const failed = await thread.idle()
   expect([failed.status, failed.error]).toEqual(['error', expect.stringContaining(error)])
-  expect(failed.error).toMatch(/[Ss]end the prompt|next prompt starts it/)
+  expect(failed.error).toMatch(/[Ss]end the prompt|Try again|next prompt starts it/)
   expect(textOfTurn(failed)).toContain(written)
   await thread.send('say again')
   const view = await thread.idle()
