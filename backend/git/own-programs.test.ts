@@ -101,6 +101,19 @@ test('a repository runs the programs that it names only when the person trusts t
   ])
 })
 
+test.each(['hooks', '.git/hooks'])('a fetch runs no hook from %s', async folder => {
+  repo.commit('first')
+  repo.git('clone', '-q', '--bare', cwd, join(repo.folder, 'remote'))
+  repo.git('remote', 'add', 'origin', join(repo.folder, 'remote'))
+  const hook = `${folder}/reference-transaction`
+  repo.write(hook, `#!/bin/sh\n${program('hook', 'true')}\n`)
+  chmodSync(join(cwd, hook), 0o755)
+  if (folder === 'hooks') repo.git('config', 'core.hooksPath', folder)
+  await fetchRepository({ cwd, limit: 1 })
+  expect(repo.git('branch', '--remotes')).toContain('origin/')
+  expect(readRan()).toEqual([])
+})
+
 test('a repository within the checkout runs none either, though git looks into it', async () => {
   const inner = join(cwd, 'inner')
   repo.commit('first')

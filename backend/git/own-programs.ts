@@ -18,8 +18,8 @@ const INSTALLED = /^[\w-]*$/
 
 /**
  * Settings by which git starts a program, each with what switches it off. `$&` is the setting's own name. Values of the last form start
- * no program that came with the repository. Hooks aren't among them, wherever `core.hooksPath` has them: they run when the person
- * commits or merges, never as a repository is shown.
+ * no program that came with the repository. Hooks aren't among them, wherever `core.hooksPath` has them: `runGit` runs them only with
+ * commands that a person gives, such as a commit.
  */
 const PROGRAMS: readonly [setting: RegExp, off: Record<string, string>, harmless?: RegExp][] = [
   [/^core\.fsmonitor$/, { '$&': 'false' }, YES_OR_NO],

@@ -195,6 +195,9 @@ async function requireGit(): Promise<void> {
 
 /** These run the person's hooks, which may test for minutes or never end. */
 const RUNS_HOOKS = /^(cherry-pick|clone|commit|merge|pull|push|rebase|revert|switch)$/
+/** Commands that also run unasked, as when a repository is shown: a hook that came with it would start a program of somebody else. */
+const RUNS_UNASKED = /^(fetch|update-ref)$/
+const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null']
 const LOOK_MS = 200
 /** Until all that git has said is read. */
 const LAST_WORDS_MS = 300
@@ -271,7 +274,8 @@ async function startGit(
   const run = () =>
     new Promise<Buffer>((done, reject) => {
       // It goes there itself: to start a program in a folder that doesn't answer, as on a lost network disk, would hold up us.
-      const all = ['-C', cwd, ...OWN_SETTINGS, ...args]
+      const own = RUNS_UNASKED.test(command) ? [...OWN_SETTINGS, ...WITHOUT_HOOKS] : OWN_SETTINGS
+      const all = ['-C', cwd, ...own, ...args]
       const options = { env: gitEnvironment(given, settings), isRemote, timeout: timeoutMs, signal: stop }
       const ended: Ended = (error, stdout, stderr) => {
         if (!error || goodCodes.includes(error.code as number)) done(stdout)
