@@ -31,9 +31,6 @@ export const AUTOMATION_NODES = Object.assign({}, ...NODE_GROUPS.map(({ nodes })
   Record<AutomationNodeType, NodeRecord>
 >
 const TYPES = Object.keys(AUTOMATION_NODES) as AutomationNodeType[]
-export const AUTOMATION_TRIGGER_TYPES: readonly AutomationNodeType[] = TYPES.filter(type =>
-  type.endsWith('Trigger'),
-)
 export const AUTOMATION_ACTION_TYPES: readonly AutomationNodeType[] = TYPES.filter(type =>
   type.endsWith('Action'),
 )

@@ -228,7 +228,6 @@ export type TaskTimelineEvent =
   | { kind: 'pullRequestLinked'; unlinked: boolean; repoFullName: string; number: number }
   | ({ kind: 'postCompletionFinished' } & PostCompletionResult)
   | { kind: 'changesCommitted'; files: number; sha: string; branch: string }
-export type TaskTimelineEventKind = TaskTimelineEvent['kind']
 
 /** Any kind but "comment" marks an event. */
 export interface TaskTimelineEntry {

@@ -69,12 +69,6 @@ export function normalizeTaskBoardBinding(value: unknown): TaskBoardBinding | nu
     ? { kind: 'taskBoard', projectId: text(value.projectId), label: text(value.label) }
     : null
 }
-/** For records that may stand for a task or for a board; a task must exist. */
-export function normalizeTaskKindBinding(value: unknown): TaskBinding | TaskBoardBinding | null {
-  if (isPlainRecord(value) && value.kind === 'taskBoard') return normalizeTaskBoardBinding(value)
-  const task = normalizeTaskBinding(value)
-  return task?.taskId ? task : null
-}
 export function normalizeBrowserBinding(value: unknown): BrowserBinding {
   const { browserId, url, label } = isPlainRecord(value) ? value : {}
   const binding = createBrowserBinding(text(url), text(label))

@@ -29,24 +29,12 @@ export function applyShellLabel(
   return label === binding.label ? binding : { ...binding, label }
 }
 
-/** Whether a process or an agent works behind the pane; everything else shows records. */
-export function isSessionBinding(binding: PaneBinding | null): boolean {
-  return isTerminalBinding(binding) || binding?.kind === 'ai'
-}
 export function isTerminalBinding(
   binding: PaneBinding | null,
 ): binding is ScriptBinding | ShellBinding | CustomScriptBinding {
   return binding?.kind === 'script' || binding?.kind === 'shell' || binding?.kind === 'customScript'
 }
 
-export function isShellBinding(binding: PaneBinding | null): binding is ShellBinding {
-  return binding?.kind === 'shell'
-}
-export function isNonScriptBinding(
-  binding: PaneBinding | null,
-): binding is Exclude<PaneBinding, ScriptBinding | CustomScriptBinding> {
-  return binding !== null && binding.kind !== 'script' && binding.kind !== 'customScript'
-}
 export function getBindingScriptId(binding: PaneBinding | null): string | null {
   return binding?.kind === 'script' ? binding.scriptId : null
 }

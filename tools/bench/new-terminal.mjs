@@ -26,7 +26,7 @@ async function measureShell(shell) {
     for (let n = 0; n < 12; n++) {
       await page.keyboard.press('Control+t')
       await page.waitForTimeout(1000)
-      const shown = page.evaluate(`(${untilShown})("now${n}")`)
+      const shown = page.evaluate(untilShown, `now${n}`)
       await page.waitForTimeout(50)
       await page.keyboard.press('t')
       await page.keyboard.type(`echo "n"ow${n}`)

@@ -54,9 +54,6 @@ export async function updateBackendInterest(
     console.error('[backend] interest update failed:', error)
   }
 }
-export function supportsBackendInterest(): boolean {
-  return active?.events.updateFilter !== undefined
-}
 
 export function hasBackendCapability(name: string): boolean {
   return active?.app.backendCapabilities?.includes(name) ?? false

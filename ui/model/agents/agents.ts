@@ -2,7 +2,6 @@ import {
   agentDisplayName,
   baseAgentId,
   type BUILTIN_AGENTS,
-  DEFAULT_AGENT_ID,
   findBuiltinAgent,
   type NamedAgent,
 } from '@shared/agent-ids.ts'
@@ -25,9 +24,6 @@ export function isOmpAgentId(value: unknown): boolean {
 /** Oh My Pi has no modes to switch between. */
 export function modeForAgent(agentId: string, mode: AiMode): AiMode {
   return isOmpAgentId(agentId) ? 'agent' : mode
-}
-export function agentIdOrDefault(id: unknown, fallback: string = DEFAULT_AGENT_ID): string {
-  return typeof id === 'string' && id ? id : fallback
 }
 
 /** Another sign-in of an agent that isn't listed by itself leads to the agent. */

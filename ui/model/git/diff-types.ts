@@ -77,11 +77,6 @@ export interface DiffLineView {
   columns: number
   commentable: boolean
 }
-export interface DiffSplitPair {
-  kind: DiffLine['kind']
-  left: DiffLine | null
-  right: DiffLine | null
-}
 /** First and last line, both included. */
 export interface HiddenRange {
   start: number

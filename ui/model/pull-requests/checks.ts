@@ -1,9 +1,7 @@
 import {
-  type CheckConclusion,
   type CheckRerunTarget,
   type CheckRun,
   type PullRequestChecks,
-  FAILING_CONCLUSIONS,
   summarizeChecksStatus,
 } from '@shared/pull-requests/checks.ts'
 import type { ChecksStatus } from '@shared/pull-requests/records.ts'
@@ -72,9 +70,6 @@ export function groupChecksByApp(runs: readonly CheckRun[]): CheckGroup[] {
   return [...groups.values()]
 }
 
-export function isFailingConclusion(conclusion: CheckConclusion | null | undefined): boolean {
-  return !!conclusion && FAILING_CONCLUSIONS.has(conclusion)
-}
 const RERUNNABLE_CONCLUSIONS: ReadonlySet<string | null> = new Set(['failure', 'cancelled', 'timed_out'])
 
 /** The workflow run that a check is a job of. */

@@ -12,18 +12,3 @@ export function parseTemplateEdit(raw: unknown): TemplateEdit | null {
 export function templateEditTitle(name: string): string {
   return `Editing: ${name}`
 }
-export function sameTemplateEdit(
-  a: TemplateEdit | null | undefined,
-  b: TemplateEdit | null | undefined,
-): boolean {
-  return a?.templateId === b?.templateId && a?.projectId === b?.projectId
-}
-/** Gives tabs that were restored the template they edited before; answers those that changed. */
-export function syncTemplateEdits(tabs: WorkspaceTab[], saved: readonly WorkspaceTab[]): WorkspaceTab[] {
-  return tabs.filter(tab => {
-    const edit = saved.find(({ id }) => id === tab.id)?.templateEdit
-    if (sameTemplateEdit(tab.templateEdit, edit)) return false
-    tab.templateEdit = edit ? { ...edit } : null
-    return true
-  })
-}

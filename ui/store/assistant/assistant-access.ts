@@ -9,8 +9,3 @@ type Permissions = Pick<AppSettings, 'remoteControlPermissions'>
 export function canUseAppAiAssistant({ remoteControlPermissions }: Permissions): boolean {
   return !isRemoteControlClient() || remoteControlPermissions?.allowAppAiAssistant === true
 }
-export function ensureAppAiAllowed(settings: Permissions, report?: (message: string) => void): boolean {
-  const isAllowed = canUseAppAiAssistant(settings)
-  if (!isAllowed) report?.(REMOTE_APP_AI_DISABLED)
-  return isAllowed
-}

@@ -8,7 +8,6 @@ import {
 import { activityGroupTitle, type ActivityGroupKind, type ActivityTitle } from './activity-titles.ts'
 import { recognizeAppTool } from '../tools/tool-classification.ts'
 import { textOf, toolCallArguments } from '../tool-values.ts'
-import type { UiMessage } from '../ui-message.ts'
 
 /** Consecutive steps of a like kind under one heading. */
 export interface ActivityGroup extends ActivityTitle {
@@ -127,16 +126,4 @@ export function buildActivityGroups(steps: readonly ActivityStep[], groupingKey?
     runs.map(run => closeGroup(run.kind, run.steps)),
     groupingKey,
   )
-}
-
-/** The first answer of a thread after a message. */
-export function findThreadReply(
-  messages: readonly UiMessage[],
-  messageId: string,
-  threadId: string,
-): UiMessage | null {
-  const start = messages.findIndex(({ id }) => id === messageId)
-  const isReply = ({ metadata: { author }, role }: UiMessage) =>
-    role === 'user' && author?.kind === 'thread' && author.threadId === threadId
-  return start < 0 ? null : (messages.slice(start + 1).find(isReply) ?? null)
 }

@@ -83,13 +83,6 @@ export function messageAuthorKey(
   const context = { ...view, provider, role, registry: [], getProjectForCwd: () => null }
   return transcriptAuthorKey(resolveAuthor(metadata.author, context, []))
 }
-export function isSameRunAuthor(a: UiMessage, b: UiMessage, view: TranscriptView): boolean {
-  return (
-    a.role === 'assistant' &&
-    b.role === 'assistant' &&
-    messageAuthorKey(a, view) === messageAuthorKey(b, view)
-  )
-}
 
 /** What stands over a prompt that the person didn't type. */
 export interface InputMessageDescriptor {

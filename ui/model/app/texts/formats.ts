@@ -56,6 +56,3 @@ export function humanizeIdentifier(identifier: string): string {
   const words = splitCamelCase(identifier)
   return words.charAt(0).toUpperCase() + words.slice(1)
 }
-
-/** Every character with a meaning in a pattern; replaced by `\$&` a text stands for itself. */
-export const escapeRegExp = /[.*+?^${}()|[\]\\]/g

@@ -42,13 +42,6 @@ export function markNearby(
   }
   return near
 }
-/** For each line whether it lies within so many lines of a changed one. */
-export function collapseUnchangedLines(lines: readonly Changeable[], distance: number): boolean[] {
-  return Array.from(
-    markNearby(lines.length, distance, i => lines[i]!.kind !== 'context'),
-    Boolean,
-  )
-}
 
 const wholeNumber = (value: number, least: number) =>
   Number.isFinite(value) ? Math.max(least, Math.floor(value)) : least

@@ -3,7 +3,6 @@ import { findLeaf, listLayoutPanes, listVisibleLayoutPanes } from '@shared/works
 import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { AppState } from '../../app/app-state.ts'
-import { type DropPosition, moveListItem } from '../../app/lists.ts'
 import type { PaneAddress } from '../state.ts'
 
 export type AiBinding = Extract<PaneBinding, { kind: 'ai' }>
@@ -33,18 +32,4 @@ export function findReusableAiPane(
     if (found) return { tabId: tab.id, paneId: found.id }
   }
   return null
-}
-
-/** The threads of an AI pane with one moved beside another; null when nothing would change. */
-export function reorderAiPaneThreadTabs(
-  tab: Pick<WorkspaceTab, 'root'>,
-  paneId: string,
-  from: string,
-  to: string,
-  position: DropPosition,
-): (AiPaneNode & { threadTabs: string[] }) | null {
-  const pane = findAiPaneNode(tab, paneId)
-  const order = pane?.binding.threadTabs ?? []
-  const threadTabs = moveListItem(order, id => id, from, to, position)
-  return pane && threadTabs.some((id, index) => id !== order[index]) ? { ...pane, threadTabs } : null
 }

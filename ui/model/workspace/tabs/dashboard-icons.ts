@@ -1,8 +1,5 @@
 import { DEFAULT_DASHBOARD_ICON } from '../state.ts'
 
-/** The icon of workspace templates. */
-export const TEMPLATE_ICON = 'lucide:panels-top-left'
-
 export function dashboardIcon(value: string | null | undefined): string {
   return value?.trim() || DEFAULT_DASHBOARD_ICON
 }

@@ -1,6 +1,5 @@
 import { createBoundLeaf, createSplitNode, createStackNode } from '@shared/workspace/layout-tree.ts'
 import { expect, test } from 'vitest'
-import { reorderAiPaneThreadTabs } from '../panes/ai-panes.ts'
 import { dominantPaneBindingKey } from './dominant-key.ts'
 
 const script = (scriptId: string) => createBoundLeaf({ kind: 'script', scriptId })
@@ -15,13 +14,4 @@ test('the first of equally common keys stands for a layout', () => {
   expect(dominantPaneBindingKey(root, keyOf)).toBe('a')
   expect(dominantPaneBindingKey(root, () => null)).toBeNull()
   expect(dominantPaneBindingKey(null, keyOf)).toBeNull()
-})
-
-test('threads of a pane change places only when that changes something', () => {
-  const root = createBoundLeaf({ kind: 'ai', threadTabs: ['a', 'b', 'c'] } as never)
-  const move = (from: string, to: string) =>
-    reorderAiPaneThreadTabs({ root }, root.id, from, to, 'after')?.threadTabs
-  expect(move('a', 'c')).toEqual(['b', 'c', 'a'])
-  expect(move('b', 'a')).toBeUndefined()
-  expect(move('a', 'gone')).toBeUndefined()
 })
