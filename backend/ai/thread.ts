@@ -23,6 +23,7 @@ import type { Client } from '../clients.ts'
 import type { Database } from '../storage/database.ts'
 import { BackgroundTasks } from './background-tasks.ts'
 import { buildPrompt } from './build-prompt.ts'
+import { decideDelivery } from './decide-delivery.ts'
 import { GoalKeeper } from './goal-keeper.ts'
 import {
   changeQueue,
@@ -169,38 +170,42 @@ export class Thread {
     from: Pick<QueuedPrompt, 'author' | 'dispatchError' | 'mayExceedBudget' | 'source'> = {},
   ): PromptReply {
     const prompt = { ...toQueuedPrompt(request, files => this.host.storeFiles(files)), ...from }
-    // A question that outlived its agent still waits for the person. What they say behind it waits as well.
-    const isBehind = from.author !== undefined || request.queuePolicy === 'queue'
-    const waits = !this.working && isBehind && hasPendingInput(this.view)
-    // Others than the person can't decide that it costs more than it may.
-    const isOverBudget = !this.working && from.author !== undefined && this.spentBudget !== null
-    // It was written for a turn that has failed meanwhile, and waits as those that came before that.
-    const isLate = request.queuePolicy !== undefined && this.view.status === 'error'
-    // What was proposed goes before what was held back, which then waits for its end as any other prompt.
+    const hasFailed = this.view.status === 'error'
     const isProposed = request.nextStepId !== undefined && request.nextStepId === this.view.nextStep?.id
-    // What waited while the thread is being cleared goes with it.
-    const goesOn = !from.author && !from.source && !isLate && !this.isClosing
-    if (goesOn && !isProposed) this.letQueueGoOn()
-    // What was held back by a failure or a restart was said before: it goes first, unless this answers what the agent asks.
-    const isNext = !this.working && !isProposed && !hasPendingInput(this.view) && !from.author && !isLate
-    const follows = isNext && this.view.queuedPrompts.some(({ dispatchError }) => !dispatchError)
-    const dispatchError = from.dispatchError ?? (isOverBudget ? BUDGET_SPENT : isLate ? FAILED : undefined)
-    if (!this.working && !waits && !dispatchError && !follows) {
+    // By sending something new the person also sends what a failure or a restart held back, unless the thread is being cleared.
+    const isNewWord = !from.author && !from.source && !(request.queuePolicy && hasFailed) && !this.isClosing
+    if (isNewWord && !isProposed) this.letQueueGoOn()
+    const delivery = decideDelivery({
+      policy: request.queuePolicy,
+      isFromOthers: from.author !== undefined,
+      isProposed,
+      refusal: from.dispatchError,
+      isWorking: this.isWorking,
+      hasFailed,
+      asksPerson: hasPendingInput(this.view),
+      isBudgetSpent: this.spentBudget !== null,
+      hasQueue: this.view.queuedPrompts.some(({ dispatchError }) => !dispatchError),
+    })
+    if (delivery === 'begin') {
       this.dropPendingInput()
       this.begin(prompt, request)
-      if (goesOn) this.letQueueGoOn()
+      if (isNewWord) this.letQueueGoOn()
       return this.record.answer()
     }
     if (request.recordHistory !== false)
       this.record.change(view => recordHistory(view, request.historyText || prompt.text))
-    const interrupts = request.queuePolicy === 'interrupt' && !isLate
+    const interrupts = delivery === 'interrupt'
     // After Stop there is nothing more to steer.
-    if (follows || (this.cut === 'stop' && !interrupts)) prompt.kind = 'queue'
-    this.addToQueue(dispatchError ? { ...prompt, dispatchError } : prompt, interrupts && !follows)
-    if (follows) this.continueQueue()
-    else if (interrupts) this.cutTurn('steer')
-    const delivery = prompt.kind === 'queue' ? 'queued' : 'steered'
-    return { ...this.record.answer(), delivery, queuedPromptId: prompt.id }
+    if (delivery === 'follow' || (this.cut === 'stop' && !interrupts)) prompt.kind = 'queue'
+    const held = typeof delivery === 'object' && { dispatchError: delivery.heldBy }
+    this.addToQueue({ ...prompt, ...held }, interrupts)
+    if (delivery === 'follow') this.continueQueue()
+    if (interrupts) this.cutTurn('steer')
+    return {
+      ...this.record.answer(),
+      delivery: prompt.kind === 'queue' ? 'queued' : 'steered',
+      queuedPromptId: prompt.id,
+    }
   }
   /** With the person's word it goes on until its budget begins anew, whatever it costs. */
   startGoal(operationId: string, objective: string, request: AiPromptRequest, isAgreed: boolean): void {

@@ -1,0 +1,35 @@
+import { FAILED } from '@shared/ai/held-prompts.ts'
+import { expect, test } from 'vitest'
+import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
+import { type Arrival, decideDelivery, type Delivery } from './decide-delivery.ts'
+
+const idle: Arrival = {
+  policy: undefined,
+  isFromOthers: false,
+  isProposed: false,
+  refusal: undefined,
+  isWorking: false,
+  hasFailed: false,
+  asksPerson: false,
+  isBudgetSpent: false,
+  hasQueue: false,
+}
+const CASES: [what: string, facts: Partial<Arrival>, Delivery][] = [
+  ['to an idle thread', {}, 'begin'],
+  ['after a failure', { hasFailed: true }, 'begin'],
+  ['written for a turn that failed meanwhile', { hasFailed: true, policy: 'queue' }, { heldBy: FAILED }],
+  ['behind prompts that wait', { hasQueue: true }, 'follow'],
+  ['that the agent proposed, before prompts that wait', { hasQueue: true, isProposed: true }, 'begin'],
+  ['from an agent, before prompts that wait', { hasQueue: true, isFromOthers: true }, 'begin'],
+  ['that answers a question', { asksPerson: true, hasQueue: true }, 'begin'],
+  ['queued behind a question', { asksPerson: true, policy: 'queue' }, 'wait'],
+  ['from an agent, behind a question', { asksPerson: true, isFromOthers: true }, 'wait'],
+  ['while a turn runs', { isWorking: true, policy: 'steer' }, 'wait'],
+  ['that interrupts a turn', { isWorking: true, policy: 'interrupt' }, 'interrupt'],
+  ['from the person over the budget', { isBudgetSpent: true }, 'begin'],
+  ['from an agent over the budget', { isBudgetSpent: true, isFromOthers: true }, { heldBy: BUDGET_SPENT }],
+  ['that the person has to allow', { refusal: 'no', isWorking: true, policy: 'interrupt' }, { heldBy: 'no' }],
+]
+test.each(CASES)('a prompt %s', (_, facts, delivery) => {
+  expect(decideDelivery({ ...idle, ...facts })).toEqual(delivery)
+})

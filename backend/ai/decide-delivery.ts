@@ -1,0 +1,45 @@
+import { FAILED } from '@shared/ai/held-prompts.ts'
+import type { AiPromptRequest } from '@shared/ai/prompt-records.ts'
+import { BUDGET_SPENT } from '../ai-usage/budgets.ts'
+
+/** A prompt that arrives, and the thread that it is for. */
+export interface Arrival {
+  policy: AiPromptRequest['queuePolicy']
+  /** Written by an agent or another thread, not by the person. */
+  isFromOthers: boolean
+  /** The step that the agent itself has proposed to go on with. */
+  isProposed: boolean
+  /** Why the sender wants the prompt to wait for the person. */
+  refusal: string | undefined
+  isWorking: boolean
+  hasFailed: boolean
+  /** A question or a request for permission waits for the person. */
+  asksPerson: boolean
+  isBudgetSpent: boolean
+  /** Prompts wait that nothing holds back. */
+  hasQueue: boolean
+}
+
+export type Delivery =
+  /** A turn begins with the prompt. */
+  | 'begin'
+  /** Earlier prompts go first: the queue goes on, with this one at its end. */
+  | 'follow'
+  /** The running step is cut, and the prompt is the next. */
+  | 'interrupt'
+  /** The prompt waits for the running turn, or for the person's answer. */
+  | 'wait'
+  /** The prompt waits until the person sends it. */
+  | { heldBy: string }
+
+export function decideDelivery(arrival: Arrival): Delivery {
+  const { asksPerson, hasFailed, isFromOthers, isWorking, policy, refusal } = arrival
+  if (refusal) return { heldBy: refusal }
+  // Only the person can decide to spend more than the budget.
+  if (!isWorking && isFromOthers && arrival.isBudgetSpent) return { heldBy: BUDGET_SPENT }
+  // A policy shows that the prompt was written while a turn ran. That turn has failed since, and the person may think again.
+  if (policy && hasFailed) return { heldBy: FAILED }
+  if (isWorking) return policy === 'interrupt' ? 'interrupt' : 'wait'
+  if (asksPerson) return isFromOthers || policy === 'queue' ? 'wait' : 'begin'
+  return arrival.hasQueue && !isFromOthers && !arrival.isProposed ? 'follow' : 'begin'
+}
