@@ -164,6 +164,7 @@ export const aiNodes = defineNodes({
     label: 'Wait for AI session',
     icon: 'hourglass',
     description: 'Block until a referenced AI session finishes its current turn.',
+    changesNothing: true,
     fields: {
       sessionVariable: session('waitForAiSessionAction', SESSION_HELP),
       responseVariable: responseVariable(),

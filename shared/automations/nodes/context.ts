@@ -23,6 +23,7 @@ export const contextNodes = defineNodes({
     label: 'Read git diff',
     icon: 'file-diff',
     description: "Capture a project's git diff into a variable.",
+    changesNothing: true,
     fields: {
       projectId: project(),
       mode: select(
@@ -37,6 +38,7 @@ export const contextNodes = defineNodes({
     label: 'Read shell output',
     icon: 'scroll-text',
     description: 'Run a shell command and capture stdout/stderr/exit-code.',
+    printedBy: 'shell',
     fields: {
       command: text('Command', { placeholder: 'git log --oneline -10' }),
       projectId: project(),
@@ -53,6 +55,8 @@ export const contextNodes = defineNodes({
     label: 'Read script output',
     icon: 'scan-text',
     description: 'Snapshot the recent terminal output of a scanned script.',
+    printedBy: 'script',
+    changesNothing: true,
     fields: {
       scriptId: script(),
       lineCount: number('Lines to capture', { min: 1, max: 5000, step: 50, fallback: 200 }),
@@ -65,6 +69,7 @@ export const contextNodes = defineNodes({
     label: 'Read file',
     icon: 'file-text',
     description: 'Read a file relative to a project into a variable.',
+    changesNothing: true,
     fields: {
       projectId: project(),
       path: path('package.json'),

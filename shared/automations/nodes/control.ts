@@ -13,6 +13,7 @@ export const controlNodes = defineNodes({
     label: 'Set variable',
     icon: 'variable',
     description: 'Write a value to a named run variable. Supports {{var}} templates.',
+    changesNothing: true,
     fields: {
       name: variable('Variable name', {
         placeholder: 'e.g. result',
@@ -31,6 +32,7 @@ export const controlNodes = defineNodes({
     label: 'Branch',
     icon: 'split',
     description: 'Branch the flow into "true" / "false" outputs based on a condition.',
+    changesNothing: true,
     outputs: ['true', 'false'],
     fields: {
       conditionLeft: text('Left', {
@@ -66,6 +68,7 @@ export const controlNodes = defineNodes({
     icon: 'repeat',
     description:
       'Run the nodes after Each once per array item, several at a time, then continue from Done with every result.',
+    changesNothing: true,
     outputs: ['each', 'done'],
     fields: {
       items: text('Items', {

@@ -20,6 +20,10 @@ export interface NodeRecord<K extends string = string> {
   gives?: Readonly<Partial<Record<K, string>>>
   /** The variables that a trigger gives to every step of its run. */
   seeds?: Readonly<Record<string, string>>
+  /** The step only works out values for others, so the person needn't agree to it. */
+  changesNothing?: true
+  /** Where the step's output comes from, if it has any. */
+  printedBy?: 'script' | 'shell'
   /** The ways by which it is left, where there are several. */
   outputs?: readonly string[]
 }

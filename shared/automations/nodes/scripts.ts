@@ -10,6 +10,7 @@ export const scriptNodes = defineNodes({
     label: 'Run script',
     icon: 'terminal',
     description: 'Run one scanned project script or a copied custom script.',
+    printedBy: 'script',
     fields: {
       targetKind: select('Target', options({ script: 'Scripts', customScript: 'Custom Scripts' }), {
         tabs: true,
@@ -48,6 +49,7 @@ export const scriptNodes = defineNodes({
     label: 'Restart script',
     icon: 'refresh-cw',
     description: 'Restart one scanned project script.',
+    printedBy: 'script',
     fields: {
       scriptId: script('Script to restart', { missing: 'restartScriptAction has no script selected.' }),
     },
@@ -56,6 +58,7 @@ export const scriptNodes = defineNodes({
     label: 'Stop script',
     icon: 'square',
     description: 'Stop one running scanned project script.',
+    printedBy: 'script',
     fields: {
       scriptId: script('Script to stop', { missing: 'stopScriptAction has no script selected.' }),
     },

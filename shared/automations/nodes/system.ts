@@ -80,6 +80,7 @@ export const systemNodes = defineNodes({
     label: 'Run shell command',
     icon: 'terminal-square',
     description: 'Run a shell command in the background, or open a pane.',
+    printedBy: 'shell',
     fields: {
       command: text('Command', { placeholder: 'pnpm test', missing: 'Shell action has no command.' }),
       projectId: project(),

@@ -45,6 +45,7 @@ export const taskNodes = defineNodes({
     label: 'Read task',
     icon: 'file-search',
     description: "Capture a task, the workflow's by default, into a variable.",
+    changesNothing: true,
     fields: {
       taskId,
       outputVariable: output('currentTask', {

@@ -6,18 +6,6 @@ import type { ClientToolConfirmation } from '@shared/contract/assistant.ts'
 type Detail = ClientToolConfirmation['details'][number]
 type NameOfScript = (id: string) => string | null
 
-/** Steps that only work out values for others. */
-const HARMLESS = new Set<AutomationNode['type']>([
-  'setVariableAction',
-  'branchAction',
-  'forEachAction',
-  'waitForAiSessionAction',
-  'readFileAction',
-  'readGitDiffAction',
-  'readScriptOutputAction',
-  'readTaskAction',
-])
-
 export const startsItself = ({ nodes }: AutomationGraph): boolean =>
   nodes.some(node => isTriggerNode(node) && node.type !== 'manualTrigger')
 /** The steps that follow these triggers and do something. */
@@ -26,7 +14,9 @@ function listDeeds({ edges, nodes }: AutomationGraph, triggers: readonly Automat
     triggers.map(({ id }) => id),
     groupEdgesBySource(edges),
   )
-  return nodes.filter(node => reached.has(node.id) && !isTriggerNode(node) && !HARMLESS.has(node.type))
+  return nodes.filter(
+    node => reached.has(node.id) && !isTriggerNode(node) && !AUTOMATION_NODES[node.type].changesNothing,
+  )
 }
 const ownTriggers = ({ nodes }: AutomationGraph) =>
   nodes.filter(node => isTriggerNode(node) && node.type !== 'manualTrigger')

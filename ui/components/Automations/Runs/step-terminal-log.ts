@@ -1,8 +1,6 @@
+import { AUTOMATION_NODES } from '@shared/automations/node-catalog.ts'
 import type { AutomationDebugStep } from '@shared/automations/records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
-
-const SCRIPTS = ['runScriptAction', 'restartScriptAction', 'stopScriptAction', 'readScriptOutputAction']
-const SHELL = ['runShellCommandAction', 'readShellOutputAction']
 
 /** Where the output of a step is: in a terminal, in its record, or nowhere. */
 export function findStepTerminalLog({ inputs, nodeType, output, runtimeTarget }: AutomationDebugStep): {
@@ -14,7 +12,8 @@ export function findStepTerminalLog({ inputs, nodeType, output, runtimeTarget }:
     const value = isPlainRecord(payload?.value) ? payload.value[field] : null
     return typeof value === 'string' ? value : null
   }
-  const isScript = SCRIPTS.includes(nodeType)
+  const { printedBy } = AUTOMATION_NODES[nodeType]
+  const isScript = printedBy === 'script'
   const stored = isScript ? textOf(output, 'terminalLog') : null
   if (stored !== null) return { terminalKey: null, text: stored }
   const scriptId = isScript && (textOf(output, 'scriptId')?.trim() || textOf(inputs, 'scriptId')?.trim())
@@ -24,7 +23,7 @@ export function findStepTerminalLog({ inputs, nodeType, output, runtimeTarget }:
     (nodeType === 'runShellCommandAction' && textOf(output, 'key')?.trim()) ||
     null
   if (terminalKey) return { terminalKey, text: '' }
-  if (!SHELL.includes(nodeType)) return null
+  if (printedBy !== 'shell') return null
   const stdout = textOf(output, 'stdout') ?? ''
   const stderr = textOf(output, 'stderr') ?? ''
   const text = stdout + (stdout && stderr && !stdout.endsWith('\n') ? '\n' : '') + stderr
