@@ -13,24 +13,33 @@ const hasWords = (field: HTMLElement) =>
 /** A dialog or menu is no place to go on to: from there one comes back to the same field. */
 const LAYERS = '[data-dismissable-layer], [role="dialog"], [role="menu"]'
 
-/** Also an empty field is gone back to there: in the prompt below it the words would answer all questions at once. */
+/**
+ * The focus returns even to an empty field for an answer: typed into the prompt below it, the words would answer all questions at
+ * once.
+ */
 const ASKED = '[data-shortcut-scope="aiPendingInput"]'
 
 /**
- * Calls `focus` when the workspace wants the keyboard in this pane and the pane is there to take it. Who left in the middle of a
- * sentence writes on in the field where that stands, whatever else the pane would choose; what stands in a page only that knows.
+ * Buttons that add one more of a kind are where the next is added. The next title would otherwise go into a half-written comment
+ * and be sent with it.
+ */
+const ADDERS = '[data-adds-more]'
+
+/**
+ * Calls `focus` when the workspace wants the focus in this pane and the pane is there to take it. A field with a half-written text
+ * gets the focus back itself, whatever else the pane would choose. So does a web page, whose text isn't known here.
  */
 export function useFocusOnPaneFocusRequest(options: { paneId: () => string; focus: () => void }): void {
   const { state, visiblePaneIds } = useVelmora()
   let last: HTMLElement | null = null
   const isGuest = () => !!last?.matches(PAGES)
   let hasGone = false
-  /** A button beside the field may be what leads elsewhere. */
+  /** The button that was pressed to leave the pane isn't where its text goes on. */
   let isAtButton = false
   useEventListener(document, 'focusin', event => {
     const target = event.target as HTMLElement
     if (isInPane(target, options.paneId())) {
-      isAtButton = target.matches('button') && !!last && (isGuest() || isEditableElement(last))
+      isAtButton = target.matches(`button:not(${ADDERS})`) && !!last && (isGuest() || isEditableElement(last))
       if (!isAtButton) last = target
       hasGone = false
     } else if (!target.closest(LAYERS)) hasGone = true
