@@ -18,6 +18,9 @@ import { findOwnShell, terminalArguments } from '@system/shells.ts'
 // the line, do so in each keymap: in one for commands they would leave it and run it with what follows. Of several lines zsh
 // deletes the last one alone, and the others would run, too: there a key that only we type goes before (see `emptiesLine`).
 //
+// A hidden shell (see `shell-completion.ts`) answers another such key with what may stand next in a line, one name a row (M).
+// It reads the folder and the line from a file: typed, the line would go through the person's own key bindings.
+//
 // Many load their settings anew by replacing the shell with a fresh one. It starts without our arguments, so a key that only
 // we type makes the old shell hand over the variables by which the new one finds us (see `prepareSuccessor`). fish refuses to
 // go while jobs are stopped: it takes them back at its next prompt. What Ctrl+Z stops or "&" leaves running has no code there:
@@ -81,6 +84,35 @@ __orvo_tell() {
   __orvo_escape "$READLINE_LINE"
   __orvo_mark "L;$__orvo_text"
 }
+__orvo_complete() {
+  { local -; set +x; } 2>/dev/null
+  { IFS= read -r __orvo_text; IFS= read -r COMP_LINE; } < "$__orvo_keys"
+  : >| "$__orvo_keys"
+  builtin cd -- "$__orvo_text" >/dev/null
+  read -ra COMP_WORDS <<< "$COMP_LINE"
+  [[ "$COMP_LINE" == *' ' ]] && COMP_WORDS+=('')
+  COMP_CWORD=$((\${#COMP_WORDS[@]} - 1)) COMP_POINT=\${#COMP_LINE} COMP_KEY=9 COMP_TYPE=37 COMPREPLY=() __orvo_files=
+  set -- "\${COMP_WORDS[0]}" "\${COMP_WORDS[COMP_CWORD]}" "\${COMP_WORDS[COMP_CWORD-1]}"
+  compopt() { [[ "$*" != *filenames* ]] || __orvo_files=1; }
+  for __orvo_text in 1 2; do
+    __orvo_text=$(complete -p -- "\${1##*/}" || complete -p -D)
+    [ "$COMP_CWORD" = 0 ] && __orvo_text='complete -A alias -A function -A builtin -'
+    [[ "$__orvo_text" =~ \\ -F\\ ([^ ]+) ]] || break
+    "\${BASH_REMATCH[1]}" "$@" </dev/null
+    # With 124 it has only loaded how this command is completed.
+    [ $? = 124 ] || break
+  done &>/dev/null
+  # Without a function these are options as compgen takes them, and the command's name behind them.
+  if [[ "$__orvo_text" != *' -F '* ]]; then
+    __orvo_text=\${__orvo_text#complete}
+    mapfile -t COMPREPLY < <(eval "compgen \${__orvo_text% *}"' -- "$2"' 2>/dev/null)
+  fi
+  __orvo_escape "$(for __orvo_text in "\${COMPREPLY[@]:0:200}"; do
+    [ -n "$__orvo_files" ] && [ -d "$__orvo_text" ] && __orvo_text+=/
+    builtin printf '%s\\n' "$__orvo_text"
+  done)"
+  __orvo_mark "M;$__orvo_text"
+}
 __orvo_ps0='\${__orvo_ran:0:$((__orvo_ran=1,0))}$(__orvo_before)'
 __orvo_text="\${BASH_VERSINFO[0]}\${BASH_VERSINFO[1]}"
 if [ "$__orvo_text" -ge 51 ]; then
@@ -95,6 +127,7 @@ bind -m vi-command '"\\C-e\\C-u": "ddi"' 2>/dev/null
 for __orvo_text in emacs vi-insert vi-command; do
   bind -m "$__orvo_text" -x '"\\e[633~": __orvo_renew' 2>/dev/null
   bind -m "$__orvo_text" -x '"\\e[635~": __orvo_tell' 2>/dev/null
+  bind -m "$__orvo_text" -x '"\\e[636~": __orvo_complete' 2>/dev/null
 done
 :
 `
@@ -160,10 +193,47 @@ __orvo_tell() {
   __orvo_mark "L;$__orvo_text"
 }
 zle -N __orvo_tell
+__orvo_add() {
+  local __orvo_name
+  local -a __orvo_names __orvo_options=("\${@[1,(i)-(|-)]}")
+  # Such calls only fill variables.
+  [[ " $__orvo_options" == *\\ -[OAD]\\ * ]] && { builtin compadd "$@"; return }
+  local __orvo_folder=$__orvo_options[\${__orvo_options[(i)-p]}+1]
+  builtin compadd -A __orvo_names "$@"
+  for __orvo_name in $__orvo_names; do
+    __orvo_name=$__orvo_folder\${(Q)__orvo_name}
+    [[ " $__orvo_options" =~ ' -[QqnelUak12]*f' && -d $__orvo_name ]] && __orvo_name+=/
+    __orvo_found+=("$__orvo_name")
+  done
+  builtin compadd "$@"
+}
+__orvo_list() {
+  functions[compadd]=$functions[__orvo_add]
+  _main_complete
+  unfunction compadd
+  compstate[insert]= compstate[list]=
+}
+zle -C __orvo_list complete-word __orvo_list
+__orvo_complete() {
+  { setopt local_options no_xtrace } 2>/dev/null
+  { IFS= read -r __orvo_text; IFS= read -r BUFFER } < "$__orvo_keys"
+  : >| "$__orvo_keys"
+  builtin cd -q -- "$__orvo_text"
+  # At its end this shell would write its old list of commands over a newer one.
+  unset HISTFILE
+  (( $+functions[_main_complete] )) || { autoload -Uz compinit; compinit -u -d "\${__orvo_keys:h:h}/zcompdump" }
+  CURSOR=$#BUFFER __orvo_found=()
+  zle __orvo_list
+  BUFFER=
+  __orvo_escape "\${(F)__orvo_found[1,200]}"
+  __orvo_mark "M;$__orvo_text"
+}
+zle -N __orvo_complete
 for __orvo_text in emacs viins vicmd; do
   bindkey -M $__orvo_text '^[[633~' __orvo_renew
   bindkey -M $__orvo_text '^[[634~' __orvo_empty
   bindkey -M $__orvo_text '^[[635~' __orvo_tell
+  bindkey -M $__orvo_text '^[[636~' __orvo_complete
 done
 :
 `
@@ -218,6 +288,15 @@ function __orvo_tell
 end
 bind -M default \\e\\[635~ __orvo_tell
 bind -M insert \\e\\[635~ __orvo_tell
+function __orvo_complete
+  set -l asked
+  while read -l line; set -a asked $line; end < $__orvo_keys
+  true > $__orvo_keys
+  builtin cd $asked[1]
+  __orvo_mark "M;"(__orvo_text (complete --do-complete=$asked[2])[1..200] '')
+end
+bind -M default \\e\\[636~ __orvo_complete
+bind -M insert \\e\\[636~ __orvo_complete
 # Without this, tabs are left out of what is pasted.
 bind -M paste \\t 'commandline -i \\t'
 `
@@ -242,6 +321,8 @@ export interface ShellStart {
   /** Stands in the shell's marks; absent when it makes none. */
   markKey?: string
   prepareSuccessor?: PrepareSuccessor
+  /** Answers the key that makes the shell tell what may stand next in a line, as if it were written in this folder. */
+  askForNames?: (folder: string, line: string) => string
 }
 /** A fresh shell in place of the one that runs. */
 export interface Successor {
@@ -338,7 +419,11 @@ export function prepareShell(folder: string, env: Record<string, string>): Shell
     writeFileSync(list, lines.join(''), { mode: 0o600 })
     return { name: basename(next), keys: '\x1b[633~' }
   }
-  const marked = { file, markKey, prepareSuccessor }
+  function askForNames(folder: string, line: string): string {
+    writeFileSync(list, `${folder}\n${line}\n`, { mode: 0o600 })
+    return '\x1b[636~'
+  }
+  const marked = { file, markKey, prepareSuccessor, askForNames }
   // It reads no file of ours as a login shell, so ours does what such a shell would.
   if (name === 'bash') {
     const bash = { ORVO_KEY, ...(login.length && { ORVO_LOGIN: '1' }) }

@@ -70,7 +70,7 @@ export interface TerminalAutocompleteRequest {
 export interface TerminalPromptCommands {
   query_terminal_command_history: Command<{ args: TerminalCommandHistoryQuery }, TerminalCommandHistory>
   clear_terminal_command_history: Command<{ scope: TerminalCommandHistoryScope }, null>
-  /** Best first. Nothing of the project is run for it. */
+  /** Best first. Only for a manual request may the shell run code of the project, such as that of a Makefile. */
   list_terminal_autocomplete_suggestions: Command<
     { request: TerminalAutocompleteRequest },
     TerminalAutocompleteSuggestion[]

@@ -65,6 +65,15 @@ test('nothing that a shell prints is lost between its commands, and all is there
   await expect.poll(() => shown(page)).toEqual(before)
 })
 
+test('Tab completes what only the shell knows, and Enter runs it', async () => {
+  const folder = makeTestFolder()
+  writeFileSync(join(folder, 'home', '.bashrc'), `alias shop-start='echo started'\n`)
+  const page = await openShell(folder, '/bin/bash')
+  await composer(page).click()
+  await page.keyboard.type('shop-s\t\r', { delay: 80 })
+  await expect.poll(() => shown(page)).toEqual(['# shop-start', 'started'])
+})
+
 test.each(['bash', 'zsh', 'fish'])(
   'what is typed until a command in %s ends begins the next one',
   async shell => {

@@ -1,9 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TerminalCommandHistoryEntry } from '@shared/contract/terminal-prompt.ts'
 import { currentShellWord } from '@shared/terminals/composer/shell-line.ts'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { findProgram } from '@system/programs.ts'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { type Database, openDatabase } from '../../storage/database.ts'
 import { migrations } from '../../storage/migrations.ts'
 import type { Backend } from '../../service.ts'
@@ -50,6 +51,22 @@ const earlier = [
   ...['git log', 'git status', 'npm run dev'].map(command => ({ command, exitCode: 0, useCount: 1 })),
 ].map(entry => ({ ...entry, lastUsedAtMs: 1 }) as TerminalCommandHistoryEntry)
 
+function openCompletion(cwd: string, entries: TerminalCommandHistoryEntry[]) {
+  const completion = createTerminalCompletion({
+    backend: { database, folder: join(folder, '.own') } as Backend,
+    history: () => ({ runtimeEntries: entries, projectEntries: [], globalEntries: entries }),
+    folderOf: () => Promise.resolve(cwd),
+  })
+  onTestFinished(() => completion.close!())
+  return async (prefix: string, manual?: true) => {
+    const request = { sessionId: '1', runtimeKey: 'a', projectId: null, limit: 10, manual }
+    const found = await completion.handlers.list_terminal_autocomplete_suggestions!({
+      request: { ...request, prefix, currentWord: currentShellWord(prefix) },
+    })
+    return found.map(({ value }) => value)
+  }
+}
+
 test.each([
   ['git s', ['git status']],
   ['cd app && git l', ['git log', 'git lgo']],
@@ -70,17 +87,44 @@ test.each([
   ['echo "$(cat ma', ['main.ts', 'Makefile']],
   ['echo "a price"', []],
 ])('%s', async (prefix, expected) => {
-  const { handlers } = createTerminalCompletion({
-    backend: { database } as Backend,
-    history: () => ({ runtimeEntries: earlier, projectEntries: [], globalEntries: earlier }),
-    folderOf: () => Promise.resolve(folder),
-  })
-  const request = { sessionId: '1', runtimeKey: 'a', projectId: null, limit: 10 }
-  const found = await handlers.list_terminal_autocomplete_suggestions!({
-    request: { ...request, prefix, currentWord: currentShellWord(prefix) },
-  })
-  expect(found.map(({ value }) => value)).toEqual(expected)
+  expect(await openCompletion(folder, earlier)(prefix)).toEqual(expected)
 })
+
+/** Loads a command's completion when it is first asked for, as bash does with its own. */
+const BASHRC = `alias shop-start='npm start'
+_targets() { COMPREPLY=($(compgen -W "$(make -qp | sed -n 's/^\\([a-z]*\\):.*/\\1/p')" -- "$2")); }
+_load() { complete -F _targets make; return 124; }
+complete -D -F _load
+complete -W 'checkout --no-pager' git
+`
+test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
+  'only on request %s is asked for its aliases, flags and targets, and runs no command in the line',
+  async shell => {
+    const shop = join(folder, shell)
+    mkdirSync(join(shop, 'tests'), { recursive: true })
+    mkdirSync(join(folder, '.config', 'fish'), { recursive: true })
+    writeFileSync(join(folder, '.bashrc'), BASHRC)
+    for (const file of ['.zshrc', '.config/fish/config.fish'])
+      writeFileSync(join(folder, file), "alias shop-start='npm start'\n")
+    writeFileSync(join(shop, 'Makefile'), 'RAN := $(shell touch ran)\ntell:\n')
+    vi.stubEnv('SHELL', findProgram(shell)!)
+    const complete = openCompletion(shop, [])
+
+    expect(await complete('make te')).toEqual([])
+    expect(await complete('shop-s')).toEqual([])
+    expect(existsSync(join(shop, 'ran'))).toBe(false)
+    expect(await complete('shop-s', true)).toEqual(['shop-start'])
+    expect(await complete('git chec', true)).toContain('checkout')
+    expect(await complete('git --no-pa', true)).toEqual(['--no-pager'])
+    expect(await complete('cat te', true)).toEqual(['tests/'])
+    expect(await complete('make -f $(touch typed) te', true)).toEqual(['tests/'])
+    await complete('git che&touch${IFS}typed', true)
+    expect(existsSync(join(shop, 'typed'))).toBe(false)
+    expect((await complete('make te', true))[0]).toBe('tell')
+    // zsh reads the file itself.
+    expect(existsSync(join(shop, 'ran'))).toBe(shell !== 'zsh')
+  },
+)
 
 test.each([
   ['git st', 'git status --short', 'atus --short'],

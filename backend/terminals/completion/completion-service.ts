@@ -8,6 +8,7 @@ import type {
 } from '@shared/contract/terminal-prompt.ts'
 import {
   findCommandReplacementStart,
+  type BegunName,
   lastCommandWords,
   readBegunName,
 } from '@shared/terminals/composer/shell-line.ts'
@@ -16,10 +17,15 @@ import type { Backend, Service } from '../../service.ts'
 import { listProjects } from '../../workspace/app-data.ts'
 import { readVariableEnvironment } from '../../settings/settings-service.ts'
 import { personalEnvironment } from '../resolve-command.ts'
-import { completeFileName, listPrograms } from './file-names.ts'
+import { completeFileName, escapeName, listPrograms } from './file-names.ts'
 import { completeHost, completeVariable } from './known-names.ts'
+import { createShellCompletion, type ShellName } from './shell-completion.ts'
 
 const FROM_HISTORY = 8
+/** What is known without the shell isn't held up for longer. */
+const SHELL_MS = 300
+/** The shell may have to start, and to load how a command is completed. */
+const SHELL_ALONE_MS = 1500
 const BRANCH_MS = 1000
 /** While somebody writes a command. */
 const BRANCHES_LAST_MS = 3000
@@ -31,6 +37,14 @@ const BEGINS_NAME = /[\s=:<>(]$/
 const BEGINS_VARIABLE = /(?<!\\)\$\{?[A-Za-z_]\w*$/
 const TAKES_HOST = /^(?:ssh|scp|sftp|mosh|ssh-copy-id)\s/
 const TAKES_FOLDER = /^(?:cd|pushd|rmdir)\s/
+/** A file that begins alike by chance would take the place of the name that Tab is pressed for. */
+const TAKES_OWN_NAME = /^(?:cargo|docker|git|make|npm)\s+[\w-]*$/
+const SOURCES: Record<string, TerminalAutocompleteSuggestion['source']> = {
+  docker: 'docker',
+  git: 'git',
+  make: 'target',
+  ssh: 'ssh',
+}
 
 interface CompletionSources {
   backend: Backend
@@ -109,13 +123,37 @@ async function completeProgram(word: string): Promise<Suggestions> {
     .map(value => ({ value, source: 'path' }))
 }
 
-function listVariables({ backend }: CompletionSources, word: string): Suggestions {
-  const own = readVariableEnvironment(backend.database.documents)
-  return completeVariable({ ...personalEnvironment(), ...own }, word)
+/** What the shell offers, as the rest of what is written. */
+function readShellNames(
+  names: ShellName[],
+  begun: string,
+  { quote, text }: BegunName,
+  word: string,
+): Suggestions {
+  const words = begun.split(/\s+/)
+  const [program, last] = [words[0]!, words.at(-1)!]
+  // Who has written a whole name hardly means another one.
+  if (names.some(({ name }) => name === last || name === text)) return []
+  return names.flatMap(({ detail, name }) => {
+    const written = [last, text].find(one => name.startsWith(one))
+    if (written === undefined) return []
+    const kind = words.length > 1 ? (SOURCES[program] ?? 'tool') : 'alias'
+    return {
+      value: word + escapeName(name.slice(written.length), quote),
+      ...(detail && { detail }),
+      source: name.startsWith('-') ? 'flag' : kind,
+    }
+  })
 }
+
+const environmentOf = ({ backend }: CompletionSources) => ({
+  ...personalEnvironment(),
+  ...readVariableEnvironment(backend.database.documents),
+})
 
 async function listSuggestions(
   sources: CompletionSources,
+  shell: ReturnType<typeof createShellCompletion>,
   request: TerminalAutocompleteRequest,
 ): Promise<Suggestions> {
   const { currentWord, limit, prefix } = request
@@ -124,25 +162,39 @@ async function listSuggestions(
   if (!begun && !request.manual) return []
   const name = readBegunName(prefix)
   if (BEGINS_VARIABLE.test(prefix) && name.quote !== "'")
-    return [...recall(sources, begun, request), ...listVariables(sources, currentWord)].slice(0, limit)
+    return [
+      ...recall(sources, begun, request),
+      ...completeVariable(environmentOf(sources), currentWord),
+    ].slice(0, limit)
   const cwd = (await sources.folderOf(request.sessionId)) ?? homedir()
   const isFirst = lastCommandWords(begun).length <= 1 && !/\s$/.test(begun)
   const isProgram = isFirst && !name.text.includes('/')
   const isName = currentWord !== '' || BEGINS_NAME.test(begun)
   const onlyFolders = TAKES_FOLDER.test(begun)
+  const takesOwnName = TAKES_OWN_NAME.test(begun)
+  const isFile = isName && !isProgram && (request.manual || !takesOwnName)
   const [programs, hosts, branches, files] = await Promise.all([
     isProgram && currentWord && name.text === currentWord ? completeProgram(currentWord) : [],
     isName && TAKES_HOST.test(begun) ? completeHost(currentWord) : [],
     isName && TAKES_BRANCH.test(begun) ? completeBranch(cwd, currentWord) : [],
-    isName && !isProgram ? completeFileName(cwd, name, { word: currentWord, onlyFolders, limit }) : [],
+    isFile ? completeFileName(cwd, name, { word: currentWord, onlyFolders, limit }) : [],
   ])
+  const isKnown = !takesOwnName && [programs, hosts, branches, files].some(({ length }) => length)
+  const patienceMs = isKnown ? SHELL_MS : SHELL_ALONE_MS
+  const names = request.manual && begun ? await shell.ask(cwd, begun, patienceMs) : []
+  const offered = readShellNames(names, begun, name, currentWord)
+  const without = (list: Suggestions, others: Suggestions) =>
+    list.filter(item => !others.some(({ value }) => value === item.value))
+  const more = without(offered, files)
   const all = [
     ...recall(sources, begun, request),
     ...completeScript(sources, cwd, begun, currentWord),
     ...hosts,
     ...branches,
     ...programs,
-    ...files,
+    ...more,
+    // Where the shell knows other names, only the files that it offers, too, are meant.
+    ...(more.length ? without(files, without(files, offered)) : files),
   ]
   const isNew = ({ value }: TerminalAutocompleteSuggestion, index: number) =>
     value !== currentWord && all.findIndex(other => other.value === value) === index
@@ -152,11 +204,13 @@ async function listSuggestions(
     .slice(0, limit)
 }
 
-/** What may stand next in a command that is being written. Nothing of the project is run to find it. */
+/** What may stand next in a command that is being written. Only on request may code of the project run to find it. */
 export function createTerminalCompletion(sources: CompletionSources): Service {
+  const shell = createShellCompletion(sources.backend.folder, () => environmentOf(sources))
   return {
     handlers: {
-      list_terminal_autocomplete_suggestions: ({ request }) => listSuggestions(sources, request),
+      list_terminal_autocomplete_suggestions: ({ request }) => listSuggestions(sources, shell, request),
     },
+    close: shell.close,
   }
 }

@@ -21,14 +21,14 @@ function readFolder(path: string): Promise<Dirent[]> {
   }
   return entries
 }
-async function orNothing<T>(found: Promise<T[]>): Promise<T[]> {
+export async function orNothing<T>(found: Promise<T[]>, patienceMs = PATIENCE_MS): Promise<T[]> {
   let timer: NodeJS.Timeout | undefined
-  const late = new Promise<T[]>(resolve => (timer = setTimeout(resolve, PATIENCE_MS, [])))
+  const late = new Promise<T[]>(resolve => (timer = setTimeout(resolve, patienceMs, [])))
   return await Promise.race([found, late]).finally(() => clearTimeout(timer))
 }
 
 /** A name within a line, so that the shell takes it as it is. */
-function escapeName(name: string, quote: string): string {
+export function escapeName(name: string, quote: string): string {
   if (quote) return quote === '"' ? name.replace(/["$`\\]/g, '\\$&') : name.replaceAll("'", "'\\''")
   return name.replace(/[^\p{L}\p{N}_./~:@%+=,-]/gu, '\\$&')
 }

@@ -64,6 +64,8 @@ test('Tab ends the word as a shell would, and the shown rest of an old line come
       { value: 'src/', source: 'file' },
       { value: 'src/cart.ts', source: 'file' },
       { value: 'src/prices.ts', source: 'file' },
+      { value: 'git checkout main', source: 'history' },
+      ...(request.manual ? [{ value: 'checkout', source: 'git' }] : []),
     ] as const
     return all.filter(({ source, value }) =>
       value.startsWith(source === 'history' ? request.prefix : request.currentWord),
@@ -95,6 +97,9 @@ test('Tab ends the word as a shell would, and the shown rest of an old line come
   expect(await complete('git ', 'Tab', 'Tab')).toBe('git docs/')
   expect(await complete('cat src/', 'Tab')).toBe('cat src/')
   expect(await complete('cat src/p', 'Tab')).toBe('cat src/prices.ts')
+  // Only old lines are listed: the shell may know the name.
+  await complete('git chec', 'Tab')
+  expect([await suggest.whenCompleted(), written]).toEqual([true, 'git checkout'])
   // Back at a line whose list has closed, Tab means the same; an old line that ends alike is no other name.
   written = 'git pus'
   const back = { text: written, cursor: written.length }

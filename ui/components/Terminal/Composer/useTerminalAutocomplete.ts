@@ -147,7 +147,7 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
     )
     if (request !== requests || !options.enabled()) return
     awaited = 0
-    if (isTaken && !manual && !answer.length) return ask('tab')
+    if (isTaken && !manual && answer.every(isOldLine)) return ask('tab')
     show(answer)
     place()
     const isTab = isTaken
@@ -246,7 +246,8 @@ export function useTerminalAutocomplete(options: AutocompleteOptions): TerminalA
       if (key === 'Tab') {
         const isAtEnd = line.value.cursor === line.value.text.length
         if (options.isShellsOwn && !(isOpen.value && isAtEnd && selectedIndex.value >= 0)) return false
-        if (isOpen.value) complete()
+        // The shell may know a name where only old lines are listed.
+        if (isOpen.value && (isChosen.value || !items.value.every(isOldLine))) complete()
         else if (awaited && awaited === requests) isTaken = true
         else void query('tab')
         return true

@@ -1,0 +1,113 @@
+import { homedir } from 'node:os'
+import { PseudoTerminal } from '../pseudo-terminal.ts'
+import { prepareShell, type ShellStart } from '../shell-integration.ts'
+import { ShellMarkReader, unescapeMarkText } from '../shell-marks.ts'
+import { orNothing } from './file-names.ts'
+
+/** A shell that is silent for so long is ended, and the next question starts another one. */
+const HANG_MS = 5000
+const IDLE_MS = 10 * 60_000
+/** A shell may run a command within the line to complete what stands behind it. */
+// eslint-disable-next-line no-control-regex
+const HOLDS_COMMAND = /[\0-\x1f\x7f`]|[$<>=]\(/
+/** Some shells wait at their start until the terminal has said what it is. */
+const TERMINAL_QUESTION = /\x1b\[0?c/
+const TERMINAL_ANSWER = '\x1b[?62c'
+
+/** What the shell offers, and what it says of it. */
+export interface ShellName {
+  name: string
+  detail?: string
+}
+
+/** A shell in a terminal of its own that no view shows. It only completes lines, and runs none. */
+class HiddenShell {
+  private readonly terminal: PseudoTerminal
+  private timer: NodeJS.Timeout | undefined
+  private isOver = false
+  private tell = (_text: string): void => {}
+  /** The answer to the last question. A question waits for it, so that no answer is taken for another one's. */
+  private last: Promise<string>
+
+  constructor(
+    private readonly start: ShellStart,
+    env: Record<string, string>,
+    private readonly ended: () => void,
+  ) {
+    const marks = new ShellMarkReader(start.markKey!, ({ letter, rest }) => {
+      if (letter === 'P' || letter === 'M') this.tell(unescapeMarkText(rest))
+    })
+    this.terminal = new PseudoTerminal({
+      ...start,
+      cwd: homedir(),
+      env: { ...env, ...start.env },
+      cols: 80,
+      rows: 24,
+      onData: bytes => {
+        if (TERMINAL_QUESTION.test(marks.push(bytes).toString('latin1'))) this.terminal.write(TERMINAL_ANSWER)
+      },
+      onExit: () => {
+        this.isOver = true
+        this.tell('')
+        clearTimeout(this.timer)
+        this.ended()
+      },
+    })
+    this.last = this.listen()
+  }
+
+  private listen(): Promise<string> {
+    this.endIn(HANG_MS)
+    return new Promise(done => {
+      this.tell = text => {
+        this.endIn(IDLE_MS)
+        done(text)
+      }
+    })
+  }
+  private endIn(ms: number): void {
+    clearTimeout(this.timer)
+    this.timer = setTimeout(() => void this.end(), ms).unref()
+  }
+  /** Empty when the shell wasn't free for it in time. */
+  ask(folder: string, line: string, patienceMs: number): Promise<string> {
+    const latest = performance.now() + patienceMs
+    return (this.last = this.last.then(() => {
+      if (this.isOver || performance.now() > latest) return ''
+      this.terminal.write(this.start.askForNames!(folder, line))
+      return this.listen()
+    }))
+  }
+  end(): Promise<void> {
+    return this.terminal.stop('SIGHUP', 0)
+  }
+}
+
+/**
+ * Asks the person's own shell, which knows their aliases and the names that a command takes. It may run code of the folder to
+ * answer, such as that of a Makefile: only a key of the person's may lead here.
+ */
+export function createShellCompletion(folder: string, environment: () => Record<string, string>) {
+  let shell: HiddenShell | null = null
+  function open(): HiddenShell | null {
+    const env = environment()
+    const start = prepareShell(folder, env)
+    return start.askForNames ? new HiddenShell(start, env, () => (shell = null)) : null
+  }
+  return {
+    /** Nothing when the answer takes too long. */
+    async ask(cwd: string, line: string, patienceMs: number): Promise<ShellName[]> {
+      if (HOLDS_COMMAND.test(cwd + line)) return []
+      shell ??= open()
+      if (!shell) return []
+      const names = shell.ask(cwd, line, patienceMs).then(text =>
+        text.split('\n').flatMap(row => {
+          const [name, detail] = row.split('\t')
+          return name?.trim() ? { name: name.trimEnd(), ...(detail && { detail }) } : []
+        }),
+      )
+      return orNothing(names, patienceMs)
+    },
+    close: async () => shell?.end(),
+  }
+}
