@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -23,6 +24,9 @@ beforeAll(() => {
   vi.stubEnv('HOME', folder)
   vi.stubEnv('SHOP_PORT', '1')
   for (const name of ['main.ts', 'Makefile', '.hidden']) writeFileSync(join(folder, name), '')
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, encoding: 'utf8' }).trim()
+  git('init', '-q')
+  git('tag', 'v1;id', git('hash-object', '-w', 'main.ts'))
   database = openDatabase(join(folder, '.data'), migrations, () => {})
   const script = (name: string) => ({
     id: name,
@@ -71,6 +75,7 @@ test.each([
   ['git s', ['git status']],
   ['cd app && git l', ['git log', 'git lgo']],
   ['npm run t', ['test']],
+  ['git checkout v', ['v1\\;id']],
   ['cat m', ['main.ts', 'my\\ files/', 'Makefile']],
   ['cat .h', ['.hidden']],
   ['cd m', ['my\\ files/']],

@@ -108,9 +108,11 @@ function readBranches(cwd: string): Promise<string[]> {
   read = { cwd, at: performance.now(), names }
   return names
 }
-async function completeBranch(cwd: string, word: string): Promise<Suggestions> {
+async function completeBranch(cwd: string, word: string, quote: string): Promise<Suggestions> {
   const names = await readBranches(cwd)
-  return names.filter(name => name.startsWith(word)).map(value => ({ value, source: 'git' }))
+  return names
+    .filter(name => name.startsWith(word))
+    .map(name => ({ value: escapeName(name, quote), label: name, source: 'git' }))
 }
 
 async function completeProgram(word: string): Promise<Suggestions> {
@@ -176,7 +178,7 @@ async function listSuggestions(
   const [programs, hosts, branches, files] = await Promise.all([
     isProgram && currentWord && name.text === currentWord ? completeProgram(currentWord) : [],
     isName && TAKES_HOST.test(begun) ? completeHost(currentWord) : [],
-    isName && TAKES_BRANCH.test(begun) ? completeBranch(cwd, currentWord) : [],
+    isName && TAKES_BRANCH.test(begun) ? completeBranch(cwd, currentWord, name.quote) : [],
     isFile ? completeFileName(cwd, name, { word: currentWord, onlyFolders, limit }) : [],
   ])
   const isKnown = !takesOwnName && [programs, hosts, branches, files].some(({ length }) => length)
