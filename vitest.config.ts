@@ -62,6 +62,7 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           environment: 'node',
           // `npm run try-agents` runs real agents, and nothing else.
+          globalSetup: './tests/support/install-window.ts',
           include: [process.env.ORVO_TRY_AGENTS ? 'tests/**/*.try.ts' : 'tests/**/*.test.ts'],
           testTimeout: 120_000,
           hookTimeout: 120_000,

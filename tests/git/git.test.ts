@@ -26,12 +26,14 @@ beforeEach(async () => {
   git('add', '.')
   git('commit', '-qm', 'First prices')
   const agent = join(import.meta.dirname, '..', 'support', 'scripted-agent.mjs')
-  app = await openApp({ folder, env: { ORVO_SCRIPTED_AGENT: agent, ORVO_SCRIPTED_STEP_MS: '1' } })
+  app = await openApp({
+    folder,
+    env: { ORVO_SCRIPTED_AGENT: agent, ORVO_SCRIPTED_STEP_MS: '1' },
+    prepare: backend => backend.invoke('add_project', { path: shop }),
+  })
   page = app.page
   // Wide enough for the texts beside the list.
   await page.setViewportSize({ width: 1400, height: 800 })
-  await page.evaluate(path => window.sidecar!.invoke('add_project', { path }), shop)
-  await page.reload()
   await find('Open commit pane')
 })
 afterEach(async () => {

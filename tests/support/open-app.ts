@@ -1,8 +1,9 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
+import { BackendClient } from './backend-client.ts'
 
 export interface OpenApp {
   page: Page
@@ -49,13 +50,29 @@ export async function connectPage(folder: string): Promise<Page> {
   return page
 }
 
+interface AppStart {
+  folder?: string
+  env?: NodeJS.ProcessEnv
+  /** Fills the records before the window opens. What is filled in later shows only once the page is loaded anew. */
+  prepare?: (backend: BackendClient) => Promise<unknown>
+}
+
 /** The built application with a real backend and browser, in a home folder of its own. */
 export async function openApp({
   folder = makeTestFolder(),
-  env = {} as NodeJS.ProcessEnv,
-} = {}): Promise<OpenApp> {
+  env = {},
+  prepare,
+}: AppStart = {}): Promise<OpenApp> {
+  if (prepare) {
+    const backend = new BackendClient(join(folder, 'profile', 'data'), { HOME: join(folder, 'home'), ...env })
+    await prepare(backend)
+    await backend.end()
+  }
   const endpoint = join(folder, 'endpoint')
   rmSync(endpoint, { force: true })
+  const browserProfile = join(folder, 'profile', 'browser')
+  const { ORVO_TEST_BROWSER_PROFILE: installed } = process.env
+  if (installed && !existsSync(browserProfile)) cpSync(installed, browserProfile, { recursive: true })
   const host = startHost(folder, [], env)
   let output = ''
   host.stderr!.on('data', chunk => (output += chunk))
