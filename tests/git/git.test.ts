@@ -29,7 +29,7 @@ beforeEach(async () => {
   app = await openApp({
     folder,
     env: { ORVO_SCRIPTED_AGENT: agent, ORVO_SCRIPTED_STEP_MS: '1' },
-    prepare: backend => backend.invoke('add_project', { path: shop }),
+    projects: [shop],
   })
   page = app.page
   // Wide enough for the texts beside the list.

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
+import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { chromium, type Page } from 'playwright-core'
 import { BackendClient } from './backend-client.ts'
 
@@ -53,19 +54,27 @@ export async function connectPage(folder: string): Promise<Page> {
 interface AppStart {
   folder?: string
   env?: NodeJS.ProcessEnv
-  /** Fills the records before the window opens. What is filled in later shows only once the page is loaded anew. */
-  prepare?: (backend: BackendClient) => Promise<unknown>
+  /** What the person has chosen before. */
+  settings?: Partial<AppSettings>
+  /** The folders of projects that were added before. */
+  projects?: string[]
 }
 
 /** The built application with a real backend and browser, in a home folder of its own. */
 export async function openApp({
   folder = makeTestFolder(),
   env = {},
-  prepare,
+  settings,
+  projects = [],
 }: AppStart = {}): Promise<OpenApp> {
-  if (prepare) {
+  // Filled in after the start, records would show only once the page has been loaded anew.
+  if (settings || projects.length) {
     const backend = new BackendClient(join(folder, 'profile', 'data'), { HOME: join(folder, 'home'), ...env })
-    await prepare(backend)
+    if (settings) await backend.invoke('save_settings', { settings: settings as AppSettings })
+    for (const path of projects) {
+      const { projects: added } = await backend.invoke('add_project', { path })
+      await backend.invoke('scan_project', { projectId: added.at(-1)!.id })
+    }
     await backend.end()
   }
   const endpoint = join(folder, 'endpoint')

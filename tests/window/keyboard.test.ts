@@ -7,16 +7,17 @@ import { makeTestFolder, openApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 import { typeByHand } from '../support/type-by-hand.ts'
 
-/** The window, and a folder for a project. */
-async function openWindow({ stepMs = 5 } = {}) {
+/** The window, and a folder that is a project unless `isAdded` is false. */
+async function openWindow({ stepMs = 5, settings = {}, isAdded = true } = {}) {
   const folder = makeTestFolder()
   const path = join(folder, 'home', 'shop')
   mkdirSync(path, { recursive: true })
+  execFileSync('git', ['-C', path, 'init', '-q'])
   const env = {
     ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'),
     ORVO_SCRIPTED_STEP_MS: `${stepMs}`,
   }
-  const { page, quit } = await openApp({ folder, env })
+  const { page, quit } = await openApp({ folder, env, settings, projects: isAdded ? [path] : [] })
   onTestFinished(async () => {
     await quit()
     await removeFolder(folder)
@@ -29,14 +30,12 @@ async function openThread(prompt: string, options = {}) {
   await page.evaluate(
     async ([cwd, text]) => {
       const bridge = window.sidecar!
-      await bridge.invoke('add_project', { path: cwd })
       const spec = { agentId: 'scripted', label: 'Notes', threadId: 'one', cwd, projectRootPath: cwd }
       await bridge.invoke('ensure_ai_session_view', { spec })
       await bridge.invoke('send_ai_session_prompt', { threadId: 'one', request: { prompt: text } })
     },
     [path, prompt] as const,
   )
-  await page.reload()
   return { page, ...keys, thread: page.getByRole('treeitem', { name: prompt }) }
 }
 /** A thread whose agent asks whether it may edit a file. */
@@ -46,10 +45,7 @@ async function openRequest() {
 }
 
 test('words typed right after the key that opens something are whole where they belong', async () => {
-  const { page, path } = await openWindow()
-  execFileSync('git', ['-C', path, 'init', '-q'])
-  await page.evaluate(cwd => window.sidecar!.invoke('add_project', { path: cwd }), path)
-  await page.reload()
+  const { page } = await openWindow()
   await page.getByRole('treeitem', { name: 'shop' }).first().waitFor()
   const readFocused = () =>
     page.evaluate(() => {
@@ -137,13 +133,8 @@ test('a press where "Stop" was sends nothing within half a second, and does afte
 })
 
 test('a script or an aid may move the focus while somebody writes, and an agent that opens a pane may not', async () => {
-  const { page, thread, focused } = await openThread('json hi', { stepMs: 100 })
-  await page.evaluate(async () => {
-    const bridge = window.sidecar!
-    const { settings } = (await bridge.invoke('get_app_state')) as { settings: object }
-    await bridge.invoke('save_settings', { settings: { ...settings, defaultAiProvider: 'scripted' } })
-  })
-  await page.reload()
+  const settings = { defaultAiProvider: 'scripted' }
+  const { page, thread, focused } = await openThread('json hi', { stepMs: 100, settings })
   await thread.click()
   const prompt = page.locator('[data-pane-id]').getByRole('textbox', { name: 'Prompt' })
   await prompt.click()
@@ -162,7 +153,7 @@ test('a script or an aid may move the focus while somebody writes, and an agent 
 })
 
 test('the keyboard stays out of what the settings cover, and comes back to where it was', async () => {
-  const { page, path, keyboard, focused } = await openWindow()
+  const { page, path, keyboard, focused } = await openWindow({ isAdded: false })
   writeFileSync(join(path, 'Makefile'), 'hello:\n\t@echo hi\n')
   const script = page.getByRole('treeitem', { name: 'hello' })
   const settings = page.getByRole('dialog', { name: 'Settings' })
@@ -195,11 +186,9 @@ test('the keyboard stays out of what the settings cover, and comes back to where
 })
 
 test('the keyboard is never nowhere when what had it goes away, closes or is disabled', async () => {
-  const { page, path, focused } = await openWindow()
+  const { page, focused } = await openWindow()
   const terminal = focused.and(page.getByLabel('Terminal input'))
   const tabs = page.getByRole('tablist', { name: 'Workspace tabs' }).getByRole('tab')
-  await page.evaluate(cwd => window.sidecar!.invoke('add_project', { path: cwd }), path)
-  await page.reload()
   await page.getByRole('button', { name: 'Quick pane types' }).first().click()
   await page.getByRole('menuitem', { name: 'Terminal' }).click()
   await terminal.waitFor({ state: 'attached' })
@@ -313,18 +302,17 @@ test('a step back is for the words in a prompt and for the panes elsewhere, and 
 })
 
 test('a list that is there after its pane hears the first arrow', async () => {
-  const { page, path } = await openWindow()
-  await page.evaluate(async cwd => {
+  const { page } = await openWindow()
+  await page.evaluate(async () => {
     const bridge = window.sidecar!
-    const added = (await bridge.invoke('add_project', { path: cwd })) as { projects: { id: string }[] }
+    const { data } = (await bridge.invoke('get_app_state')) as { data: { projects: { id: string }[] } }
     for (const name of ['door', 'window']) {
       const picture = { mode: 'window', name, dataBase64: 'iVBORw0KGgo=', width: 1, height: 1 } as const
       const draft = await bridge.invoke('save_annotated_screenshot', picture)
       const origin = { kind: 'manual' } as const
-      await bridge.invoke('save_library_screenshot', { draft, projectId: added.projects[0]!.id, origin })
+      await bridge.invoke('save_library_screenshot', { draft, projectId: data.projects[0]!.id, origin })
     }
-  }, path)
-  await page.reload()
+  })
   await page.getByRole('tab', { name: 'Library' }).click()
   await page.getByRole('treeitem', { name: /Open shop screenshots/ }).press('Enter')
   const focused = page.getByRole('option').and(page.locator(':focus'))

@@ -17,19 +17,11 @@ beforeEach(async () => {
     join(path, 'Makefile'),
     'count:\n\t@for n in 1 2 3 4 5 6 7 8 9; do sleep 1; done\nhello:\n\t@echo hi\n',
   )
-  app = await openApp({ folder })
+  app = await openApp({ folder, settings: { terminalBlocksEnabled: false }, projects: [path] })
   page = app.page
-  await page.evaluate(() =>
-    window.sidecar!.invoke('save_settings', { settings: { terminalBlocksEnabled: false } }),
-  )
-  await page.reload()
   errors.length = 0
   page.on('pageerror', error => errors.push(error.message))
   await page.getByRole('tab', { name: 'Scripts' }).click()
-  await page.getByRole('button', { name: 'Add project' }).first().click()
-  await page.getByRole('button', { name: 'Open folder' }).click()
-  await page.getByLabel('Folder').fill(path)
-  await page.keyboard.press('Enter')
   await script('count').waitFor()
 })
 afterEach(async () => {
