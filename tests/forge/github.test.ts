@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import type { ForgeAvailability } from '@shared/pull-requests/availability.ts'
 import type { PullRequestTimelineData } from '@shared/pull-requests/records.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { ReviewSubmission } from '@shared/pull-requests/reviews.ts'
@@ -125,6 +126,30 @@ describe('reading', () => {
     // Any answer shows that it is there again.
     await backend.invoke('list_pull_requests', { cwd: seeded.app, filter: 'yours', forceRefresh: true })
     await backend.event('git:pull-request-availability', ({ kind, number }) => kind === 'ok' && number === 1)
+  })
+
+  test('each failure is told, also one of the same kind as the last', async () => {
+    const { forge } = seeded
+    const told = (wanted: string) =>
+      backend.events.flatMap(({ event, payload }) => {
+        const { kind, number, retryAtMs } = payload as ForgeAvailability
+        return event === 'git:pull-request-availability' && kind === wanted && number === 1 ? retryAtMs : []
+      })
+    const offlineBefore = told('offline').length
+    forge.interfere = request => !!request.socket.destroy()
+    for (const count of [1, 2]) {
+      await backend.invoke('get_pull_request', fresh())
+      await expect.poll(() => told('offline').length - offlineBefore).toBe(count)
+    }
+    // In the past, so that the account may ask again at once.
+    const ends = [2, 1].map(hours => new Date(Math.floor(Date.now() / 1000 - 3600 * hours) * 1000))
+    for (const end of ends) {
+      forge.interfere = (_, response) => !!response.writeHead(429, { 'retry-after': end.toUTCString() }).end()
+      await backend.invoke('get_pull_request', fresh())
+    }
+    await expect.poll(() => told('rateLimited')).toEqual(ends.map(Number))
+    forge.interfere = undefined
+    await backend.invoke('get_pull_request', fresh())
   })
 })
 

@@ -13,6 +13,8 @@ let mr: MergeRequest
 let of: { cwd: string; number: number }
 const fresh = () => ({ ...of, forceRefresh: true })
 
+const startBackend = () => new BackendClient(join(sample.root, 'profile'), { HOME: sample.root })
+
 beforeAll(async () => {
   sample.makeRepository('team/tools/app')
   forge = await new GitLabForge(sample.root).listen()
@@ -24,7 +26,7 @@ beforeAll(async () => {
   ]
   const wanted = { title: 'Say twenty in words', source: 'feature', author: 'ann', reviewers: ['bob'] }
   mr = await forge.openRequest(project, wanted)
-  backend = new BackendClient(join(sample.root, 'profile'), { HOME: sample.root })
+  backend = startBackend()
   // Private: git itself has no login here, only the account has.
   const cwd = await sample.clone(forge.base.replace('//', '//x:glpat-bob@'), 'team/tools/app', 'app')
   sample.git('app', 'remote', 'set-url', 'origin', `${forge.base}/team/tools/app.git`)
@@ -68,6 +70,14 @@ test('a merge request with its parts, in the words of its forge', async () => {
   expect((await backend.invoke('get_pull_request_diff', fresh()))!.files).toHaveLength(1)
   const checks = await backend.invoke('get_pull_request_checks', fresh())
   expect(checks).toMatchObject({ status: 'failing', runs: [{ required: true }, { conclusion: 'neutral' }] })
+})
+
+test('commits and lines, which only git counts, are there again after a restart', async () => {
+  const size = { commits: 1, additions: 1, deletions: 1, changedFiles: 1 }
+  await backend.event('git:pull-request', ({ commits }) => commits === 1)
+  await backend.end()
+  backend = startBackend()
+  expect(await backend.invoke('get_pull_request', { ...of, forceRefresh: false })).toMatchObject(size)
 })
 
 test('a review with lines that neither side changed is there whole; one that is refused, not at all', async () => {
