@@ -1,3 +1,4 @@
+import { plainFailure } from '@shared/errors.ts'
 import { watch } from 'vue'
 import { announceFromPane } from '@/components/Common/Panes/announce-from-pane.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
@@ -18,7 +19,9 @@ export function useSpokenAnswers(thread: AiThreadSession, root: () => Element | 
   watch([chatStatus, sessionKey], ([status, key], [before, keyBefore]) => {
     if (key !== keyBefore || !dataVisible.value || !WORKING.has(before)) return
     if (status === 'error')
-      announceFromPane(root(), `The agent has failed. ${session.value?.error ?? ''}`, { urgent: true })
+      announceFromPane(root(), `The agent has failed. ${plainFailure(session.value?.error ?? '')}`, {
+        urgent: true,
+      })
     if (status !== 'ready') return
     const last = messages.value.findLast(({ role }) => role !== 'system')
     const answer = last?.role === 'assistant' ? last.parts.findLast(part => part.type === 'text') : undefined

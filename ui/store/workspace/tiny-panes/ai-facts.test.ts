@@ -23,7 +23,7 @@ const QUIET = {
 const pending = (kind: string) => ({ pending: [{ kind, title: 'Run tests' }] })
 function factsOf(changes: object) {
   const summary = { ...QUIET, ...changes } as unknown as AiThreadSummary
-  const state = { aiThreadSummaries: { t: summary }, availableAgents: [] }
+  const state = { aiThreadSummaries: { t: summary }, availableAgents: [], registryAgents: [] }
   const binding = { kind: 'ai', threadId: 't', provider: 'helper', cwd: '/shop' } as unknown as AiBinding
   return buildAiTinyPaneFacts({ state } as unknown as Velmora, binding)
 }

@@ -34,9 +34,9 @@ function chipOf(summary: AiThreadSummary): TinyPaneFacts['chip'] {
 }
 
 export function buildAiTinyPaneFacts(store: Velmora, binding: AiBinding): TinyPaneFacts {
-  const { aiThreadSummaries, availableAgents } = store.state
+  const { aiThreadSummaries, availableAgents, registryAgents } = store.state
   const { threadId } = binding
-  const nameOf = (provider: string) => agentDisplayName(provider, availableAgents)
+  const nameOf = (provider: string) => agentDisplayName(provider, [...availableAgents, ...registryAgents])
   const summary = threadId ? aiThreadSummaries[threadId] : undefined
   if (summary && !isQuiet(summary)) {
     const { background, backgroundTop, fileChanges, grid, headline, provider, subagents, tools } = summary
