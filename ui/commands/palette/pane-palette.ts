@@ -1,3 +1,4 @@
+import type { ShortcutCommandId } from '@/settings/shortcuts/shortcut-commands.ts'
 import { findLeaf } from '@shared/workspace/layout-tree.ts'
 import { reactive } from 'vue'
 import type { PaneTarget } from '@/store/workspace/panes/open-pane-request.ts'
@@ -38,7 +39,7 @@ export interface QuickPaneType {
   label: string
   icon: string
   /** The command whose key chooses it. */
-  command: string
+  command: ShortcutCommandId
   /** What the ids of its items begin with. */
   prefix: string
   /** A single item is taken without asking. */

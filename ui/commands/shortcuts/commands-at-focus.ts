@@ -1,5 +1,9 @@
 import { getShortcutFeatureGates } from '@/settings/shortcuts/shortcut-environment.ts'
-import { isLocallyHandledShortcut } from '@/settings/shortcuts/shortcut-commands.ts'
+import {
+  isLocallyHandledShortcut,
+  type ShortcutCommandId,
+  worksInFields,
+} from '@/settings/shortcuts/shortcut-commands.ts'
 import { state } from '@/store/app/state.ts'
 import { conflictsWithShellCtrlKeys, findShortcutActionsForEvent } from './key-events.ts'
 import { areShortcutsBlockedByModal } from './modal-tracker.ts'
@@ -11,17 +15,15 @@ import {
 } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 
-/**
- * A tab that is shown gives the focus to its text field: without these keys there, the way would end in each field, and what is
- * typed next would be written into it.
- */
-const LEADS_AWAY =
-  /^(?:applyWorkspaceTemplate|close(?:CurrentTab|CurrentPane)$|cycle(?:Recent|Explorer)|focusExplorer\w+Tree$|goTo|moveWorkspaceTab|new(?:AiPane|Automation|Task|Terminal)|(?:next|previous)WorkspaceTab|open(?:AddPane|GitBranchPicker|GitCommitPane|TaskBoard|TerminalSearch)|reopenClosed|splitPane|toggleExplorer$)/
-const STAGING = /^(?:toggleGitChangeStaged|gitDiff(?:Next|Previous)(?:File|Hunk))$/
-const TO_THREAD = /^focusAi(?:PendingInput|Prompt)$/
-const TO_REQUEST = /^focusAiPendingInput$/
-const TO_PANE = /^focusPane/
-const NEW_THREAD = /^newAiThreadInActivePane$/
+type Commands = readonly ShortcutCommandId[]
+const STAGING: Commands = [
+  'toggleGitChangeStaged',
+  'gitDiffNextFile',
+  'gitDiffPreviousFile',
+  'gitDiffNextHunk',
+  'gitDiffPreviousHunk',
+]
+const TO_PANE: Commands = ['focusPaneLeft', 'focusPaneRight', 'focusPaneUp', 'focusPaneDown']
 
 export interface KeyPlace {
   /** The key was pressed in a terminal, whose text field is only its way to hear keys. */
@@ -34,7 +36,7 @@ export function findCommandsAtFocus(
   event: KeyboardEvent,
   { inTerminal = false, hasProgram = true }: KeyPlace = {},
   extraScopes: readonly string[] = [],
-): string[] {
+): ShortcutCommandId[] {
   const { target } = event
   const { settings } = state
   const bindings = useShortcutBindings().value
@@ -44,9 +46,9 @@ export function findCommandsAtFocus(
     hasProgram &&
     settings.terminalShellCtrlKeys &&
     conflictsWithShellCtrlKeys(id, bindings[id]!)
-  const find = (scopes: readonly string[], names = /./) =>
+  const find = (scopes: readonly string[], among?: Commands) =>
     findShortcutActionsForEvent(event, bindings, scopes, gates).filter(
-      id => names.test(id) && !isForShell(id),
+      id => !isForShell(id) && (!among || among.includes(id)),
     )
 
   const scopes = resolveShortcutScopes(target, {
@@ -61,12 +63,15 @@ export function findCommandsAtFocus(
     target.closest('[data-terminal-surface]') !== null &&
     !scopes.includes('terminalSearch')
   if (isEditableElement(target) && !isInShell)
-    found.push(...find(resolveShortcutScopes(target, { treatAsNonEditable: true }), LEADS_AWAY))
+    found.push(...find(resolveShortcutScopes(target, { treatAsNonEditable: true })).filter(worksInFields))
   if (mayLeadBackToPanes(target)) found.push(...find(['paneNavigation'], TO_PANE))
   // The message of a commit is written while its files are chosen.
   if (scopes.includes('gitCommitMessage')) found.push(...find(['gitChangeList', 'gitDiff'], STAGING))
   const isCovered = areShortcutsBlockedByModal()
-  if (!isCovered) found.push(...find(['aiPane'], isInShell ? TO_REQUEST : TO_THREAD))
+  if (!isCovered)
+    found.push(
+      ...find(['aiPane'], isInShell ? ['focusAiPendingInput'] : ['focusAiPendingInput', 'focusAiPrompt']),
+    )
 
   // The component around the focus hears such a key itself, and no command further out may take it away.
   const local = found.findIndex(isLocallyHandledShortcut)
@@ -75,6 +80,7 @@ export function findCommandsAtFocus(
   const isChosen = (id: string) => !!settings.keyboardShortcuts[id]
   found.sort((a, b) => Number(isChosen(b)) - Number(isChosen(a)))
   const isAtTasks = scopes.some(scope => scope.startsWith('task'))
-  if (!isCovered && !isInShell && !isAtTasks) found.push(...find(['aiPanePrompt'], NEW_THREAD))
+  if (!isCovered && !isInShell && !isAtTasks)
+    found.push(...find(['aiPanePrompt'], ['newAiThreadInActivePane']))
   return [...new Set(found)]
 }

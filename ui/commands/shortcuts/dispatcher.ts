@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
 import { offerCommands } from '@/settings/offered.ts'
-import { isFocusPulseShortcut } from '@/settings/shortcuts/shortcut-commands.ts'
+import { isFocusPulseShortcut, type ShortcutCommandId } from '@/settings/shortcuts/shortcut-commands.ts'
 import { takeKeyboardFromPage } from '@/platform/guest-views.ts'
 import { syncGlobalShortcutBinding } from '@/store/screenshots/annotated-screenshots.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
@@ -77,13 +77,13 @@ function getDispatcher(): NonNullable<typeof made> {
 }
 
 /** Does what a command says, whatever its key and wherever the person is; false when there was nothing to do. */
-export function dispatchShortcutAction(id: string): boolean {
+export function dispatchShortcutAction(id: ShortcutCommandId): boolean {
   noteCommandActivation()
   return getDispatcher().handlers[id]?.() ?? false
 }
 
 /** What a command could do where the person is; undefined for one that can't be asked. */
-export const askForOffer = (id: string): CommandOffer | null | undefined =>
+export const askForOffer = (id: ShortcutCommandId): CommandOffer | null | undefined =>
   getDispatcher().handlers[id]?.offer?.()
 
 /** The pane to which a key has led takes the keyboard; a list beside the panes would keep it. */

@@ -11,6 +11,7 @@ import {
 import {
   getDefaultShortcutBinding,
   isShortcutFeatureEnabled,
+  type ShortcutCommandId,
   type ShortcutBindings,
   shortcutCommands,
   type ShortcutFeatureGating,
@@ -129,7 +130,7 @@ export function findShortcutActionsForEvent(
   bindings: ShortcutBindings,
   scopes: readonly string[],
   gating?: ShortcutFeatureGating,
-): string[] {
+): ShortcutCommandId[] {
   const platform = getShortcutPlatform()
   return shortcutCommands
     .filter(({ id, scope }) => {

@@ -1,19 +1,19 @@
-import type { ShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts'
+import type { ShortcutBindings, ShortcutCommandId } from '@/settings/shortcuts/shortcut-commands.ts'
 import type { ShortcutScopeName } from '@/settings/shortcuts/shortcut-scopes.ts'
 import { findShortcutActionsForEvent } from './key-events.ts'
 import { resolveShortcutScopes } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 
 /** The command that a key means where it was pressed, if it is one of these. */
-export function matchShortcutEvent(
+export function matchShortcutEvent<Id extends ShortcutCommandId>(
   event: KeyboardEvent,
-  ids: readonly string[],
+  ids: readonly Id[],
   bindings: ShortcutBindings,
   options: { extraScopes?: readonly string[]; treatAsNonEditable?: boolean } = {},
-): string | null {
+): Id | null {
   const scopes = resolveShortcutScopes(event.target, options)
   const [best] = findShortcutActionsForEvent(event, bindings, scopes)
-  return best && ids.includes(best) ? best : null
+  return ids.find(id => id === best) ?? null
 }
 
 /** A tick box has no use for Enter, and only keeps it from the browser. */
@@ -26,11 +26,11 @@ const isTaken = ({ defaultPrevented, key, target }: KeyboardEvent): boolean =>
  */
 export function useLocalShortcuts(
   scope: ShortcutScopeName,
-  commands: Readonly<Record<string, () => boolean>>,
+  commands: Readonly<Partial<Record<ShortcutCommandId, () => boolean>>>,
   options: { treatAsNonEditable?: boolean } = {},
 ): (event: KeyboardEvent) => void {
   const bindings = useShortcutBindings()
-  const ids = Object.keys(commands)
+  const ids = Object.keys(commands) as ShortcutCommandId[]
   return event => {
     if (isTaken(event) || event.isComposing || event.repeat) return
     const id = matchShortcutEvent(event, ids, bindings.value, { ...options, extraScopes: [scope] })

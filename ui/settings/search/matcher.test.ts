@@ -32,7 +32,9 @@ describe('the search over settings', () => {
   })
 
   it('shows a setting before the key of a command', () => {
-    const key = entry('Toggle dark theme', { command: { id: 'toggle' } as SettingsSearchEntry['command'] })
+    const key = entry('Toggle dark theme', {
+      command: { id: 'toggleColorScheme' } as SettingsSearchEntry['command'],
+    })
     const entries = [key, entry('Colors', { keywords: ['dark mode'] })]
     expect(search(entries, 'dark').matches.map(match => match.entry.label)).toEqual(['Colors', key.label])
   })

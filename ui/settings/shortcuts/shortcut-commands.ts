@@ -1,95 +1,40 @@
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { getShortcutPlatform, normalizeShortcutBinding, type ShortcutPlatform } from './binding-text.ts'
-import table from './shortcut-commands.json'
+import {
+  commandTable,
+  type ShortcutFacts,
+  type ShortcutFeature,
+  type ShortcutGroup,
+} from './command-table.ts'
 import type { ShortcutScopeName } from './shortcut-scopes.ts'
 
+export type { ShortcutFeature, ShortcutGroup }
 export type ShortcutProfile = 'desktop' | 'web'
-export type ShortcutGroup = 'global' | 'app' | 'execution' | 'navigation' | 'ai' | 'git' | 'automation'
+export type ShortcutCommandId = (typeof commandTable)[number]['commands'][number]['id']
 /** Something that a key can do. An empty binding is none. */
-export interface ShortcutCommand {
-  id: string
+export interface ShortcutCommand extends ShortcutFacts {
+  id: ShortcutCommandId
   group: ShortcutGroup
   scope: ShortcutScopeName
   defaultBinding: string
-  macDefaultBinding?: string
-  /** In a browser, which keeps some keys for itself. */
-  webDefaultBinding?: string
-  /** "app": stays ours while a terminal gets the plain Control keys. */
-  terminal?: 'app'
-  label?: string
 }
-export const shortcutCommands = table.flatMap(({ commands, ...place }) =>
-  commands.map(command => ({ ...place, defaultBinding: '', ...command })),
-) as readonly ShortcutCommand[]
+export const shortcutCommands: readonly ShortcutCommand[] = commandTable.flatMap(({ commands, ...place }) =>
+  commands.map(command => ({ defaultBinding: '', ...place, ...command })),
+)
 
 export const shortcutCommandIds: readonly string[] = shortcutCommands.map(({ id }) => id)
-const commandsById = new Map(shortcutCommands.map(command => [command.id, command]))
+const commandsById: ReadonlyMap<string, ShortcutCommand> = new Map(
+  shortcutCommands.map(command => [command.id, command]),
+)
 export function getShortcutScope(id: string): ShortcutScopeName | null {
   return commandsById.get(id)?.scope ?? null
 }
 
-/** Their own component hears the keys of all commands in these scopes. */
-const LOCAL_SCOPES: readonly ShortcutScopeName[] = [
-  'inbox',
-  'settingsModal',
-  'glance',
-  'quickAiPrompt',
-  'aiPendingInput',
-  'emptyPane',
-  'gitCommitMessage',
-  'gitConflictEditor',
-  'gitMergeMessage',
-  'pullRequestComposer',
-  'pullRequestDialog',
-  'screenshotAnnotator',
-  'taskBoard',
-  'taskComposer',
-  'taskDraft',
-  'taskPane',
-  'terminalPrompt',
-]
-const LOCAL_COMMANDS: readonly string[] = [
-  'undoAutomationGraph',
-  'redoAutomationGraph',
-  'redoAutomationGraphAlt',
-  'deleteAutomationNode',
-  'deleteAutomationNodeAlt',
-  'openAutomationAddNodePalette',
-  'modifyAutomationGraphWithAi',
-  'sendAiPrompt',
-  'newAiThreadInActivePane',
-  'stopAiGeneration',
-  'steerAiGeneration',
-  'steerNowAiGeneration',
-  'cycleAiPermissionMode',
-  'openAiAttachmentPicker',
-  'captureAiPromptScreenshot',
-  'attachQueuedScreenshotsToAiPrompt',
-  'openAiModelPicker',
-  'openAiSessionSettings',
-]
-/**
- * Commands whose key the component that has the keyboard hears itself, so that everybody else leaves it alone. Those that
- * copy and paste in a terminal go the common way.
- */
-export const locallyHandledShortcutIds: ReadonlySet<string> = new Set(
-  shortcutCommands
-    .filter(({ id, scope }) => LOCAL_SCOPES.includes(scope) || LOCAL_COMMANDS.includes(id))
-    .map(({ id }) => id),
-)
 export function isLocallyHandledShortcut(id: string): boolean {
-  return locallyHandledShortcutIds.has(id)
+  return commandsById.get(id)?.heardLocally ?? false
 }
 
-const NUMBERS = [1, 2, 3, 4, 5, 6, 7, 8]
-export const goToSpaceShortcutIds: readonly string[] = NUMBERS.map(n => `goToSpace${n}`)
-export const spaceShortcutIds: readonly string[] = [
-  ...goToSpaceShortcutIds,
-  'goToLastSpace',
-  'goToAllSpace',
-  'cycleRecentSpacesForward',
-  'cycleRecentSpacesBackward',
-]
+export const goToSpaceShortcutIds = ([1, 2, 3, 4, 5, 6, 7, 8] as const).map(n => `goToSpace${n}` as const)
 /** The command that goes to a space, if there is one for its place on the rail. */
 export function getGoToSpaceShortcutId(id: string | null, ids: readonly string[]): string | null {
   if (id === null) return 'goToAllSpace'
@@ -97,27 +42,14 @@ export function getGoToSpaceShortcutId(id: string | null, ids: readonly string[]
   return goToSpaceShortcutIds[at] ?? (at >= 0 && at === ids.length - 1 ? 'goToLastSpace' : null)
 }
 
-/** The commands that lead to another pane, which then shows itself for a moment. */
-const FOCUS_PULSE_SHORTCUTS: ReadonlySet<string> = new Set([
-  ...spaceShortcutIds,
-  ...['Left', 'Right', 'Up', 'Down'].map(direction => `focusPane${direction}`),
-  'switchStackTabLeft',
-  'switchStackTabRight',
-  'nextAiThreadTab',
-  'previousAiThreadTab',
-  'pullRequestNextTab',
-  'pullRequestPreviousTab',
-  'cycleRecentTabsForward',
-  'cycleRecentTabsBackward',
-  'navigateBack',
-  'navigateForward',
-  ...NUMBERS.map(n => `goToWorkspaceTab${n}`),
-  'goToLastWorkspaceTab',
-  'nextWorkspaceTab',
-  'previousWorkspaceTab',
-])
 export function isFocusPulseShortcut(id: string): boolean {
-  return FOCUS_PULSE_SHORTCUTS.has(id)
+  return commandsById.get(id)?.leadsToPane ?? false
+}
+export function worksInFields(id: string): boolean {
+  return commandsById.get(id)?.worksInFields ?? false
+}
+export function leavesEditor(id: string): boolean {
+  return commandsById.get(id)?.leavesEditor ?? false
 }
 
 export type ShortcutBindings = Record<string, string | null>
@@ -159,47 +91,9 @@ export function resolveEffectiveShortcutBindings(
   return { ...getDefaultShortcutBindings(profile, platform), ...normalizeShortcutOverrides(overrides) }
 }
 
-/** Parts of the application that are not always there, and their commands with them. */
-export type ShortcutFeature =
-  | 'inbox'
-  | 'aiRailPane'
-  | 'environmentsExplorer'
-  | 'environmentsSidePane'
-  | 'terminalBlocks'
-  | 'windowZoom'
-  | 'windowFullscreen'
-  | 'windowReload'
-  | 'windowDevTools'
-  | 'appQuit'
-  | 'screenshots'
 export type ShortcutFeatureGating = Record<ShortcutFeature, boolean>
-
-const GATED_COMMANDS: readonly [ShortcutFeature, readonly string[]][] = [
-  ['aiRailPane', ['aiRailNewThread', 'aiRailThreadList', 'aiRailOpenInPane']],
-  ['inbox', ['openInbox']],
-  ['environmentsExplorer', ['focusExplorerEnvsTree']],
-  ['environmentsSidePane', ['toggleEnvSidePane']],
-  ['screenshots', ['captureAnnotatedScreenshot', 'captureAiPromptScreenshot']],
-  ['windowZoom', ['zoomInInterface', 'zoomInInterfaceAlt', 'zoomOutInterface', 'resetInterfaceZoom']],
-  ['windowFullscreen', ['toggleWindowFullscreen']],
-  ['windowReload', ['reloadWindow']],
-  ['windowDevTools', ['toggleDevTools']],
-  ['appQuit', ['quitApp']],
-  ['terminalBlocks', ['peekTerminalBlocks', 'terminalHistorySearch', 'toggleTerminalRawMode']],
-]
-const GATED_SCOPES: Partial<Record<ShortcutScopeName, ShortcutFeature>> = {
-  inbox: 'inbox',
-  screenshotAnnotator: 'screenshots',
-}
-export const shortcutFeatureGates: ReadonlyMap<string, ShortcutFeature> = new Map([
-  ...shortcutCommands.flatMap(({ id, scope }) => {
-    const feature = GATED_SCOPES[scope]
-    return feature ? [[id, feature] as const] : []
-  }),
-  ...GATED_COMMANDS.flatMap(([feature, ids]) => ids.map(id => [id, feature] as const)),
-])
 export function isShortcutFeatureEnabled(id: string, gating: Partial<ShortcutFeatureGating>): boolean {
-  const feature = shortcutFeatureGates.get(id)
+  const feature = commandsById.get(id)?.feature
   return !feature || gating[feature] === true
 }
 /** Registered with the operating system as well, where that is possible. */

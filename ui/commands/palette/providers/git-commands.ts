@@ -1,3 +1,4 @@
+import type { ShortcutCommandId } from '@/settings/shortcuts/shortcut-commands.ts'
 import type { GitLinkedWorktree, GitRepoSnapshot } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { branchLabel } from '@shared/project-envs.ts'
@@ -29,7 +30,7 @@ export interface GitCommandRow {
   /** Begins to read what it will show. */
   prepare?: () => void
   /** The command whose keys do the same, and where they do. */
-  keys?: { command: string; scope: 'workspace' | 'gitPane' }
+  keys?: { command: ShortcutCommandId; scope: 'workspace' | 'gitPane' }
   path?: string
   /** The branch that it is for, where that isn't the one of the project's own folder. */
   at?: string
@@ -41,7 +42,7 @@ type Row = [
   icon: string,
   words: string,
   run: () => unknown,
-  keys?: string,
+  keys?: ShortcutCommandId,
   onlyFor?: string,
 ]
 const inPane = ([key, label, description, icon, words, run, command, onlyFor]: Row): GitCommandRow => ({

@@ -2,7 +2,11 @@ import { watch } from 'vue'
 import { canHoldFocus } from '@/platform/editor-focus.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 import { getShortcutCommandLabel } from '@/settings/shortcuts/command-labels.ts'
-import { shortcutCommands, type ShortcutGroup } from '@/settings/shortcuts/shortcut-commands.ts'
+import {
+  shortcutCommands,
+  type ShortcutCommandId,
+  type ShortcutGroup,
+} from '@/settings/shortcuts/shortcut-commands.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { CommandOffer } from '../../shortcuts/command-offer.ts'
 import { askForOffer, dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
@@ -10,10 +14,6 @@ import { resolveGitPaneRepository } from '../../shortcuts/git-target.ts'
 import { createShortcutTarget } from '../../shortcuts/shortcut-target.ts'
 import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
 import { palette } from '../palette-store.ts'
-
-/** What is held or pressed again and again, writes or sends, or is offered for each pull request by its number. */
-const ONLY_BY_KEY =
-  /^(?:acceptAiNext|copyTerminal|focusAi|openTerminal(?:Auto|Command)|paste|(?:find(?:Next|Previous)|toggle)Terminal(?:Match|Search)|pullRequest(?:CheckOut|Merge$|ReviewWithAi|Review(?:Approve|Discard|RequestChanges|Submit)))/
 
 const GROUP_ICONS: Readonly<Record<ShortcutGroup, string>> = {
   global: 'keyboard',
@@ -131,8 +131,8 @@ function listAnywhere(store: Velmora): Record<string, Anywhere> {
 type Offers = ReadonlyMap<string, CommandOffer | null>
 const askAll = (): Offers =>
   new Map(
-    shortcutCommands.flatMap(({ id }) => {
-      const offer = ONLY_BY_KEY.test(id) ? undefined : askForOffer(id)
+    shortcutCommands.flatMap(({ id, onlyByKey }) => {
+      const offer = onlyByKey ? undefined : askForOffer(id)
       return offer === undefined ? [] : [[id, offer] as const]
     }),
   )
@@ -148,7 +148,12 @@ watch(
 
 const PLACES = '[data-pane-id], [data-ai-thread-surface]'
 /** Acts on the row, thread or text that has the keyboard, as the key would. */
-function runWhere(place: Element | null | undefined, id: string, label: string, named?: string): boolean {
+function runWhere(
+  place: Element | null | undefined,
+  id: ShortcutCommandId,
+  label: string,
+  named?: string,
+): boolean {
   if (place instanceof HTMLElement && place.closest(PLACES) && canHoldFocus(place))
     place.focus({ preventScroll: true })
   // The file that the row named may have gone meanwhile, and the key would take the next one.

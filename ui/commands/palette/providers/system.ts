@@ -1,3 +1,4 @@
+import type { ShortcutCommandId } from '@/settings/shortcuts/shortcut-commands.ts'
 import type { TerminalCommandHistoryScope } from '@shared/contract/terminal-prompt.ts'
 import { createBrowserBinding } from '@shared/workspace/pane-binding-factories.ts'
 import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
@@ -25,7 +26,7 @@ interface SystemCommand extends Look {
   label: string
   description?: string
   /** The command whose keys do the same. */
-  command?: string
+  command?: ShortcutCommandId
   disabled?: boolean
   prepare?: () => void
   onSelect: () => unknown

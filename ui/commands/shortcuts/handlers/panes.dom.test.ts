@@ -21,7 +21,7 @@ it.each([
     cycleAiThreadTab: () => true,
   } as unknown as Velmora
   const handlers = createPaneLayoutShortcutHandlers(store, target)
-  const commands = ['focusPaneRight', 'switchStackTabLeft', 'nextAiThreadTab']
+  const commands = ['focusPaneRight', 'switchStackTabLeft', 'nextAiThreadTab'] as const
   expect(commands.filter(command => handlers[command]!())).toEqual(leads ? commands : [])
   // What acts on the whole tab is seen.
   createExecutionShortcutHandlers(store, target).stopAllInActiveTab!()

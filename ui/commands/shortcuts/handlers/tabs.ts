@@ -45,7 +45,7 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
   const newPane = (open: () => unknown) => () =>
     !areShortcutsBlockedByModal() && state.data.projects.length > 0 && openingAction(store, open)()
   const numbered: ShortcutHandlerMap = {}
-  for (let n = 0; n < 8; n++) numbered[`goToWorkspaceTab${n + 1}`] = goTo(n)
+  for (const n of [1, 2, 3, 4, 5, 6, 7, 8] as const) numbered[`goToWorkspaceTab${n}`] = goTo(n - 1)
 
   return {
     ...numbered,

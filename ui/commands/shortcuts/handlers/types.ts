@@ -1,3 +1,4 @@
+import type { ShortcutCommandId } from '@/settings/shortcuts/shortcut-commands.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { areShortcutsBlockedByModal } from '../modal-tracker.ts'
 import { forwardTo, type ShortcutHandler } from '../command-offer.ts'
@@ -6,7 +7,7 @@ import { showWorkspace, type ShortcutTarget } from '../shortcut-target.ts'
 import { attempt } from '@/store/app/attempt.ts'
 
 export type { ShortcutHandler }
-export type ShortcutHandlerMap = Record<string, ShortcutHandler>
+export type ShortcutHandlerMap = Partial<Record<ShortcutCommandId, ShortcutHandler>>
 export type ShortcutHandlerGroup = (store: Velmora, target: ShortcutTarget) => ShortcutHandlerMap
 
 /** For what always has something to do; a failure is told by the page. */

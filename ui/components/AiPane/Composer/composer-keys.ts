@@ -1,4 +1,4 @@
-import type { ShortcutBindings } from '@/settings/shortcuts/shortcut-commands.ts'
+import type { ShortcutBindings, ShortcutCommandId } from '@/settings/shortcuts/shortcut-commands.ts'
 import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 import { matchShortcutEvent } from '@/commands/shortcuts/local-shortcuts.ts'
 import { isEditableElement, isTabOnControl } from '@/commands/shortcuts/scope-resolution.ts'
@@ -51,7 +51,7 @@ export function useComposerKeys(actions: {
   openSettings: () => void
   startNewThread: () => void
 }): ComposerKeys {
-  const match = (event: KeyboardEvent, ...ids: string[]) =>
+  const match = (event: KeyboardEvent, ...ids: ShortcutCommandId[]) =>
     matchShortcutEvent(event, ids, actions.bindings(), { extraScopes: ['aiPanePrompt', 'aiPane'] })
   const breaksLine = useLineBreakKey()
 

@@ -207,16 +207,21 @@ export function useAskUserForm(
     // Checkboxes prevent the default of Enter, which would tick them, but have no other use for the key.
     const isTaken = event.defaultPrevented && !(event.key === 'Enter' && isCheckbox(event.target))
     if (isTaken || event.isComposing || event.repeat) return
-    const commands: Record<string, () => void> = {
+    const commands = {
       submitAiQuestion: goOnByKey,
       nextAiQuestion: () => goTo(step.value + 1),
       previousAiQuestion: () => goTo(step.value - 1),
     }
-    const command = matchShortcutEvent(event, Object.keys(commands), bindings.value, {
-      extraScopes: ['aiPendingInput'],
-    })
+    const command = matchShortcutEvent(
+      event,
+      Object.keys(commands) as (keyof typeof commands)[],
+      bindings.value,
+      {
+        extraScopes: ['aiPendingInput'],
+      },
+    )
     const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey
-    if (command) commands[command]!()
+    if (command) commands[command]()
     else if (isEnterInAnswer(event) && goesOn(event)) goOnByKey()
     else {
       const answer = numbered.value[Number(getEventShortcutKey(event)) - 1]
