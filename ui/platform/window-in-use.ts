@@ -1,5 +1,5 @@
 import { readonly, ref, type Ref } from 'vue'
-import { getActivePlatformAdapter, hasBackend } from './backend-bridge.ts'
+import { getActivePlatformAdapter } from './backend-bridge.ts'
 
 let isInUse: Ref<boolean> | undefined
 
@@ -9,9 +9,7 @@ let isInUse: Ref<boolean> | undefined
  */
 export function useWindowInUse(): Readonly<Ref<boolean>> {
   if (isInUse) return readonly(isInUse)
-  const inUse = ref(true)
-  if (!hasBackend()) return readonly(inUse)
-  isInUse = inUse
+  const inUse = (isInUse = ref(true))
   const { window } = getActivePlatformAdapter()
   window.isFocused().then(
     focused => (inUse.value = focused),

@@ -1,8 +1,10 @@
-import { expect, test } from 'vitest'
-import { watch } from 'vue'
+import { expect, test, vi } from 'vitest'
+import { ref, watch } from 'vue'
 import { createAppState } from '../app/state.ts'
 import { pinnedRailPlace } from './pinned-rail-place.ts'
 import { createSidebarViewsSlice } from './sidebar-views-slice.ts'
+
+vi.mock('@/platform/window-in-use.ts', () => ({ useWindowInUse: () => ref(true) }))
 
 test('a view stands in the explorer column or in the column of its own, never in both', () => {
   const state = createAppState()
