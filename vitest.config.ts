@@ -1,4 +1,5 @@
 import { defineConfig, mergeConfig } from 'vitest/config'
+import LongestFirst from './tools/longest-first.ts'
 import viteConfig from './vite.config.ts'
 
 const root = import.meta.dirname
@@ -24,6 +25,7 @@ export default defineConfig({
   test: {
     reporters: ['default', './tools/closing-line-reporter.ts'],
     silent: 'passed-only',
+    sequence: { sequencer: LongestFirst },
     projects: [
       mergeConfig(base, {
         // Pure functions: files can share one process, as none changes what another sees.
@@ -67,7 +69,8 @@ export default defineConfig({
           testTimeout: 120_000,
           hookTimeout: 120_000,
           expect: { poll: { timeout: 30_000 } },
-          maxWorkers: 3,
+          // Five of eight processors: a window has several processes, and keys are typed at a person's pace.
+          maxWorkers: '60%',
           // The last lines of a run name each test that needed it.
           retry: process.env.CI ? 1 : 0,
         },

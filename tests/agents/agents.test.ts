@@ -10,19 +10,12 @@ test('an agent is made in the settings, changed there and in its file, and answe
   const path = join(folder, 'home', 'shop')
   mkdirSync(path)
   const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '0' }
-  const app = await openApp({ folder, env })
+  const app = await openApp({ folder, env, settings: { defaultAiProvider: 'scripted' }, projects: [path] })
   const { page } = app
   const settings = page.getByRole('dialog', { name: 'Settings' })
   const press = (name: string, within: Locator = settings) =>
     within.getByRole('button', { name, exact: true }).last().click()
   try {
-    await page.evaluate(async project => {
-      const invoke = (name: string, payload: unknown) => window.sidecar!.invoke(name, payload as object)
-      await invoke('add_project', { path: project })
-      const before = (await invoke('get_settings', null)) as object
-      await invoke('save_settings', { settings: { ...before, defaultAiProvider: 'scripted' } })
-    }, path)
-    await page.reload()
     await page.getByRole('button', { name: 'Settings', exact: true }).click()
     await settings.locator('[data-settings-nav-item=agents]').click()
     await press('New agent')

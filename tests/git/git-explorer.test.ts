@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import { openApp, type OpenApp } from '../support/open-app.ts'
+import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
 let app: OpenApp
@@ -12,8 +12,7 @@ afterAll(async () => {
 })
 
 test('the explorer pushes what is ahead, and switches the branch', async () => {
-  app = await openApp()
-  const { page, folder } = app
+  const folder = makeTestFolder()
   const [shop, origin] = ['shop', 'origin.git'].map(name => join(folder, 'home', name)) as [string, string]
   const git = (cwd: string, ...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd, encoding: 'utf8' })
@@ -27,8 +26,8 @@ test('the explorer pushes what is ahead, and switches the branch', async () => {
   writeFileSync(join(shop, 'cart.ts'), '')
   git(shop, 'add', '.')
   git(shop, 'commit', '-q', '-m', 'second')
-  await page.evaluate(path => window.sidecar!.invoke('add_project', { path }), shop)
-  await page.reload()
+  app = await openApp({ folder, projects: [shop] })
+  const { page } = app
 
   await page.getByRole('tab', { name: 'Git', exact: true }).click()
   const row = (name: string) => page.getByRole('treeitem', { name, exact: true })

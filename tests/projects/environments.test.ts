@@ -2,8 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import type { AppData } from '@shared/contract/workspace.ts'
-import { openApp, type OpenApp } from '../support/open-app.ts'
+import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
 let app: OpenApp
@@ -14,8 +13,7 @@ afterAll(async () => {
 
 test('a script runs in two checkouts at once, and a worktree with work in it goes only when confirmed', async () => {
   const agent = join(import.meta.dirname, '..', 'support', 'scripted-agent.mjs')
-  app = await openApp({ env: { ORVO_SCRIPTED_AGENT: agent } })
-  const { page, folder } = app
+  const folder = makeTestFolder()
   const shop = join(folder, 'home', 'shop')
   const fix = join(folder, 'home', 'fix')
   const git = (...args: string[]) =>
@@ -26,15 +24,13 @@ test('a script runs in two checkouts at once, and a worktree with work in it goe
   git('add', '.')
   git('commit', '-qm', 'first')
   git('worktree', 'add', '-q', fix)
-  await page.evaluate(async path => {
-    const { projects } = (await window.sidecar!.invoke('add_project', { path })) as AppData
-    await window.sidecar!.invoke('scan_project', { projectId: projects[0]!.id })
-    const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
-    await window.sidecar!.invoke('save_settings', {
-      settings: { ...settings, defaultAiProvider: 'scripted' },
-    })
-  }, shop)
-  await page.reload()
+  app = await openApp({
+    folder,
+    env: { ORVO_SCRIPTED_AGENT: agent },
+    settings: { defaultAiProvider: 'scripted' },
+    projects: [shop],
+  })
+  const { page } = app
 
   const row = (name: string) => page.getByRole('treeitem', { name, exact: true })
   const run = page.getByRole('button', { name: 'Run script' }).last()

@@ -71,10 +71,7 @@ export async function openApp({
   if (settings || projects.length) {
     const backend = new BackendClient(join(folder, 'profile', 'data'), { HOME: join(folder, 'home'), ...env })
     if (settings) await backend.invoke('save_settings', { settings: settings as AppSettings })
-    for (const path of projects) {
-      const { projects: added } = await backend.invoke('add_project', { path })
-      await backend.invoke('scan_project', { projectId: added.at(-1)!.id })
-    }
+    for (const path of projects) await backend.invoke('add_project', { path })
     await backend.end()
   }
   const endpoint = join(folder, 'endpoint')

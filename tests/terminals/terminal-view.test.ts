@@ -20,16 +20,10 @@ async function openShell(): Promise<Page> {
   app = await openApp({
     folder,
     env: { SHELL: '/bin/bash', ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs') },
+    settings: { defaultAiProvider: 'scripted', terminalBlocksEnabled: false },
+    projects: [project],
   })
   const { page } = app
-  await page.evaluate(async path => {
-    const bridge = window.sidecar!
-    await bridge.invoke('add_project', { path })
-    await bridge.invoke('save_settings', {
-      settings: { defaultAiProvider: 'scripted', terminalBlocksEnabled: false },
-    })
-  }, project)
-  await page.reload()
   await page.getByRole('button', { name: 'Quick pane types' }).first().click()
   await page.getByRole('menuitem', { name: 'Terminal' }).click()
   await expect.poll(() => screenText(page)).toContain('$ ')

@@ -12,6 +12,8 @@ let app: OpenApp
 let page: Page
 let server: Server
 let web: string
+/** The pages that the web's server was asked for. */
+let asked: string[]
 
 const SHOP = `<!doctype html><title>Shop</title><body style="margin:0">
   <input id="name" aria-label="Name" style="display:block;width:300px;height:40px">
@@ -33,7 +35,9 @@ const SIGN_IN = `<!doctype html><title>Sign in</title><body style="margin:0">
   <script>onmessage = ({ data }) => (document.title = 'Hello ' + data)</script>`
 
 beforeEach(async () => {
+  asked = []
   server = createServer(({ url }, response) => {
+    asked.push(url!)
     const pages: Record<string, string> = {
       '/two': '<title>Second</title>',
       '/sign-in': SIGN_IN,
@@ -49,15 +53,8 @@ beforeEach(async () => {
   const folder = makeTestFolder()
   const project = join(folder, 'home', 'shop')
   mkdirSync(project, { recursive: true })
-  app = await openApp({ folder, env })
+  app = await openApp({ folder, env, settings: { defaultAiProvider: 'scripted' }, projects: [project] })
   page = app.page
-  await page.evaluate(async path => {
-    const bridge = window.sidecar!
-    const { settings } = (await bridge.invoke('get_app_state')) as { settings: object }
-    await bridge.invoke('save_settings', { settings: { ...settings, defaultAiProvider: 'scripted' } })
-    await bridge.invoke('add_project', { path })
-  }, project)
-  await page.reload()
 })
 afterEach(async () => {
   await app.quit()
@@ -181,7 +178,8 @@ test('an empty window is filled later, talks with the page that opened it, and l
     await new Promise(done => setTimeout(done, 500))
     // What looks on here would stop the new window, and with it the page that opened it.
     await page.context().browser()!.close()
-    await new Promise(done => setTimeout(done, 3000))
+    asked = []
+    await expect.poll(() => asked).toContain('/account')
     page = await connectPage(app.folder)
     await expect.poll(() => address().inputValue()).toBe(`${web}account`)
   }

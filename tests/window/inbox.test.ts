@@ -15,19 +15,16 @@ const invoke = (name: string, payload?: unknown) =>
     name,
     payload,
   ] as const) as Promise<unknown>
-async function open(folder: string): Promise<void> {
-  app = await openApp({ folder, env })
+async function open(folder: string, projects: string[] = []): Promise<void> {
+  app = await openApp({ folder, env, projects })
   page = app.page
   page.on('pageerror', error => errors.push(error.message))
 }
 beforeEach(async () => {
   const folder = makeTestFolder()
-  await open(folder)
-  for (const name of ['shop', 'docs']) {
-    mkdirSync(join(folder, 'home', name))
-    await invoke('add_project', { path: join(folder, 'home', name) })
-  }
-  await page.reload()
+  const projects = ['shop', 'docs'].map(name => join(folder, 'home', name))
+  for (const path of projects) mkdirSync(path)
+  await open(folder, projects)
   // What tells of news is there a moment after the window, as this is.
   await page.getByRole('status', { name: 'Getting started' }).waitFor()
   errors.length = 0
@@ -67,7 +64,6 @@ test('a question is answered where it waits, once, and the next key is not taken
   await detail.getByRole('button', { name: /Allow$/ }).click()
   await detail.getByRole('button', { name: /Allow$/ }).waitFor({ state: 'detached' })
   // The other thread asks the same: what is written now is for the one that was answered.
-  await page.waitForTimeout(600)
   await page.keyboard.type('every price, too', { delay: 20 })
   await expect.poll(() => detail.locator('[contenteditable="true"]').innerText()).toBe('every price, too')
   // An answer that was read here isn't new anywhere.
@@ -101,7 +97,6 @@ test('keys go through the list, and what was put off is still put off after a re
   await page.keyboard.press('e')
   await expect.poll(focused).not.toBe(first)
   const second = await focused()
-  await page.waitForTimeout(500)
   await page.keyboard.press('h')
   await page.getByRole('menuitem', { name: 'Next reply' }).click()
   await page.getByText('Nothing needs you').waitFor()

@@ -19,17 +19,14 @@ beforeEach(async () => {
   )
   execFileSync('git', ['init', '-q', '-b', 'main'], { cwd: project })
   const ORVO_SCRIPTED_AGENT = resolve('tests/support/scripted-agent.mjs')
-  app = await openApp({ folder, env: { ORVO_SCRIPTED_AGENT, ORVO_SCRIPTED_STEP_MS: '20' } })
+  app = await openApp({
+    folder,
+    env: { ORVO_SCRIPTED_AGENT, ORVO_SCRIPTED_STEP_MS: '20' },
+    settings: { mobilePreview: true, defaultAiProvider: 'scripted' },
+    projects: [project],
+  })
   // Only a wide window has room for the frame.
   await app.page.setViewportSize({ width: 1300, height: 900 })
-  await app.page.evaluate(path => window.sidecar!.invoke('add_project', { path }), project)
-  await app.page.evaluate(async () => {
-    const settings = (await window.sidecar!.invoke('get_settings')) as object
-    await window.sidecar!.invoke('save_settings', {
-      settings: { ...settings, mobilePreview: true, defaultAiProvider: 'scripted' },
-    })
-  })
-  await app.page.reload()
 })
 afterEach(async () => {
   await app.quit()
