@@ -39,7 +39,10 @@ export async function installPackages() {
     console.log('Installing packages. The first time this takes two to three minutes …')
     rmSync(stamp, { force: true })
     let done = await install()
-    if (!done.passed && (await prepareCompiler())) done = await install()
+    if (!done.passed && (await prepareCompiler())) {
+      console.log('Building the package. This takes a few minutes …')
+      done = await install()
+    }
     if (!done.passed) {
       console.error(lastLines(done.output))
       giveUp('The packages could not be installed; the messages above say why.')
