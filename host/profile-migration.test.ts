@@ -47,6 +47,6 @@ test('a copied profile keeps its links as they are, and a half copied one leaves
   expect(readFileSync(join(target, 'link'), 'utf8')).toBe('old')
 
   // Nothing can be put where a profile is already.
-  expect(() => copyProfile(legacy, target)).toThrow()
+  expect(() => copyProfile(legacy, target)).toThrow('rename')
   expect(readdirSync(folder).toSorted()).toEqual(['new', 'old'])
 })
