@@ -39,6 +39,21 @@ const partsOfTheKit: Plugin = {
   load: id => (id === NO_PLUGIN ? 'export default { install() {} }' : null),
 }
 
+/**
+ * A toast is rendered anew, with all its buttons, whenever the time that it has left changes: 60 times a second, a fifth of a
+ * core. The line that shows this time moves evenly between five steps a second.
+ */
+const calmToasts: Plugin = {
+  name: 'calm-toasts',
+  transform: {
+    filter: { id: /reka-ui\/dist\/Toast\/ToastRootImpl\.js/ },
+    handler(code) {
+      if (!code.includes('fpsLimit: 60')) this.error('Toasts no longer say how often they are rendered.')
+      return code.replace('fpsLimit: 60', 'fpsLimit: 5')
+    },
+  },
+}
+
 /** Each of the first files runs as soon as it is there, while those that build on it are still compiled. */
 const runFilesEarly: Plugin = {
   name: 'run-files-early',
@@ -179,6 +194,7 @@ export default defineConfig({
   server: { host: '127.0.0.1', hmr: { protocol: 'ws', host: 'orvo-shell.localhost', clientPort: 80 } },
   plugins: [
     partsOfTheKit,
+    calmToasts,
     runFilesEarly,
     packIcons,
     unwrapColors,

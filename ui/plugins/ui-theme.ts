@@ -246,7 +246,7 @@ export const uiTheme = {
       icon: 'size-4',
       actions: 'mt-0 items-center [[data-slot=description]~&]:-ms-2',
       close: 'p-1',
-      progress: '[&_[data-slot=base]]:h-0.5',
+      progress: '[&_[data-slot=base]]:h-0.5 [&_[data-slot=indicator]]:ease-linear',
     },
     variants: {
       orientation: { vertical: { root: 'items-center', actions: 'mt-0 items-center' } },
