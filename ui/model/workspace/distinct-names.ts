@@ -8,13 +8,15 @@ export interface NamedThing {
   details: readonly string[]
 }
 
-function groupBy(
-  things: readonly NamedThing[],
-  textOf: (thing: NamedThing) => string,
-): [string, NamedThing[]][] {
-  const groups = new Map<string, NamedThing[]>()
-  for (const thing of things) groups.set(textOf(thing), [...(groups.get(textOf(thing)) ?? []), thing])
-  return [...groups]
+export function groupBy<Item, Key>(items: readonly Item[], keyOf: (item: Item) => Key): Map<Key, Item[]> {
+  const groups = new Map<Key, Item[]>()
+  for (const item of items) {
+    const key = keyOf(item)
+    const group = groups.get(key)
+    if (group) group.push(item)
+    else groups.set(key, [item])
+  }
+  return groups
 }
 
 /** A name for each key. Where things share one they get what tells them apart, and a number if nothing does, which they keep. */
@@ -38,7 +40,7 @@ export function distinctNames(
     if (group.length < 2 || group.every(({ details }) => level >= details.length)) return number(group)
     const parts = groupBy(group, ({ details }) => details[level] ?? '')
     for (const [detail, part] of parts) {
-      const tellsApart = parts.length > 1 && detail
+      const tellsApart = parts.size > 1 && detail
       settle(
         tellsApart ? part.map(thing => ({ ...thing, name: `${thing.name} · ${detail}` })) : part,
         level + 1,

@@ -1,66 +1,65 @@
+import type { WorkspaceTab } from '@shared/contract/workspace.ts'
 import { findEnv } from '@shared/project-envs.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import { computed, type ComputedRef, effectScope } from 'vue'
 import { threadIdOfSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { toPlainExcerpt } from '@/model/app/texts/text-excerpts.ts'
-import { distinctNames } from '@/model/workspace/distinct-names.ts'
+import { distinctNames, groupBy } from '@/model/workspace/distinct-names.ts'
+import { computedEach } from '@/store/app/computed-each.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 
-/** All tabs are described at once. One by one, each would look at all others again, and there may be hundreds. */
-function describeTabs(store: Velmora): Map<string, string> {
+function createTabDescriptions(store: Velmora): ComputedRef<Map<string, string>> {
   const { getPaneEnvLocation, getPaneTitle, getProjectEnvs, getTabLabel, state } = store
-  const found = new Map<string, string>()
-  const groups = new Map<string, typeof state.tabs>()
-  for (const tab of state.tabs) {
-    const name = getTabLabel(tab.id)
-    if (!name) continue
-    const alike = groups.get(name)
-    if (alike) alike.push(tab)
-    else groups.set(name, [tab])
-  }
-  for (const [name, alike] of groups) {
-    if (alike.length < 2) continue
-    const titlesOf = alike.map(({ root }) => listLayoutPanes(root).map(pane => getPaneTitle(pane.id)))
-    const holders = new Map<string, number>()
-    for (const titles of titlesOf)
-      for (const title of new Set(titles)) holders.set(title, (holders.get(title) ?? 0) + 1)
-    const isShared = (title: string) => holders.get(title)! > 1
-    const things = alike.map(({ id: key, root }, index) => {
-      const panes = listLayoutPanes(root)
-      // Titles that no other tab has stand first, where a narrow row still shows them.
-      const ordered = titlesOf[index]!.toSorted((a, b) => Number(isShared(a)) - Number(isShared(b)))
-      const titles = ordered.join(', ')
-      const places = panes.map(({ id }) => {
-        const place = getPaneEnvLocation(key, id)
-        return (place && findEnv(getProjectEnvs(place.projectId), place.envId)?.label) ?? ''
-      })
-      const [first] = panes
-      const thread = threadIdOfSessionKey((first && getBindingRuntimeKey(first.binding, first.id)) ?? '')
-      const asked = toPlainExcerpt(state.aiThreadSummaries[thread ?? '']?.firstPrompt ?? '', 40)
-      return {
-        key,
-        name,
-        details: [titles === name ? '' : titles, [...new Set(places)].filter(Boolean).join(', '), asked],
-      }
+  const readTab = computedEach(({ id: tabId, root }: WorkspaceTab) => {
+    const panes = listLayoutPanes(root)
+    const places = panes.map(({ id }) => {
+      const place = getPaneEnvLocation(tabId, id)
+      return (place && findEnv(getProjectEnvs(place.projectId), place.envId)?.label) ?? ''
     })
-    const names = distinctNames(things)
-    for (const { key, details } of things) {
-      const text = names.get(key)!.slice(name.length).replace(/^ · /, '')
-      // A number that only tells the tabs apart would say nothing; one of a pane's name does.
-      const isWhole = details.some(detail => detail && text.endsWith(detail))
-      const description = isWhole ? text : text.replace(/ \d+$/, '')
-      if (description) found.set(key, description)
+    const [first] = panes
+    const thread = threadIdOfSessionKey((first && getBindingRuntimeKey(first.binding, first.id)) ?? '')
+    return {
+      titles: panes.map(pane => getPaneTitle(pane.id)),
+      places: [...new Set(places)].filter(Boolean).join(', '),
+      asked: toPlainExcerpt(state.aiThreadSummaries[thread ?? '']?.firstPrompt ?? '', 40),
     }
-  }
-  return found
+  })
+
+  /** All tabs are described at once. One by one, each would look at all others again, and there may be hundreds. */
+  return computed(() => {
+    const found = new Map<string, string>()
+    const groups = groupBy(state.tabs, ({ id }) => getTabLabel(id))
+    for (const [name, alike] of groups) {
+      if (!name || alike.length < 2) continue
+      const holders = new Map<string, number>()
+      for (const tab of alike)
+        for (const title of new Set(readTab(tab).titles)) holders.set(title, (holders.get(title) ?? 0) + 1)
+      const isShared = (title: string) => holders.get(title)! > 1
+      const things = alike.map(tab => {
+        const { asked, places, titles } = readTab(tab)
+        // Titles that no other tab has stand first, where a narrow row still shows them.
+        const ordered = titles.toSorted((a, b) => Number(isShared(a)) - Number(isShared(b))).join(', ')
+        return { key: tab.id, name, details: [ordered === name ? '' : ordered, places, asked] }
+      })
+      const names = distinctNames(things)
+      for (const { key, details } of things) {
+        const text = names.get(key)!.slice(name.length).replace(/^ · /, '')
+        // A number that only tells the tabs apart would say nothing; one of a pane's name does.
+        const isWhole = details.some(detail => detail && text.endsWith(detail))
+        const description = isWhole ? text : text.replace(/ \d+$/, '')
+        if (description) found.set(key, description)
+      }
+    }
+    return found
+  })
 }
 
 const described = new WeakMap<Velmora, ComputedRef<Map<string, string>>>()
 /** What tells tabs apart that are called the same, such as “2 panes”: their panes, where those work, or what was asked there. */
 export function describeTab(store: Velmora, tabId: string): string | undefined {
   let all = described.get(store)
-  if (!all) described.set(store, (all = effectScope(true).run(() => computed(() => describeTabs(store)))!))
+  if (!all) described.set(store, (all = effectScope(true).run(() => createTabDescriptions(store))!))
   return all.value.get(tabId)
 }
 
