@@ -132,7 +132,7 @@ test('a press where "Stop" was sends nothing within half a second, and does afte
   }
 })
 
-test('a script or an aid may move the focus while somebody writes, and an agent that opens a pane may not', async () => {
+test('a script or an aid may move the focus while somebody writes; an opened pane and the column after a start may not', async () => {
   const settings = { defaultAiProvider: 'scripted' }
   const { page, thread, focused } = await openThread('json hi', { stepMs: 100, settings })
   await thread.click()
@@ -150,6 +150,39 @@ test('a script or an aid may move the focus while somebody writes, and an agent 
   await page.getByLabel('Terminal input').waitFor({ state: 'attached' })
   await typeByHand(page, ...'0123')
   expect(await prompt.innerText()).toBe('abcdefghijklmnopqrstuvwxyz0123')
+
+  await page.reload()
+  await focused.and(prompt).waitFor()
+  await typeByHand(page, ...' and more words than a start takes')
+  expect(await prompt.innerText()).toBe('abcdefghijklmnopqrstuvwxyz0123 and more words than a start takes')
+})
+
+test('words for the assistant stay in its column when somebody was in another window meanwhile', async () => {
+  const { page, path, keyboard, focused } = await openWindow()
+  await page.evaluate(cwd => window.sidecar!.invoke('add_project', { path: cwd }), path)
+  await page.reload()
+  await page.getByRole('treeitem', { name: 'shop' }).first().waitFor()
+  await typeByHand(page, 'Control+t', 't')
+  await focused.and(page.getByLabel('Terminal input')).waitFor()
+  await page.getByRole('button', { name: 'Hide explorer' }).click()
+  await keyboard.press('Control+j')
+  const column = focused.and(page.getByRole('textbox', { name: 'Message Orvo…' }))
+  await column.waitFor()
+  await typeByHand(page, ...'half')
+
+  const session = await page.context().newCDPSession(page)
+  // The tool that drives the window makes it believe that it always has the focus.
+  await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
+  const { windowId } = await session.send('Browser.getWindowForTarget')
+  for (const [windowState, greyed] of [
+    ['minimized', 1],
+    ['normal', 0],
+  ] as const) {
+    await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+    await expect.poll(() => page.locator('[data-window-inactive]').count()).toBe(greyed)
+  }
+  await typeByHand(page, ...' a thought')
+  expect(await column.innerText()).toContain('half a thought')
 })
 
 test('the keyboard stays out of what the settings cover, and comes back to where it was', async () => {
