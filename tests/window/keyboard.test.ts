@@ -157,7 +157,7 @@ test('a script or an aid may move the focus while somebody writes; an opened pan
   expect(await prompt.innerText()).toBe('abcdefghijklmnopqrstuvwxyz0123 and more words than a start takes')
 })
 
-test('words for the assistant stay in its column when somebody was in another window meanwhile', async () => {
+test('words for the assistant stay in its column after a visit to another window, and on the shelf', async () => {
   const { page, path, keyboard, focused } = await openWindow()
   await page.evaluate(cwd => window.sidecar!.invoke('add_project', { path: cwd }), path)
   await page.reload()
@@ -182,7 +182,10 @@ test('words for the assistant stay in its column when somebody was in another wi
     await expect.poll(() => page.locator('[data-window-inactive]').count()).toBe(greyed)
   }
   await typeByHand(page, ...' a thought')
-  expect(await column.innerText()).toContain('half a thought')
+  await page.getByRole('button', { name: 'Pin to shelf' }).click()
+  await column.waitFor()
+  await typeByHand(page, ...' on the shelf')
+  expect(await column.innerText()).toContain('half a thought on the shelf')
 })
 
 test('the keyboard stays out of what the settings cover, and comes back to where it was', async () => {
