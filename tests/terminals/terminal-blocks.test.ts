@@ -70,7 +70,9 @@ test('Tab completes what only the shell knows, and Enter runs it', async () => {
   writeFileSync(join(folder, 'home', '.bashrc'), `alias shop-start='echo started'\n`)
   const page = await openShell(folder, '/bin/bash')
   await composer(page).click()
-  await page.keyboard.type('shop-s\t\r', { delay: 80 })
+  await page.keyboard.type('shop-s', { delay: 80 })
+  await page.keyboard.press('Tab', { delay: 80 })
+  await page.keyboard.press('Enter')
   await expect.poll(() => shown(page)).toEqual(['# shop-start', 'started'])
 })
 
