@@ -24,6 +24,15 @@ const rawText = {
       : null,
 }
 
+/** One letter beyond ASCII would make the whole text twice as large in the memory of every process of the backend. */
+const onlyAscii = {
+  name: 'only-ascii',
+  generateBundle(_, bundle) {
+    const escape = unit => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`
+    for (const file of Object.values(bundle)) file.code = file.code.replaceAll(/[^\0-\x7f]/g, escape)
+  },
+}
+
 const common = {
   platform: 'node',
   resolve: { alias: { '@shared': folder('shared'), '@system': folder('system') } },
@@ -49,6 +58,7 @@ export default [
   {
     ...common,
     input: 'backend/main.ts',
+    plugins: [onlyAscii],
     external: [
       'better-sqlite3',
       '@lydell/node-pty',
@@ -60,10 +70,17 @@ export default [
       'utf-8-validate',
     ],
     output: {
-      file: 'target/debug/velmora-sidecar',
+      file: 'target/debug/backend.js',
       format: 'cjs',
-      banner: '#!/usr/bin/env node',
       codeSplitting: false,
+      // A script that runs from V8's code cache has no `import()`.
+      dynamicImportInCjs: false,
     },
+  },
+  // Last, as a development build starts the backend anew when this file changes.
+  {
+    ...common,
+    input: 'backend/start-compiled.ts',
+    output: { file: 'target/debug/velmora-sidecar', format: 'cjs', banner: '#!/usr/bin/env node' },
   },
 ]

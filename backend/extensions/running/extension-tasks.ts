@@ -20,12 +20,9 @@ export type CallOutcome = { value: unknown } | { error: string; ended: boolean }
 
 async function newEngine() {
   // Only this process needs them.
-  const [{ newQuickJSWASMModuleFromVariant }, { default: variant }] = await Promise.all([
-    import('quickjs-emscripten-core'),
-    import('@jitl/quickjs-wasmfile-release-sync'),
-  ])
+  const { newQuickJSWASMModuleFromVariant } = await import('quickjs-emscripten-core')
   // One memory for each extension.
-  return newQuickJSWASMModuleFromVariant(variant)
+  return newQuickJSWASMModuleFromVariant(import('@jitl/quickjs-wasmfile-release-sync'))
 }
 
 export interface ExtensionTasks extends Record<string, (given: never) => unknown> {
