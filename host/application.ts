@@ -13,7 +13,7 @@ import { createExtensionProtocolHandler } from './extension-frames/extension-pro
 import { registerLinkHandler } from './link-handler.ts'
 import { registerBrowserViewHandlers } from './browser-views/handlers.ts'
 import type { BridgeSettings } from './page-bridge.ts'
-import { readFirstFiles, serveApp, serveAsset, serveFilePage } from './page-files.ts'
+import { readFirstFiles, readPageFile, serveApp, serveAsset, serveFilePage } from './page-files.ts'
 import { answerOn, isOpenableExternalUrl, registerIpcHandlers } from './request-handlers.ts'
 import {
   type AppWindow,
@@ -152,6 +152,7 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
       'orvo-ext': extensionFrames,
     },
     readFirstFiles: () => readFirstFiles(PUBLIC_DIR),
+    readAsset: path => readPageFile(PUBLIC_DIR, path),
     // The window takes longest.
     whileStarting: () => {
       sidecar.start()

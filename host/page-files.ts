@@ -39,24 +39,31 @@ export function serveApp(folder: string): SchemeHandler {
   }
 }
 
-/** The page and what it names, as `serveApp` would answer. */
-export async function readFirstFiles(folder: string): Promise<ReadyFile[]> {
-  const ready = (path: string, type: string, body: Buffer): ReadyFile => ({
+/** One of the page's own files as `serveApp` would answer; null when there is none. */
+export async function readPageFile(folder: string, path: string): Promise<ReadyFile | null> {
+  const file = resolveAppFile(folder, path)
+  const body = file && (await readFile(file).catch(() => null))
+  if (!body) return null
+  return {
     path,
     headers: {
       'cache-control': cacheOf(path),
-      'content-type': type,
+      'content-type': typeOfFile(file),
       'content-length': String(body.length),
       'accept-ranges': 'bytes',
     },
     body,
-  })
-  const page = await readFile(join(folder, 'index.html'))
-  const named = [...page.toString().matchAll(/(?:src|href)="(\/assets\/[^"]+)"/g)].map(([, path]) => path!)
-  const files = await Promise.all(
-    named.map(async path => ready(path, typeOfFile(path), await readFile(join(folder, path)))),
+  }
+}
+
+/** The page and what it names. */
+export async function readFirstFiles(folder: string): Promise<ReadyFile[]> {
+  const first = await readPageFile(folder, '/')
+  if (!first) return []
+  const named = [...first.body.toString().matchAll(/(?:src|href)="(\/assets\/[^"]+)"/g)].map(
+    ([, path]) => path!,
   )
-  const first = ready('/', typeOfFile('index.html'), page)
+  const files = await Promise.all(named.map(path => readPageFile(folder, path)))
   // The browser fetches and compiles them while the document itself is still held back.
   first.headers.link = named
     .map(
@@ -64,7 +71,7 @@ export async function readFirstFiles(folder: string): Promise<ReadyFile[]> {
         `<${path}>; ${path.endsWith('.css') ? 'rel=preload; as=style' : 'rel=modulepreload'}; crossorigin`,
     )
     .join(', ')
-  return [first, ...files]
+  return [first, ...files.filter(file => file !== null)]
 }
 
 /** Any file of this machine, for our own windows alone. */

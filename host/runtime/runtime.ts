@@ -31,6 +31,8 @@ export interface RuntimeOptions {
   schemes: Record<Scheme, SchemeHandler>
   /** What `app` would answer to the first questions of a page. */
   readFirstFiles?: () => Promise<ReadyFile[]>
+  /** One file below `/assets/`, as `app` would answer; null when there is none. */
+  readAsset?: (path: string) => Promise<ReadyFile | null>
   /** Called once the browser is on its way, and again should it have to be started anew. */
   whileStarting?: () => void
   /** Source text run before the page's own scripts, with `transport: PageTransport` in scope. */
@@ -76,7 +78,7 @@ async function start(
   const { pipe, port } = called ?? (await callBrowser(place, form, installed))
   const cornerButtons = findCornerButtons()
 
-  const server = new ShellServer(options.schemes.app, options.devUrl)
+  const server = new ShellServer(options.schemes.app, options.devUrl, options.readAsset)
   server.listen(port)
   server.beginsEarly = isolated && installed
   const releaseFirst = server.holdPages()

@@ -68,7 +68,7 @@ export class ShellServer {
    */
   beginsEarly = false
 
-  private readonly first = new FirstAnswers()
+  private readonly first: FirstAnswers
   private readonly server: Server
   private readonly development: DevServer | null
   private gate: Promise<void> = Promise.resolve()
@@ -77,7 +77,9 @@ export class ShellServer {
   constructor(
     private readonly app: SchemeHandler,
     devUrl: string | undefined,
+    readAsset: (path: string) => Promise<ReadyFile | null> = async () => null,
   ) {
+    this.first = new FirstAnswers(readAsset)
     this.development = devUrl ? new DevServer(devUrl) : null
     this.server = createServer((request, response) => {
       this.handle(request, response).catch(error => {
@@ -170,7 +172,8 @@ export class ShellServer {
     }
     const answer = () => this.app(toWebRequest(request, response, `app://bundle${path}`), from)
     const isWhole = request.method === 'GET' && !request.headers.range && from.kind === 'window'
-    const giveReady = (gate = this.gate) => isWhole && this.first.give(response, path, extra, gate)
+    const giveReady = (gate: Promise<void> | null = this.gate) =>
+      isWhole && this.first.give(response, path, extra, gate)
     if (this.beginsEarly && this.holdsPages && path === '/' && !this.development) {
       if (await giveReady()) return
       const early = await answer()
@@ -181,7 +184,7 @@ export class ShellServer {
       return
     }
     // What the document names runs no sooner than the document.
-    if (path.startsWith('/assets/') && !this.development && (await giveReady(Promise.resolve()))) return
+    if (path.startsWith('/assets/') && !this.development && (await giveReady(null))) return
     // The browser wants the icon before it opens the window.
     if (path !== ICON) {
       await this.gate
