@@ -54,7 +54,10 @@ const calmToasts: Plugin = {
   },
 }
 
-/** Each of the first files runs as soon as it is there, while those that build on it are still compiled. */
+/**
+ * Each of the first files runs as soon as it is there, while those that build on it are still compiled. The style sheet comes
+ * first, as none of them runs without it.
+ */
 const runFilesEarly: Plugin = {
   name: 'run-files-early',
   apply: 'build',
@@ -63,14 +66,31 @@ const runFilesEarly: Plugin = {
     handler(html) {
       const entry = /^.*<script type="module".*\n/m.exec(html)?.[0] ?? ''
       const early = [...html.matchAll(/^.*<link rel="modulepreload".*\n/gm)].map(([line]) => line)
-      const rest = early.reduce((text, line) => text.replace(line, ''), html)
+      const rest = [...early, entry].reduce((text, line) => text.replace(line, ''), html)
       const scripts = early.map(line =>
         line
           .replace('<link rel="modulepreload"', '<script type="module"')
           .replace('href=', 'src=')
           .replace('>', '></script>'),
       )
-      return rest.replace(entry, [...scripts, entry].join(''))
+      return rest.replace(/^ *<\/head>/m, end => [...scripts, entry, end].join(''))
+    },
+  },
+}
+
+/**
+ * Most of these files runs before the first frame: compiled whole in threads of their own, they don't hold up the page's. The
+ * browser hears of it in a file's first line alone.
+ */
+const compileWhole: Plugin = {
+  name: 'compile-whole',
+  apply: 'build',
+  generateBundle: {
+    order: 'post',
+    handler(_, bundle) {
+      for (const file of Object.values(bundle))
+        if (file.type === 'chunk' && ['framework', 'kit', 'index'].includes(file.name))
+          file.code = `//# allFunctionsCalledOnLoad\n${file.code}`
     },
   },
 }
@@ -159,8 +179,6 @@ export default defineConfig({
     // What every start needs comes in several files: the browser parses each in a thread of its own.
     rolldownOptions: {
       output: {
-        // Nearly all of it runs before the first frame: compiled whole in its own thread, it doesn't hold up the page's.
-        postBanner: ({ name }) => (name === 'framework' ? '//# allFunctionsCalledOnLoad' : ''),
         codeSplitting: {
           groups: [
             {
@@ -196,6 +214,7 @@ export default defineConfig({
     partsOfTheKit,
     calmToasts,
     runFilesEarly,
+    compileWhole,
     packIcons,
     unwrapColors,
     limitFirstWindow,
