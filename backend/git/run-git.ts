@@ -7,6 +7,7 @@ import { GIT_STOPPED } from '@shared/errors.ts'
 import { ownTree, signalStarted, signalTree } from '@system/process-trees.ts'
 import { isOnlyOffered } from '@system/programs.ts'
 import { explainFolder } from '../explain-folder.ts'
+import { ownTurn } from '../own-turn.ts'
 import { findHead } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
 import { type AskGit, locateRepository, type Repository } from './locate-repository.ts'
@@ -298,7 +299,7 @@ async function startGit(
       child.stdin?.on('error', () => {})
       child.stdin?.end(input ?? '')
     })
-  return isRemote ? run() : fewAtOnce(run)
+  return isRemote ? run() : fewAtOnce(() => ownTurn().then(run))
 }
 
 const ask: AskGit = async (cwd, args) => (await startGit(cwd, args, {})).toString()

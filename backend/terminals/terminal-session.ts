@@ -16,8 +16,8 @@ import {
   LOST_WORK,
 } from '@shared/terminals/terminal-status.ts'
 import { basename } from 'node:path'
-import { setImmediate as breathe } from 'node:timers/promises'
 import { findBranch } from '../git/branch-of-folder.ts'
+import { ownTurn } from '../own-turn.ts'
 import { hasOpenLine } from './blocks/printed-text.ts'
 import type { StoredBlocks } from './blocks/block-tracker.ts'
 import { ShellBlocks } from './blocks/shell-blocks.ts'
@@ -93,10 +93,6 @@ export interface SessionEvents {
 }
 
 let stateSeq = Date.now()
-
-let lastTurn: Promise<unknown> = Promise.resolve()
-/** To start a program holds up everybody else: of several that start at once, each waits until others had their say. */
-const ownTurn = () => (lastTurn = lastTurn.then(() => breathe()))
 
 /** One runtime: a shell or a script, with its last output, whether it runs now or not. */
 export class TerminalSession {
