@@ -73,7 +73,7 @@ export function createTerminalsService(
   const parked = new Map<string, Set<string>>()
   /** Scripts that were listed once: one that is deleted while it runs keeps its name. */
   const listed = new Map<string, ProjectScript>()
-  let noted: readonly Project[] = []
+  const noted = new WeakSet<Project>()
   const pages = new TerminalPages((client, paneId, epoch, offset, bytes, covered) =>
     backend.emit(
       'terminal:data',
@@ -93,12 +93,13 @@ export function createTerminalsService(
   const records = new TerminalRecords(backend)
   const projects = () => listProjects(backend.database.documents)
   function noteScripts(): (id: string) => ProjectScript | null {
-    const all = projects()
-    // The same list for as long as nothing in it has changed: activity is asked for with every change of a pane.
-    if (all !== noted)
-      for (const { scriptGroups } of all)
-        for (const { scripts } of scriptGroups) for (const script of scripts) listed.set(script.id, script)
-    noted = all
+    // A project is the same object for as long as nothing in it has changed.
+    for (const project of projects()) {
+      if (noted.has(project)) continue
+      noted.add(project)
+      for (const { scripts } of project.scriptGroups)
+        for (const script of scripts) listed.set(script.id, script)
+    }
     return id => listed.get(id) ?? null
   }
 
