@@ -91,7 +91,8 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
     }
     if (frame.kind === 'invoke' && frame.name === 'health_check') return perform(frame)
     waiting.push(frame)
-    if (!isWorking) performNext()
+    if (!isWorking) setImmediate(performNext)
+    isWorking = true
   }
 
   let ending = false

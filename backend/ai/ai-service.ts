@@ -1,5 +1,6 @@
 import { DEFAULT_AGENT_ID } from '@shared/agent-ids.ts'
 import { basename } from 'node:path'
+import { setImmediate as nextRound } from 'node:timers/promises'
 import { ARTIFACT_PAGE_TOOLS } from '@shared/assistant/artifact-page-tools.ts'
 import type { AiPromptState } from '@shared/ai/session-spec.ts'
 import { threadSummaryToHistoryEntry } from '@shared/ai/thread-summary.ts'
@@ -473,7 +474,12 @@ export function createAiService(backend: Backend): Service & {
       record.tellSummary()
       return null
     },
-    list_ai_thread_summaries: () => threads.listSummaries(),
+    async list_ai_thread_summaries() {
+      const summaries = threads.listSummaries()
+      // Thousands take long to read, and as long to send: others are answered in between.
+      await nextRound()
+      return summaries
+    },
     list_ai_session_history: () =>
       threads.listSummaries().map(summary => ({
         ...threadSummaryToHistoryEntry(summary),
