@@ -173,6 +173,7 @@ export default defineConfig({
   build: {
     outDir: path('./dist/app/.output/public'),
     emptyOutDir: true,
+    cssCodeSplit: false,
     target: 'chrome130',
     license: { fileName: 'licenses/packages.md' },
     chunkSizeWarningLimit: 4000,
