@@ -18,6 +18,11 @@ function tell(title, faults) {
   console.log(faults.length ? `FAILED  ${title}\n${faults.join('\n')}` : `ok      ${title}`)
   return faults.length === 0
 }
+if (!named.length) {
+  // The kit writes the types of its colours and sizes when its configuration is read.
+  const { resolveConfig } = await import('vite')
+  await resolveConfig({ configFile: join(root, 'vite.config.ts') }, 'build')
+}
 const results = [
   tell('import directions', findWrongImports()),
   tell('no circles in the store', findStoreCircles()),
@@ -25,13 +30,13 @@ const results = [
   ...(await Promise.all([
     run('lint', 'oxlint', '--type-aware', ...named),
     run('format', 'oxfmt', '--check', ...named),
-    ...(named.length ? [] : [run('types of host, backend, tests', 'tsc', '-p', 'tsconfig.node.json')]),
+    ...(named.length
+      ? []
+      : [
+          run('types of host, backend, tests', 'tsc', '-p', 'tsconfig.node.json'),
+          // The longest of all: the tests of whole windows, which come last, are to have the machine for themselves.
+          run('types of the page', 'vue-tsc', '--noEmit'),
+        ]),
   ])),
 ]
-if (!named.length) {
-  // The kit writes the types of its colours and sizes when its configuration is read.
-  const { resolveConfig } = await import('vite')
-  await resolveConfig({ configFile: join(root, 'vite.config.ts') }, 'build')
-  results.push(await run('types of the page', 'vue-tsc', '--noEmit'))
-}
 process.exit(results.every(Boolean) ? 0 : 1)

@@ -1,8 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import type { AppData } from '@shared/contract/workspace.ts'
-import { openApp, type OpenApp } from '../support/open-app.ts'
+import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
 let app: OpenApp
@@ -12,22 +11,16 @@ afterAll(async () => {
 })
 
 test('projects are moved by keyboard, and an opened script is brought into sight', async () => {
-  app = await openApp()
-  const { page, folder } = app
-  for (const [name, count] of [
-    ['small', 2],
-    ['large', 60],
-  ] as const) {
+  const folder = makeTestFolder()
+  const projects = Object.entries({ small: 2, large: 60 }).map(([name, count]) => {
     const path = join(folder, 'home', name)
-    mkdirSync(path, { recursive: true })
+    mkdirSync(path)
     const scripts = Array.from({ length: count }, (_, n) => [`${name}-${n}`, 'true'])
     writeFileSync(join(path, 'package.json'), JSON.stringify({ scripts: Object.fromEntries(scripts) }))
-    await page.evaluate(async path => {
-      const { projects } = (await window.sidecar!.invoke('add_project', { path })) as AppData
-      await window.sidecar!.invoke('scan_project', { projectId: projects.at(-1)!.id })
-    }, path)
-  }
-  await page.reload()
+    return path
+  })
+  app = await openApp({ folder, projects })
+  const { page } = app
   const row = (name: string) => page.getByRole('treeitem', { name, exact: true }).first()
   await page.getByRole('tab', { name: 'Scripts' }).click()
   await row('small-0').waitFor()
@@ -43,7 +36,7 @@ test('projects are moved by keyboard, and an opened script is brought into sight
   await expect.poll(focusedRow).toBe('small')
 
   await page.keyboard.press('Control+k')
-  await page.getByRole('combobox').fill('large-57')
+  await page.getByRole('combobox', { name: 'Search' }).fill('large-57')
   await page.getByRole('option').first().waitFor()
   await page.keyboard.press('Enter')
   await row('large-57').waitFor()

@@ -15,10 +15,8 @@ afterEach(async () => {
 async function openShell(folder: string, shell: string): Promise<Page> {
   const project = join(folder, 'home', 'shop')
   mkdirSync(project)
-  app = await openApp({ folder, env: { SHELL: shell } })
+  app = await openApp({ folder, env: { SHELL: shell }, projects: [project] })
   const { page } = app
-  await page.evaluate(path => window.sidecar!.invoke('add_project', { path }), project)
-  await page.reload()
   await page.getByRole('button', { name: 'Quick pane types' }).first().click()
   await page.getByRole('menuitem', { name: 'Terminal' }).click()
   return page

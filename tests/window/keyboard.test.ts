@@ -349,6 +349,8 @@ test('a list that is there after its pane hears the first arrow', async () => {
       await bridge.invoke('save_library_screenshot', { draft, projectId: data.projects[0]!.id, origin })
     }
   })
+  // Else the list may still hold only the first of them.
+  await page.reload()
   await page.getByRole('tab', { name: 'Library' }).click()
   await page.getByRole('treeitem', { name: /Open shop screenshots/ }).press('Enter')
   const focused = page.getByRole('option').and(page.locator(':focus'))
