@@ -31,7 +31,7 @@ const script = new Script(
 script.runInThisContext()(exports, require, module, filename, __dirname)
 
 /** V8 compiles functions at their first call: by then most of those that a start needs have run. */
-const WARM_MS = 20_000
+const WARM_MS = 10_000
 /** The processes for git, disks and extensions have an argument, and use only small parts. */
 const isMainProcess = process.argv.length < 3
 if (isMainProcess && (!cachedData || script.cachedDataRejected))

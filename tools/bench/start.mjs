@@ -116,6 +116,18 @@ function sizeOfFirstFiles() {
   return [...files].reduce((sum, [file]) => sum + statSync(join(page, file)).size, 0)
 }
 
+/** Processor time of a process since its start, which Linux counts in hundredths of a second. */
+function readWork(pid) {
+  const [, fields] = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')
+  const [user, system] = fields.split(' ').slice(11, 13).map(Number)
+  return (user + system) * 10
+}
+/** By then the page has loaded the code of its other panes, and host and backend rest. */
+const IDLE_MS = 6000
+
+/** The backend keeps its compiled code ten seconds after its start. */
+const FIRST_MS = 12_000
+
 /** What has just ended still takes a while to go. */
 const settle = () => new Promise(done => setTimeout(done, 1000))
 
@@ -136,6 +148,8 @@ export async function measure() {
   const ours = []
   let app
   for (let n = 0; n < 6; n++) {
+    // The first start fills the profile, and leaves the backend's compiled code for later ones.
+    if (n === 1) await new Promise(done => setTimeout(done, FIRST_MS))
     await app?.quit()
     await settle()
     bare.push(await openBare(folder, server.address().port, drawn))
@@ -144,8 +158,14 @@ export async function measure() {
     ours.push(app.ready)
   }
   server.close()
-  // The first of each fills the profile.
   const [static_, shell] = [median(bare.slice(1)), median(ours.slice(1))]
+
+  const backend = spawnSync('pgrep', ['-P', String(app.host.pid), '-f', 'velmora-sidecar'])
+    .stdout.toString()
+    .trim()
+  await new Promise(done => setTimeout(done, IDLE_MS))
+  const isLinux = process.platform === 'linux'
+  const work = isLinux ? [app.host.pid, backend].map(readWork) : [NaN, NaN]
 
   const requests = await app.page.evaluate(async () => {
     const times = []
@@ -158,20 +178,18 @@ export async function measure() {
   })
   const memory = pid =>
     Number(/Pss:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))[1]) / 1024
-  const backend = spawnSync('pgrep', ['-P', String(app.host.pid), '-f', 'velmora-sidecar'])
-    .stdout.toString()
-    .trim()
-  const [host, sidecar] = process.platform === 'linux' ? [memory(app.host.pid), memory(backend)] : [NaN, NaN]
+  const [host, sidecar] = isLinux ? [memory(app.host.pid), memory(backend)] : [NaN, NaN]
   await app.quit()
   rmSync(folder, { recursive: true, force: true })
   return [
     ['browser alone with a static page', ms(static_)],
     [
-      'from start to a usable shell (aim: at most twice that)',
+      'from start to a usable shell (aim: at most 1.5 times that)',
       `${ms(shell)}, ${(shell / static_).toFixed(2)} times`,
     ],
     ['files of the first window (aim: under 2 MB)', `${(sizeOfFirstFiles() / 1e6).toFixed(2)} MB`],
     ['page to backend and back, median (aim: under 2 ms)', ms(median(requests))],
+    ['work of host and backend until they rest', work.map(ms).join(' + ')],
     ['memory of host and backend (aim: under 150 MB)', `${host.toFixed(0)} + ${sidecar.toFixed(0)} MB`],
   ]
 }
