@@ -14,7 +14,7 @@ export interface PaneStream {
   toldBlocks: number | undefined
 }
 class TerminalPage {
-  paneIds: ReadonlySet<string> = new Set()
+  paneIds = new Set<string>()
   runtimeKeys: ReadonlySet<string> = new Set()
   readonly views = new Map<string, View>()
   readonly streams = new Map<string, PaneStream>()
@@ -77,7 +77,10 @@ export class TerminalPages {
     return this.pages.get(client)?.views.get(viewId)?.paneId === paneId
   }
   show(client: Client, viewId: string, paneId: string, { cols, rows }: TerminalSize): void {
-    this.of(client).views.set(viewId, { paneId, cols, rows, sizedAt: ++this.sizings })
+    const page = this.of(client)
+    page.views.set(viewId, { paneId, cols, rows, sizedAt: ++this.sizings })
+    // A page may show a terminal before it has told of its interest.
+    page.paneIds.add(paneId)
   }
   /** Answers the pane that the view showed. */
   close(client: Client, viewId: string): string | undefined {

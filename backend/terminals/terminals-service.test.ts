@@ -340,7 +340,6 @@ test('a paired device neither sizes nor slows a terminal that the own window sho
   const leave = backend.connect(phone, (event, payload) => {
     if (event === 'terminal:data') told.push([event, (payload as { data: Uint8Array }).data.length])
   })
-  await handlers.set_terminal_interest({ paneIds: ['a'], runtimeKeys: [] }, phone)
   const size = async () => {
     const { seedBase64 } = await handlers.read_terminal_log({ key: 'shell:project:p' })
     return [

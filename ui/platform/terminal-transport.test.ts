@@ -7,10 +7,9 @@ type Events = Parameters<typeof createTerminalApi>[1]
 
 let listeners: Record<string, (payload: unknown) => void>
 let sent: [string, unknown][]
-let holdInterest: Promise<void>
 let terminal: TerminalApi
 beforeEach(() => {
-  ;[listeners, sent, holdInterest] = [{}, [], Promise.resolve()]
+  ;[listeners, sent] = [{}, []]
   const invoke = async (command: string, payload: unknown) => {
     sent.push([command, payload])
     return command === 'terminal_attach' ? { sessionId: 's1' } : null
@@ -22,7 +21,7 @@ beforeEach(() => {
         listeners[event] = listener as (payload: unknown) => void
         return () => delete listeners[event]
       },
-      updateInterest: () => holdInterest,
+      updateInterest: async () => {},
     } as unknown as Events,
   )
 })
@@ -46,15 +45,12 @@ test("a view gets its own pane's output, and once attached only that of its sess
   expect(receive()).toEqual(chunks.slice(0, 1))
 })
 
-test('a view closed while it waits never attaches', async () => {
-  let proceed = () => {}
-  holdInterest = new Promise(resolve => (proceed = resolve))
+test('a view that was closed never attaches', async () => {
   const connection = terminal.open({ paneId: 'p1', viewId: 'v' }, {})
-  const attaching = connection.attach(size, 100, false)
   connection.close()
   connection.close()
   connection.resize(10, 10)
-  proceed()
+  const attaching = connection.attach(size, 100, false)
   await expect(attaching).rejects.toThrow('Terminal connection was closed before attach')
   expect([sent, listeners]).toEqual([[['detach_terminal_view', { paneId: 'p1', viewId: 'v' }]], {}])
 })

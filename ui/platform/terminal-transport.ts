@@ -86,10 +86,8 @@ export function createTerminalApi(
     )
     return {
       async attach(size, lines, wantsBlocks) {
-        await lease.ready().catch(error => {
-          throw closed ? new Error('Terminal connection was closed before attach') : error
-        })
         if (closed) throw new Error('Terminal connection was closed before attach')
+        // Without a wait for the interest: before its answer came, the page would draw the new terminal, whose shell starts only now.
         const attachment = await invoke('terminal_attach', {
           ...view,
           binding: binding ?? null,

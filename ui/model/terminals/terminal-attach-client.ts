@@ -310,6 +310,8 @@ export class TerminalAttachClient {
       if (written) this.tornAt = performance.now()
     }
     this.lost = ''
+    // The shell runs what was typed while its first output is still drawn.
+    void this.flushInput()
     const bytes = new Uint8Array(RESET.length + seed.length)
     bytes.set(RESET)
     bytes.set(seed, RESET.length)
@@ -319,7 +321,6 @@ export class TerminalAttachClient {
       this.setPhase('live')
       this.applyEarly()
       this.flushResize()
-      void this.flushInput()
     })
   }
 
