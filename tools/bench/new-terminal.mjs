@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { median, openApp } from './start.mjs'
 
-export const title = 'A new terminal, until the output of a command typed at once'
+export const title = 'A new terminal, until the output of a command that is inserted at once'
 
 /** Runs in the page: from the key that opens a terminal until the text is drawn. */
 async function untilShown(text) {
@@ -29,7 +29,8 @@ async function measureShell(shell) {
       const shown = page.evaluate(untilShown, `now${n}`)
       await page.waitForTimeout(50)
       await page.keyboard.press('t')
-      await page.keyboard.type(`echo "n"ow${n}`)
+      // As a whole: each typed letter would wait for a frame of its own, which no person feels between the key and the output.
+      await page.keyboard.insertText(`echo "n"ow${n}`)
       await page.keyboard.press('Enter')
       times.push(await shown)
       await page.keyboard.press('Control+w')
