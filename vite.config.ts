@@ -48,8 +48,8 @@ const calmToasts: Plugin = {
   transform: {
     filter: { id: /reka-ui\/dist\/Toast\/ToastRootImpl\.js/ },
     handler(code) {
-      if (!code.includes('fpsLimit: 60')) this.error('Toasts no longer say how often they are rendered.')
-      return code.replace('fpsLimit: 60', 'fpsLimit: 5')
+      if (!code.includes('{ fpsLimit: 60 }')) this.error('Toasts no longer say how often they are rendered.')
+      return code.replaceAll('useRafFn', 'useIntervalFn').replace('{ fpsLimit: 60 }', '200')
     },
   },
 }

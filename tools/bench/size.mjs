@@ -87,6 +87,8 @@ export async function measure() {
   const health = { small: [], large: [] }
   const memory = {}
   const acts = {}
+  const readStops = () => readFileSync(stopsFile, 'utf8').split('\n')
+  let stopsAfterStart = []
   let stops = []
   try {
     // In turn, so that what else the machine does meets both alike. The first start of each fills its caches.
@@ -95,7 +97,9 @@ export async function measure() {
         const app = await openMeasuredApp(homes[size], 1500, n === STARTS ? monitored : {})
         if (n) {
           starts[size].push(app.ready)
+          writeFileSync(stopsFile, '')
           health[size].push(await measureHealth(app))
+          if (size === 'large') stopsAfterStart = readStops()
         } else
           await app.page.evaluate(() =>
             window.sidecar.invoke('upsert_dashboard', {
@@ -110,7 +114,7 @@ export async function measure() {
           memory[size] = readProcess(app.backend).memory + readProcess(app.host.pid).memory
           writeFileSync(stopsFile, '')
           acts[size] = await measureActs(app)
-          if (size === 'large') stops = readFileSync(stopsFile, 'utf8').split('\n')
+          if (size === 'large') stops = readStops()
         }
         const quit = await app.quit()
         if (n) quits[size].push(quit)
@@ -124,8 +128,12 @@ export async function measure() {
   return [
     ['start (aim: at most 1.3 times)', ratio(median(starts.small), median(starts.large))],
     ['quit (aim: under 1 s)', ms(median(quits.large))],
-    ['slowest health check after a start (aim: under 50 ms)', ms(median(health.large))],
-    ['slowest during all that follows (aim: under 50 ms)', ms(longestStop(stops, 'backend'))],
+    [
+      'longest stop of the backend after a start (aim: under 50 ms)',
+      ms(longestStop(stopsAfterStart, 'backend')),
+    ],
+    ['  slowest health check as the busy page hears it', ms(median(health.large))],
+    ['its longest during all that follows (aim: under 50 ms)', ms(longestStop(stops, 'backend'))],
     ['longest stop of the process that runs git meanwhile', ms(longestStop(stops, 'git-process'))],
     [
       'memory of host and backend (aim: at most twice)',
