@@ -3,12 +3,12 @@ import type { GitBlame } from '@shared/contract/git.ts'
 export interface GitBlameRow {
   key: string
   line: GitBlame['lines'][number]
-  /** The first of several lines from one commit. */
+  /** First line of a run of lines that come from the same commit. */
   hunkStart: boolean
   tintIndex: number
 }
 
-/** The same commit has the same tint everywhere. */
+/** The tint depends on the commit alone, so a commit keeps its colour in every file. */
 export function blameTintIndex(sha: string): number {
   let value = 0
   for (let i = 0; i < sha.length; i++) value = (value * 31 + sha.charCodeAt(i)) % 2_147_483_647

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { findNameFault } from './branch-names.ts'
 
-test('only what git takes is the name of a branch', () => {
+test('findNameFault refuses the names that git refuses', () => {
   const good = ['fix', 'fix/cart-2', 'über', 'a.b', 'a@b', 'v1.0', 'locked']
   const bad = ['order total', 'a..b', '-a', '/a', 'a/', 'a//b', '.a', 'a/.b', 'a.', 'a.lock', 'a.lock/b']
   const worse = ['@', 'HEAD', 'a@{1}', 'a~1', 'a^', 'a:b', 'a?', 'a*', 'a[b', 'a\\b']

@@ -1,4 +1,4 @@
-/** Each for what is wrong with a name that git refuses. */
+/** For each fault of a name that git refuses: its pattern and the end of the sentence that names it. */
 const FAULTS: readonly (readonly [RegExp, (found: string) => string])[] = [
   [/\s/, () => 'contain a space'],
   // oxlint-disable-next-line no-control-regex -- git refuses these as well
@@ -10,7 +10,7 @@ const FAULTS: readonly (readonly [RegExp, (found: string) => string])[] = [
   [/(?:\.lock|[./])$/, found => `end with “${found}”`],
   [/^(?:@|HEAD)$/, found => `be “${found}”`],
 ]
-/** Why git takes it for no name; null if it does. */
+/** Why git would refuse the name; null if it accepts it. */
 export function findNameFault(name: string, of: 'branch' | 'tag'): string | null {
   for (const [pattern, tell] of FAULTS) {
     const [found] = pattern.exec(name) ?? []
@@ -19,7 +19,7 @@ export function findNameFault(name: string, of: 'branch' | 'tag'): string | null
   return null
 }
 
-/** The short name of a local branch; null for what names none. */
+/** The short name of a local branch; null for a remote-tracking ref or an empty text. */
 export function normalizeLocalBranchName(text: string | null | undefined): string | null {
   const name = text?.trim()
   return !name || /^(refs\/)?remotes\//.test(name) ? null : name.replace(/^refs\/heads\//, '')

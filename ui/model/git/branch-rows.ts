@@ -1,6 +1,6 @@
 import type { GitBranch } from '@shared/contract/git.ts'
 
-/** How far a branch and its upstream are apart; empty when they aren't. */
+/** The commits ahead of and behind the upstream, such as "↑2 ↓1"; empty when both are equal. */
 export function formatBranchTracking({
   gone,
   ahead,
@@ -10,7 +10,7 @@ export function formatBranchTracking({
   return [ahead && `↑${ahead}`, behind && `↓${behind}`].filter(Boolean).join(' ')
 }
 
-/** Whether the branch exists nowhere else, or no more. */
+/** Whether the local branch has no upstream, or one that was deleted. */
 export function isBranchWithoutUpstream({
   kind,
   upstream,
@@ -19,11 +19,11 @@ export function isBranchWithoutUpstream({
   return kind === 'local' && (!upstream || gone)
 }
 
-/** Whether a push reaches what the branch follows. By another name it makes a new branch at the remote, beside the old one. */
+/** Whether a push updates the upstream. If the names differ, a push makes a new remote branch beside the upstream. */
 export const isPublishedAs = (name: string, upstream: string | null | undefined): boolean =>
   !!upstream && branchNameOnRemote({ kind: 'remote', shortName: upstream }) === name
 
-/** Said of a branch at a remote when what followed it was published by another name. */
+/** End of the question before a branch is pushed under a new name: the former upstream branch stays. */
 export function describeLeftBehind(
   upstream: string | null | undefined,
   branches: readonly Pick<GitBranch, 'kind' | 'shortName'>[] = [],
@@ -32,12 +32,12 @@ export function describeLeftBehind(
   return isThere ? ` ${upstream} stays as it was.` : ''
 }
 
-/** What a branch is called where it was pushed to. */
+/** The branch's name without its remote. */
 export function branchNameOnRemote({ kind, shortName }: Pick<GitBranch, 'kind' | 'shortName'>): string {
   return kind === 'remote' ? shortName.slice(shortName.indexOf('/') + 1) : shortName
 }
 
-/** Where a branch stands on a remote: what it follows, or what was pushed of it without following that. */
+/** The remote branch of a local one: its upstream, or else a remote branch of the same name at the same commit. */
 export function remoteNameOf(branch: GitBranch, all: readonly GitBranch[] = []): string | null {
   if (!isBranchWithoutUpstream(branch)) return branch.upstream
   const isSame = (other: GitBranch) =>
@@ -49,7 +49,7 @@ export function remoteNameOf(branch: GitBranch, all: readonly GitBranch[] = []):
 
 const timeOf = ({ updatedAt }: Pick<GitBranch, 'updatedAt'>) => Date.parse(updatedAt) || 0
 
-/** The one that is checked out, then those with the newest work. */
+/** The current branch comes first, then the most recently updated. */
 export const sortBranchesCurrentFirst = <B extends Pick<GitBranch, 'current' | 'updatedAt'>>(
   branches: readonly B[],
 ): B[] => branches.toSorted((a, b) => Number(b.current) - Number(a.current) || timeOf(b) - timeOf(a))
@@ -59,7 +59,6 @@ export interface RemoteBranches<B = GitBranch> {
   branches: B[]
 }
 
-/** The branches of each remote; "origin" comes first. */
 export function groupRemoteBranches<B extends Pick<GitBranch, 'kind' | 'remote' | 'shortName'>>(
   branches: readonly B[],
 ): RemoteBranches<B>[] {

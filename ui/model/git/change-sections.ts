@@ -9,23 +9,23 @@ import {
 
 export type GitChangeSectionId = 'conflicts' | 'staged' | 'unstaged'
 
-/** A part of the list of changes, with what can be done in it. */
+/** One section of the list of changes, with the actions that it offers. */
 export interface GitChangeSection {
   id: GitChangeSectionId
   title: string
   emptyLabel: string
   actionIcon: string
   actionLabel: string
-  /** The kind of change that its rows show. */
+  /** Property that holds the kind of change shown in this section's rows. */
   changeKindKey: 'stagedKind' | 'unstagedKind'
   changes: readonly GitWorktreeChange[]
   enableActionAll: boolean
   enableRevert: boolean
 }
-/** What the person opened and closed in a list. */
+/** Which sections and folders of the list are open. */
 export interface GitSectionExpansion {
   collapsedSections: ReadonlySet<GitChangeSectionId>
-  /** The open folders of a section; absent while nobody has changed them, when all are open. */
+  /** The open folders of a section; absent until one is closed or opened: all are open then. */
   expandedIds: Partial<Record<GitChangeSectionId, readonly string[]>>
 }
 
@@ -47,7 +47,7 @@ export type GitChangeListItem =
 export const isConflictedChange = (change: GitWorktreeChange): boolean =>
   change.conflictStatus !== null || change.stagedKind === 'unmerged' || change.unstagedKind === 'unmerged'
 
-/** Conflicted paths, each once. */
+/** The conflicted changes. Git lists a conflicted path as staged and as unstaged; it comes once here. */
 export function listConflicts(
   staged: readonly GitWorktreeChange[],
   unstaged: readonly GitWorktreeChange[],
@@ -89,7 +89,7 @@ export function buildGitChangeSections(
     {
       id: 'unstaged',
       title: 'Changes',
-      // Beside a conflict that would be wrong.
+      // "Working tree clean" would be wrong while there are conflicts.
       emptyLabel: conflicts.length ? 'No other changes.' : 'Working tree clean.',
       actionIcon: 'i-lucide-plus',
       actionLabel: 'Stage',
@@ -102,7 +102,6 @@ export function buildGitChangeSections(
   return sections.filter(({ id, changes }) => id !== 'conflicts' || changes.length)
 }
 
-/** All rows of the list, one height each. */
 export function buildChangeSectionItems(
   sections: readonly GitChangeSection[],
   { collapsedSections, expandedIds }: GitSectionExpansion,
@@ -133,7 +132,7 @@ export function buildChangeSectionItems(
   })
 }
 
-/** Who staged a file earlier and forgot it reads here that the others stay behind. */
+/** Naming the count reminds of files staged earlier: only these are committed, the unstaged changes aren't. */
 export function commitButtonLabel(staged: number, unstaged: number): string {
   if (!unstaged) return 'Commit'
   return staged ? `Commit ${pluralizeCount(staged, 'staged file')}` : 'Commit all'

@@ -1,4 +1,3 @@
-/** Anything that changed at a path. */
 export interface ChangedPath {
   path: string
   additions: number
@@ -11,7 +10,7 @@ export interface ChangedFileTreeNode<T extends ChangedPath = ChangedPath> {
   path: string
   /** Null for a folder. */
   change: T | null
-  /** For a folder those of all files in it. */
+  /** A folder's counts are the sums of its files. */
   additions: number
   deletions: number
   children: ChangedFileTreeNode<T>[]
@@ -29,7 +28,6 @@ export const TREE_ROW_HEIGHT = 24
 const { compare } = new Intl.Collator()
 const split = (path: string) => path.split('/').filter(Boolean)
 
-/** Folders first, each kind by name. */
 export function buildChangedFileTree<T extends ChangedPath>(
   changes: readonly T[],
   { idPrefix = '' } = {},
@@ -76,7 +74,7 @@ export function buildChangedFileTree<T extends ChangedPath>(
 export function collectTreeChanges<T extends ChangedPath>(nodes: readonly ChangedFileTreeNode<T>[]): T[] {
   return nodes.flatMap(({ change, children }) => (change ? [change] : collectTreeChanges(children)))
 }
-/** The same order for what has no tree. */
+/** Sorts a flat list in the order of `buildChangedFileTree`. */
 export function sortByPathSegments<T>(items: readonly T[], pathOf: (item: T) => string): T[] {
   const parts = new Map(items.map(item => [item, split(pathOf(item))]))
   return items.toSorted((one, other) => {
@@ -93,7 +91,7 @@ export function sortByPathSegments<T>(items: readonly T[], pathOf: (item: T) => 
 export function listFolderIds(nodes: readonly ChangedFileTreeNode[]): string[] {
   return nodes.flatMap(node => (node.kind === 'folder' ? [node.id, ...listFolderIds(node.children)] : []))
 }
-/** What shows while the given folders are open. */
+/** The rows of the tree while the given folders are open. */
 export function visibleTreeRows<T extends ChangedPath>(
   nodes: readonly ChangedFileTreeNode<T>[],
   expandedIds: ReadonlySet<string>,

@@ -23,12 +23,12 @@ export type CommitActionSurface = 'commit' | 'fileHistory' | 'blame'
 export interface CommitActionContext {
   commit: Pick<GitLogCommit, 'sha' | 'head'>
   surface: CommitActionSurface
-  /** A project of the person holds the commit. */
+  /** Whether the commit is in a repository of one of the projects. */
   isLocal: boolean
   canBlameParent?: boolean
-  /** That brought the commit in. */
+  /** The pull request that brought in the commit. */
   pullRequestNumber: number | null
-  /** The branch that is checked out; null when none is. */
+  /** The current branch; null on a detached HEAD. */
   resetBranch: string | null
 }
 export interface CommitMenuItem {
@@ -42,7 +42,7 @@ export interface CommitMenuItem {
   children?: CommitMenuItem[]
 }
 
-/** The commands of what a key can do to the commit that has the keyboard. */
+/** The commands with which shortcuts act on the focused commit. */
 export const gitCommitShortcutActions = {
   copyHash: 'copyGitCommitHash',
   cherryPick: 'cherryPickGitCommit',
@@ -63,7 +63,7 @@ export function isCommitActionAvailable(
   return isLocal && (type !== 'reset' || resetBranch !== null)
 }
 
-/** What can be done with a commit, wherever it is shown. */
+/** The context menu of a commit. */
 export function buildCommitActionMenu(
   context: CommitActionContext,
   keysOf: (type: CommitActionType) => string[] = () => [],

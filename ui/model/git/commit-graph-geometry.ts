@@ -7,7 +7,7 @@ export const DOT_Y = 11
 export const laneX = (lane: number): number => lane * LANE_WIDTH + LANE_WIDTH / 2
 const anchorY = (anchor: string) => (anchor === 'top' ? 0 : anchor === 'bottom' ? GRAPH_ROW_HEIGHT : DOT_Y)
 
-/** A line between two lanes leaves and enters upright, and bends in between. */
+/** The connector's curve is vertical at both ends, so that it continues the lines of the rows above and below. */
 export function connectorPath({
   fromLane,
   toLane,

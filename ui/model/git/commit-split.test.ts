@@ -26,7 +26,7 @@ const plan: GitCommitSplitPlan = {
   ],
 }
 
-test('each change is shown once, and what is in no commit at the end', () => {
+test('each change is shown once, and changes without a commit come last', () => {
   const groups = groupCommits(plan, snapshot)
   const shown = listEntries(plan, groups).map(entry =>
     entry.kind === 'separator'

@@ -31,7 +31,7 @@ const commitBody = (message: string): string => message.split('\n').slice(1).joi
 
 const GOLDEN_ANGLE = 137.508
 const HUES = Array.from({ length: 32 }, (_, i) => Math.round(((i * GOLDEN_ANGLE) % 360) * 10) / 10)
-// The first commit isn't red, which means a deletion beside it.
+// The first hue would be red, which looks like a deletion in a diff.
 ;[HUES[0], HUES[10]] = [HUES[10]!, HUES[0]!]
 export const commitColor = (index: number): string =>
   `oklch(var(--app-category-l) var(--app-category-c) ${HUES[index % HUES.length]})`
@@ -40,11 +40,11 @@ const REST = 'commit-split:uncommitted'
 const keyOf = ({ id }: GitCommitSplitCommit) => `commit-split:${id}`
 
 interface ChunkGroups {
-  /** One list for each group. */
+  /** For each group, its files with the group's chunks. */
   groups: DiffFileEntry[][]
   other: DiffFileEntry[]
 }
-/** Files as a diff shows them, each group with its own parts of them; a part stands in the first group that names it. */
+/** Distributes the files' chunks over the groups. A chunk that several groups name goes to the first of them. */
 export function groupChangedChunks(
   files: readonly DiffFile[],
   groups: readonly { chunkIds?: readonly string[] }[],
@@ -93,7 +93,7 @@ export function groupChangedChunks(
   return { groups: grouped, other: [...entriesOf(prefixes.other, rest), ...whole] }
 }
 
-/** A commit of the plan, or what is in none. */
+/** A commit of the plan. `commit` is null for the changes that are in none. */
 export interface CommitSplitSection {
   key: string
   commit: GitCommitSplitCommit | null
@@ -127,7 +127,7 @@ export function listSections(
     { key: REST, commit: null, fileCount: groups.other.length, chunkCount, color: REST_COLOR },
   ]
 }
-/** The commits one below the other, each with its files. */
+/** The commits one below the other, each followed by its files. */
 export function listEntries({ commits }: GitCommitSplitPlan, groups: ChunkGroups | null): DiffViewerEntry[] {
   if (!groups) return []
   const colored = (entries: readonly DiffFileEntry[], accentColor: string) =>

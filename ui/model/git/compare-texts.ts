@@ -2,7 +2,7 @@ import type { CompareReply, CompareRequest } from './compare-worker.ts'
 import type { ComparedLines, FileTexts } from './compared-lines.ts'
 import { DiffLineTable } from './diff/diff-line-table.ts'
 
-/** Shorter texts are compared within a few milliseconds. */
+/** Texts of up to this length are compared within milliseconds, so they need no worker. */
 const LARGE = 150_000
 
 const tables = new WeakMap<FileTexts, DiffLineTable>()
@@ -33,7 +33,7 @@ function startWorker(): Worker | null {
 export const isLargeDiff = ({ oldText, newText }: FileTexts): boolean =>
   (oldText?.length ?? 0) + (newText?.length ?? 0) > LARGE
 
-/** Compares long texts beforehand and elsewhere, so that the page never waits for it. */
+/** Compares long texts in a worker beforehand, so that drawing the diff doesn't block the page. */
 export async function prepareDiffLines(texts: FileTexts): Promise<void> {
   if (!isLargeDiff(texts) || tables.has(texts)) return
   const running = startWorker()
@@ -47,7 +47,7 @@ export async function prepareDiffLines(texts: FileTexts): Promise<void> {
   })
   if (lines) tables.set(texts, new DiffLineTable(texts, lines))
 }
-/** Gives a file the lines that its texts were compared to. */
+/** Reuses the comparison of `texts` for a file that has the same texts. */
 export function shareDiffLines(texts: FileTexts, file: FileTexts): void {
   const lines = tables.get(texts)
   if (lines) tables.set(file, lines)

@@ -9,7 +9,7 @@ export interface CompareReply {
   lines: ComparedLines
 }
 
-// The page imports the types only.
+// The page imports only types from this module, so the listener runs in the worker alone.
 addEventListener('message', (event: MessageEvent<CompareRequest>) => {
   const { id, texts } = event.data
   const reply: CompareReply = { id, lines: compareLines(texts) }

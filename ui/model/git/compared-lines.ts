@@ -9,21 +9,21 @@ export interface FileTexts {
   newText?: string | null
 }
 
-/** Two texts compared line by line, in a form that moves between threads without being copied. */
+/** Two texts compared line by line. Typed arrays are transferred from the worker without being copied. */
 export interface ComparedLines {
-  /** What became of each line, as a place in `LINE_KINDS`. */
+  /** Each line's index in `LINE_KINDS`. */
   kinds: Uint8Array
-  /** The line's number on each side, 0 where it isn't. */
+  /** Line numbers on both sides; 0 where the line is missing on that side. */
   oldNumbers: Int32Array
   newNumbers: Int32Array
-  /** How wide each line is, in signs. */
+  /** Each line's width in columns. */
   columns: Int32Array
-  /** Where each line of a side begins, and at last where one more would. */
+  /** Offset at which each line of a side begins, and one more entry for the end. */
   oldStarts: Int32Array
   newStarts: Int32Array
 }
 
-/** Line `i` reaches from `starts[i]` to the sign before `starts[i + 1]`. */
+/** Line `i` reaches from `starts[i]` to `starts[i + 1] - 1`, without its line break. */
 function findStarts(text: string): Int32Array {
   const starts = [0]
   for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) starts.push(at + 1)

@@ -1,13 +1,12 @@
-/** A rectangle on the screen. */
 export type Box = Pick<DOMRect, 'left' | 'right' | 'top' | 'bottom'>
 
-/** The band that joins the lines of one side with their place in the merged text, as paths. */
+/** SVG paths of the band that joins one side's lines with their place in the merged text. */
 export interface ConflictBand {
   fill: string
   edges: string
 }
 
-/** The lines of one panel, beside its numbers, as seen from the box in which the bands are drawn; null out of sight. */
+/** The box around a side's lines without its line numbers, relative to `root`; null when scrolled out of view. */
 export function linesBox(first: Box, last: Box, gutter: Box, root: DOMRect): Box | null {
   const left = Math.max(first.left, gutter.right + 1) - root.left
   const [top, bottom] = [first.top - root.top, last.bottom - root.top]
@@ -15,7 +14,7 @@ export function linesBox(first: Box, last: Box, gutter: Box, root: DOMRect): Box
   return { left, right: first.right - root.left, top, bottom }
 }
 
-/** Both texts stand beside each other; the band bends where it crosses the numbers of the right one. */
+/** The band from the left text to the right one. It bends where it crosses the right text's line numbers. */
 export function conflictBand(left: Box, right: Box, gutter: Box, root: Pick<Box, 'left'>): ConflictBand {
   const from = gutter.left - root.left + 2
   const to = gutter.right - root.left - 2

@@ -41,7 +41,7 @@ test('takes one side, the other or both, and leaves all else as it is', () => {
   expect([hasConflictMarkers('a\n=======\n'), hasConflictMarkers('a\n======== \n')]).toEqual([true, false])
 })
 
-test('what comes back into an emptied conflict is its own, also when one before it is settled', () => {
+test('an emptied conflict finds its lines in the loaded text, also after an earlier conflict was resolved', () => {
   const conflict = (n: number) => ['<<<<<<< ours', `ours ${n}`, '=======', `theirs ${n}`, '>>>>>>> theirs']
   const loaded = ['a', ...conflict(1), 'b', ...conflict(2), 'c'].join('\n')
   const settled = resolveConflictHunk(loaded, 0, 'ours')
@@ -49,7 +49,7 @@ test('what comes back into an emptied conflict is its own, also when one before 
   expect(findLoadedHunk(loaded, emptied, 0)).toMatchObject({ ours: 'ours 2', theirs: 'theirs 2' })
 })
 
-test('a side stands where its file has it, whatever the other side has added or taken away above', () => {
+test('findConflictsInSide counts lines in the file of that side, whatever the other side changed above', () => {
   const merged = `new\n${text.replace('top\n', '')}`
   expect(findConflictsInSide(merged, 'ours', 'top\na\nmiddle\n=======\nend\n')).toEqual([
     { start: 2, count: 1 },

@@ -4,7 +4,7 @@ import { diffTextLines } from '@shared/line-diff.ts'
 export type ConflictSide = 'ours' | 'theirs'
 export type ConflictChoice = ConflictSide | 'both'
 
-/** One place where both sides changed the same lines. Lines are counted from 1, their indexes from 0. */
+/** Lines that both sides changed. Properties named `…Line` count from 1, those named `…Index` from 0. */
 export interface ConflictHunk {
   index: number
   label: string
@@ -15,7 +15,7 @@ export interface ConflictHunk {
   endLine: number
   oursLineCount: number
   theirsLineCount: number
-  /** Empty for a side without lines as for one of an empty line: the count tells them apart. */
+  /** The side's text. It is empty for no line and for one empty line: `oursLineCount` tells them apart. */
   ours: string
   theirs: string
   oursLabel: string
@@ -24,7 +24,7 @@ export interface ConflictHunk {
   endIndex: number
 }
 
-/** What a pull calls the other side tells nobody anything. */
+/** After a pull, git labels the other side with the commit's hash, which says nothing to a reader. */
 const WHOLE_SHA = /^[\da-f]{40,64}$/
 const START = '<<<<<<<'
 const DIVIDER = '======='
@@ -36,7 +36,7 @@ export function parseConflictHunks(text: string): ConflictHunk[] {
   for (let start = 0; start < lines.length; start++) {
     if (!lines[start]!.startsWith(START)) continue
     const divider = lines.indexOf(DIVIDER, start + 1)
-    // Without a divider below it, no later line begins a conflict either.
+    // No later conflict can be complete either when no divider follows.
     if (divider < 0) break
     const end = lines.findIndex((line, i) => i > divider && line.startsWith(END))
     if (end < 0) break
@@ -64,7 +64,7 @@ export function parseConflictHunks(text: string): ConflictHunk[] {
   return hunks
 }
 
-/** Whether any sign of a conflict is left, also half a one. */
+/** Whether any conflict marker is left, also a single one of an incomplete conflict. */
 export const hasConflictMarkers = (text: string): boolean =>
   /^(<<<<<<< .+|=======|>>>>>>> .+)$/m.test(text.replaceAll('\r\n', '\n'))
 
@@ -87,10 +87,10 @@ export function resolveAllConflictHunks(text: string, choice: ConflictChoice): s
   for (const hunk of parseConflictHunks(text).toReversed()) settle(lines, hunk, choice)
   return lines.join('\n')
 }
-/** What is left of the conflicts keeps both sides. */
+/** Resolves all remaining conflicts by keeping both sides. */
 export const keepBothSidesOfConflicts = (text: string): string => resolveAllConflictHunks(text, 'both')
 
-/** Puts other lines in one side of a conflict, which stays one. */
+/** Replaces the lines of one side and keeps the conflict's markers. */
 export function replaceConflictSide(
   text: string,
   index: number,
@@ -107,11 +107,11 @@ export function replaceConflictSide(
     .join('\n')
 }
 
-/** Where one side of a conflict stands in that side's file and in the merged text. */
+/** The lines of one side of a conflict, in the file of that side and in the merged text. */
 export interface ConflictHunkRange {
   hunkIndex: number
   side: ConflictSide
-  /** No line of this side is left: the range marks the line at which it would be. */
+  /** This side has no lines: start and end name the line at which they would be. */
   isEmpty: boolean
   sideStartLine: number
   sideEndLine: number
@@ -125,7 +125,7 @@ interface SidePlace {
   start: number
   count: number
 }
-/** Where the conflicts of a text stand in the file of one side, which lacks what the other side alone has changed. */
+/** Places of the conflicts in the file of one side. That file lacks the changes that only the other side made. */
 export function findConflictsInSide(text: string, side: ConflictSide, sideText: string): SidePlace[] {
   const places = new Map<number | null, number | null>([[0, 0]])
   for (const line of diffTextLines(resolveAllConflictHunks(text, side), sideText))
@@ -167,7 +167,7 @@ export function conflictHunkRanges(
 
 export interface LineHighlight {
   from: number
-  /** The last line; the first when absent. */
+  /** The last highlighted line; `from` when absent. */
   to?: number
   className: string
 }
@@ -190,8 +190,8 @@ export function conflictMergedLineHighlights(
 }
 
 /**
- * The conflict of the loaded text that one of the current text was: others may have been settled since, and its sides may have
- * been taken out. What is left of the sides tells it, and the lines around it where nothing is left.
+ * The conflict in the loaded text that became conflict `index` of the current text. Conflicts may have been resolved and sides
+ * emptied since, so the most similar one is taken: by its sides' lines, then by the lines around it.
  */
 export function findLoadedHunk(loadedText: string, currentText: string, index: number): ConflictHunk | null {
   const [loaded, current] = [parseConflictHunks(loadedText), parseConflictHunks(currentText)]
@@ -211,12 +211,12 @@ export function findLoadedHunk(loadedText: string, currentText: string, index: n
     100 * (Number(ours === hunk.ours && ours !== '') + Number(theirs === hunk.theirs && theirs !== '')) +
     countSame(endIndex + 1, hunk.endIndex + 1, 1) +
     countSame(startIndex - 1, hunk.startIndex - 1, -1)
-  // As many come before it and after it as now at least.
+  // At least as many conflicts come before and after it in the loaded text as in the current one.
   const candidates = loaded.slice(index, loaded.length - (current.length - 1 - index))
   return candidates.toSorted((a, b) => likeness(b) - likeness(a))[0] ?? null
 }
 
-/** Nothing in it can be put together line by line. */
+/** Whether only a whole side can be chosen, because there are no lines to merge. */
 export const isSideOnlyConflict = ({ binary, status }: Pick<GitConflictFile, 'binary' | 'status'>): boolean =>
   binary || ['bothDeleted', 'deletedByThem', 'deletedByUs'].includes(status)
 

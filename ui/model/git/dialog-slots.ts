@@ -5,38 +5,38 @@ interface Slot {
   projectId: string | null
 }
 interface InCheckout {
-  /** Null in the project's own folder. */
+  /** Null for the project's own checkout. */
   worktreePath: string | null
 }
 interface Form extends Slot {
   submitting: boolean
 }
 
-/** One record for each dialog: whoever wants it fills its record, and the dialog shows itself. */
+/** One record for each dialog. Setting `open` in it shows the dialog. */
 export interface GitDialogSlots {
-  /** Without a remote, where `remote` is null, a tag can't be pushed. */
+  /** `remote` is null when the repository has none: the tag can't be pushed then. */
   tagDialog: Form & { sha: string | null; shortSha: string | null; remote: string | null }
   tagPalette: Slot & { remote: string }
   stashDialog: Form & InCheckout
   stashPalette: Slot & InCheckout
-  /** The last commit of a worktree is only known here. */
+  /** `commit` is the worktree's last commit: the store keeps only those of the projects' own checkouts. */
   amendMessageDialog: Form & InCheckout & { sha: string | null; commit: GitLogCommit | null }
-  /** A hard reset, which destroys what isn't committed. */
+  /** Confirms a hard reset, which discards uncommitted changes. */
   resetConfirm: Form & {
     sha: string | null
     shortSha: string | null
     subject: string | null
-    /** The one that is checked out, which moves. */
+    /** The current branch, which the reset moves. */
     branch?: string | null
-    /** There was something to lose when it was opened. */
+    /** Whether there were uncommitted changes when the dialog opened. */
     dirty: boolean
-    /** All that there is to lose; null while that isn't known. */
+    /** Summary of the uncommitted changes; null until they are read. */
     changes: string | null
-    /** Somebody wrote on while the question stood there. */
+    /** Files were changed while the dialog was open. */
     isNewer: boolean
-    /** The last commit that the person knows of; null while that isn't known. */
+    /** HEAD as the dialog showed it; null until it is read. */
     head: string | null
-    /** Somebody committed meanwhile. */
+    /** HEAD moved while the dialog was open. */
     isMoved: boolean
   }
 }

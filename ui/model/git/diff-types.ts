@@ -2,12 +2,12 @@ import type { GitDiffFile } from '@shared/contract/git.ts'
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { DiffLine } from '@shared/line-diff.ts'
 
-/** One file of a diff; its texts are null while they aren't loaded, and on a side that doesn't exist. */
+/** One file of a diff. Its texts are null until they are loaded, and on a side where the file doesn't exist. */
 export interface DiffFile extends GitDiffFile {
   oldText?: string | null
   newText?: string | null
 }
-/** The usual key of a file among those of a diff. */
+/** The file's key within its diff. */
 export const fileChangeKey = (file: Pick<DiffFile, 'path' | 'previousPath'>): string =>
   `${file.previousPath ?? ''}:${file.path}`
 
@@ -15,11 +15,11 @@ export type DiffViewMode = 'unified' | 'split'
 export type DiffSide = 'old' | 'new'
 
 export interface LineRange {
-  /** Counted from 1. */
+  /** The first line; lines count from 1. */
   start: number
   count: number
 }
-/** The part of a file that is shown. */
+/** A part of a file. Only the changes in it are shown. */
 export interface DiffVisibleRange {
   oldRange?: LineRange
   newRange?: LineRange
@@ -29,14 +29,14 @@ export interface DiffFileEntry {
   kind?: undefined
   key: string
   file: DiffFile
-  /** Another one means that the texts must be loaded again. */
+  /** A different revision makes the texts load again. */
   revision?: unknown
   /** Entries with the same key share their texts. */
   sourceKey?: string
   visibleRanges?: readonly DiffVisibleRange[]
   accentColor?: string
 }
-/** Introduces the files that follow it. */
+/** A heading above the files that follow it. */
 export interface DiffSeparatorEntry {
   kind: 'separator'
   key: string
@@ -52,7 +52,7 @@ export interface DiffFileLoadState {
   status: 'pending' | 'loading' | 'ready' | 'error'
   file: DiffFile
   revision: unknown
-  /** Newer texts are on their way. */
+  /** The texts are loaded again while the former ones are shown. */
   refreshing?: boolean
 }
 
@@ -68,23 +68,22 @@ export interface LineThreadSummary {
   draftCount: number
   hasComposer: boolean
 }
-/** By file, then by `old:` or `new:` and the line's number. */
+/** By the file's key, then by `old:` or `new:` and the line's number. */
 export type ThreadsByFile = ReadonlyMap<string, ReadonlyMap<string, LineThreadSummary>>
 
-/** A line as a row shows it. Its colours are looked up when it is drawn. */
+/** A line as a row shows it. Syntax colours are looked up when the row is drawn. */
 export interface DiffLineView {
   line: DiffLine
   columns: number
   commentable: boolean
 }
-/** First and last line, both included. */
+/** First and last hidden line, both included. */
 export interface HiddenRange {
   start: number
   end: number
 }
 
 interface Row {
-  /** Unique in the list. */
   rowId: string
   fileKey: string
   /** Height in pixels. */
@@ -152,5 +151,5 @@ export const GAP_HEIGHT = 12
 export const SEPARATOR_HEIGHT = 44
 export const CONTEXT_LINES = 3
 export const MIN_FOLDED_LINES = 4
-/** A diff of more changed lines waits until the person asks for it. */
+/** A diff with more changed lines is hidden until the person asks for it. */
 export const MAX_SHOWN_CHANGES = 20_000

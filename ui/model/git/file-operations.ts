@@ -6,7 +6,6 @@ interface FileOperationBadge {
   color: 'success' | 'warning' | 'error' | 'primary'
 }
 
-/** How lists show what git did to a file. */
 export const FILE_OPERATION_BADGES: Readonly<Record<GitChangeKind, FileOperationBadge>> = {
   added: { icon: 'lucide:plus', label: 'Added file', color: 'success' },
   copied: { icon: 'lucide:copy', label: 'Copied file', color: 'primary' },

@@ -15,7 +15,7 @@ const comparison = (base: string, head: string) => ({
   path: null,
 })
 
-it('shows a renamed branch under its new name, and leaves others alone', () => {
+it('renameBranchIn updates panes of the renamed branch and leaves others alone', () => {
   expect(renameBranchIn(tree('search'), 'search', 'find')).toEqual(tree('find'))
   expect(renameBranchIn(comparison('main', 'search'), 'search', 'find')).toEqual(comparison('main', 'find'))
   const other = tree('search-page')

@@ -16,7 +16,7 @@ import type {
   GitWorktreeBinding,
 } from '@shared/workspace/pane-binding-types.ts'
 
-// What the rows of the explorer open, and what they put into the workspace when they are dragged there.
+// Bindings of the panes that the explorer's git rows open, by click or when dragged into the workspace.
 
 type Place = Pick<Project, 'id' | 'name' | 'path'>
 
@@ -41,13 +41,13 @@ export function branchGitTreeBinding(
 export function worktreeBinding(
   { id, name, path }: Place,
   worktree: Pick<GitLinkedWorktree, 'path' | 'branch'>,
-  /** What it is called where it is dragged from. */
+  /** The name of the row from which the worktree is dragged. */
   called = worktree.branch ? branchLabel(worktree.branch) : 'detached',
 ): GitWorktreeBinding {
   return createGitWorktreeBinding(id, path, worktree.path, `Worktree · ${name} · ${called}`)
 }
 
-/** What shows a branch goes on showing it under its new name. */
+/** Updates a pane's binding when its branch is renamed, so that the pane doesn't lose the branch. */
 export function renameBranchIn<B extends PaneBinding>(binding: B, before: string, after: string): B {
   const renamed = (ref: string) =>
     ref === before ? after : ref === `refs/heads/${before}` ? `refs/heads/${after}` : ref

@@ -2,11 +2,10 @@ import type { GitOperation } from '@shared/contract/git.ts'
 
 const SEQUENCES: readonly GitOperation['kind'][] = ['rebase', 'cherryPick', 'revert']
 
-/** Whether a commit with a message of one's own is all that it waits for. */
+/** Whether committing the resolved files ends the operation. */
 export const isEndedByCommit = ({ kind, total }: GitOperation): boolean =>
   kind === 'merge' || (['revert', 'cherryPick'].includes(kind) && (total ?? 1) <= 1)
 
-/** What is in progress, in words. */
 export function describeGitOperation({ kind, onto, headName, step, total }: GitOperation): string {
   const steps = step && total ? ` (${step}/${total})` : ''
   if (kind === 'merge') return onto ? `Merging ${onto}` : 'Merging'
@@ -17,10 +16,10 @@ export function describeGitOperation({ kind, onto, headName, step, total }: GitO
 export interface ConflictSideNames {
   name: string
   subtitle: string
-  /** In place of the subtitle when this side has no such file. */
+  /** Replaces the subtitle when the file was deleted on this side. */
   deleted: string
   keep: string
-  /** What a button takes that chooses it. */
+  /** This side's name in the label of the button that chooses it. */
   taken: string
 }
 const sideOfBranch = (which: 'current' | 'incoming', name: string): ConflictSideNames => ({
@@ -30,7 +29,7 @@ const sideOfBranch = (which: 'current' | 'incoming', name: string): ConflictSide
   keep: `Keep ${which} file`,
   taken: which === 'current' ? 'Ours' : 'Theirs',
 })
-/** What both sides of a conflict are to the person. In a rebase git calls their own work "theirs". */
+/** Names for both sides of a conflict. During a rebase, git calls the person's own commits "theirs". */
 export function describeConflictSides(
   operation: GitOperation | null | undefined,
 ): Record<'ours' | 'theirs', ConflictSideNames> {
@@ -66,5 +65,5 @@ export function describeConflictSides(
     },
   }
 }
-/** Whether it goes commit by commit, so that one can be left out. */
+/** Whether the operation applies several commits in turn, so that one can be skipped. */
 export const isGitSequenceOperation = ({ kind }: GitOperation): boolean => SEQUENCES.includes(kind)

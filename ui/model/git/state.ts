@@ -27,7 +27,7 @@ export interface GitStartPoint {
   shortSha: string
 }
 
-/** Dialogs and palettes that several places open. */
+/** Dialogs and palettes that are opened from several places. */
 export interface GitDialogState extends GitDialogSlots {
   branchPicker: {
     open: boolean
@@ -36,9 +36,9 @@ export interface GitDialogState extends GitDialogSlots {
     branches: GitBranch[]
     tags: GitTag[]
     startPoint: GitStartPoint | null
-    /** What is looked for in it from the beginning. */
+    /** Initial search term. */
     term: string
-    /** The worktree in which somebody asked for it. */
+    /** The worktree from which the picker was opened; null for the project's own checkout. */
     worktreePath: string | null
     loading: boolean
   }
@@ -63,34 +63,33 @@ export interface GitDialogState extends GitDialogSlots {
     open: boolean
     projectId: string | null
     mode: 'history' | 'blame'
-    /** The worktree whose files are meant; null for the project's own folder. */
+    /** The worktree whose files are listed; null for the project's own folder. */
     cwd: string | null
-    /** What it is opened with. */
+    /** Initial search term. */
     query: string
     paths: string[]
     loading: boolean
   }
 }
 
-/** What a person made of a file in conflict and hasn't saved yet. */
+/** Unsaved edits of a file in the conflict editor. */
 export interface ConflictDraft {
   cwd: string
   path: string
-  /** As the file was then: another text has other conflicts. */
+  /** The file's text when it was loaded. If the file differs from it, the draft no longer fits its conflicts. */
   before: string
   text: string
 }
 
-/** Git repositories of the projects. Large records are replaced whole and never looked into. */
 export interface GitAreaState {
   git: GitDialogState & {
-    /** Null where the project's folder is no repository, absent until it was read. */
+    /** Null where the project's folder isn't a repository, absent until it is read. */
     repoSnapshots: ByKey<GitRepoSnapshot | null>
-    /** Why a project could not be read, such as without git; gone as soon as it was. */
+    /** Error of the last attempt to read a project, such as a missing git. */
     readFailures: ByKey<string>
-    /** The projects' own checkouts. */
+    /** Status of the projects' own checkouts. */
     worktrees: ByKey<GitWorktreeSnapshot | null>
-    /** The worktrees of projects by the project's id; absent until they were read. */
+    /** Linked worktrees by project id; absent until they are read. */
     linkedWorktrees: ByKey<GitLinkedWorktree[]>
     linkedWorktreeSnapshots: ByKey<GitWorktreeSnapshot | null>
     linkedWorktreeMergePreviews: ByKey<GitWorktreeMergePreview | null>
@@ -114,31 +113,30 @@ export interface GitAreaState {
     mutatingTagProjectIds: Set<string>
     mutatingOperationProjectIds: Set<string>
     mutatingBranchProjectIds: Set<string>
-    /** A commit is being made or rewritten, for which hooks may take minutes. */
+    /** Projects in which a commit is being made or amended. Commit hooks may take minutes. */
     committingProjectIds: Set<string>
-    /** Linked worktrees of which the work is committed, pulled or merged. */
+    /** Linked worktrees in which a commit, pull or merge is running. */
     busyWorktreeKeys: Set<string>
-    /** A push changes nothing there, and may wait for its remote for minutes. */
+    /** Kept apart from `busyWorktreeKeys`: a push changes nothing in the worktree, and may wait minutes for its remote. */
     pushingWorktreeKeys: Set<string>
     loadingCommitDiffKeys: Set<string>
     loadingCommitStatKeys: Set<string>
     loadingRefDiffKeys: Set<string>
     loadingFileHistoryKeys: Set<string>
     loadingBlameKeys: Set<string>
-    /** A message that the commit pane takes over once, as after an undone commit. */
+    /** A message that the commit pane takes over once, such as that of an undone commit. */
     pendingCommitMessageRestores: ByKey<string>
-    /** Unsent commit messages by project. */
     commitMessageDrafts: ByKey<string>
     conflictDrafts: ConflictDraft[]
-    /** The clone that runs, if one does, and why the last one failed. */
+    /** The running clone and the error of the last one. */
     clonePicker: CloneForgesState & {
       cloning: boolean
       cloneError: string | null
       url: string | null
-      /** The project that came of an address. */
+      /** Ids of the cloned projects by URL. */
       cloned: ByKey<string>
     }
-    /** Where the projects' own checkouts stand; null where there is no repository. */
+    /** Branch and upstream of the projects' own checkouts; null where there is no repository. */
     checkouts: ByKey<GitStatus | null>
   }
 }
@@ -216,7 +214,7 @@ export function defaultGitAreaState(): GitAreaState {
   }
 }
 
-/** What is written for the next commit of the checkout that a pane shows. */
+/** The commit message draft of the checkout that a pane shows. */
 export const commitMessageOf = (
   { commitMessageDrafts }: Pick<GitAreaState['git'], 'commitMessageDrafts'>,
   { cwd, projectId }: { cwd: string; projectId: string },
@@ -248,22 +246,22 @@ export const gitFileHistoryKey = (projectId: string, cwd: string, path: string):
 export const gitBlameKey = (projectId: string, cwd: string, path: string, rev?: string | null): string =>
   `${projectId}:${cwd}:${path}:${rev ?? 'worktree'}`
 
-/** Something is at work in a worktree, be it only a push. */
+/** Whether any operation runs in the worktree, including a push. */
 export const isWorktreeAtWork = ({ git }: Pick<GitAreaState, 'git'>, key: string): boolean =>
   git.busyWorktreeKeys.has(key) || git.pushingWorktreeKeys.has(key)
 
-/** What a git pane stands for is at work, also while it can't be seen. */
+/** Whether an operation runs in the checkout of a git pane, which may be hidden. */
 export function isGitPaneBusy(state: Pick<GitAreaState, 'git'>, runtimeKey: string): boolean {
   const { git } = state
   const [kind, projectId = ''] = runtimeKey.split(':', 2)
   if (kind === 'gitWorktree') return isWorktreeAtWork(state, runtimeKey.slice(kind.length + 1))
   if (kind !== 'gitCommit') return false
   const isBusy = [git.committingProjectIds, git.loadingRemoteProjectIds].some(busy => busy.has(projectId))
-  // The commit pane shows any of the project's checkouts.
+  // The commit pane can switch between the project's checkouts.
   const worktrees = [...git.busyWorktreeKeys, ...git.pushingWorktreeKeys]
   return isBusy || worktrees.some(key => key.startsWith(linkedWorktreeKey(projectId, '')))
 }
-/** One that is being deleted, or was meanwhile, is missed by nobody: that it can't be read is no failure. */
+/** Whether the worktree is being deleted or is gone. Failing to read it is no error then. */
 export function isWorktreeLeaving(
   { git }: Pick<GitAreaState, 'git'>,
   projectId: string,

@@ -1,5 +1,5 @@
 import { pluralizeCount } from '@shared/count-text.ts'
-/** What is said of the comments at a line before they are opened. */
+/** Tooltip of a collapsed comment thread. */
 export function describeThreadMarker(authorLogins: readonly string[], commentCount: number): string {
   if (!commentCount) return 'Pending comment'
   const count = pluralizeCount(commentCount, 'comment')

@@ -1,6 +1,6 @@
 import { isPathInside } from '@shared/paths.ts'
 
-/** The worktree in which a folder lies; the innermost where one lies in another. */
+/** The worktree that contains a folder; the innermost one if worktrees are nested. */
 export function findWorktreeOfPath<T extends { path: string }>(
   worktrees: readonly T[] | undefined,
   folder: string,

@@ -1,11 +1,11 @@
 import type { DiffLineTable } from './diff-line-table.ts'
 
-/** What stands in the rows of a file: single lines, or what was and what is beside each other. */
+/** The content of a file's rows: single lines in a unified diff, pairs of lines in a split one. */
 export interface DiffItems {
   kind: 'unified' | 'split'
   count: number
   isChanged: (item: number) => boolean
-  /** The line of the old side; −1 when it has none here. Single lines stand on both sides. */
+  /** Index of the line on the left; −1 if there is none. In a unified diff, left and right are the same line. */
   leftAt: (item: number) => number
   rightAt: (item: number) => number
 }
@@ -15,7 +15,7 @@ export function listUnifiedItems({ count, isChanged }: DiffLineTable): DiffItems
   return { kind: 'unified', count, isChanged, leftAt: same, rightAt: same }
 }
 
-/** Puts removed lines beside those that were added in their place. */
+/** Puts removed lines beside the added lines that replace them. */
 export function pairSplitDiffRows(table: DiffLineTable): DiffItems {
   const left = new Int32Array(table.count)
   const right = new Int32Array(table.count)

@@ -12,14 +12,13 @@ import {
 } from '../compared-lines.ts'
 
 /**
- * The lines of a compared file. A file may have tens of thousands of them and a person sees fifty, so that records
- * and texts are made only of those that are asked for.
+ * The lines of a compared file. It may have tens of thousands, of which some fifty are visible, so records and texts are made on
+ * demand.
  */
 export class DiffLineTable {
   readonly count: number
   readonly oldCount: number
   readonly newCount: number
-  /** The width of the longest line. */
   readonly maxColumns: number
   private readonly records = new Map<number, DiffLine>()
 
@@ -45,7 +44,7 @@ export class DiffLineTable {
     const newNumber = this.newNumberAt(at)
     return newNumber ? this.readNew(newNumber - 1) : this.readOld(this.oldNumberAt(at) - 1)
   }
-  /** What changed from one line to another. */
+  /** The changed lines from `first` to `last` as a hunk. */
   readHunk(first: number, last: number): GitHunk {
     const side = (numbers: Int32Array, read: (line: number) => string) => {
       const own = numbers.subarray(first, last + 1).filter(Boolean)

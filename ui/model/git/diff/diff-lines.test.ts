@@ -14,10 +14,9 @@ const fold = (count: number, changed: number[], contextLines: number, expanded: 
     expandedFoldIds: new Set(expanded),
   }).map(row => (row.type === 'fold' ? row.id : row.lineIndex))
 
-test('folds what lies away from changes, and shows it on demand', () => {
+test('folds unchanged lines that are far from a change, and shows them when expanded', () => {
   expect(fold(29, [9], 2)).toEqual(['context-0-6', 7, 8, 9, 10, 11, 12, 'context-13-29'])
   expect(fold(12, [], 2)).toHaveLength(12)
-  // Three hidden lines between two changes aren't worth a fold, four are.
   expect(fold(9, [0, 8], 2)).toHaveLength(11)
   expect(fold(10, [0, 9], 2)).toEqual([0, 1, 2, 3, 'context-4-7', 8, 9, 10, 11])
   expect(fold(12, [0], 3, ['context-5-12'])).toEqual([
@@ -38,7 +37,7 @@ test('folds what lies away from changes, and shows it on demand', () => {
   ])
 })
 
-test('measures lines in signs', () => {
+test('measures lines in columns', () => {
   expect([expandedTextColumns('\tab'), expandedTextColumns('a\t'), expandedTextColumns('é…漢😀')]).toEqual([
     6, 4, 6,
   ])

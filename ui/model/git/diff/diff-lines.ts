@@ -1,6 +1,6 @@
 import type { DiffLine } from '@shared/line-diff.ts'
 
-/** Whatever is shown a line at a time: lines, or pairs of them side by side. */
+/** A line of a unified diff or a pair of lines of a split one. */
 interface Changeable {
   kind: DiffLine['kind']
 }
@@ -25,7 +25,7 @@ export interface FoldOptions {
   expandedFoldIds: ReadonlySet<string>
 }
 
-/** Marks what lies within so many places of something changed. */
+/** Marks the entries that are at most `distance` away from a changed one. */
 export function markNearby(
   count: number,
   distance: number,
@@ -53,7 +53,7 @@ export interface DiffFold {
   lineCount: number
   expanded: boolean
 }
-/** The unchanged stretches that are hidden, or were until the person opened them. */
+/** The unchanged ranges that are long enough to be folded, including those that the person expanded. */
 export function findFolds(
   count: number,
   isChanged: (index: number) => boolean,
@@ -76,7 +76,7 @@ export function findFolds(
   return folds
 }
 
-/** Puts long unchanged stretches behind rows that can show them. */
+/** The lines as rows, with a fold row in place of each long unchanged range. */
 export function buildFoldedDiffRows<T extends Changeable>(
   lines: readonly T[],
   options: FoldOptions,
@@ -96,20 +96,19 @@ export function buildFoldedDiffRows<T extends Changeable>(
 
 export const TAB_COLUMNS = 4
 
-/** Letters of East Asia and pictures take the room of two. */
+/** East Asian letters and emoji are two columns wide. */
 const WIDE =
   /[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe6f\uff00-\uff60\u{1f300}-\u{3fffd}]/u
 const UNEVEN = /[\t\u1100-\uffff]/
 
-/** Whether each of its signs takes the room of one. */
+/** Whether each character is one column wide. */
 export const isEvenText = (text: string): boolean => !UNEVEN.test(text)
 
-/** The room of one sign that begins at a column. */
+/** Columns that a character takes. A tab reaches to the next tab stop. */
 export function signColumns(sign: string, column: number): number {
   if (sign === '\t') return TAB_COLUMNS - (column % TAB_COLUMNS)
   return sign > '\u10ff' && WIDE.test(sign) ? 2 : 1
 }
-/** How wide a text is in signs, with a tab every four. */
 export function expandedTextColumns(text: string): number {
   if (isEvenText(text)) return text.length
   let columns = 0
@@ -117,8 +116,8 @@ export function expandedTextColumns(text: string): number {
   return columns
 }
 
-/** Room for the largest line number, in digits. */
+/** Digits that the column of line numbers has room for. */
 export const diffLineNumberWidth = (largest: number): number => Math.max(4, String(largest).length)
 
-/** Comments are set in smaller and narrower letters than code. */
+/** Comments are set in a smaller, proportional font. */
 export const COMMENT_COLUMNS_PER_CODE_COLUMN = 1.7

@@ -6,10 +6,9 @@ export interface DiffHunkStart {
   rowIndex: number
 }
 
-/** The rows of all files, one below the other. */
 export class DiffRowList {
   readonly length: number
-  /** Where each row begins, and at last the height of all. */
+  /** Top of each row in pixels, and one more entry for the total height. */
   readonly offsets: Float64Array
   readonly fileHeaderIndex: ReadonlyMap<string, number>
   private readonly starts: number[] = []
@@ -31,7 +30,7 @@ export class DiffRowList {
     return this.offsets[this.length]!
   }
 
-  /** The last of ascending numbers that isn't above the given one. */
+  /** Index of the last number that is at most `wanted`. The numbers must ascend. */
   private static findLast(numbers: ArrayLike<number>, count: number, wanted: number): number {
     let [low, high] = [0, count - 1]
     while (low < high) {
@@ -41,7 +40,6 @@ export class DiffRowList {
     }
     return low
   }
-  /** The row at a distance from the top. */
   indexAtOffset(y: number): number {
     return y <= 0 ? 0 : DiffRowList.findLast(this.offsets, Math.max(1, this.length), y)
   }
@@ -55,7 +53,7 @@ export class DiffRowList {
     for (let i = Math.max(0, from); i < Math.min(to, this.length); i++) rows.push(this.rowAt(i)!)
     return rows
   }
-  /** The row with this id, looked for around the place where it was. */
+  /** Index of the row with this id, searched for around its former index; −1 if it isn't found. */
   findNear(rowId: string, index: number, distance: number): number {
     for (let away = 0; away <= distance; away++)
       for (const near of away ? [index - away, index + away] : [index])
@@ -68,8 +66,8 @@ export class DiffRowList {
     return row?.kind === 'split' ? (row.right ?? row.left)!.line.text : null
   }
   /**
-   * Where a row of an earlier list is now; −1 when it isn't found. What it showed counts: lines may have come or gone above it
-   * in its file.
+   * The new index of a row of an earlier list; −1 if it isn't found. Row ids contain line numbers, which shift when lines are
+   * added or removed above, so the texts are compared first.
    */
   findSame(before: DiffRowList, index: number, distance: number): number {
     const { fileKey, rowId } = before.rowAt(index)!
@@ -99,7 +97,7 @@ export class DiffRowList {
     if (start === undefined) return null
     return [this.sections[DiffRowList.findLast(this.starts, this.starts.length, start)]!, start]
   }
-  /** The row that shows a line; −1 when none does. */
+  /** Index of the row that shows a line; −1 when none does. */
   findLine(fileKey: string, side: DiffSide, line: number): number {
     const [section, start] = this.sectionOf(fileKey) ?? []
     if (!section?.body) return -1
@@ -113,12 +111,12 @@ export class DiffRowList {
     }
     return -1
   }
-  /** The file is there, and neither shows nor hides the line. */
+  /** Whether the file is loaded and has no such line, neither visible nor folded. */
   lacksLine(fileKey: string, side: DiffSide, line: number): boolean {
     const hasBody = !!this.sectionOf(fileKey)?.[0].body
     return hasBody && this.findLine(fileKey, side, line) < 0 && !this.findFold(fileKey, side, line)
   }
-  /** The closed fold in which a line is hidden. */
+  /** The collapsed fold that hides a line. */
   findFold(fileKey: string, side: DiffSide, line: number): FoldRow | null {
     const isAround = (row: DiffVirtualRow): row is FoldRow => {
       if (row.kind !== 'fold' || row.expanded) return false
@@ -128,7 +126,7 @@ export class DiffRowList {
     return this.sectionOf(fileKey)?.[0].others.find(isAround) ?? null
   }
 
-  /** The change around a row, with its place among all rows. */
+  /** The change at or near a row, with its rows' indexes in this list. */
   findHunk(index: number): (DiffHunk & { fileKey: string }) | null {
     if (index < 0 || index >= this.length) return null
     const at = DiffRowList.findLast(this.starts, this.starts.length, index)
@@ -138,14 +136,16 @@ export class DiffRowList {
     return hunk && { ...hunk, fileKey, firstRow: start + hunk.firstRow, lastRow: start + hunk.lastRow }
   }
 
-  /** Where the changes begin, for going from one to the next. A file that isn't loaded is one at its header. */
+  /**
+   * The first row of each change, for jumping to the next and the previous one. A file that isn't loaded counts as one change.
+   */
   findHunkStarts(): DiffHunkStart[] {
     const starts: DiffHunkStart[] = []
     this.sections.forEach((section, s) => {
       const { fileKey } = section
       const add = (index: number) => starts.push({ fileKey, rowIndex: this.starts[s]! + index })
       if (section.otherAt(1)?.kind === 'placeholder') add(0)
-      // Only lines that follow each other without a fold belong together; threads between them don't part them.
+      // A fold ends a run of lines; a comment thread between two lines doesn't.
       let run: number[] = []
       let covered = -1
       for (let i = 0; i < section.count; i++) {

@@ -1,11 +1,11 @@
 import { COMMENT_COLUMNS_PER_CODE_COLUMN, isEvenText, signColumns } from './diff-lines.ts'
 import { type CommentThreadRow, FOLD_HEIGHT, SEPARATOR_HEIGHT, type SeparatorRow } from '../diff-types.ts'
 
-/** Code columns that are assumed until they were measured. */
+/** Columns assumed until the width is measured. */
 const USUAL_COLUMNS = 80
 const MAX_ESTIMATED_THREAD = 640
 
-/** How many lines a text takes when it breaks anywhere. */
+/** Number of lines that a text takes when it wraps at any character. */
 export function countVisualLines(text: string, width: number, columns: number): number {
   if (!columns || width <= columns) return 1
   if (isEvenText(text)) return Math.ceil(width / columns)
@@ -22,7 +22,7 @@ export function countVisualLines(text: string, width: number, columns: number): 
 
 export interface MeasuredHeight {
   height: number
-  /** What was shown when it was measured. */
+  /** Describes the content that was measured. The height is stale when the signature differs. */
   signature: string
 }
 export type MeasuredHeights = ReadonlyMap<string, MeasuredHeight>
@@ -52,7 +52,7 @@ export const threadSignature = (row: CommentThreadRow): string =>
 
 export interface ThreadSizing {
   enabled: boolean
-  /** What the person opened or closed. */
+  /** The threads that the person expanded or collapsed. */
   overrides: ReadonlyMap<string, boolean>
   heights: MeasuredHeights
   columns: number

@@ -39,15 +39,15 @@ const rowsOf = (...given: Parameters<typeof section>) => {
   const list = new DiffRowList([section(...given)])
   return list.slice(0, list.length)
 }
-function tell(row: DiffVirtualRow): string {
+function describeRow(row: DiffVirtualRow): string {
   if (row.kind === 'unified') return `${row.line.oldNumber ?? ''}|${row.line.newNumber ?? ''}`
   if (row.kind === 'split') return `${row.left?.line.oldNumber ?? ''}/${row.right?.line.newNumber ?? ''}`
   if (row.kind === 'fold') return `fold ${row.lineCount} ${row.hiddenThreadCount}`
   return row.kind === 'status' ? row.status : row.kind
 }
-const told = (...given: Parameters<typeof section>) =>
+const describeRows = (...given: Parameters<typeof section>) =>
   rowsOf(...given)
-    .map(tell)
+    .map(describeRow)
     .slice(1, -1)
 
 test.each<
@@ -81,12 +81,12 @@ test.each<
       .map((_, i) => `${i + 1}|${i + 1}`),
   ],
 ])('a file that is %s', (_, fields, input, status, expected) => {
-  expect(told(makeFile(fields), input, status)).toEqual(expected)
+  expect(describeRows(makeFile(fields), input, status)).toEqual(expected)
 })
 
 test('folds unchanged lines in both layouts, and puts changed ones beside each other', () => {
   const file = makeFile({ oldText: numbered(14), newText: numbered(14, { 8: 'changed\nand more' }) })
-  expect(told(file)).toEqual([
+  expect(describeRows(file)).toEqual([
     'fold 4 0',
     '5|5',
     '6|6',
@@ -101,23 +101,32 @@ test('folds unchanged lines in both layouts, and puts changed ones beside each o
     '13|14',
     '14|15',
   ])
-  expect(told(file, { viewMode: 'split' }).slice(3, 7)).toEqual(['7/7', '8/8', '/9', '9/10'])
-  const open = told(file, { expandedFoldIds: new Set(['context-0-3']) })
+  expect(describeRows(file, { viewMode: 'split' }).slice(3, 7)).toEqual(['7/7', '8/8', '/9', '9/10'])
+  const open = describeRows(file, { expandedFoldIds: new Set(['context-0-3']) })
   expect(open.slice(0, 3)).toEqual(['fold 4 0', '1|1', '2|2'])
 })
 
-test('shows only the wanted part of a file, and what lies between two parts', () => {
+test('shows only the visible ranges of a file, and a fold between two of them', () => {
   const changes = { 5: 'a', 20: 'b', 40: 'c' }
   const file = makeFile({ oldText: numbered(50), newText: numbered(50, changes) })
   const range = (start: number) => ({ oldRange: { start, count: 1 }, newRange: { start, count: 1 } })
   const entry = (...starts: number[]) => ({ entry: { key: ':a.ts', file, visibleRanges: starts.map(range) } })
-  expect(told(file, entry(20))).toEqual(['17|17', '18|18', '19|19', '20|', '|20', '21|21', '22|22', '23|23'])
-  const two = told(file, entry(5, 20))
+  expect(describeRows(file, entry(20))).toEqual([
+    '17|17',
+    '18|18',
+    '19|19',
+    '20|',
+    '|20',
+    '21|21',
+    '22|22',
+    '23|23',
+  ])
+  const two = describeRows(file, entry(5, 20))
   expect([two[0], two.find(row => row.startsWith('fold')), two.at(-1)]).toEqual(['2|2', 'fold 8 0', '23|23'])
-  expect(told(file, entry(10))).toEqual([])
+  expect(describeRows(file, entry(10))).toEqual([])
 })
 
-test('threads stand under their line, and closed folds count those that they hide', () => {
+test('threads stand under their line, and collapsed folds count the threads that they hide', () => {
   const thread = (id: string): LineThreadSummary => ({
     threadIds: [id],
     authorLogins: ['ada'],
@@ -136,7 +145,10 @@ test('threads stand under their line, and closed folds count those that they hid
     ['old:9', thread('a')],
   ])
   const rows = rowsOf(file, { threads })
-  expect(rows.map(tell).filter(text => /fold|comment/.test(text))).toEqual(['fold 4 1', 'commentThread'])
+  expect(rows.map(describeRow).filter(text => /fold|comment/.test(text))).toEqual([
+    'fold 4 1',
+    'commentThread',
+  ])
   const row = rows.find(({ kind }) => kind === 'commentThread')
   expect(row).toMatchObject({
     rowId: 'comment::a.ts::l9',
@@ -146,11 +158,11 @@ test('threads stand under their line, and closed folds count those that they hid
   })
 })
 
-test('finds lines, folds and the beginnings of changes', () => {
+test('finds lines, folds and the first rows of changes', () => {
   const changes = { 10: 'a', 30: 'b', 33: 'c' }
   const changed = section(makeFile({ oldText: numbered(60), newText: numbered(60, changes) }))
   const list = new DiffRowList([changed, section(makeFile(), { entry: { key: 'b', file: makeFile() } })])
-  const lineAt = (index: number) => tell(list.rowAt(index)!)
+  const lineAt = (index: number) => describeRow(list.rowAt(index)!)
   expect(lineAt(list.findLine(':a.ts', 'new', 30))).toBe('|30')
   expect([list.findLine(':a.ts', 'new', 20), list.findFold(':a.ts', 'new', 20)?.lineCount]).toEqual([-1, 13])
   expect(list.findHunkStarts().map(({ rowIndex }) => lineAt(rowIndex))).toEqual([
@@ -166,23 +178,20 @@ test('finds lines, folds and the beginnings of changes', () => {
   ])
 })
 
-test.each(['unified', 'split'] as const)(
-  'each change is one of its own, also close to another: %s',
-  viewMode => {
-    const file = makeFile({ oldText: numbered(60), newText: numbered(60, { 30: 'b', 33: 'c', 34: 'd' }) })
-    const list = new DiffRowList([section(file, { viewMode })])
-    const changedAt = (line: number) => {
-      const { firstRow, lastRow, read } = list.findHunk(list.findLine(':a.ts', 'new', line)) ?? {}
-      return read && [lastRow! - firstRow! + 1, read().newStart, read().newLines]
-    }
-    const isSplit = viewMode === 'split'
-    expect([27, 30, 31].map(changedAt)).toEqual(Array(3).fill([isSplit ? 1 : 2, 29, ['b']]))
-    expect([32, 34, 37].map(changedAt)).toEqual(Array(3).fill([isSplit ? 2 : 4, 32, ['c', 'd']]))
-  },
-)
+test.each(['unified', 'split'] as const)('two changes close to each other are two hunks: %s', viewMode => {
+  const file = makeFile({ oldText: numbered(60), newText: numbered(60, { 30: 'b', 33: 'c', 34: 'd' }) })
+  const list = new DiffRowList([section(file, { viewMode })])
+  const changedAt = (line: number) => {
+    const { firstRow, lastRow, read } = list.findHunk(list.findLine(':a.ts', 'new', line)) ?? {}
+    return read && [lastRow! - firstRow! + 1, read().newStart, read().newLines]
+  }
+  const isSplit = viewMode === 'split'
+  expect([27, 30, 31].map(changedAt)).toEqual(Array(3).fill([isSplit ? 1 : 2, 29, ['b']]))
+  expect([32, 34, 37].map(changedAt)).toEqual(Array(3).fill([isSplit ? 2 : 4, 32, ['c', 'd']]))
+})
 
 test.each(['unified', 'split'] as const)(
-  'a line is found again below others that came since: %s',
+  'findSame finds a line again after lines were added above it: %s',
   viewMode => {
     const list = (newText: string) =>
       new DiffRowList([section(makeFile({ oldText: numbered(60), newText }), { viewMode })])
@@ -198,9 +207,9 @@ test('a row is as high as its text needs', () => {
   const fitted = section(file).fit(10)
   expect([1, 2, 3].map(i => fitted.sizeAt(i))).toEqual([20, 60, 40])
   expect(fitted.fit(0).sizeAt(2)).toBe(20)
-  // A tab that doesn't fit begins a line of its own.
+  // A tab that doesn't fit wraps to the next line.
   expect(countVisualLines('a\tb\tc\td', 13, 7)).toBe(3)
-  // A letter that takes the room of two doesn't fit into what is left of an odd line.
+  // A wide letter doesn't fit into a single column that is left.
   expect(countVisualLines('文'.repeat(81), 162, 81)).toBe(3)
   expect(countVisualLines(`\t${'文'.repeat(60)}`, 124, 80)).toBe(2)
 })

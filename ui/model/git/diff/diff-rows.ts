@@ -22,7 +22,7 @@ import {
 import { filterRanges } from './diff-visible-ranges.ts'
 
 const MAX_PLACEHOLDER_LINES = 400
-/** Browsers cut what is higher than some 33 million pixels. */
+/** Browsers clip elements that are higher than some 33 million pixels. */
 const MAX_LIST_HEIGHT = 30_000_000
 
 export interface DiffSectionInput {
@@ -32,10 +32,9 @@ export interface DiffSectionInput {
   collapsed: boolean
   forcedLarge: boolean
   shownDeleted: boolean
-  /** Without the file's key. */
+  /** Ids of the folds without the file's key. */
   expandedFoldIds: ReadonlySet<string>
   threads: FileThreads | undefined
-  /** Files in the list. */
   fileCount: number
   linesOf: (file: DiffFile) => DiffLineTable
 }
@@ -64,7 +63,7 @@ function statusOf({ entry, state, forcedLarge, shownDeleted }: DiffSectionInput)
   return state?.status === 'ready' && (text ?? null) === null ? 'unavailable' : null
 }
 
-/** First and last number of a hidden stretch; null when this side has none of it. */
+/** First and last line number of a fold on one side; null when that side has no line in it. */
 function hiddenRange(from: number, to: number, numberAt: (item: number) => number): HiddenRange | null {
   let [first, last] = [from, to]
   while (first <= last && !numberAt(first)) first++
@@ -135,7 +134,6 @@ function buildBody(input: DiffSectionInput, file: DiffFile, [header, gap]: [Diff
   return new DiffSection(fileKey, new Int32Array(places), others, { table, items, near, path: file.path })
 }
 
-/** All rows of one file. */
 export function buildFileSection(input: DiffSectionInput): DiffSection {
   const { entry, state, collapsed, fileCount } = input
   const file = state?.file ?? entry.file

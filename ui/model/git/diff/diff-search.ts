@@ -1,7 +1,7 @@
 import type { DiffSide } from '../diff-types.ts'
 import type { DiffSection } from './diff-section.ts'
 
-/** Where something stands in a diff: by the number of its line, and letters within that. */
+/** A match of the search: the line by its number, `start` and `end` as offsets within it. */
 export interface DiffMatch {
   fileKey: string
   side: DiffSide
@@ -10,14 +10,14 @@ export interface DiffMatch {
   end: number
 }
 
-/** Finds what the rows of a file show. */
+/** Searches only the visible lines, not those in folds. */
 export function findDiffMatches(section: DiffSection, pattern: RegExp): DiffMatch[] {
   const { body, count, fileKey } = section
   const matches: DiffMatch[] = []
   for (let row = 0; body && row < count; row++) {
     const item = section.itemAt(row)
     if (item < 0) continue
-    // Side by side, an unchanged line stands there twice.
+    // In a split diff, both sides show the same unchanged line: count it once.
     for (const at of new Set([body.items.leftAt(item), body.items.rightAt(item)])) {
       if (at < 0) continue
       const newNumber = body.table.newNumberAt(at)

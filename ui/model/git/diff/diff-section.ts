@@ -4,11 +4,10 @@ import type { DiffLineTable } from './diff-line-table.ts'
 import { countVisualLines } from './diff-row-sizes.ts'
 import { type DiffLineView, type DiffVirtualRow, LINE_HEIGHT } from '../diff-types.ts'
 
-/** The lines of a file as its rows show them. */
 export interface SectionBody {
   table: DiffLineTable
   items: DiffItems
-  /** Lines near enough to a change to be commented on. */
+  /** 1 for each line that is near enough to a change to be commented on. */
   near: Uint8Array
   path: string
 }
@@ -20,8 +19,8 @@ export interface DiffHunk {
 }
 
 /**
- * The rows of one file, or one row between files. Rows of lines are only numbers until they are asked for: a file may
- * have tens of thousands.
+ * The rows of one file, or one separator between files. A file may have tens of thousands of rows, so the rows of lines are made
+ * on demand.
  */
 export class DiffSection {
   readonly count: number
@@ -29,7 +28,7 @@ export class DiffSection {
 
   constructor(
     readonly fileKey: string,
-    /** An item of the body, or from −1 downwards one of the other rows. */
+    /** For each row: an item of the body, or `-1 - i` for row `i` of `others`. */
     private readonly places: Int32Array,
     readonly others: readonly DiffVirtualRow[],
     readonly body: SectionBody | null = null,
@@ -46,7 +45,7 @@ export class DiffSection {
     )
   }
 
-  /** The same rows as high as they are when so many signs fit in a line. */
+  /** The same rows with the heights that they have when lines wrap at `columns`. */
   fit(columns: number): DiffSection {
     if (columns === this.columns) return this
     const { body, places } = this
@@ -68,14 +67,14 @@ export class DiffSection {
     }
     return LINE_HEIGHT * Math.max(height(items.leftAt(item)), height(items.rightAt(item)))
   }
-  /** The same rows with others in place of some that aren't lines. */
+  /** Replaces some of the rows that aren't lines. */
   withOthers(change: (row: DiffVirtualRow) => DiffVirtualRow): DiffSection {
     const others = this.others.map(change)
     if (others.every((row, i) => row === this.others[i])) return this
     return new DiffSection(this.fileKey, this.places, others, this.body, this.columns, this.wrapped)
   }
 
-  /** The item that a row shows; −1 for any other row. */
+  /** The item that a row shows; −1 for a row that isn't a line. */
   itemAt(index: number): number {
     return Math.max(-1, this.places[index]!)
   }
@@ -85,7 +84,7 @@ export class DiffSection {
   sizeAt(index: number): number {
     return this.otherAt(index)?.size ?? this.wrapped?.[index] ?? LINE_HEIGHT
   }
-  /** Writes where each row ends, from where the first one begins. */
+  /** Writes the bottom of each row, beginning at the top of the first. */
   writeOffsets(offsets: Float64Array, start: number): void {
     const { places, others, wrapped, count } = this
     let y = offsets[start]!
@@ -99,14 +98,14 @@ export class DiffSection {
     const item = this.itemAt(index)
     return item >= 0 && this.body!.items.isChanged(item)
   }
-  /** The change at a row, or the one that is nearest to it, from its first row to its last. */
+  /** The change at a row or nearest to it, from its first row to its last. */
   findHunk(index: number): DiffHunk | null {
     if (!this.body || this.itemAt(index) < 0) return null
     const { table, items, near } = this.body
     const isNear = (line: number) => near[line] === 1
     if (!isNear(items.leftAt(this.itemAt(index))) && !isNear(items.rightAt(this.itemAt(index)))) return null
     let away = 0
-    // It may be hidden where only a part of the file is shown.
+    // The change may be hidden when only a part of the file is visible.
     while (!this.isChangedAt(index - away) && !this.isChangedAt(index + away))
       if (++away > this.count) return null
     const row = this.isChangedAt(index - away) ? index - away : index + away
@@ -114,7 +113,7 @@ export class DiffSection {
     let last = first
     while (first > 0 && table.isChanged(first - 1)) first--
     while (last < table.count - 1 && table.isChanged(last + 1)) last++
-    // Threads between its lines don't part it.
+    // Comment threads between the lines of a change don't split it.
     const belongs = (at: number) => this.isChangedAt(at) || this.otherAt(at)?.kind === 'commentThread'
     let [firstRow, lastRow] = [row, row]
     while (belongs(firstRow - 1)) firstRow--
