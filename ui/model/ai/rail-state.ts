@@ -1,9 +1,9 @@
 import { isPlainRecord } from '@shared/value-coercers.ts'
 
-/** What the assistant's column shows. */
+/** View of the assistant's side panel. */
 export interface AiRailState {
   view: 'list' | 'new' | 'thread'
-  /** The thread that was shown last, also while the list or a new one is. */
+  /** The last opened thread. It is kept while the list or a new thread is shown. */
   threadId: string | null
 }
 

@@ -3,16 +3,15 @@ import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import type { PageAiSession } from './page-session.ts'
 import { type AiRailState, defaultAiRailState } from './rail-state.ts'
 
-/** Threads with AI agents. */
 export interface AiAreaState {
-  /** What the page shows or drives, by session key. Held by `holdSession` alone. */
+  /** Sessions that the page shows or drives, by session key. Only `holdSession` writes here. */
   aiSessions: Record<string, PageAiSession>
-  /** Every thread, by its id. */
+  /** Summaries of all threads, by thread id. */
   aiThreadSummaries: Record<string, AiThreadSummary>
-  /** What each agent was last heard to offer, by its id. */
+  /** The last known options of each agent, by agent id. */
   agentConfigOptions: Record<string, AgentConfigOption[]>
   agentAvailableCommands: Record<string, AvailableCommand[]>
-  /** Agents that are being asked what they offer. */
+  /** Agents whose options are being loaded. */
   agentProbing: Record<string, true>
   agentProbeErrors: Record<string, string>
   aiRail: AiRailState

@@ -1,17 +1,16 @@
-// What agents give to tools and get from them: usually JSON, sometimes JSON within JSON, sometimes plain text.
+// Reads the arguments and results of tools: JSON, sometimes JSON inside JSON, sometimes plain text.
 
 import { isPlainRecord } from '@shared/value-coercers.ts'
 
 export type Fields = Record<string, unknown>
 export const isRecord: (value: unknown) => value is Fields = isPlainRecord
 
-/** The trimmed text, or a number as text; empty for anything else. */
 export function textOf(value: unknown): string {
   if (typeof value === 'number') return String(value)
   return typeof value === 'string' ? value.trim() : ''
 }
 
-/** The JSON value of a text, else the text itself; undefined for a blank one. */
+/** The parsed JSON value, or the text itself when it isn't JSON; undefined for a blank text. */
 export function parseMaybeJson(value: unknown): unknown {
   if (typeof value !== 'string') return value ?? undefined
   const text = value.trim()
@@ -28,7 +27,7 @@ export function isEmptyToolValue(value: unknown): boolean {
   if (typeof value === 'string') return !value.trim()
   return Array.isArray(value) ? !value.length : isRecord(value) && !Object.keys(value).length
 }
-/** For people: JSON is indented. */
+/** Formats a value for display. */
 export function formatToolValue(value: unknown): string | undefined {
   if (isEmptyToolValue(value)) return undefined
   if (typeof value === 'string') return value.trim()
@@ -40,7 +39,7 @@ export function formatToolValue(value: unknown): string | undefined {
 }
 
 const CONTENT_TYPES = ['text', 'image', 'audio', 'resource', 'resource_link']
-/** The content blocks that MCP servers answer with. */
+/** Whether the value is a list of MCP content blocks. */
 export function isMcpContentList(value: unknown, allowEmpty = false): value is Fields[] {
   return (
     Array.isArray(value) &&
@@ -59,7 +58,7 @@ export function mcpTextLines(value: unknown): string[] | undefined {
   return blocks && mcpContentTexts(blocks)
 }
 
-/** What a failed call says, out of the envelopes around it. */
+/** The error message inside a failed call's JSON result. */
 export function toolCallErrorText(text: string): string {
   if (!/^["{[]/.test(text)) return text
   const value = parseMaybeJson(text)
@@ -74,7 +73,7 @@ export function toolCallErrorText(text: string): string {
   return (isRecord(value) && [value.stdout, value.output, value.content].find(nonEmpty)) || text
 }
 
-/** The last lines that aren't blank, and how many lines there are in all. */
+/** The last `count` lines that aren't blank, and the number of all lines. */
 export function tailLines(text: string, count: number): { lines: string[]; total: number } {
   const trimmed = text.trimEnd()
   if (!trimmed) return { lines: [], total: 0 }
@@ -91,7 +90,7 @@ export function tailLines(text: string, count: number): { lines: string[]; total
   return { lines, total }
 }
 
-/** A call's arguments, also from an envelope that names server and tool. */
+/** A call's arguments. Some agents wrap them in a record with `server` and `tool`. */
 export function toolCallArguments(input: unknown): Fields {
   const value = parseMaybeJson(input)
   if (!isRecord(value)) return {}
@@ -101,7 +100,7 @@ export function toolCallArguments(input: unknown): Fields {
 }
 
 const OUTPUT_FIELDS = ['output', 'success', 'error', 'content', '_meta']
-/** The value that a tool meant to answer, out of the envelopes around it. */
+/** The result that the tool returned, without the records that agents and MCP wrap around it. */
 export function unwrapToolOutput(output: unknown): unknown {
   if (typeof output === 'string') {
     const value = parseMaybeJson(output)

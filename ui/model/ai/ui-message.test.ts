@@ -34,7 +34,7 @@ const received: AiTurnItem = {
   message: { direction: 'sent', segment: { id: 's', text: 'hi', streaming: false } },
 }
 
-test('joins the pieces of one stretch of text', () => {
+test('joins consecutive text segments', () => {
   const tool: AiTurnItem = { kind: 'tool', call: call() }
   expect(
     turnToUiMessage(turn('assistant', [text('Hel'), text('lo', true), tool, text('World')]), 'parent'),
@@ -49,7 +49,7 @@ test('joins the pieces of one stretch of text', () => {
   expect(turnToUiMessage(turn('user', []), 'parent').parts).toEqual([{ type: 'text', text: '' }])
 })
 
-test('a thread does not show what it sent to others, but the other does', () => {
+test("a message to another thread is hidden in the sender's transcript and shown in the receiver's", () => {
   expect(turnToUiMessage(turn('assistant', [received]), 'parent').parts).toEqual([])
   expect(turnToUiMessage(turn('assistant', [received, text('Done')]), 'child').parts[0]).toMatchObject({
     data: { defaultOpen: false },
@@ -68,7 +68,7 @@ test.each([
 ])('a call with %j', (more, expected) => {
   expect(toolCallToUiPart(call(more))).toMatchObject(expected)
 })
-test('reads errors and the end of outputs', () => {
+test('extracts error messages and the last lines of outputs', () => {
   expect(toolCallErrorText('plain {"error":1}')).toBe('plain {"error":1}')
   expect(toolCallErrorText('[{"type":"text","text":"a"},{"type":"text","text":"b"}]')).toBe('a\nb')
   expect(tailLines('a\n\nb\nc\n\n', 2)).toEqual({ lines: ['b', 'c'], total: 4 })
@@ -78,7 +78,7 @@ test('reads errors and the end of outputs', () => {
 function session(turns: AiTurn[], more: object = {}): AiSession {
   return { ...createAiSession('a', '/p', 'Thread', 't1'), turns, ...more }
 }
-test('keeps the message of a finished turn, also when a whole view brings a copy of it', () => {
+test('a finished turn keeps its message, even if the backend sends a copy of the turn', () => {
   const cache: MessageCache = new Map()
   const turns = [turn('user', [text('Go')]), turn('assistant', [text('Gone')])]
   const first = threadToChatMessages(session(turns), cache)
@@ -90,7 +90,7 @@ test('keeps the message of a finished turn, also when a whole view brings a copy
   expect(third[1]!.metadata.stopped).toBe(true)
 })
 
-test('shows what was just sent and what steers, once each', () => {
+test('shows the submitted prompt and the steering prompts once each', () => {
   const sent = {
     userTurnId: 'u',
     assistantTurnId: 'a',
@@ -128,7 +128,7 @@ test('shows what was just sent and what steers, once each', () => {
   expect(threadToChatMessages(arrived)).toHaveLength(1)
 })
 
-test("a custom agent's report stands in its own words where it came", () => {
+test("a custom agent's report is shown as its own message at the time when it arrived", () => {
   const agent = { id: 'r', name: 'Reviewer', handle: 'reviewer', avatar: { icon: 'eye', color: 'blue' } }
   const run = (runId: string, finishedAtMs: number) => ({
     runId,
@@ -157,6 +157,6 @@ test("a custom agent's report stands in its own words where it came", () => {
     'assistant: Thanks',
   ]
   expect(shown()).toEqual([...always, 'assistant: Found late'])
-  // The answer that is being written stays the last one.
+  // A streaming answer stays last.
   expect(shown({ streaming: true })).toEqual(always)
 })

@@ -18,7 +18,7 @@ export type SessionMessage = Extract<AiTurnItem, { kind: 'session-message' }>['m
 export interface TextPart {
   type: 'text' | 'reasoning'
   text: string
-  /** What a person wrote has none. */
+  /** Absent in prompts. */
   state?: 'streaming' | 'done'
 }
 export interface FilePart {
@@ -59,7 +59,6 @@ export interface AgentRunsPart {
   type: 'data-agent-runs'
   data: { runIds: string[] }
 }
-/** One piece of a message as the transcript draws it. */
 export type UiMessagePart =
   | TextPart
   | FilePart
@@ -68,7 +67,7 @@ export type UiMessagePart =
   | PlanSnapshotPart
   | AgentRunsPart
 
-/** A prompt that is on its way to the agent, or waits for the running step. */
+/** A prompt that is being sent, or waits for the running step to end. */
 export interface PendingPrompt {
   queueId: string
   threadId: string
@@ -91,24 +90,24 @@ export interface UiMessageMetadata {
   source?: TurnSource
   queueKind?: 'queue' | 'steer'
   pendingPrompt?: PendingPrompt
-  /** The backend hasn't told that it has the prompt. */
+  /** The backend hasn't confirmed the prompt yet. */
   isSending?: boolean
-  /** The agent began this turn by itself, with the background task whose end woke it. */
+  /** The agent started this turn by itself. `wokenBy` is the background task whose end made it do so. */
   initiatedBy?: 'agent'
   wokenBy?: string
   startsAgentRun?: boolean
 }
-/** A turn as the transcript draws it. The same turn gives the same object, so that nothing is drawn anew. */
+/** A turn as the transcript draws it. An unchanged turn keeps its message object, so that it isn't drawn again. */
 export interface UiMessage {
   id: string
   role: 'user' | 'assistant' | 'system'
   parts: UiMessagePart[]
   metadata: UiMessageMetadata
-  /** For the chat-message frame. */
+  /** CSS classes for the parts of the chat message component. */
   ui?: Record<string, string>
   variant?: 'naked'
 }
-/** "child" for a session inside of another one's transcript. */
+/** "child" is a session shown inside another session's transcript. */
 export type MessageVariant = 'parent' | 'child'
 
 const DISPLAY_NAMES: Record<string, string> = {
@@ -166,7 +165,7 @@ export function toolCallToUiPart(call: AiToolCall): ToolPart {
   }
 }
 
-/** The address under which an attachment can be shown at once; empty when its bytes have to be fetched first. */
+/** The URL that shows an attachment; null when its content has to be loaded first. */
 type PreviewUrl = (attachment: AiAttachment) => string | null
 const heldPreviewUrl: PreviewUrl = ({ dataBase64, mimeType, previewUrl }) =>
   previewUrl ?? (dataBase64 ? `data:${mimeType};base64,${dataBase64}` : null)
@@ -180,7 +179,7 @@ export function attachmentToFilePart(attachment: AiAttachment, previewUrl = held
   }
 }
 
-/** A thread doesn't show what it sent to others itself. */
+/** Null for a message that the thread itself sent: only the receiver's transcript shows it. */
 export function sessionMessagePart(
   message: SessionMessage,
   variant: MessageVariant,
@@ -196,7 +195,7 @@ export function hasLaterText(items: readonly AiTurnItem[], index: number): boole
   return items.slice(index + 1).some(item => item.kind === 'text' && item.segment.text !== '')
 }
 
-/** Text without a separator within one stretch, a blank line between stretches. */
+/** Consecutive text segments are joined as they are; text after a tool call begins a new paragraph. */
 export function turnDisplayText({ items }: Pick<AiTurn, 'items'>): string {
   const chunks = ['']
   for (const item of items) {
@@ -239,7 +238,7 @@ function userMessage(turn: AiTurn): UiMessage {
 
 function assistantParts({ items }: AiTurn, variant: MessageVariant, closed: boolean): UiMessagePart[] {
   const parts: UiMessagePart[] = []
-  /** The part to which the text of this stretch is added. */
+  /** The part that consecutive text segments are appended to. */
   let run: TextPart | null = null
   for (const [index, item] of items.entries()) {
     if (item.kind === 'text') {
@@ -265,7 +264,7 @@ function assistantParts({ items }: AiTurn, variant: MessageVariant, closed: bool
   }
   return parts
 }
-/** While a turn streams, its finished calls stay the objects they were. */
+/** Caches parts by call, so that finished calls keep their identity while the turn streams. */
 const toolParts = new WeakMap<AiToolCall, ToolPart>()
 function toolPartOf(call: AiToolCall): ToolPart {
   const known = toolParts.get(call)

@@ -1,7 +1,7 @@
 import type { AgentConfigOption, AgentSelectOption } from '@shared/ai/agent-options.ts'
 import { modelSelectOptions } from './models.ts'
 
-/** How hard a model thinks, where an agent lists each degree as a model of its own. */
+/** Reasoning levels that some agents list as separate models, such as "gpt-5/high". */
 export const REASONING_VARIANTS: readonly string[] = [
   'none',
   'minimal',
@@ -12,9 +12,9 @@ export const REASONING_VARIANTS: readonly string[] = [
   'max',
 ]
 
-/** One model of an agent, with its degrees of reasoning. */
+/** One model of an agent, with its reasoning levels as variants. */
 export interface ModelEntry {
-  /** What the agent is told to choose it. */
+  /** The value that selects the model in the agent's options. */
   value: string
   name: string
   provider: string | null
@@ -29,7 +29,7 @@ export interface ModelEntry {
   option: AgentSelectOption
 }
 
-/** A model that can be chosen. */
+/** A row of the model palette. */
 export interface ModelPaletteRow {
   key: string
   agentId: string
@@ -37,12 +37,11 @@ export interface ModelPaletteRow {
   value: string
   variant: string | null
   name: string
-  /** Where it comes from and what it is, as a path. */
+  /** Path of agent, provider and model, such as "Codex/openai/gpt-5". */
   label: string
   entry: ModelEntry
 }
 
-/** Reads "provider/model" and "provider/model/high"; null for anything else. */
 export function parseProviderModelValue(
   value: string,
 ): { provider: string; modelId: string; variant: string | null } | null {
@@ -54,7 +53,7 @@ export function parseProviderModelValue(
   return { provider: provider!, modelId: model.join('/'), variant }
 }
 
-/** Parts "OpenAI/GPT-5 (high)" into whose model it is and what it is called. */
+/** Splits "OpenAI/GPT-5 (high)" into provider and name. The reasoning level is cut off. */
 export function splitProviderLabel(
   text: string,
   variant: string | null,
@@ -88,7 +87,7 @@ function parseOption(agentId: string, { modelInfo, name, value }: AgentSelectOpt
   return { ...plain, provider: modelInfo?.provider || null }
 }
 
-/** What belongs to the option that stands for the model itself. */
+/** Fields taken from the option without a reasoning level, or from the first one if there is none. */
 const baseFields = (option: AgentSelectOption) => ({
   value: option.value,
   option,
@@ -99,7 +98,7 @@ const baseFields = (option: AgentSelectOption) => ({
   outputPrice: option.modelInfo?.outputPrice ?? null,
 })
 
-/** The models that an agent offers; those that differ only in how hard they think are one. */
+/** The models that an agent offers. Options that differ only in the reasoning level become one entry. */
 export function collectModelEntries(
   agentId: string,
   configOptions: readonly AgentConfigOption[] | null | undefined,
@@ -126,7 +125,7 @@ export function collectModelEntries(
 }
 const isVariant = ({ variants }: ModelEntry, value: string) => variants.some(one => one.value === value)
 
-/** The model as the agent offers it by itself, then with each degree of reasoning. */
+/** A row for the model without a reasoning level, if the agent offers that, then one for each level. */
 export function modelEntryRows(agentId: string, agentLabel: string, entry: ModelEntry): ModelPaletteRow[] {
   const choices = [
     ...(isVariant(entry, entry.value) ? [] : [{ variant: null, value: entry.value }]),
@@ -149,14 +148,13 @@ export function modelEntryRows(agentId: string, agentLabel: string, entry: Model
   })
 }
 
-/** Such as "200k" or "1.5m". */
 export function formatContextTokens(count: number | null | undefined): string | null {
   if (!count || count <= 0) return null
   if (count < 1e6) return `${Math.round(count / 1e3)}k`
   const millions = count / 1e6
   return `${millions >= 10 ? Math.round(millions) : Number(millions.toFixed(1))}m`
 }
-/** What it costs to read and to write, such as "$3/15". */
+/** Prices for input and output tokens, such as "$3/15". */
 export function formatModelPrice({
   inputPrice,
   outputPrice,

@@ -26,7 +26,7 @@ const models = (...options: (AgentSelectOption | string)[]): AgentConfigOption[]
   },
 ]
 
-test('one model with several degrees of reasoning is one entry, whose plain form stands first', () => {
+test('options of one model with different reasoning levels become one entry, the plain model first', () => {
   const [entry, other, ...rest] = collectModelEntries(
     'opencode',
     models(
@@ -61,7 +61,7 @@ test.each([
   expect(queryMatchScore(query, text, 'gpt-5')).toBe(score)
 })
 
-test('shows marked models first, each once, and finds an agent that has none yet by its name', () => {
+test('lists favorites, then recent models, each once, and finds an agent without models by its name', () => {
   const agent = { available: true, unavailableReason: null }
   const groups = modelPaletteGroups([
     { ...agent, agentId: 'a', label: 'Alpha', configOptions: models('m1', 'm2') },

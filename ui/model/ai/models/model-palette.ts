@@ -1,13 +1,12 @@
 import type { AgentConfigOption } from '@shared/ai/agent-options.ts'
 import { collectModelEntries, modelEntryRows, type ModelPaletteRow } from './model-entries.ts'
 
-/** An agent as far as the list of models cares. */
 export interface ModelPaletteAgent {
   agentId: string
   label: string
   available: boolean
   unavailableReason: string | null
-  /** Null until the agent has said what it offers. */
+  /** Null until the agent was asked for its options. */
   configOptions: readonly AgentConfigOption[] | null
 }
 export interface ModelPaletteGroup {
@@ -32,11 +31,11 @@ export type ModelPaletteItem =
       text: string
     }
 
-/** What a person chose: a null model leaves the choice to the agent. */
+/** The model that was chosen; null for the agent's default. */
 export interface ModelSelection {
   agentId: string
   model: string | null
-  /** Whatever the settings say, also when they change. */
+  /** Follows the default agent of the settings, also when that changes. */
   followsDefault: boolean
 }
 type ValuesByAgent = Readonly<Record<string, readonly string[]>>
@@ -54,12 +53,12 @@ export function modelPaletteGroups(agents: readonly ModelPaletteAgent[]): ModelP
   }))
 }
 
-/** Whether the characters stand in the text in this order. */
+/** Whether `text` contains the characters in this order, with any others between them. */
 function isScattered(characters: string, text: string): boolean {
   let at = -1
   return [...characters].every(character => (at = text.indexOf(character, at + 1)) >= 0)
 }
-/** All in lower case. The beginning of a word counts most, and what stands further ahead. */
+/** Matches at the start of a word score highest, then those near the start of the text. Both texts must be in lower case. */
 export function tokenMatchScore(token: string, searchText: string, modelId: string): number | null {
   let best: number | null = null
   for (let at = searchText.indexOf(token); at >= 0; at = searchText.indexOf(token, at + 1)) {
@@ -69,7 +68,7 @@ export function tokenMatchScore(token: string, searchText: string, modelId: stri
   if (best !== null) return best
   return token.length >= 4 && isScattered(token, modelId) ? 10 : null
 }
-/** Null when a word of the query is nowhere. */
+/** The sum of the words' scores; null when a word of the query doesn't match. */
 export function queryMatchScore(query: string, searchText: string, modelId: string): number | null {
   let sum = 0
   for (const token of query.toLowerCase().split(/\s+/).filter(Boolean)) {
@@ -88,7 +87,7 @@ const nameScore = ({ agentId, agentLabel }: ModelPaletteGroup, query: string): n
   queryMatchScore(query, `${agentLabel} ${agentId}`, '')
 
 const byScore = (a: { score: number }, b: { score: number }) => b.score - a.score
-/** The best first. An agent without models is found by its name, so that one sees why it has none. */
+/** The best matches come first. An agent without models matches by its name, so that its error or loading status can be seen. */
 export function filterModelPaletteGroups(
   groups: readonly ModelPaletteGroup[],
   query: string,
@@ -108,7 +107,7 @@ export function filterModelPaletteGroups(
   return found.toSorted(byScore).map(({ group }) => group)
 }
 
-/** The rows that the person has marked or used, in that order. */
+/** Rows of the favorite or recently used models, in the saved order. */
 export function pinnedModelRows(
   groups: readonly ModelPaletteGroup[],
   values: ValuesByAgent,
@@ -141,12 +140,11 @@ export interface ModelPaletteOptions {
   favorites: ValuesByAgent
   recents: ValuesByAgent
   globalDefault: { label: string; agentId: string } | null
-  /** Empty where an agent must not be left to choose. */
+  /** Empty when a model must be chosen explicitly. */
   agentDefaultLabel: string
   probing: Readonly<Record<string, true>>
   errors: Readonly<Record<string, string>>
 }
-/** Every line of the palette, from top to bottom. */
 export function buildModelPaletteItems(
   groups: readonly ModelPaletteGroup[],
   options: ModelPaletteOptions,
@@ -175,7 +173,7 @@ export function buildModelPaletteItems(
       const label = agentDefaultLabel
       return [
         { kind: 'header', id: `header:${agentId}`, label: agentLabel, count: rows.length || null },
-        // Who looks for an agent by its name means no model of it in particular, and there may be none, or none yet.
+        // A search hides the agent's default, unless it matches the agent's name or the agent has no matching model.
         ...(available && label && (!isSearching || !rows.length || nameScore(group, query) !== null)
           ? [{ kind: 'agent-default' as const, id: `default:${agentId}`, label, agentId, agentLabel }]
           : []),
@@ -199,7 +197,7 @@ export function paletteItemAgentId(item: ModelPaletteItem | null | undefined): s
   return item.kind === 'model' ? item.row.agentId : item.agentId
 }
 
-/** Null for the agent's own default. */
+/** `value` is null for the agent's default model. */
 export interface SelectedModel {
   agentId: string
   value: string | null

@@ -15,10 +15,10 @@ test.each([
   ['#x', '#x', null],
   ['a#Bad Slug', 'a#Bad Slug', null],
   ['a#b#c', 'a#b#c', null],
-])('the id %s belongs to %s and its sign-in %s', (id, base, profile) => {
+])('the id %s consists of the agent %s and the profile %s', (id, base, profile) => {
   expect(parseAgentProfileId(id)).toEqual({ base, profile })
 })
-test('makes the id of a sign-in of its name', () => {
+test('makes a profile id from the name that was entered', () => {
   expect(buildAgentProfileId('claude-acp', ' My Work_Account! ')).toBe('claude-acp#my-work-account')
   expect(buildAgentProfileId('claude-acp', '!?')).toBeNull()
   expect(buildAgentProfileId('claude-acp', 'a'.repeat(33))).toBeNull()
@@ -65,11 +65,11 @@ test.each([
   ['large', true, 1_000_000],
   ['own', true, 400_000],
   ['own', false, 400_000],
-])('the model %s with more context %s holds %i', (model, extended, tokens) => {
+])('the model %s with extended context %s holds %i tokens', (model, extended, tokens) => {
   expect(contextWindowTokens(model, extended, configOptions)).toBe(tokens)
 })
 
-test('offers permission levels, not ways of working, and keeps only what is offered', () => {
+test('offers permission levels without the agent modes beside them, and drops a saved one that is not offered', () => {
   expect(permissionModeOptions(configOptions).map(({ value }) => value)).toEqual(['agent', 'fullAccess'])
   expect(permissionModeFor({ 'claude-acp': 'fullAccess' }, 'claude-acp#work', configOptions)).toBe(
     'fullAccess',
@@ -80,7 +80,7 @@ test('offers permission levels, not ways of working, and keeps only what is offe
   expect(isAutoAcceptPermissionMode({ value: 'fullAccess', autoAcceptPermissionMode: false })).toBe(false)
 })
 
-test('the key that leads to full access takes it back', () => {
+test('nextPermissionMode leaves full access again', () => {
   const options = ['bypassPermissions', 'fullAccess', 'ask'].map(value => select(value))
   const level = { ...configOptions[1]!, selectOptions: { type: 'ungrouped' as const, options } }
   const next = (current: string | null) => nextPermissionMode([level], current)
@@ -92,7 +92,7 @@ test('the key that leads to full access takes it back', () => {
   ])
 })
 
-test('names an agent and its model', () => {
+test('labels show the names of the agent and its model', () => {
   const agents = [{ id: 'a', name: 'Agent A' }]
   expect(findAgent('a#work', [], agents)).toBe(agents[0])
   expect(findAgent('omp', [], agents)?.name).toBe('Oh My Pi')

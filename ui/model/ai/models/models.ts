@@ -15,7 +15,7 @@ export function modelSelectOptions(configOptions: ConfigOptions): AgentSelectOpt
   return selectOptionsOf(configOptions, 'model')
 }
 
-/** While an agent has not said which models it has, only its default one counts as able. */
+/** The default model (`null`) counts as able, because its option can't be looked up. */
 export function supportsExtendedContext(
   model: string | null | undefined,
   configOptions: ConfigOptions,
@@ -25,7 +25,7 @@ export function supportsExtendedContext(
     modelSelectOptions(configOptions).find(({ value }) => value === model)?.supportsExtendedContext ?? false
   )
 }
-/** How much a model can keep in mind. */
+/** The model's context window in tokens. */
 export function contextWindowTokens(
   model: string | null | undefined,
   extended: boolean,
@@ -39,7 +39,7 @@ export function contextWindowTokens(
   return extended && supportsExtendedContext(model, configOptions) ? large : normal
 }
 
-/** Null leaves the choice to the agent. */
+/** Null stands for the agent's default model. */
 export function normalizeModelId(value: unknown): string | null {
   return typeof value === 'string' && value !== '' && value !== 'default' ? value : null
 }

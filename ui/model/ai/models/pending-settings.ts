@@ -18,7 +18,7 @@ const CATEGORIES: Partial<Record<SessionSettingField, string>> = {
 }
 const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 
-/** Names a session's settings as its agent names them. */
+/** Labels a session's settings with the names from the agent's options. */
 export function sessionSettingLabeler({
   configOptions,
   fallbackConfigOptions = [],
@@ -30,7 +30,7 @@ export function sessionSettingLabeler({
 }): SettingLabeler {
   const lists = [configOptions, fallbackConfigOptions]
   return (field, value) => {
-    // As the controls call what the agent decides itself.
+    // The composer's controls call a null setting "Default" too.
     if (value === null && field !== 'speed') return 'Default'
     const text = value ?? ''
     if (field === 'provider') return agents.find(({ id }) => id === value)?.name ?? text
@@ -49,7 +49,7 @@ export function sessionSettingLabeler({
 }
 
 export type ChosenSettings = Pick<AiSession, SessionSettingField>
-/** What was chosen last for a thread, also while the agent hasn't taken it yet. */
+/** The settings last chosen for a thread, including those that the agent hasn't applied yet. */
 export function chosenSettings(session: PageAiSession): ChosenSettings {
   const pending = (isAiSessionView(session) && session.pendingSettings) || {}
   const { appliesAt: _, error, mode = session.mode, ...others } = pending
@@ -62,7 +62,7 @@ export function chosenSettings(session: PageAiSession): ChosenSettings {
 export const pendingSettingFields = (pending: PendingSettings | null | undefined): SessionSettingField[] =>
   pending ? FIELDS.filter(field => pending[field] !== undefined) : []
 
-/** What the agent hasn't taken yet, and when it will. */
+/** Which settings the agent hasn't applied yet, when it will, and why it refused them. */
 export function pendingSettingsSummary(
   pending: PendingSettings | null | undefined,
   labeler: SettingLabeler = (_, value) => value ?? '',

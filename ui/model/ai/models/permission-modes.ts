@@ -4,14 +4,13 @@ import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import { isOmpAgentId } from '../../agents/agents.ts'
 import { selectOptionsOf } from './models.ts'
 
-/** Leaves the choice to the agent. */
 export const AGENT_DEFAULT_PERMISSION_MODE = 'agent-default'
-/** Ways of working that agents list beside their permission levels. */
+/** Agents list these working modes in the same option as their permission levels. */
 const NO_PERMISSION_LEVELS = ['agent', 'plan', 'read-only']
 
 type ConfigOptions = readonly AgentConfigOption[] | null | undefined
 
-/** Whether tools run without asking. */
+/** Whether the agent runs tools without asking in this mode. */
 export function isAutoAcceptPermissionMode(
   option: Pick<AgentSelectOption, 'value' | 'autoAcceptPermissionMode'> | null | undefined,
 ): boolean {
@@ -23,7 +22,7 @@ export function isHiddenPermissionMode(option: AgentSelectOption): boolean {
 export function visiblePermissionModes(options: readonly AgentSelectOption[]): AgentSelectOption[] {
   return options.filter(option => !isHiddenPermissionMode(option))
 }
-/** As the agent calls it; who asks for full access needn't know each agent's word for that. */
+/** The agent's name for the mode. For full access, each agent has its own value: take the name of the agent's equivalent. */
 export function permissionModeName(value: string, options: readonly AgentSelectOption[]): string {
   const own =
     options.find(option => option.value === value) ??
@@ -35,8 +34,8 @@ export function permissionModeOptions(configOptions: ConfigOptions): AgentSelect
   return visiblePermissionModes(selectOptionsOf(configOptions, 'mode'))
 }
 /**
- * The one that follows, over the agent's own choice; undefined where there is nothing to choose. One in which the agent asks
- * nothing comes last, so that the same key takes it back.
+ * The next mode when cycling through the modes by key; null is the agent's default, undefined means that there is no choice. Full
+ * access comes last, so that the next press leaves it.
  */
 export function nextPermissionMode(
   configOptions: ConfigOptions,
@@ -61,7 +60,7 @@ export function resolvePermissionMode(
   return !isOmpAgentId(agentId) && isPermissionModeOffered(configOptions, mode) ? mode : null
 }
 
-/** The mode that was chosen for an agent; its other sign-ins follow it unless they have their own. */
+/** The saved mode of an agent. A profile without a saved mode uses that of its base agent. */
 export function permissionModeFor(
   saved: Readonly<Record<string, string>> | null | undefined,
   agentId: string,

@@ -13,7 +13,7 @@ export interface EffortOption {
 }
 const thoughtLevel = (options: ConfigOptions) => options.find(({ category }) => category === 'thought_level')
 
-/** How hard the agent can think, in its own words where it has some. */
+/** The agent's own reasoning levels, or the usual ones if it names none. */
 export function effortOptions(configOptions: ConfigOptions): EffortOption[] {
   const option = thoughtLevel(configOptions)
   const own = option?.selectOptions?.type === 'ungrouped' ? listSelectOptions(option) : []
@@ -23,7 +23,7 @@ export function effortOptions(configOptions: ConfigOptions): EffortOption[] {
 export function effectiveEffort(effort: string | null, configOptions: ConfigOptions): string {
   return effort ?? (String(thoughtLevel(configOptions)?.currentValue ?? '') || DEFAULT_AI_EFFORT)
 }
-/** What is stored for a choice: nothing for the one that the agent has by itself. */
+/** The value to store: null for the agent's default, so that a later change of the default applies. */
 export function effortOverride(value: string, configOptions: ConfigOptions = []): string | null {
   const { currentValue = DEFAULT_AI_EFFORT, defaultValue = currentValue } = thoughtLevel(configOptions) ?? {}
   return value === defaultValue ? null : value
@@ -32,7 +32,7 @@ export function effortOverride(value: string, configOptions: ConfigOptions = [])
 const FASTER = 'Faster responses, uses more of your usage.'
 const MOST_BOLTS = 3
 export interface SpeedChoice {
-  /** Null for the standard one. */
+  /** Null for the standard speed. */
   id: string | null
   key: string
   label: string
@@ -43,11 +43,11 @@ export interface SpeedChoices {
   configId: string
   choices: SpeedChoice[]
   selected: string | null
-  /** The agent knows of speeds, but this account or model has only one. */
+  /** The agent has a speed option, but only the standard speed for this account or model. */
   unavailable: boolean
   unavailableReason: string | null
 }
-/** Null when the agent has no speeds. */
+/** Null when the agent has no speed option. */
 export function speedChoices(configOptions: ConfigOptions, speed: string | null): SpeedChoices | null {
   const option = getSpeedTierOptions(configOptions)
   if (!option) return null
@@ -72,7 +72,7 @@ export function speedChoices(configOptions: ConfigOptions, speed: string | null)
   }
 }
 
-/** Null while the speed is the usual one. */
+/** Null for the standard speed. */
 export function selectedSpeedLabel(configOptions: ConfigOptions, speed: string | null): string | null {
   const known = speedChoices(configOptions, speed)
   if (!known || known.unavailable || known.selected === null) return null

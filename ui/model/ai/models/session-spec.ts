@@ -4,7 +4,7 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { isOmpAgentId } from '../../agents/agents.ts'
 import { AGENT_DEFAULT_PERMISSION_MODE } from './permission-modes.ts'
 
-/** What the transcript draws from an agent's text depends on how it writes paths and links. */
+/** The transcript makes links of paths and URLs only in the form described here. */
 const FORMATTING_CONVENTIONS_PROMPT = `Formatting conventions for this workspace:
 - Wrap every file or directory path in inline backticks, like \`src/main.ts\`: paths that exist in the project render as clickable links that open the user's editor.
 - To cite a location in a file, append the line, and optionally the column, to the path with colons, like \`src/main.ts:12\` or \`src/main.ts:12:5\`.
@@ -23,7 +23,6 @@ function systemPromptOf(session: AiSession, custom: string): string | null {
   return session.systemPromptOverride || formattingSystemPrompt(custom)
 }
 
-/** Describes a session to the backend, which makes or finds its thread. */
 export function buildAiSessionSpec(
   session: AiSession,
   { aiMaxTurns, aiSystemPrompt }: Pick<AppSettings, 'aiMaxTurns' | 'aiSystemPrompt'>,

@@ -2,7 +2,7 @@ import { normalizeSpeedTier } from '@shared/ai/speed-tier.ts'
 import { expect, test } from 'vitest'
 import { formatSpeedTierLabel, getSpeedTierOptions, nextSpeedTier } from './speed-tiers.ts'
 
-test('agents that call their speeds differently offer the same choice', () => {
+test('speed options with different names and values become the same tiers', () => {
   expect([' Standard ', 'ON', 'Flex', null].map(normalizeSpeedTier)).toEqual([null, 'fast', 'Flex', null])
   expect(formatSpeedTierLabel('priority_high')).toBe('Priority high')
   const options = ['priority', 'fast', 'default', 'none'].map(value => ({ value, name: value.toUpperCase() }))

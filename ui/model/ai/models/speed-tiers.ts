@@ -2,18 +2,18 @@ import { type AgentConfigOption, listSelectOptions } from '@shared/ai/agent-opti
 import { isSpeedOption, normalizeSpeedTier, type TierValue } from '@shared/ai/speed-tier.ts'
 
 export interface SpeedTier {
-  /** Null for the standard one. */
+  /** Null for the standard speed. */
   id: string | null
   name: string
   description: string | null
-  /** What the agent is sent for it. */
+  /** The option's value that the agent expects for this tier. */
   value: string
 }
 export interface SpeedTierChoice {
   configId: string
   description: string | null
   current: string | null
-  /** The agent only knows fast or not. */
+  /** The option is a boolean: standard or fast. */
   boolean: boolean
   tiers: SpeedTier[]
 }
@@ -24,7 +24,7 @@ export function formatSpeedTierLabel(value: TierValue): string {
   return tier.charAt(0).toUpperCase() + tier.slice(1).replace(/[-_]+/g, ' ')
 }
 
-/** Null when the agent offers no choice of speed. */
+/** Null when the agent has no speed option. */
 export function getSpeedTierOptions(options: readonly AgentConfigOption[]): SpeedTierChoice | null {
   const option = options.find(isSpeedOption)
   if (!option) return null
@@ -45,7 +45,7 @@ export function getSpeedTierOptions(options: readonly AgentConfigOption[]): Spee
   const ordered = [...tiers.values()].toSorted((a, b) => Number(b.id === null) - Number(a.id === null))
   return { ...choice, boolean: false, tiers: ordered }
 }
-/** The one after `value`, the first after the last; null when there is nothing to choose. */
+/** The tier after `value`, cyclically; null when there are fewer than two. */
 export function nextSpeedTier(
   value: TierValue,
   choice: SpeedTierChoice | null,

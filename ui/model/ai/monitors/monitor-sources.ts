@@ -2,7 +2,7 @@ import type { MonitorSource } from '@shared/ai/monitors.ts'
 import { stripEnvSuffix } from '@shared/workspace/runtime-keys.ts'
 import { humanizeIdentifier, splitCamelCase } from '../../app/texts/formats.ts'
 
-/** What a source watches; sources with one key watch the same. */
+/** What a monitor's source watches. Sources with the same key are grouped. */
 export type MonitorTarget = { key: string } & (
   | { kind: 'thread'; threadId: string }
   | { kind: 'automation'; automationId: string | null }
@@ -44,7 +44,7 @@ export function monitorSourceTarget(source: MonitorSource): MonitorTarget {
 
 const whenOf = ({ cron }: { cron?: string }) => (cron ? `Cron ${cron}` : 'At a set time')
 
-/** What is watched, as a sentence of its own. */
+/** Describes a source where its target isn't named beside it. */
 export function monitorSourceDescription(source: MonitorSource): string {
   switch (source.type) {
     case 'time':
@@ -69,7 +69,7 @@ export function monitorSourceDescription(source: MonitorSource): string {
       return `Pull request ${source.kind}`
   }
 }
-/** The same beside what it is about. */
+/** A shorter description for places that name the target beside it. */
 export function monitorSourceLabel(source: MonitorSource): string {
   switch (source.type) {
     case 'time':

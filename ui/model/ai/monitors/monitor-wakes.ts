@@ -3,7 +3,7 @@ import { humanizeIdentifier } from '../../app/texts/formats.ts'
 import { monitorSourceIcon } from './monitor-sources.ts'
 import { isRecord } from '../tool-values.ts'
 
-/** What a wake tells: a sentence, a short detail, and a longer text as Markdown. */
+/** Text for a fired monitor. `preview` is Markdown. */
 export interface WakeHeadline {
   headline: string
   line?: string
@@ -13,10 +13,10 @@ const textIn = (value: unknown) => (typeof value === 'string' && value.trim() ? 
 const scalarIn = (value: unknown) =>
   ['string', 'number', 'boolean'].includes(typeof value) ? String(value) : undefined
 
-/** The source as it was when the monitor fired: what was left open is known by then. */
+/** The source with the ids of the event that fired the monitor, where the monitor watched any thread, task or pull request. */
 export function normalizeWakeSource({ payload = {}, source }: MonitorWake): MonitorSource {
-  const filled = (own: string | null, told: unknown) =>
-    own ?? (typeof told === 'string' && told ? told : null)
+  const filled = (own: string | null, fired: unknown) =>
+    own ?? (typeof fired === 'string' && fired ? fired : null)
   switch (source.type) {
     case 'threadPending':
       return typeof payload.kind === 'string' && payload.kind ? { ...source, kind: payload.kind } : source

@@ -31,7 +31,7 @@ export function groupMonitorsByOwner(
   return groups.map(group => ({ ownerThreadId: group[0]!.ownerThreadId, monitors: group }))
 }
 
-/** How far a monitor has come; `maxFires` only for one that fires again and again. */
+/** `maxFires` is only set for recurring monitors. */
 export interface MonitorProgress {
   status: string
   fires: number

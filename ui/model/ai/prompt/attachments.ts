@@ -32,7 +32,7 @@ const KINDS: Record<Exclude<AttachmentKind, 'file'>, readonly string[]> = {
 }
 const extensionOf = (name: string) => (/\.([^.]*)$/.exec(name)?.[1] ?? '').toLowerCase()
 
-/** Systems take TypeScript for a film or a translation. */
+/** Systems report `.ts` files as MPEG video or as Qt translations. */
 export const mimeTypeOf = ({ type, name }: Pick<File, 'type' | 'name'>): string =>
   /\.[cm]?ts$/i.test(name) ? 'text/typescript' : type
 
@@ -57,6 +57,6 @@ const PASTED_ENDINGS: Record<AttachmentKind, string> = {
 export const pastedFileName = (kind: AttachmentKind, now = new Date()): string =>
   `pasted-${now.toISOString().replace(/[:.]/g, '-')}${PASTED_ENDINGS[kind]}`
 
-/** Above it a file that has no path can't travel with a prompt. */
+/** Maximum size of an attachment without a path, whose content is sent inside the prompt. */
 export const ATTACHMENT_INLINE_LIMIT = 20 * 1024 * 1024
 export const attachmentSizeText = (bytes: number): string => formatBytes(bytes) || '0 B'

@@ -1,6 +1,6 @@
 import type { AiSession } from '@shared/ai/session-records.ts'
 
-/** How often a text was said in a thread, or waits there. */
+/** Counts how often a prompt with this text was sent to a thread or is queued in it. */
 export const countSaid = (
   { queuedPrompts, turns }: Pick<AiSession, 'queuedPrompts' | 'turns'>,
   text: string,

@@ -1,7 +1,7 @@
 import type { MentionTarget } from '@shared/ai/prompt-records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 
-/** What a mention leads to; null for anything else, such as what was stored by an older version. */
+/** Null for anything else, such as a mention stored by an older version. */
 export function normalizeMentionTarget(value: unknown): MentionTarget | null {
   if (value === 'orvo') return value
   if (!isPlainRecord(value)) return null

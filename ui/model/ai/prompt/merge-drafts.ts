@@ -3,7 +3,7 @@ import { joinDrafts } from './prompt-document.ts'
 
 type Draft = Pick<ComposerDraft, 'document' | 'text'>
 
-/** What became of a text, as one piece of it that was replaced. */
+/** The changed range of `before` and the text that replaces it. */
 function changeOf(before: string, after: string): { from: number; to: number; text: string } {
   const shorter = Math.min(before.length, after.length)
   let from = 0
@@ -13,11 +13,11 @@ function changeOf(before: string, after: string): { from: number; to: number; te
   return { from, to: before.length - same, text: after.slice(from, after.length - same) }
 }
 
-/** What two have made of the same text at the same time, with the letters of both. */
+/** Merges two concurrent edits of the same text. */
 export function mergeTexts(before: string, own: string, other: string): string {
   if (own === other) return own
   const [mine, theirs] = [changeOf(before, own), changeOf(before, other)]
-  // At the same place each goes on with their own word.
+  // When both sides insert at the same place, the own text comes first.
   const [first, second] = theirs.to <= mine.from && theirs.from < mine.to ? [theirs, mine] : [mine, theirs]
   const between = before.slice(first.to, Math.max(first.to, second.from))
   const start = Math.min(first.from, second.from)
@@ -25,11 +25,11 @@ export function mergeTexts(before: string, own: string, other: string): string {
   return before.slice(0, start) + first.text + between + second.text + before.slice(end)
 }
 
-/** Mentions and the like have no letters to be merged by. */
+/** Merging texts would lose mentions and other nodes. */
 const isPlain = ({ document }: Draft) =>
   !/"type":"(?!(?:doc|paragraph|text|hardBreak)")/.test(JSON.stringify(document ?? null))
 
-/** A draft that somebody has changed elsewhere meanwhile. What was begun apart stands one below the other. */
+/** Merges a draft with one that was edited elsewhere meanwhile. Drafts that can't be merged are joined one below the other. */
 export function mergeDrafts(before: string, own: Draft, other: Draft): Draft {
   const goesOn = own.text.startsWith(other.text.trimEnd())
   if (!before.trim() || goesOn || !isPlain(own) || !isPlain(other)) return joinDrafts(other, own)

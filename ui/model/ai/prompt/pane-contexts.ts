@@ -2,7 +2,7 @@ import type { ContextLocator, ContextOrigin, PaneContext } from '@shared/ai/prom
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { elideLongText } from '../../workspace/tabs/text-elision.ts'
 
-/** All that goes with one prompt, in characters. */
+/** Maximum length of all contexts of one prompt together. */
 export const PROMPT_CONTEXT_CHAR_LIMIT = 24_000
 
 const lastSegment = (path: string) => path.split('/').at(-1) || path
@@ -89,7 +89,7 @@ export function createPaneContext(
     locator,
   }
 }
-/** Stands for a whole thread. */
+/** A context that refers to a whole thread. */
 export function threadContext(threadId: string, text: string): PaneContext {
   return createPaneContext(
     text,
@@ -114,7 +114,7 @@ const LOCATOR_KINDS: readonly unknown[] = [
   'task',
 ] satisfies ContextLocator['kind'][]
 
-/** A context that came from outside: a drag, or a stored draft. */
+/** Validates a context from a drag or a stored draft. */
 export function parsePaneContextPayload(value: unknown): PaneContext | null {
   if (!isPlainRecord(value)) return null
   const { id, locator, origin, text } = value

@@ -4,7 +4,7 @@ import { type AppAiContextSummary, normalizeAppAiContext } from '../../assistant
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { formatMentionText, normalizeMentionTarget } from './mention-text.ts'
 
-/** The composer's text as its editor keeps it. */
+/** A node of the composer's rich text document. */
 export interface PromptNode {
   type?: string
   text?: string
@@ -13,13 +13,13 @@ export interface PromptNode {
   marks?: { type: string }[]
 }
 export interface PromptParts {
-  /** What the person sees: with the names of pills and mentions. */
+  /** The text shown in the transcript, with the labels of contexts and mentions. */
   text: string
-  /** What the agent receives as text: files stay in it, pills and other mentions go beside it. */
+  /** The text sent to the agent. File mentions stay in it; contexts and other mentions are sent separately. */
   instructionText: string
   displaySegments: PromptDisplaySegment[]
   contexts: PaneContext[]
-  /** What of the application itself it is about. */
+  /** Contexts of the application itself, for the built-in assistant. */
   appContexts: AppAiContextSummary[]
 }
 type ResolveContext = (contextId: string) => PaneContext | null | undefined
@@ -35,8 +35,8 @@ export function mentionTargetOf({ attrs = {} }: PromptNode): MentionTarget | nul
 }
 
 /**
- * Takes a document apart for sending; null when it is nothing but text. Every blank and line that the person wrote stays
- * as it is, code above all: only the blank beside what is left out goes with it.
+ * Splits a document into the parts that are sent; null when it is plain text. White space is kept because code may depend on it;
+ * only the double space where a context or mention is left out becomes one.
  */
 export function serializePromptDoc(
   document: unknown,
@@ -128,11 +128,10 @@ export function serializePromptDoc(
   }
 }
 
-/** Each paragraph costs a little with every letter that is typed, so those of a long log hold more than one line. */
+/** Every paragraph slows down each key press in the editor, so a long text gets paragraphs of several lines. */
 const MAX_PARAGRAPHS = 100
 const LINES = 25
 
-/** Text as a document: read as such, never as markup. */
 export function plainTextDocument(text: string): PromptNode {
   const lines = text.split(/\r?\n/)
   const size = lines.length > MAX_PARAGRAPHS ? LINES : 1
@@ -151,11 +150,11 @@ export function plainTextDocument(text: string): PromptNode {
 
 const isWritten = ({ type, text }: PromptNode) => (type === 'text' ? !!text?.trim() : type !== 'hardBreak')
 const hasWords = ({ content = [] }: PromptNode) => content.some(line => line.content?.some(isWritten))
-/** Who begins with a blank, or had ended with one, is in the middle of a sentence. */
+/** A space at the seam means that the second text continues the sentence of the first. */
 const isOneLine = (first = '', second = '') => /[^\S\n]$/.test(first) || /^[^\S\n]/.test(second)
 /**
- * One below the other, without a gap where nothing is written; a sentence goes on in its line. `isBehind`: the second was
- * typed where the caret would have been behind the first.
+ * Joins two documents one below the other, without empty paragraphs between them. If a sentence continues, or `isBehind` says
+ * that the second was typed at the end of the first, they share a line.
  */
 export function joinDocuments(first: PromptNode, second: PromptNode, isBehind = false): PromptNode {
   if (!hasWords(first)) return hasWords(second) ? second : first
@@ -170,7 +169,7 @@ export function joinDocuments(first: PromptNode, second: PromptNode, isBehind = 
     }
   return hasWords(second) ? { ...first, content: [...before, ...after] } : first
 }
-/** What was written below the first; null where there is nothing, or the first has changed. */
+/** The part of `joined` below the first document; null when there is none or the first was edited. */
 export function documentAfter(joined: PromptNode, { content: first = [] }: PromptNode): PromptNode | null {
   const { content = [] } = joined
   const isThere = JSON.stringify(content.slice(0, first.length)) === JSON.stringify(first)
@@ -183,7 +182,7 @@ function documentOf({ document, text }: Draft): PromptNode {
   const { version, content } = (document ?? {}) as { version?: unknown; content?: PromptNode }
   return version === 1 && Array.isArray(content?.content) ? content : plainTextDocument(text)
 }
-/** What was kept stands first, what was typed before it came follows; unless it goes on with that. */
+/** Joins a kept draft with the text typed meanwhile. If the typed text already contains the kept one, it replaces it. */
 export const joinDrafts = (kept: Draft, typed: Draft, isBehind = false): Draft =>
   kept.text.trim() && typed.text.startsWith(kept.text.trimEnd())
     ? { text: typed.text, document: typed.document }

@@ -3,13 +3,15 @@ import type { QueuedPrompt } from '@shared/ai/session-records.ts'
 import { formatMentionText } from './mention-text.ts'
 import { plainTextDocument, type PromptNode } from './prompt-document.ts'
 
-/** The files of a waiting prompt, as a composer holds them. */
 export const queuedAttachments = ({ attachments, id }: QueuedPrompt): AiAttachment[] =>
   attachments.map((file, index) => ({ ...file, id: `${id}:${index}`, previewUrl: null }))
 
 type Entry = Pick<QueuedPrompt, 'text' | 'displaySegments' | 'contexts'>
 
-/** The names of mentioned agents and threads, which only the shown text has; found where they can't be confused. */
+/**
+ * Labels of mentioned agents and threads by segment index. Segments store only ids, so labels are cut from the text between known
+ * segments. Two mentions in a row can't be separated and are left out.
+ */
 function mentionLabels({ displaySegments = [], text }: Entry): Map<number, string> {
   const labels = new Map<number, string>()
   let at = 0
@@ -34,7 +36,7 @@ function mentionLabels({ displaySegments = [], text }: Entry): Map<number, strin
   return labels
 }
 
-/** A waiting prompt as a document, to be written on. */
+/** A queued prompt as a composer document, for editing it. */
 export function queuedPromptDocument(entry: Entry): PromptNode {
   const { contexts = [], displaySegments, text } = entry
   if (!displaySegments) return plainTextDocument(text)

@@ -12,7 +12,7 @@ import type {
   QuestionAnswers,
 } from '@shared/ai/session-records.ts'
 
-/** One step of the form: a question, and the field for an answer in the person's own words. */
+/** One question of the form and, if there is one, the free-text field that belongs to it. */
 export interface AskUserRow {
   request: PendingQuestion
   question: AskUserQuestion
@@ -35,7 +35,10 @@ export const listAskUserRows = (requests: readonly PendingQuestion[]): AskUserRo
 
 const isNumeric = (type: string) => type === 'number' || type === 'integer'
 
-/** Null when it is valid. The caller tries the pattern, since one from outside may take forever. */
+/**
+ * The error message; null when the answer is valid. The caller runs the pattern with a time limit: a question's pattern comes
+ * from outside and may backtrack endlessly.
+ */
 export function validateAskUserAnswer(
   question: AskUserQuestion,
   answer: QuestionAnswer | undefined,
@@ -61,7 +64,7 @@ export function validateAskUserAnswer(
   return pattern && !fitsPattern(pattern, answer) ? 'Use the requested format' : null
 }
 
-/** What is wrong, by `questionAnswerKey`. */
+/** Error messages by `questionAnswerKey`. */
 export function askUserErrors(
   rows: readonly AskUserRow[],
   fitsPattern: (pattern: string, text: string) => boolean,
@@ -73,7 +76,7 @@ export function askUserErrors(
       custom !== null && isBlankAnswer(answerOf(question)) && !isBlankAnswer(answerOf(custom))
     const fields = [...(isAnsweredOtherwise ? [] : [question]), ...(custom ? [custom] : [])]
     for (const field of fields) {
-      // A field for other words is never asked for by itself.
+      // The free-text field is optional even if the request marks it as required.
       const asked = field === custom ? { ...field, required: false } : field
       const message = validateAskUserAnswer(asked, answerOf(field), fitsPattern)
       if (message) errors.set(questionAnswerKey(pendingQuestionKey(request), field), message)
@@ -82,7 +85,7 @@ export function askUserErrors(
   return errors
 }
 
-/** The request's answers with a new one; of a pair in which one stands instead of the other, the other is emptied. */
+/** The request's answers with a new one. If the free text replaces the choice, answering one clears the other. */
 export function setAskUserAnswer(
   { request, question, custom }: AskUserRow,
   field: AskUserQuestion,
@@ -97,7 +100,7 @@ export function setAskUserAnswer(
   return next
 }
 
-/** What the person has chosen or written, a line for each question. What was only proposed to them isn't theirs. */
+/** The person's answers, one line for each question. Unchanged default values are left out. */
 export function listGivenAnswers(requests: readonly PendingQuestion[]): string[] {
   return listAskUserRows(requests).flatMap(({ request, question, custom }) => {
     const given = [question, ...(custom ? [custom] : [])].flatMap(field => {

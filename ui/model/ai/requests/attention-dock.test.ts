@@ -18,7 +18,7 @@ const permission = (fields: Partial<PendingPermission> = {}): PendingPermission 
 const options = ['reject_once', 'allow_always', 'allow_once'].map(kind => ({ id: kind, title: kind, kind }))
 const withInput = (input: unknown) => ({ rawInput: JSON.stringify(input), diffs: [], locations: [] })
 
-test('a plan that comes as a permission stands at its place, offers to allow it once first, and hides the other', () => {
+test('a plan that comes as a permission replaces the separate plan, with "allow once" first', () => {
   const items = listAttentionItems({
     permissions: [permission(), permission({ requestId: 'p', planApproval: true, options })],
     plan: { toolId: 'own', planText: 'x', recoverable: false },
@@ -43,7 +43,7 @@ test.each([
   expect(commandTextOf(argument)).toBe(shown)
 })
 
-describe('what a permission is about', () => {
+describe('permissionDetailOf', () => {
   test.each([
     ['nothing that is known', permission(), null],
     [
@@ -78,7 +78,7 @@ describe('what a permission is about', () => {
     expect({ shown: permissionDetailOf(asked, '/code') }).toMatchObject({ shown: detail })
   })
 
-  test('is told in a few words, also when it answers for another thread', () => {
+  test('permissionSubject describes a permission briefly, also one that answers for another thread', () => {
     const diffs = ['/code/src/a.js', '/etc/hosts'].map(path => ({ path, oldText: '', newText: 'x' }))
     const edit = permission({ toolTitle: 'Edit', toolKind: 'edit', detail: { ...withInput({}), diffs } })
     const command = permission({ detail: withInput({ command: 'npm test' }) })
@@ -95,13 +95,13 @@ describe('what a permission is about', () => {
   })
 })
 
-test('a plan is named by its heading, and its steps are counted outside code', () => {
+test('a plan is named by its heading, and steps inside code blocks are not counted', () => {
   const plan = 'Some words\n```\n# no\n1. no\n```\n## The plan ##\n1) one\n  - part\n+ two'
   expect([planTitle(plan), planStepsText(plan)]).toEqual(['The plan', '2 steps'])
   expect([planTitle('> - 1. First'), planStepsText('text')]).toEqual(['First', undefined])
 })
 
-test('answers are checked by their kind, and one in other words stands for the choice', () => {
+test('answers are validated by type, and a free-text answer replaces the choice', () => {
   const request: PendingQuestion = {
     toolId: 'q',
     requestId: 'q',

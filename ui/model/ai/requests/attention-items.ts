@@ -7,25 +7,25 @@ import type {
   PermissionOption,
 } from '@shared/ai/session-records.ts'
 
-/** One answer that a person can give by a button or its number. */
+/** An answer button, which a number key also presses. */
 export interface DockAction {
   id: string
   label: string
   kind: 'allow' | 'deny' | 'neutral'
   primary: boolean
-  /** What its label doesn't say. */
+  /** Tooltip for what the label leaves open. */
   tip?: string
 }
 export interface PlanReviewModel {
   source: 'permission' | 'plan'
   subagentSessionId?: string
   planText: string
-  /** What the plan will run without asking. */
+  /** Commands that the approved plan may run without asking. */
   allowedPrompts: { tool: string; prompt: string }[]
   options: DockAction[]
   recovered: boolean
 }
-/** What an agent waits for, as the dock shows it. */
+/** A request of an agent as the dock above the composer shows it. */
 export type AttentionItem =
   | { kind: 'permission'; permission: PendingPermission }
   | { kind: 'plan'; model: PlanReviewModel; requestId?: string }
@@ -34,7 +34,7 @@ export type AttentionItem =
 
 const isReject = ({ kind }: PermissionOption) => kind === 'reject_once' || kind === 'reject_always'
 
-/** What allows comes first, so that the first key never refuses by accident. */
+/** Allowing options come first, so that the first key never denies by accident. */
 export function orderPermissionOptions(options: readonly PermissionOption[]): DockAction[] {
   const allow = options.filter(option => !isReject(option))
   const deny = options.filter(isReject)
@@ -104,7 +104,7 @@ export function listAttentionItems(pending: {
   return [...items, ...pending.agentCalls.map(call => ({ kind: 'agentCall' as const, call }))]
 }
 
-/** The requests that an item answers; a plan of the agent's own has none. */
+/** Ids of the requests that an item answers. A plan that didn't come as a permission has none. */
 export function attentionRequestIds(item: AttentionItem): string[] {
   switch (item.kind) {
     case 'permission':

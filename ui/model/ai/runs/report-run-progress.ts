@@ -4,7 +4,7 @@ import { isRecord, parseMaybeJson, textOf } from '../tool-values.ts'
 import { toolServerAndName } from '../tools/tool-kinds.ts'
 import { isDeniedToolFailure } from '../transcript/turn-failure.ts'
 
-/** What an agent does that works with tools of its own and ends by handing in a result. */
+/** Progress of a background agent that reports its result through a tool. */
 export interface ReportRunProgress {
   turns: number
   activity: string | null
@@ -13,11 +13,11 @@ export interface ReportRunProgress {
 export const NO_PROGRESS: ReportRunProgress = { turns: 0, activity: null, percent: null }
 
 export interface ReportRunTools {
-  /** What to tell while a tool is used. */
+  /** Activity text for each tool. */
   labels: Readonly<Record<string, string>>
   fileReadTool: string
   progressTool: string
-  /** Its success means that the result is stored. */
+  /** The tool that stores the result. Its success ends the run. */
   reportTool: string
 }
 interface ToolCall {
@@ -27,11 +27,11 @@ interface ToolCall {
 }
 const OWN_SERVER = /^velmora-/
 
-/** Follows such a run by its events. */
+/** Derives the progress of such a run from its session events. */
 export function createReportRunReader(tools: ReportRunTools) {
   const { fileReadTool, labels, progressTool, reportTool } = tools
   const isKnown = (tool: string) => tool === progressTool || Object.hasOwn(labels, tool)
-  /** The end of a call doesn't name its tool. */
+  /** Tool calls by id: the event for a completed call doesn't name the tool. */
   const calls = new Map<string, ToolCall>()
   let deniedToolCalls = 0
 
@@ -60,7 +60,7 @@ export function createReportRunReader(tools: ReportRunTools) {
     return {
       ...progress,
       activity: activityOf(call) ?? progress.activity,
-      // An estimate never goes back.
+      // The agent's estimate may drop, the progress bar doesn't.
       percent: percent === null ? progress.percent : Math.max(percent, progress.percent ?? 0),
     }
   }
@@ -86,7 +86,7 @@ export function createReportRunReader(tools: ReportRunTools) {
       const call = event.kind === 'tool-complete' && event.success && calls.get(event.toolId)
       return !!call && toolServerAndName(call.name, call.input).tool === reportTool
     },
-    /** For a run that was found at work. */
+    /** Progress of a run that was already under way when the page connected to it. */
     readView({ turns }: Pick<AiSessionView, 'turns'>): ReportRunProgress {
       const answers = turns.filter(({ role }) => role === 'assistant')
       const done = { ...NO_PROGRESS, turns: answers.filter(({ streaming }) => !streaming).length }

@@ -30,7 +30,7 @@ export function agentRunStatusText({
 export function agentRunOutcomeFace(outcome: AgentRun['outcome']): WorkFace {
   return outcome ? OUTCOMES[outcome].face : RUNNING
 }
-/** Of a running one, the time that the caller has measured. */
+/** `elapsedMs` is used while the run hasn't finished. */
 export function agentRunDuration({ finishedAtMs, startedAtMs }: AgentRun, elapsedMs = 0): string {
   return formatDuration(finishedAtMs ? finishedAtMs - startedAtMs : elapsedMs)
 }
@@ -68,7 +68,7 @@ export function groupByAnchorTurn<T extends { anchorTurnId?: string }>(
   }
   return groups
 }
-/** Many are easier to see as a grid of small cells. */
+/** Above this number, entries are shown as a grid of small cells. */
 export const MAX_LIST_ROWS = 12
 export function subagentListLayout(count: number): 'list' | 'grid' {
   return count > MAX_LIST_ROWS ? 'grid' : 'list'

@@ -15,7 +15,7 @@ const list = (children: readonly AiRunTreeEntry[], more: Partial<Parameters<type
   buildRunList({ tasks: [], children, needsYou: () => false, branches: new Set(), ...more })
 const ids = ({ items }: { items: readonly { id: string }[] }) => items.map(({ id }) => id)
 
-it('follows agents that call each other three levels down, and never in a circle', () => {
+it('follows agents that call each other three levels deep, and never in a circle', () => {
   const calls: Record<string, string[]> = { a: ['b', 'a'], b: ['c'], c: ['d'] }
   const tree = buildRunTree([entry('a')], ({ run: caller }) =>
     (calls[caller!.runId] ?? []).map(id => entry(id)),
@@ -31,7 +31,7 @@ it('follows agents that call each other three levels down, and never in a circle
   expect(ids(list(found, { query: 'c' }).running)).toEqual(['a', 'b', 'c'])
 })
 
-it('keeps an agent that failed below the one that called it', () => {
+it('keeps a failed agent below the agent that called it', () => {
   const tree = buildRunTree(
     [entry('good', { outcome: 'done' }), entry('a', { outcome: 'done' })],
     ({ run }) => (run!.runId === 'a' ? [entry('b', { outcome: 'failed' })] : []),
@@ -40,7 +40,7 @@ it('keeps an agent that failed below the one that called it', () => {
   expect(ids(done)).toEqual(['a', 'b', 'good'])
 })
 
-it('puts who waits for the person first, and failures before successes', () => {
+it('puts agents that need input first, and failures before successes', () => {
   const task: AiBackgroundTask = {
     id: 't',
     taskType: 'shell',

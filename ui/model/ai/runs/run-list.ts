@@ -8,7 +8,7 @@ export type SideListItem = { key: string; id: string; failed: boolean; depth?: n
 )
 export interface RunListSection {
   items: SideListItem[]
-  /** Also those that the filter hides. */
+  /** Includes the items that the filter hides. */
   total: number
   failed: number
 }
@@ -17,13 +17,13 @@ export interface RunList {
   done: RunListSection
 }
 
-/** What runs beside a thread, and what has ended, as the side list shows it. */
+/** Subagents and background tasks of a thread, running and finished ones. */
 export function buildRunList(options: {
   tasks: readonly AiBackgroundTask[]
   children: readonly AiRunTreeEntry[]
   needsYou: (sessionId: string) => boolean
   query?: string
-  /** Entries whose children show. */
+  /** Ids of the expanded entries. */
   branches: ReadonlySet<string>
 }): RunList {
   const { branches, children, needsYou, tasks } = options
@@ -98,7 +98,7 @@ export function buildRunList(options: {
   }
   const done = [...sections.done.tasks, ...sections.done.entries]
   const failed = done.filter(item => item.failed)
-  // Who called others stays together with them.
+  // An agent and those that it called stay together, so failures move up as whole trees.
   const treeOf = (item: SideListItem) =>
     item.kind === 'subagent' ? (item.child.path?.[0] ?? item.id) : item.key
   const failedTrees = new Set(failed.map(treeOf))

@@ -3,7 +3,7 @@ import type { AgentRun } from '@shared/ai/thread-work.ts'
 import type { AiTurn } from '@shared/ai/session-records.ts'
 import { classifyToolCall } from '../tools/tool-classification.ts'
 
-/** A subagent or a run of a custom agent, in one form. */
+/** A subagent or a run of a custom agent. */
 export interface AiRunTreeEntry extends Omit<AiSubagent, 'canCancel'> {
   kind: 'subagent' | 'agentRun'
   /** The session whose view lists it. */
@@ -12,7 +12,7 @@ export interface AiRunTreeEntry extends Omit<AiSubagent, 'canCancel'> {
   run?: AgentRun
   parentId?: string
   depth?: number
-  /** The ids from the top down to this one. */
+  /** Session ids from the root to this entry. */
   path?: readonly string[]
 }
 export interface RunTreeNode {
@@ -44,7 +44,7 @@ export function agentRunEntry(run: AgentRun, ownerSessionKey: string): AiRunTree
 
 const MAX_DEPTH = 3
 
-/** Agents may call each other in circles: a thread never stands below itself. */
+/** Agents may call each other in circles, so a thread is never listed below itself. */
 export function buildRunTree(
   entries: readonly AiRunTreeEntry[],
   childrenOf: (entry: AiRunTreeEntry) => readonly AiRunTreeEntry[],
@@ -80,7 +80,7 @@ export function flattenRunTree(nodes: readonly RunTreeNode[]): AiRunTreeEntry[] 
 
 const lastLine = (text: string) => text.trimEnd().split('\n').at(-1)?.trim() ?? ''
 
-/** What a subagent is at: the call that runs, else its latest words. */
+/** The current step of a subagent: its running tool call, or else the last line that it wrote. */
 export function liveToolStep({
   transcript,
 }: Pick<AiSubagent, 'transcript'>): { icon: string | null; text: string } | null {

@@ -9,7 +9,7 @@ export interface SubagentDigest {
 }
 const UNSUCCESSFUL = ['failed', 'stopped', 'timed out']
 
-/** What came of the subagents of a turn; null while any still runs or waits. */
+/** Outcomes of a turn's subagents; null while any of them runs or needs input. */
 export function summarizeSubagentDigest(
   entries: readonly AiRunTreeEntry[],
   needsYou: (sessionId: string) => boolean,

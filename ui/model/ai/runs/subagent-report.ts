@@ -1,4 +1,4 @@
-// What a sub-agent leaves behind: its last words and the files that it changed.
+// The final report of a subagent and the files that it changed.
 import type { AiTurn } from '@shared/ai/session-records.ts'
 
 export interface SubagentFileChange {
@@ -21,7 +21,7 @@ export function subagentReport(turns: readonly AiTurn[]): string {
   return answers.findLast(Boolean) ?? ''
 }
 
-/** A file that several turns changed counts once, from its first text to its last. */
+/** The changes of a file in several turns are merged, from its first text to its last. */
 export function subagentFileChanges(turns: readonly AiTurn[]): SubagentFileChange[] {
   const changes = new Map<string, SubagentFileChange>()
   for (const file of turns.flatMap(({ fileChanges }) => fileChanges?.fileList ?? [])) {

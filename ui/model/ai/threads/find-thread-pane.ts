@@ -7,7 +7,7 @@ import { threadIdOfSessionKey } from './session-keys.ts'
 export interface ThreadPane {
   tabId: string
   paneId: string
-  /** Whether the pane shows this thread, not another of its tabs. */
+  /** Whether the pane shows this thread now, rather than having it in another tab. */
   isActiveThread: boolean
 }
 
@@ -17,7 +17,7 @@ function* aiPanes(tabs: readonly WorkspaceTab[]) {
       if (binding?.kind === 'ai') yield { tabId, paneId, binding }
 }
 
-/** A session that has no thread yet goes by the id of its pane. */
+/** Finds the binding by the thread's id, or by the pane's id while the session has no thread. */
 export function findAiBindingForSessionKey(tabs: readonly WorkspaceTab[], key: string): AiBinding | null {
   const id = threadIdOfSessionKey(key)
   if (id === null) return null

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest'
 import type { PageAiSession } from '../page-session.ts'
 import { patchAiBinding, switchPaneThread } from './pane-threads.ts'
 
-it('goes over to another thread with what was chosen for that one alone', () => {
+it('switchPaneThread takes the settings of the other thread, not those of the former one', () => {
   const chosen = { model: 'large', effort: 'high', speed: 'fast', permissionMode: 'all' }
   const binding = createAiBinding('a', '/p', 'Fix', 'one', { ...chosen, threadTabs: ['one', 'two'] })
   const session = {
@@ -22,7 +22,7 @@ it('goes over to another thread with what was chosen for that one alone', () => 
   )
 })
 
-it('leaves the other tabs where they work when the thread that is shown moves into a worktree', () => {
+it('keeps the folders of the other tabs when the shown thread moves into a worktree', () => {
   const binding = createAiBinding('a', '/p', 'Fix', 'one', { threadTabs: ['one', 'two'] })
   const moved = patchAiBinding(binding, { cwd: '/worktrees/fix' })
   expect([threadContextOf(moved, 'one').cwd, threadContextOf(moved, 'two').cwd]).toEqual([

@@ -9,14 +9,14 @@ import { dropAbsentFields } from '@shared/value-coercers.ts'
 import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { isAiSessionView, type PageAiSession } from '../page-session.ts'
 
-/** What a session tells the panes that show it; null takes a choice back. */
+/** Session fields that are copied to the bindings of its panes. Null removes a setting. */
 export type AiBindingFields = {
   [K in Exclude<keyof AiBinding, 'kind' | 'threadTabs' | 'threadContexts'>]?: AiBinding[K] | null
 }
 
 const CHOICES = ['model', 'effort', 'speed', 'mode', 'permissionMode', 'extendedContext'] as const
 
-/** A new thread takes the place of the old one among the pane's tabs. */
+/** If `fields` has a new thread, it replaces the old one among the pane's thread tabs. */
 export function patchAiBinding(binding: AiBinding, fields: AiBindingFields): AiBinding {
   const { threadTabs, ...rest } = binding
   const merged = { ...rest, ...dropAbsentFields(fields) } as AiBinding
@@ -26,11 +26,10 @@ export function patchAiBinding(binding: AiBinding, fields: AiBindingFields): AiB
     threadTabs?.map(id => (id === binding.threadId ? (merged.threadId ?? id) : id)),
     merged.threadId,
   )
-  // The tabs beside it stay where they are when the one that is shown goes elsewhere.
+  // The other tabs keep their own folders when the shown thread moves to another.
   return withThreadContexts(binding, { ...merged, ...(tabs && { threadTabs: tabs }) })
 }
 
-/** Whether two bindings say the same, in whatever order. */
 export function isSameBinding(a: AiBinding, b: AiBinding): boolean {
   if (a === b) return true
   const keys = new Set([...Object.keys(a), ...Object.keys(b)]) as Set<keyof AiBinding>
@@ -39,7 +38,7 @@ export function isSameBinding(a: AiBinding, b: AiBinding): boolean {
 
 type FindSession = (threadId: string) => PageAiSession | undefined
 
-/** Keeps where the threads work that both bindings have. */
+/** Keeps the folders of the threads that are in both bindings. */
 export function withThreadContexts(former: AiBinding | null, next: AiBinding): AiBinding {
   const { threadContexts: _, ...rest } = next
   if (!former) return rest
@@ -53,8 +52,8 @@ function withTabs(binding: AiBinding, tabs: readonly string[] | null): AiBinding
   return threadTabs ? { ...rest, threadTabs } : rest
 }
 /**
- * A thread of its own within the pane; `tabs` says which ones the pane has from now on. What the one before was allowed to do was
- * allowed for that one alone.
+ * Shows another thread in the pane, whose thread tabs are `tabs` from now on. The permission mode isn't carried over: it was
+ * granted to the former thread only.
  */
 export function showThread(
   former: AiBinding,
@@ -65,7 +64,6 @@ export function showThread(
   const { threadTabs: _, threadContexts: __, permissionMode: ___, ...own } = former
   return withThreadContexts(former, withTabs(patchAiBinding({ ...own, threadId }, fields), tabs))
 }
-/** A new thread beside the `others`. */
 export function beginThread(
   binding: AiBinding,
   others: readonly string[],
@@ -74,11 +72,11 @@ export function beginThread(
 ): AiBinding {
   const threadId = createThreadId()
   const shown = binding.threadId ? findSession(binding.threadId) : undefined
-  // Whether its agents plan or work is the task's choice, not the person's.
+  // A task sets the mode of its threads. It isn't the person's choice, so the new thread doesn't inherit it.
   const isOfTask = isAiSessionView(shown) && shown.link
   return showThread(binding, threadId, [...others, threadId], { ...(isOfTask && { mode: null }), ...fields })
 }
-/** The pane goes over to another of its threads, with how that one is set. */
+/** Shows another of the pane's threads with that thread's own settings. */
 export function switchPaneThread(
   binding: AiBinding,
   threadId: string,
@@ -95,7 +93,7 @@ export function switchPaneThread(
   return showThread(binding, threadId, tabs, { provider, cwd, label, projectRootPath, target, ...settings })
 }
 
-/** Null when nothing would stay or nothing would go. */
+/** The thread tabs after closing some, and the one to show; null when none would remain or none was closed. */
 export function threadsAfterClose(
   threads: readonly string[],
   shown: string | null,
@@ -108,7 +106,7 @@ export function threadsAfterClose(
   const before = threads.slice(0, Math.max(0, at)).findLast(id => left.includes(id))
   return { threadId: after ?? before ?? left[0]!, threads: left }
 }
-/** The tabs of a pane that goes on with another thread; null when it starts with that one alone. */
+/** The thread tabs of a pane that is reused for another thread; null when only that thread remains. */
 export function threadTabsForReuse(
   former: PaneBinding | null,
   threadId: string,

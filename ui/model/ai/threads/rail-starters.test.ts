@@ -2,7 +2,7 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { expect, test } from 'vitest'
 import { buildRailStarters } from './rail-starters.ts'
 
-test('a first prompt fits to what the person is at', () => {
+test('suggested prompts depend on the active pane', () => {
   const offer = (binding: object | null, more: { projectId?: null; hasFailed?: true; paneLabel?: '' } = {}) =>
     buildRailStarters({
       projectId: 'shop',

@@ -3,7 +3,7 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 export interface PromptSuggestion {
   icon: string
   label: string
-  /** Meant for the built-in assistant. */
+  /** The prompt is addressed to the built-in assistant. */
   orvo: boolean
 }
 const starter = (icon: string, label: string, orvo = false): PromptSuggestion => ({
@@ -18,7 +18,7 @@ const ACROSS_PROJECTS = [
   starter('list', 'Summarize what my threads did today', true),
 ]
 
-/** First prompts for where the person is: in no project's space, or at a pane of one. */
+/** Suggested prompts for the active pane, or for all projects when no project is active. */
 export function buildRailStarters(options: {
   projectId: string | null
   binding: PaneBinding | null

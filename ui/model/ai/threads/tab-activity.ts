@@ -3,7 +3,7 @@ import { paneThreadTabs } from '@shared/ai/thread-tabs.ts'
 import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 
-/** What waits for the person comes before what goes on without them. */
+/** Of several threads, the tab shows the one that needs input first. */
 const PRECEDENCE: readonly AiThreadActivity[] = [
   'planReady',
   'needsAttention',
@@ -12,7 +12,7 @@ const PRECEDENCE: readonly AiThreadActivity[] = [
   'completion',
 ]
 
-/** What the threads of a workspace tab are at, where it is for the tab to say: it holds nothing else, or one of them waits. */
+/** The activity of the AI threads in a workspace tab. If the tab has other panes too, only a thread that needs input is shown. */
 export function getTabAiActivity(
   root: LayoutNode | null,
   summaries: Readonly<Record<string, AiThreadSummary | undefined>>,

@@ -1,8 +1,8 @@
 import type { AiThreadSummary, BackgroundTaskLine } from '@shared/ai/thread-summary.ts'
 
-/** One of the small counts that say what works for a thread besides its agent. */
+/** A small count of the subagents or background tasks that run for a thread. */
 export interface ActivitySegment {
-  /** None where a status face stands for it. */
+  /** Null where a status face is shown instead. */
   icon: string | null
   mood: 'running' | 'waiting' | null
   count: number
@@ -23,7 +23,7 @@ export function threadActivityBadges(
   backgroundTasks: readonly BackgroundTaskLine[]
 } {
   const { needsYou = 0, running = 0 } = summary?.subagents ?? {}
-  const behind = summary?.background.running ?? 0
+  const inBackground = summary?.background.running ?? 0
   const all: Omit<ActivitySegment, 'label'>[] = [
     {
       icon: 'i-lucide-bot',
@@ -33,7 +33,7 @@ export function threadActivityBadges(
     },
     { icon: null, mood: 'running', count: running, tone: 'streaming' },
     { icon: null, mood: 'waiting', count: needsYou, tone: 'attention' },
-    { icon: 'i-lucide-terminal', mood: null, count: behind, tone: 'dimmed' },
+    { icon: 'i-lucide-terminal', mood: null, count: inBackground, tone: 'dimmed' },
   ]
   const words = ['active subagents', 'subagents running', 'need you', 'in background']
   const segments = all
@@ -45,6 +45,6 @@ export function threadActivityBadges(
       .filter(({ mood }) => mood)
       .map(({ label }) => label)
       .join(' · '),
-    backgroundTasks: behind ? (summary?.backgroundTop ?? []).slice(0, 3) : [],
+    backgroundTasks: inBackground ? (summary?.backgroundTop ?? []).slice(0, 3) : [],
   }
 }

@@ -11,7 +11,7 @@ import { normalizePlanStatus } from '../transcript/plan-progress.ts'
 import { toolPartPresentation } from '../transcript/activity-steps.ts'
 import { toolCallToUiPart } from '../ui-message.ts'
 
-// What a thread is at, in one line, for the places that name it.
+// A thread's activity in one line, for lists and hover cards.
 
 export const isThreadAtWork = ({ status }: Pick<PageAiSession, 'status'>): boolean =>
   ['submitted', 'streaming', 'cancelling', 'authenticating'].includes(status)
@@ -43,7 +43,7 @@ export interface ThreadActivityLine {
   meta: string
   changes: TurnFileChanges | null
   turnId: string | null
-  /** The last turn is over, and nothing waits. */
+  /** The last turn has ended and no request is pending. */
   finished: boolean
 }
 
@@ -95,7 +95,7 @@ export function threadActivityLine(
   }
 }
 
-/** What lists mark a thread with; of an open one as it is this moment. */
+/** The activity mark in lists. For an open thread it is computed from the live session, which is newer than the summary. */
 export function summaryActivity(session: AiThreadSummary | PageAiSession): AiThreadActivity | null {
   if ('busy' in session) return session.activity
   if (aiSessionNeedsInput(session)) return attentionActivityFor(session)
@@ -106,7 +106,7 @@ export function summaryActivity(session: AiThreadSummary | PageAiSession): AiThr
 
 const ownPending = ({ pending }: Pick<AiThreadSummary, 'pending'>) =>
   pending.find(({ kind }) => kind !== 'agentCall')
-/** What a thread wants of the person, as far as lists know it. */
+/** Whether a thread needs input, judged by its summary. */
 export function summaryAttentionActivity(summary: AiThreadSummary): AiThreadActivity | null {
   const { activity } = summary
   if (activity === 'needsAttention' || activity === 'planReady') return activity

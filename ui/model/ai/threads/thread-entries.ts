@@ -19,12 +19,12 @@ export function threadDisplayTitle({ id, label, generatedTitle, firstPrompt, lin
   return prompt.length > TITLE_LENGTH ? `${prompt.slice(0, TITLE_LENGTH).trimEnd()}…` : prompt
 }
 
-/** None for a thread in which nothing was said yet. */
+/** Undefined for a thread without turns. */
 export function startedThreadTitle(summary: AiThreadSummary | null | undefined): string | undefined {
   return summary?.turnCount ? threadDisplayTitle(threadSummaryToHistoryEntry(summary)) : undefined
 }
 
-/** What is needed to list and open a thread; null when it was deleted. */
+/** Null when the thread was deleted. */
 export function resolveAiThreadEntry(
   { aiThreadSummaries }: Pick<AiAreaState, 'aiThreadSummaries'>,
   threadId: string,

@@ -4,14 +4,14 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { isPathInside } from '@shared/paths.ts'
 import { findWorktreeOfPath } from '../../git/worktree-of-path.ts'
 
-// What the card of a thread tells of the place where it works and of its task.
+// The project, checkout and task of a thread, for its hover card.
 
 export interface ThreadWorkspaceInfo {
   projectId: string
   projectName: string
   branch: string | null
   isWorktree: boolean
-  /** The folder in which the thread worked is gone. */
+  /** The worktree of the thread was deleted. */
   worktreeMissing: boolean
   dirty: boolean | null
   ahead: number | null
@@ -31,7 +31,7 @@ export function threadWorkspaceInfo(
   context: {
     getProjectForCwd: (cwd: string) => Project | null | undefined
     linkedWorktrees: Readonly<Record<string, readonly GitLinkedWorktree[] | undefined>>
-    /** Where the project's own checkout stands, as far as it was read. */
+    /** Branch and status of the project's own checkout; undefined until read. */
     checkoutOf: (projectId: string) => CheckoutPlace | null | undefined
   },
 ): ThreadWorkspaceInfo | null {
@@ -39,7 +39,7 @@ export function threadWorkspaceInfo(
   if (!project) return null
   const known = context.linkedWorktrees[project.id]
   const worktree = findWorktreeOfPath(known, cwd)
-  // A folder of the project's own checkout is no worktree.
+  // A subfolder of the project's own checkout isn't a worktree.
   const isWorktree = !!worktree || (!!projectRootPath && !isPathInside(cwd, projectRootPath))
   const base = { projectId: project.id, projectName: project.name, isWorktree }
   if (!isWorktree) {
@@ -58,7 +58,7 @@ export function threadWorkspaceInfo(
     ahead: null,
     behind: null,
     targetBranch: worktree?.targetBranch ?? null,
-    // Worktrees that were never read aren't gone.
+    // Before the worktrees are read, none counts as missing.
     worktreeMissing: !!known && (!worktree || worktree.prunable),
   }
 }
@@ -86,7 +86,7 @@ export function threadTaskInfo(
   }
 }
 
-/** Whether the title says all that the first prompt would: it is its beginning, or the whole of it. */
+/** Whether the title is only the beginning of the first prompt, so that showing both would repeat it. */
 export function titleRepeatsPrompt(title: string, firstPrompt: string): boolean {
   return title.replace(/…$/, '') === firstPrompt.slice(0, title.length)
 }

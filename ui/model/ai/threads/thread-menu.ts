@@ -1,17 +1,16 @@
 import type { MenuEntry, MenuGroups } from '../../app/menu-entry.ts'
 
-/** What is known of a thread when its menu opens. */
 export interface AiThreadMenuState {
   threadId: string
   title: string
-  /** Null for a thread in which nothing was said yet. */
+  /** Null for a thread without turns, which can't be pinned. */
   pinned: boolean | null
-  /** A tab of a pane, a row of the explorer, or one of the assistant's threads. */
+  /** Where the menu opens: on a tab of a pane, a row of the explorer, or in the assistant's list. */
   surface: 'tab' | 'explorer' | 'rail'
   canClose?: boolean
   hasOthers?: boolean
   hasRight?: boolean
-  /** Absent where neither way can be marked. */
+  /** Absent when the thread can't be marked as read or unread. */
   unread?: boolean
 }
 export type AiThreadMenuAction =

@@ -1,4 +1,4 @@
-/** Threads that the application runs for itself. */
+/** Purposes of threads that the application starts itself. */
 export const NON_USER_THREAD_PURPOSES: readonly string[] = ['appAiPrompt', 'ephemeral', 'orvoCompanion']
 
 const VIEW_LINKS = [
@@ -9,14 +9,13 @@ const VIEW_LINKS = [
   'pullRequestChat',
 ]
 
-/** A thread of the application's own assistant. */
 export function isAssistantThreadPurpose(purpose: string | null | undefined): boolean {
   return purpose === 'orvo' || purpose === 'orvoCompanion'
 }
 export function isUserThreadPurpose(purpose: string | null | undefined): boolean {
   return !NON_USER_THREAD_PURPOSES.includes(purpose ?? '')
 }
-/** Threads that serve one git or pull-request view stay out of lists and badges. */
+/** Threads that belong to a single git or pull request view are left out of lists and badges. */
 export function isListableThreadLink(link: { kind: string } | null | undefined): boolean {
   return !VIEW_LINKS.includes(link?.kind ?? '')
 }

@@ -30,7 +30,7 @@ const group = (query: string, activeSpace: string | null = null) =>
     getProjectForCwd: cwd => (cwd === '/shop' ? shop : null),
   }).map(({ label, rows }) => [label, ...rows.map(({ entry }) => entry.id)])
 
-test('threads stand by days of the calendar, below those that wait or are pinned', () => {
+test('threads are grouped by calendar day, below those that need input or are pinned', () => {
   expect(group('')).toEqual([
     ['Needs you', 'asks'],
     ['Pinned', 'kept'],
@@ -40,7 +40,7 @@ test('threads stand by days of the calendar, below those that wait or are pinned
     ['Older', 'old'],
   ])
 })
-test('a search also finds what was first asked, and a space shows its own threads only', () => {
+test('a search also matches the first prompt, and an active project limits the list to its threads', () => {
   expect(group(' cart ')).toEqual([['Pinned', 'kept']])
   expect(group('', 'shop')).toEqual([['Today', 'shop']])
 })

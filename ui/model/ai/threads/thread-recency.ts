@@ -19,7 +19,7 @@ export interface RecencyGroup {
   rows: RecentThread[]
 }
 
-/** Midnight of a day, some days before `now`; not every day has 24 hours. */
+/** Midnight some days before `now`. Subtracting 24 hours would be wrong when the clocks change. */
 function midnight(now: number, daysBefore: number): number {
   const day = new Date(now)
   day.setHours(0, 0, 0, 0)
@@ -27,12 +27,11 @@ function midnight(now: number, daysBefore: number): number {
   return day.getTime()
 }
 
-/** Threads by when something last happened in them; those that wait for the person come first. */
 export function groupAiThreadsByRecency(options: {
   summaries: readonly AiThreadSummary[]
   query: string
   now: number
-  /** Only the assistant's own. */
+  /** Only threads with the built-in assistant. */
   orvoOnly: boolean
   activeSpace: string | null
   getProjectForCwd: (cwd: string) => Project | null | undefined

@@ -4,7 +4,7 @@ import type { ToolPart } from '../ui-message.ts'
 
 const TITLE_LENGTH = 80
 
-/** The run that a call of `call_agent` began; null when it is not certain which. */
+/** The run that a `call_agent` call started; null when several runs could be meant. */
 export function findAgentRunForCall(part: ToolPart, runs: readonly AgentRun[]): AgentRun | null {
   if (part.outcome === 'declined') return null
   const output = unwrapToolOutput(part.output)

@@ -1,4 +1,4 @@
-// The application's own tools, which it serves to agents, with the names that people see.
+// Labels for the tools that the application serves to agents.
 
 export const appToolLabels: Readonly<Record<string, string>> = {
   activate_command_palette_item: 'Run Command',
@@ -129,7 +129,7 @@ export const appToolLabels: Readonly<Record<string, string>> = {
   validate_automation_expression: 'Validate Automation Expression',
 }
 
-/** The first word of a label, told of what is done. */
+/** Past tense of the labels' first words. */
 export const appToolVerbs: Readonly<Record<string, string>> = {
   Add: 'Added',
   Apply: 'Applied',

@@ -6,7 +6,7 @@ import { monitorSourceLabel } from '../monitors/monitor-sources.ts'
 import { appToolRefs, type ToolRef } from './tool-refs.ts'
 import { type Fields, isRecord, textOf, toolCallArguments, unwrapToolOutput } from '../tool-values.ts'
 
-/** "Create Task" as "Created Task". */
+/** Turns "Create Task" into "Created Task". */
 export function pastTenseFirstWord(label: string): string {
   return label.replace(/^\S+/, word => appToolVerbs[word] ?? word)
 }
@@ -27,7 +27,7 @@ const SALIENT = [
   'project_id',
   'tab',
 ]
-/** The argument that says most about a call. */
+/** The argument that best identifies what a call is about. */
 function salientToolArgument(fields: Fields, skip: readonly string[] = []): unknown {
   const key = SALIENT.find(
     name => !skip.includes(name) && fields[name] !== undefined && fields[name] !== null,
@@ -58,7 +58,7 @@ function monitorListSummary(output: unknown): string {
   return `Listed ${pluralizeCount(length, 'monitor')}`
 }
 
-/** What was done to an automation's storage, and the field that says to what. */
+/** By store and operation: the text, and the field that names the key or collection. */
 const STORAGE: Readonly<Record<string, readonly [text: string, field: string]>> = {
   'kv get': ['Read storage key', 'key'],
   'kv list': ['Listed storage keys', 'prefix'],
@@ -74,7 +74,7 @@ function storageToolSummary(fields: Fields): string | null {
   return text ? withDetail(text, textOf(fields[field!])) : null
 }
 
-/** Calls that have a sentence of their own; null for all others. */
+/** Summaries that don't follow the pattern of label and argument; null for all other tools. */
 export function monitorToolSummary(name: string, fields: Fields, output: () => unknown): string | null {
   switch (name) {
     case 'create_monitor':
@@ -114,7 +114,7 @@ export function appSentence(name: string, label: string, input: unknown, output:
 }
 
 const SHOWN_BY_REFS = ['project_id', 'projectId', 'env_id', 'envId', 'automation_id', 'script_id']
-/** The beginning of a sentence that goes on with links to what the call names. */
+/** The start of a call's summary. The view appends links to `refs`. */
 export function appToolSummary(
   name: string,
   label: string,

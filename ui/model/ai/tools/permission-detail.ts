@@ -6,7 +6,7 @@ import { toolServerAndName } from './tool-kinds.ts'
 import { appToolRefs, argumentsBesideRefs, type ToolRef } from './tool-refs.ts'
 import { type Fields, isRecord, parseMaybeJson, toolCallArguments } from '../tool-values.ts'
 
-/** What exactly would be allowed. */
+/** What a permission request would allow, as the dock shows it. */
 export type PermissionDetail =
   | { kind: 'command'; command: string; cwd: string | null; description: string | null }
   | { kind: 'files'; files: { path: string; diff: FileDiff | null }[] }
@@ -33,7 +33,7 @@ function formatArguments(fields: Fields): string | null {
 
 const SHELLS = /(?:^|\/)(?:sh|bash|zsh|fish|dash)$/
 
-/** The script of a list that only starts a shell for it. */
+/** The script of a command line such as `bash -lc 'npm test'`; null for other command lines. */
 function wrappedScript(words: readonly string[]): string | null {
   const [first = '', ...others] = words
   const [shell = '', ...rest] = /(?:^|\/)env$/.test(first) ? others : words
@@ -145,7 +145,7 @@ export function permissionDetailOf(permission: PendingPermission, cwd: string): 
   return { kind: 'tool', server, name, args: Array.isArray(input) ? null : formatArguments(args) }
 }
 
-/** In a few words, for where there is no room for the whole. */
+/** A short text for notifications and lists. */
 export function permissionSubject(permission: PendingPermission, cwd: string): string | undefined {
   const detail = permissionDetailOf(permission, cwd)
   switch (detail?.kind) {

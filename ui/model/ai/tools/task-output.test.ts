@@ -15,7 +15,7 @@ it('cuts a long output at a whole character', () => {
   expect(new TextEncoder().encode(kept).length).toBeLessThanOrEqual(MAX_OUTPUT_BYTES)
 })
 
-it('adds only what is new in the latest output', () => {
+it('mergeTaskOutput appends only the new part of the latest output', () => {
   expect(mergeTaskOutput('one two', 'two three')).toBe('one two three')
   expect(mergeTaskOutput('one two', 'two')).toBe('one two')
   expect(mergeTaskOutput('aab', 'aabaab')).toBe('aabaab')
@@ -24,14 +24,14 @@ it('adds only what is new in the latest output', () => {
   expect(mergeTaskOutput('one', 'two')).toBeNull()
 })
 
-it('names a task by its port, its run or its last line', () => {
+it('labels a task with its port, its run or its last line', () => {
   expect(backgroundTaskShortLabel({ outputTail: 'on :3000\non http://localhost:5173/\nready' })).toBe(':5173')
   expect(backgroundTaskShortLabel({ outputTail: 'x\nRun 12 of many\n' })).toBe('Run 12')
   expect(backgroundTaskShortLabel({ outputTail: 'y'.repeat(200) })).toHaveLength(80)
   expect(backgroundTaskShortLabel({ outputTail: null })).toBe('')
 })
 
-it('tells how a task ended', () => {
+it('describes how a task ended', () => {
   const text = (change: Partial<AiBackgroundTask>) =>
     backgroundTaskStatusText({
       id: '1',

@@ -1,11 +1,11 @@
-// What a command that goes on in the background has written, and what is said of it in a few words.
+// Output and status of background commands.
 import type { AiBackgroundTask } from '@shared/ai/thread-work.ts'
 
 export const MAX_OUTPUT_BYTES = 262_144
 const encoder = new TextEncoder()
 const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
 
-/** The end of an output that has grown too long to show, from a whole character on. */
+/** The last `MAX_OUTPUT_BYTES` of an output, starting at a whole character. */
 export function keepOutputTail(text: string): string {
   if (text.length * 3 <= MAX_OUTPUT_BYTES) return text
   const bytes = encoder.encode(text)
@@ -15,9 +15,9 @@ export function keepOutputTail(text: string): string {
   return decoder.decode(bytes.subarray(start))
 }
 
-/** How much of the beginning of `tail` the text ends with already. */
+/** The length of the longest end of `text` that `tail` begins with. */
 function overlapLength(text: string, tail: string): number {
-  // For each place in the tail, how much of its beginning ends there: so no character is looked at again.
+  // Failure table of the Knuth-Morris-Pratt algorithm, so that long outputs are compared in linear time.
   const ending = new Uint32Array(tail.length)
   const grow = (length: number, char: string | undefined): number => {
     while (length && (length === tail.length || tail[length] !== char)) length = ending[length - 1]!
@@ -28,14 +28,14 @@ function overlapLength(text: string, tail: string): number {
   for (let i = Math.max(0, text.length - tail.length); i < text.length; i++) length = grow(length, text[i])
   return length
 }
-/** Adds what the newest output brings; null when the two don't touch, so that something between them is missing. */
+/** Appends the new part of the latest output. Null when the two don't overlap, because something between them is missing. */
 export function mergeTaskOutput(text: string, tail: string): string | null {
   if (!tail || text.endsWith(tail)) return keepOutputTail(text)
   const known = overlapLength(text, tail)
   return known || !text ? keepOutputTail(text + tail.slice(known)) : null
 }
 
-/** Where a server listens, else the last line. */
+/** The port that a server listens on, else the last line of the output. */
 export function backgroundTaskShortLabel({ outputTail }: Pick<AiBackgroundTask, 'outputTail'>): string {
   const text = outputTail?.trim()
   if (!text) return ''

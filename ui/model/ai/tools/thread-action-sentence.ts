@@ -1,13 +1,13 @@
 import { isRecord, type Fields } from '../tool-values.ts'
 
-/** How far a call has come; "intent" when its turn ended before it did anything. */
+/** Phase of a tool call. "intent" means that the turn ended before the call did anything. */
 export type ActionPhase = 'intent' | 'running' | 'done' | 'failed'
 export interface ActionSentence {
   icon: string
   text: string
   detail: { label: string; text: string } | null
 }
-/** Names for what a call gives by id. */
+/** Names for the ids in a call's arguments. */
 export interface ActionLabels {
   options: ReadonlyMap<string, string>
   queue: ReadonlyMap<string, string>
@@ -29,7 +29,7 @@ function phaseLabel([present, progressive, past]: Triple, phase: ActionPhase): s
   return labels[phase]
 }
 
-/** What a call of `update_thread` asks for, one after the other. */
+/** One label for each change that an `update_thread` call makes. */
 export function updateThreadLabels({ archived, pinned, title }: Fields): Triple[] {
   const name = written(title)
   const triples: Triple[] = []
@@ -94,7 +94,7 @@ const QUEUE_ACTIONS: Readonly<Record<string, Triple>> = {
   remove: ['Remove queued message', 'Removing queued message', 'Removed queued message'],
 }
 
-/** Says in one line what an agent did to another thread; null for a tool that doesn't act on one. */
+/** Describes in one line what an agent did to another thread; null for tools that don't change one. */
 export function threadActionSentence(
   tool: string,
   fields: Fields,

@@ -2,7 +2,7 @@ import type { AiThreadSummary } from '@shared/ai/thread-summary.ts'
 import { isRecord, textOf, toolCallArguments, unwrapToolOutput } from '../tool-values.ts'
 import type { ToolPart } from '../ui-message.ts'
 
-/** What a tool said of a thread at the time. */
+/** State of a thread when the tool was called. */
 export interface ThreadSnapshot {
   id?: string
   title?: string
@@ -18,7 +18,7 @@ export interface ThreadSnapshot {
 export type ListedThread = ThreadSnapshot & { id: string }
 
 const ownText = (value: unknown) => (typeof value === 'string' ? value : undefined)
-/** Agents and older versions may have left anything in it. */
+/** Every field is checked: agents and older versions may have stored anything. */
 export function readThreadSnapshot(value: unknown): ThreadSnapshot {
   if (!isRecord(value)) return {}
   const { fileChanges, nextStep, pendingQuestions, project } = value
@@ -50,7 +50,7 @@ export function readThreadSnapshot(value: unknown): ThreadSnapshot {
   }
 }
 
-/** The threads that a call listed, or the one that it was about. */
+/** The threads that `list_threads` returned, or the one thread that another tool worked on. */
 export function listedThreads(tool: string, { input, output }: ToolPart): ListedThread[] {
   const value = unwrapToolOutput(output)
   if (tool === 'list_threads') {

@@ -50,18 +50,18 @@ test.each([
   ['set_setting', { key: 'theme', value: 'dark' }, 'Change Setting'],
   ['cancel_monitor', {}, 'Cancel Monitor'],
   ['mcp__velmora-thread-0a1b2c__artifact_create', { title: 'Counter' }, 'Create artifact · Counter'],
-])('%s with %j that was broken off reads as not done', (name, args, sentence) => {
+])('%s with %j that failed reads as not done', (name, args, sentence) => {
   expect(presentUndone(call(name, args)).sentence).toBe(sentence)
 })
 
-test('names our own tools in words, also where an agent gives their technical name', () => {
+test("labels the application's tools in words, even if the agent sends their technical name", () => {
   const name = 'mcp__velmora-thread-0a1b2c__write_task_plan'
   expect(call(name, {}, { displayName: name }).label).toBe('Wrote task plan')
   const title = 'open_settings (velmora-thread-0a1b2c MCP Server)'
   expect(call(title, {}, { displayName: title }).label).toBe('Open Settings')
 })
 
-test('reads what a call answered', () => {
+test("finds the target and the actions in a call's output", () => {
   const artifact = content({ artifact: { id: 'a1', title: 'Report' } })
   expect(call('mcp__velmora-app-tools__artifact_read', { id: 'a1' }, { output: artifact })).toMatchObject({
     family: 'artifact',
@@ -74,7 +74,7 @@ test('reads what a call answered', () => {
       { kind: 'pane', tabId: 't' },
     ],
   })
-  // Some agents put what a tool answered into an envelope of their own.
+  // Some agents wrap a tool's output in a record of their own.
   for (const output of [settings, JSON.stringify({ result: settings, error: null })])
     expect(call('set_setting', {}, { output }).actions).toEqual([
       { label: 'Undo', target: { kind: 'settings', changeId: 'c1' } },
@@ -83,12 +83,12 @@ test('reads what a call answered', () => {
   expect(call('create_task', {}, { output: task }).actions).toMatchObject([{ label: 'Open' }])
 })
 
-test('another server may have a browser too, and a kind that the agent tells counts', () => {
+test("another server's browser tool is not the application's, and a kind sent by the agent is kept", () => {
   expect(isBrowserToolCall('mcp__chrome__browser_click', {})).toBe(false)
   expect(call('anything', {}, { kind: 'fetch' }).kind).toBe('fetch')
 })
 
-test('a monitor needs to know what it watches', () => {
+test('normalizeMonitorSource refuses a source without a target', () => {
   expect(normalizeMonitorSource({ type: 'output', pattern: 'ready' })).toBeNull()
   expect(normalizeMonitorSource({ type: 'threadTurn', kind: 'failed' })).toBeNull()
   expect(normalizeMonitorSource({ type: 'threadPending', threadId: ' t ' })).toEqual({

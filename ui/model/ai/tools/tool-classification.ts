@@ -15,7 +15,7 @@ import { type ToolAction, toolOutputActions, type ToolRef } from './tool-refs.ts
 import { isRecord, parseMaybeJson, textOf } from '../tool-values.ts'
 import { toolDisplayName } from '../ui-message.ts'
 
-/** A tool call in one line: an icon, a verb, what it is about. */
+/** A tool call as one line of the transcript. */
 export interface ToolCallPresentation {
   kind: ToolCallKind
   icon: string
@@ -27,14 +27,13 @@ export interface ToolCallPresentation {
   target: string | null
   line: number | null
   server: string | null
-  /** Of the application's own tools: what was done, its beginning before links to what it names, and what next. */
+  /** Only for the application's own tools: the whole sentence, its start before the links to `refs`, and buttons. */
   sentence?: string
   sentenceLead?: string
   refs?: ToolRef[]
   actions?: ToolAction[]
 }
 
-/** Tools that act on another thread. */
 export const threadActionToolNames: readonly string[] = [
   'respond_thread_plan',
   'respond_thread_permission',
@@ -71,7 +70,7 @@ export interface AppTool {
   name: string
   kind: 'thread' | 'app'
 }
-/** Null for the tools of others, also when they have the name of one of ours. */
+/** Null for tools of other servers, even if they have the name of one of the application's tools. */
 export function recognizeAppTool(name: string, input: unknown): AppTool | null {
   const { server, tool } = toolServerAndName(name, input)
   if (server && !APP_SERVER.test(server) && !THREAD_SERVER.test(server)) return null
@@ -84,7 +83,7 @@ export function isBrowserToolCall(name: string, input: unknown): boolean {
   return isOurs && isBrowserToolName(tool)
 }
 
-/** What a sub-agent is to do is its name, here as in the list of them. */
+/** Subagents are named by their task's description, as in the list of subagents. */
 function subagentName({ input, name }: CallToClassify): string | null {
   const value = parseMaybeJson(input)
   if (!isRecord(value) || !(/^(?:task|agent)$/i.test(name) || textOf(value.subagent_type))) return null
@@ -94,7 +93,7 @@ function subagentName({ input, name }: CallToClassify): string | null {
 function displayLabel(call: CallToClassify, tool: AppTool | null): string {
   const subagent = tool ? null : subagentName(call)
   if (subagent) return subagent
-  // Some agents show a tool by its technical name.
+  // Some agents send the technical name as display name.
   const isTechnical = (name: string) =>
     name.endsWith(tool?.name ?? ' ') || recognizeAppTool(name, null) !== null
   const isNamed = call.displayName && !isTechnical(call.displayName)
@@ -139,7 +138,7 @@ export function classifyToolCall(call: CallToClassify): ToolCallPresentation {
     ...(family && { family: family.family, verb: family.verb, liveVerb: family.liveVerb }),
     ...(family?.family === 'artifact' && { icon: 'i-lucide-library' }),
     label: family?.verb ?? label,
-    // The place of a command is only where it runs.
+    // The location of a command is only its working directory.
     target:
       kind === 'execute'
         ? (toolTargetFromInput(call) ?? call.displayName ?? null)
@@ -150,7 +149,7 @@ export function classifyToolCall(call: CallToClassify): ToolCallPresentation {
   }
 }
 
-/** A call that failed or was broken off did nothing: "Create Task" in place of "Created Task". */
+/** A call that failed or was cancelled changed nothing, so "Create Task" replaces "Created Task". */
 export function presentUndone(call: ToolCallPresentation): ToolCallPresentation {
   const [done, label] = call.family
     ? [call.verb, undoneVerb(call.liveVerb)]

@@ -4,7 +4,7 @@ import { appToolVerbs } from './app-tool-labels.ts'
 import { toolServerAndName } from './tool-kinds.ts'
 import { type Fields, isRecord, textOf, toolCallArguments, unwrapToolOutput } from '../tool-values.ts'
 
-/** A call of one of the application's own servers, told in its own words. */
+/** Summary of a call to one of the application's own tool servers. */
 export interface FamilySummary {
   family: 'artifact' | 'browser' | 'app'
   verb: string
@@ -30,7 +30,7 @@ const MORE_VERBS: Readonly<Record<string, string>> = {
   Report: 'Reported',
   Respond: 'Responded',
 }
-/** "Report Progress" as "Reported progress". */
+/** Turns "Report Progress" into "Reported progress". */
 export function pastTenseLabel(label: string): string {
   const [first = '', ...rest] = label.split(/\s+/)
   return [MORE_VERBS[first] ?? appToolVerbs[first] ?? first, ...rest.map(word => word.toLowerCase())].join(
@@ -44,7 +44,7 @@ export function artifactTitleOfOutput(output: unknown): string | null {
 }
 
 const counted = (list: unknown, one: string) => pluralizeCount(Array.isArray(list) ? list.length : 0, one)
-/** What was done to an artifact's own data. */
+/** Summary of a call to `artifact_data`. */
 export function dataCollectionToolSummary(fields: Fields, output: unknown): { past: string; live: string } {
   const { action, docId, ops } = fields
   const collection = textOf(fields.collection) || 'data'
@@ -90,7 +90,6 @@ const argument =
 const titled: Target = (fields, output) => artifactTitleOfOutput(output) ?? argument('id')(fields, output)
 const none: Target = () => null
 
-/** What was done, what is being done, and to what. */
 const TOOLS: Readonly<Record<string, readonly [past: string, live: string, target: Target]>> = {
   artifact_guide: [
     'Read artifact guide',
@@ -125,7 +124,7 @@ const TOOLS: Readonly<Record<string, readonly [past: string, live: string, targe
 export const isBrowserToolName = (name: string): boolean =>
   name.startsWith('browser_') && Object.hasOwn(TOOLS, name)
 
-/** Null for calls of other servers. */
+/** Null for calls to other servers. */
 export function artifactToolSummaryOf(
   name: string,
   input: unknown,
@@ -136,7 +135,7 @@ export function artifactToolSummaryOf(
   if (!server || !OWN_SERVER.test(server)) return null
   if (!Object.hasOwn(TOOLS, tool)) {
     const words = tool.replaceAll('_', ' ')
-    // Some agents show a tool by its technical name.
+    // Some agents send the technical name as display name.
     const given = displayName?.endsWith(tool) ? null : displayName
     const verb = pastTenseLabel(given || words.charAt(0).toUpperCase() + words.slice(1))
     return { family: 'app', verb, liveVerb: verb, target: null }

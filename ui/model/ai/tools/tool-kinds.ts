@@ -15,13 +15,13 @@ export type ToolCallKind =
   | 'thread'
   | 'browser'
   | 'other'
-/** What is read of a call to say what it does. */
+/** The fields of a call that its classification depends on. */
 export type CallToClassify = Pick<AiToolCall, 'name' | 'input' | 'output'> &
   Partial<Pick<AiToolCall, 'displayName' | 'displayInput' | 'kind' | 'locations'>>
 
 export interface KindPresentation {
   icon: string
-  /** What was done, and what is being done. */
+  /** Past tense for a finished call; `liveVerb` is used while it runs. */
   verb: string
   liveVerb: string
 }
@@ -65,10 +65,10 @@ const PLAIN_VERBS: Readonly<Record<string, string>> = {
   Updating: 'Update',
   Using: 'Use',
 }
-/** Of what was refused or broken off, neither "Ran" nor "Running" is true: "Run npm test · declined". */
+/** Verb for a call that was declined or cancelled, such as "Run npm test · declined". */
 export const undoneVerb = (live: string): string => live.replace(/^\w+/, word => PLAIN_VERBS[word] ?? word)
 
-/** The kinds that agents tell themselves. */
+/** Kinds that agents send with a call, as their protocol defines them. */
 const CORE_KINDS = ['read', 'edit', 'delete', 'move', 'search', 'execute', 'think', 'fetch']
 const NAMES: Partial<Record<ToolCallKind, string[]>> = {
   read: ['read', 'read file', 'notebookread'],
@@ -81,10 +81,10 @@ const toolNameKinds = new Map(
   Object.entries(NAMES).flatMap(([name, tools]) => tools.map(tool => [tool, name as ToolCallKind])),
 )
 
-/** How some agents write our own tools: "server_tool", and "tool (server MCP Server)". */
+/** Two forms in which some agents write the application's tools: "server_tool" and "tool (server MCP Server)". */
 const OWN_NAME =
   /^(?:(?<first>velmora-thread-[\da-f]{6})_(?<tool>\w+)|(?<before>\w+) \((?<server>velmora-thread-[\da-f]{6}) MCP Server\))$/
-/** "mcp__server__tool" and "mcp.server.tool" in their parts, without the mark. */
+/** Splits "mcp__server__tool" and "mcp.server.tool" into server and tool. */
 function mcpNameParts(name: string): string[] {
   const { before = '', first, server, tool = before } = OWN_NAME.exec(name)?.groups ?? {}
   if (first || server) return [first ?? server!, tool]
@@ -94,7 +94,7 @@ function mcpNameParts(name: string): string[] {
 export function mcpServerOfToolName(name: string): string | null {
   return mcpNameParts(name)[0] || null
 }
-/** The input of a call may name both, and then knows better than the name. */
+/** Server and tool in the call's input take precedence over its name. */
 export function toolServerAndName(name: string, input: unknown): { server: string | null; tool: string } {
   const parts = mcpNameParts(name)
   const value = parseMaybeJson(input)
@@ -105,13 +105,13 @@ export function toolServerAndName(name: string, input: unknown): { server: strin
   }
 }
 
-export function inferToolKind({ kind: told, name }: CallToClassify, server: string | null): ToolCallKind {
-  if (told && CORE_KINDS.includes(told)) return told as ToolCallKind
+export function inferToolKind({ kind: given, name }: CallToClassify, server: string | null): ToolCallKind {
+  if (given && CORE_KINDS.includes(given)) return given as ToolCallKind
   return server ? 'mcp' : (toolNameKinds.get(name.trim().toLowerCase()) ?? 'other')
 }
 
 const TARGETS = ['command', 'cmd', 'file_path', 'notebook_path', 'path', 'pattern', 'query', 'url']
-/** What a call is about: a command, a path, a pattern or an address. */
+/** The command, path, pattern or URL that a call works on. */
 export function toolTargetFromInput({ displayInput, input }: CallToClassify): string | null {
   const shown = parseMaybeJson(displayInput)
   if (typeof shown === 'string') return shown
@@ -119,7 +119,7 @@ export function toolTargetFromInput({ displayInput, input }: CallToClassify): st
     if (!isRecord(value)) continue
     const fields = isRecord(value.arguments) ? { ...value.arguments, ...value } : value
     const target = TARGETS.map(key => fields[key])
-      // Some agents give a command as the list of its words.
+      // Some agents send a command as a list of words.
       .map(found => (Array.isArray(found) ? found.join(' ') : found))
       .find((found): found is string => typeof found === 'string' && found.trim() !== '')
     if (target) return target.trim()

@@ -2,7 +2,7 @@ import { type MonitorSource, normalizeMonitorSource } from '@shared/ai/monitors.
 import { monitorSourceTarget } from '../monitors/monitor-sources.ts'
 import { type Fields, isRecord, textOf, unwrapToolOutput } from '../tool-values.ts'
 
-/** Something of the application that a tool call names. */
+/** A project, task or other record that a tool call refers to. It is shown as a link. */
 export type ToolRef =
   | { kind: 'project'; projectId: string }
   | { kind: 'env'; projectId: string; envId: string }
@@ -64,7 +64,7 @@ const SHOWN_BY: Readonly<Record<ToolRef['kind'], string[]>> = {
   monitor: ['id'],
   thread: ['threadId', 'source'],
 }
-/** What is left to tell when the references are shown. */
+/** The arguments that the links to `refs` don't show already. */
 export function argumentsBesideRefs(fields: Fields, refs: readonly ToolRef[]): Fields {
   const shown = new Set(refs.flatMap(({ kind }) => SHOWN_BY[kind]))
   const env = textOf(fields.env)
@@ -108,7 +108,7 @@ function readTarget(value: unknown): ToolTarget | null {
   return { kind, projectId, number: value.number }
 }
 
-/** What a person may want to do after the call. */
+/** Buttons for a finished call, such as "Undo" after a changed setting. */
 export function toolOutputActions(name: string, output: unknown): ToolAction[] {
   const value = unwrapToolOutput(output)
   if (!isRecord(value) || !Array.isArray(value.targets)) return []

@@ -31,19 +31,19 @@ const groupsOf = (items: MessageRenderItem[]): ActivityGroup[] =>
 const headings = (...parts: UiMessagePart[]) =>
   groupsOf(itemsOf(...parts)).map(({ summary, title }) => `${title}: ${summary}`)
 
-test('an empty text ends a stretch of steps', () => {
+test('an empty text separates two groups of steps', () => {
   expect(itemsOf(reasoning, tool('read'), text(''), tool('read')).map(({ kind }) => kind)).toEqual([
     'activity',
     'activity',
   ])
 })
-test('a call told twice stands where it began, as it was told last', () => {
+test('a call that is sent twice stays at its first place with its last state', () => {
   const first = tool('read', { toolCallId: 'same', state: 'input-available' })
   const items = itemsOf(first, text('…'), tool('read', { toolCallId: 'same' }))
   expect(items.map(({ kind }) => kind)).toEqual(['activity', 'text'])
   expect(groupsOf(items)[0]!.status).toBe('done')
 })
-test('only the last thought can be going on', () => {
+test('only the last reasoning part can still be running', () => {
   const streams = groupsOf(itemsOf(reasoning, text('…'), reasoning)).map(({ status }) => status)
   expect(streams).toEqual(['done', 'running'])
 })
@@ -73,7 +73,7 @@ test.each([
   expect(headings(...parts)).toEqual(expected)
 })
 
-test('a group fails with its last command, and its time is known when all times are', () => {
+test('a group fails if its last command failed, and has a duration only if all steps have one', () => {
   const failed = tool('execute', { state: 'output-error', startedAtMs: 1000, completedAtMs: 3000 })
   const done = tool('execute', { startedAtMs: 3000, completedAtMs: 4000 })
   expect(groupsOf(itemsOf(failed, done))).toMatchObject([{ status: 'done', durationMs: 3000 }])
@@ -83,7 +83,7 @@ test('a group fails with its last command, and its time is known when all times 
   expect(groupsOf(itemsOf(done, tool('execute')))).toMatchObject([{ durationMs: null }])
 })
 
-test('what was refused counts as no change, and a file may be named only with its change', () => {
+test('declined edits count no lines, and paths are taken from the diffs if a call has no locations', () => {
   const edit = (path: string, more: Partial<ToolPart> = {}) =>
     tool('edit', { diffs: [{ path, oldText: 'a', newText: 'b' }], ...more })
   const declined = edit('price.ts', { outcome: 'declined', state: 'output-error' })
@@ -93,7 +93,7 @@ test('what was refused counts as no change, and a file may be named only with it
   expect(groupsOf(itemsOf(declined))).toMatchObject([{ summary: 'price.ts', additions: 0, deletions: 0 }])
 })
 
-test('one message to several threads is one group, also with words between', () => {
+test('one message to several threads is one group, also with text between the calls', () => {
   const send = (threadId: string, words: string) =>
     tool('message_thread', { kind: undefined, input: { threadId, text: words } })
   const groups = groupsOf(itemsOf(send('a', 'Hi'), text('And'), send('b', 'Hi'), send('c', 'Bye')))

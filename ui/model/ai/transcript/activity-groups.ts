@@ -9,15 +9,15 @@ import { activityGroupTitle, type ActivityGroupKind, type ActivityTitle } from '
 import { recognizeAppTool } from '../tools/tool-classification.ts'
 import { textOf, toolCallArguments } from '../tool-values.ts'
 
-/** Consecutive steps of a like kind under one heading. */
+/** Consecutive steps of a similar kind under one heading. */
 export interface ActivityGroup extends ActivityTitle {
-  /** Of its first step. */
+  /** Id of the first step. */
   id: string
   kind: ActivityGroupKind
   steps: ActivityStep[]
   additions: number
   deletions: number
-  /** Null when any step's time isn't known. */
+  /** Null unless the durations of all steps are known. */
   durationMs: number | null
   status: 'running' | 'failed' | 'done'
 }
@@ -41,7 +41,6 @@ export function activityGroupKind(step: ActivityStep): ActivityGroupKind {
   return step.type === 'reasoning' ? 'explore' : KINDS[step.presentation.kind]
 }
 
-/** The text of a call that messages another thread. */
 function sentMessage(step: ActivityStep): string | null {
   if (
     step.type !== 'tool' ||
@@ -70,7 +69,7 @@ function closeGroup(kind: ActivityGroupKind, steps: ActivityStep[]): ActivityGro
   const tools = steps.filter((step): step is ToolStep => step.type === 'tool')
   const times = tools.map(({ part }) => toolStepMs(part))
   const counts = tools.map(step => (isUndone(step) ? null : toolPartLineCounts(step.part)))
-  // What the person refused or stopped has an outcome of its own.
+  // A call that was declined or cancelled has an `outcome`; it didn't fail.
   const { outcome, state } = tools.at(-1)?.part ?? {}
   const failed = state === 'output-error' && !outcome
   return {
@@ -96,7 +95,7 @@ function mergeGroups(first: ActivityGroup, more: ActivityGroup): ActivityGroup {
     status: statuses.includes('running') ? 'running' : statuses.includes('failed') ? 'failed' : 'done',
   }
 }
-/** One message sent to several threads is one thing done, also with words between the calls. */
+/** Merges calls that send the same message to several threads, also when there is text between them. */
 export function mergeThreadGroups(groups: readonly ActivityGroup[], groupingKey?: string): ActivityGroup[] {
   const merged: ActivityGroup[] = []
   const places = new Map<string, number>()

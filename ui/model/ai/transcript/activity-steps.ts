@@ -10,7 +10,6 @@ export interface ToolStep {
   id: string
   part: ToolPart
   presentation: ToolCallPresentation
-  /** The turn that the part came from. */
   turnId: string
 }
 export interface ReasoningStep {
@@ -20,12 +19,12 @@ export interface ReasoningStep {
   streaming: boolean
   turnId: string
 }
-/** One line of an agent's work. */
+/** One tool call or reasoning text. */
 export type ActivityStep = ToolStep | ReasoningStep
 
 export type ToolStepStatus = 'running' | 'success' | 'error' | 'cancelled' | 'declined' | 'interrupted'
 
-/** `live` says whether the message is still being written. */
+/** `live`: the message is still streaming. A call without a result was interrupted otherwise. */
 export function toolStepStatus(
   { outcome, state }: Pick<ToolPart, 'outcome' | 'state'>,
   live: boolean,
@@ -36,7 +35,7 @@ export function toolStepStatus(
   return live ? 'running' : 'interrupted'
 }
 
-/** It was refused, broken off or went wrong, so nothing came of it. */
+/** Whether the call was declined, cancelled or failed, so that it changed nothing. */
 export const isUndone = ({ part }: ToolStep): boolean =>
   part.outcome !== undefined || part.state === 'output-error'
 
@@ -80,7 +79,7 @@ export function isShortSingleLine(text: string): boolean {
   return text.length <= 100 && !/[\r\n]/.test(text)
 }
 
-/** The plain arguments of a call, for a list of names and values. */
+/** Arguments with simple values, for a table of names and values. */
 export function toolArgRows(input: unknown): [name: string, value: string][] {
   if (!isRecord(input)) return []
   return Object.entries(input).flatMap(([name, value]): [string, string][] => {
@@ -94,7 +93,7 @@ export function toolArgsText({ displayInput, input }: Pick<ToolPart, 'displayInp
   return typeof input === 'string' ? input : JSON.stringify(input, null, 2)
 }
 
-// Parts are replaced when something about them changes, so what was read of one stays true.
+// Caches by part. A part is replaced when it changes, so an entry never gets stale.
 const presentations = new WeakMap<ToolPart, ToolCallPresentation>()
 const counts = new WeakMap<ToolPart, LineCounts | null>()
 
@@ -102,7 +101,7 @@ export function toolPartPresentation(part: ToolPart): ToolCallPresentation {
   let presentation = presentations.get(part)
   if (!presentation) {
     const { diffs, displayInput = null, input, kind = null, output, title, toolName } = part
-    // Some agents name the files only with their changes.
+    // Some agents name the changed files only in the diffs.
     const isNamedByDiffs = !part.locations.length && /^(?:edit|delete|move)$/.test(kind ?? '')
     const locations = isNamedByDiffs ? diffs.map(({ path }) => ({ path })) : part.locations
     presentation = classifyToolCall({
@@ -118,7 +117,6 @@ export function toolPartPresentation(part: ToolPart): ToolCallPresentation {
   }
   return presentation
 }
-/** Null for a call that changed no file. */
 export function toolPartLineCounts(part: ToolPart): LineCounts | null {
   let sum = counts.get(part)
   if (sum === undefined) {

@@ -4,7 +4,7 @@ import { type ActivityStep, isUndone, type ToolStep } from './activity-steps.ts'
 export type ActivityGroupKind = 'app' | 'thread' | 'explore' | 'edit' | 'run' | 'mcp' | 'browser' | 'other'
 export interface ActivityTitle {
   title: string
-  /** While it runs. */
+  /** Title while the group runs. */
   liveTitle: string
   summary: string
 }
@@ -24,8 +24,8 @@ function exploreTitle(steps: readonly ActivityStep[]): ActivityTitle {
   const tools = toolSteps(steps)
   if (steps.every(isThought)) {
     const labels = tools.map(({ presentation }) => presentation.label)
-    const said = labels.filter(label => label.trim().toLowerCase() !== 'thought')
-    return { title: 'Thought', liveTitle: 'Thinking', summary: distinct(said).join(', ') }
+    const thoughts = labels.filter(label => label.trim().toLowerCase() !== 'thought')
+    return { title: 'Thought', liveTitle: 'Thinking', summary: distinct(thoughts).join(', ') }
   }
   const rest = tools.filter(step => !isThought(step))
   const reads = rest.filter(({ presentation }) => presentation.kind === 'read').length
@@ -49,7 +49,7 @@ function editTitle(steps: readonly ActivityStep[]): ActivityTitle {
   return { title: 'Edited', liveTitle: 'Editing', summary }
 }
 
-/** What a group of like steps did, as its heading says it. */
+/** The heading of a group of steps. */
 export function activityGroupTitle(kind: ActivityGroupKind, steps: readonly ActivityStep[]): ActivityTitle {
   const { length } = steps
   const first = steps[0]?.type === 'tool' ? steps[0].presentation : null

@@ -2,7 +2,7 @@ import type { AgentSummary, TurnAuthor, TurnSource } from '@shared/ai/turn-origi
 import { findAgent, type ListedAgent } from '../../agents/agents.ts'
 import type { UiMessage } from '../ui-message.ts'
 
-/** Another thread that sent a message. */
+/** The thread that a message came from. */
 export interface ThreadOrigin {
   threadId: string
   title?: string
@@ -10,12 +10,12 @@ export interface ThreadOrigin {
   projectRootPath?: string | null
 }
 export interface AuthorAvatar {
-  /** Id of the agent; empty for custom agents and the built-in assistant. */
+  /** Id of the AI agent; empty for custom agents and the built-in assistant. */
   provider: string
   agent?: AgentSummary
   purpose?: 'orvo'
 }
-/** Who wrote a message, as it is shown. */
+/** Author of a message, as the transcript shows it. */
 export interface AuthorDescriptor {
   kind: 'customAgent' | 'orvo' | 'user' | 'monitor' | 'thread' | 'agent'
   name: string
@@ -23,7 +23,7 @@ export interface AuthorDescriptor {
   runId?: string
   onBehalfOfUser?: boolean
   origin?: ThreadOrigin
-  /** Agent and model with their ids. */
+  /** Names of agent and model with their ids. */
   resolvedIdentity?: string
 }
 export interface AuthorContext {
@@ -66,7 +66,7 @@ export function resolveAuthor(
   return { kind: 'agent', name, avatar: { provider: agentId } }
 }
 
-/** Equal for all that one author wrote. */
+/** Messages with the same key have the same author. */
 export function transcriptAuthorKey({ avatar, kind, origin, runId }: AuthorDescriptor): string {
   return JSON.stringify(
     [kind, origin?.threadId, avatar?.provider, avatar?.agent?.id, runId].map(id => id ?? null),
@@ -74,7 +74,7 @@ export function transcriptAuthorKey({ avatar, kind, origin, runId }: AuthorDescr
 }
 
 export type TranscriptView = Pick<AuthorContext, 'provider' | 'purpose' | 'agent'>
-/** The key of a message's author, without the names that lists of agents would add. */
+/** Like `transcriptAuthorKey`, but without looking up agents and projects, which only add names. */
 export function messageAuthorKey(
   { metadata, role }: Pick<UiMessage, 'role' | 'metadata'>,
   view: TranscriptView,
@@ -84,7 +84,7 @@ export function messageAuthorKey(
   return transcriptAuthorKey(resolveAuthor(metadata.author, context, []))
 }
 
-/** What stands over a prompt that the person didn't type. */
+/** Heading of a prompt that the person didn't type. */
 export interface InputMessageDescriptor {
   icon?: string
   label: string
@@ -128,7 +128,7 @@ export function systemOriginLabel(source: TurnSource): { label: string; detail?:
   }
 }
 
-/** Null for what the person wrote themselves. */
+/** Null for a prompt that the person typed. */
 export function inputMessageDescriptor(
   author: AuthorDescriptor,
   source: TurnSource | undefined,

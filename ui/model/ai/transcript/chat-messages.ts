@@ -12,7 +12,7 @@ import {
   userBubbleUi,
 } from '../ui-message.ts'
 
-/** Messages of finished turns, kept by whoever shows the thread. */
+/** Converted messages of finished turns by turn id. */
 export type MessageCache = Map<string, { turn: AiTurn; context: string; key?: string; message: UiMessage }>
 
 type Shown = Pick<AiSession, 'turns' | 'queuedPrompts' | 'status' | 'mode' | 'threadId'> &
@@ -20,7 +20,7 @@ type Shown = Pick<AiSession, 'turns' | 'queuedPrompts' | 'status' | 'mode' | 'th
     optimisticSubmittedTurn?: OptimisticSubmittedTurn | null
   }
 
-/** Whether the agent begins to work by itself here, not only goes on with what it began. */
+/** Whether the turn begins new work that the agent started by itself, rather than continuing it. */
 function isAgentRunStart(turn: AiTurn, previous: AiTurn | undefined): boolean {
   if (turn.role !== 'assistant' || turn.initiatedBy !== 'agent') return false
   if (previous?.role !== 'assistant' || previous.initiatedBy !== 'agent') return true
@@ -52,7 +52,7 @@ function optimisticMessages(sent: OptimisticSubmittedTurn): UiMessage[] {
 }
 
 const runOf = ({ author }: Pick<AiTurn, 'author'>) => (author?.kind === 'agent' ? author.runId : undefined)
-const said = (text: string): AiTurn['items'] => [
+const textItems = (text: string): AiTurn['items'] => [
   { kind: 'text', segment: { id: 'report', text, streaming: false } },
 ]
 function reportTurn({ agent, report, runId }: AgentRun): AiTurn {
@@ -63,12 +63,12 @@ function reportTurn({ agent, report, runId }: AgentRun): AiTurn {
     role: 'assistant',
     streaming: false,
     author,
-    items: said(report ?? ''),
+    items: textItems(report ?? ''),
   }
 }
 /**
- * The turns with what custom agents reported, in their own words. An agent that called one gets its report as a prompt;
- * what the person asked of one stands where it came.
+ * Inserts the reports of custom agents as messages of their own. If an agent called the custom agent, the report is already in
+ * the turns as a prompt, which is replaced; reports of runs that the person started are inserted by time.
  */
 function turnsWithReports({ agentRuns = [], queuedPrompts, turns }: Shown): readonly AiTurn[] {
   if (!agentRuns.length) return turns
@@ -90,7 +90,7 @@ function turnsWithReports({ agentRuns = [], queuedPrompts, turns }: Shown): read
     const others = turn.items.filter(({ kind }) => kind !== 'text')
     return [
       ...before,
-      { ...turn, role: 'assistant', items: report ? [...said(report), ...others] : turn.items },
+      { ...turn, role: 'assistant', items: report ? [...textItems(report), ...others] : turn.items },
     ]
   })
   return turns.at(-1)?.streaming ? shown : [...shown, ...takeUntil(Infinity)]
@@ -100,8 +100,8 @@ const isAnswer = (turn: AiTurn) =>
   turn.role === 'assistant' && turn.items.some(item => item.kind === 'text' && item.segment.text)
 
 /**
- * What a transcript shows of a session. It is asked at every streamed piece: with a cache, a finished turn is converted
- * once and keeps its message as long as it looks the same.
+ * The messages of a session's transcript. This runs for every streamed piece of text, so finished turns are converted only once
+ * when a cache is given.
  */
 export function threadToChatMessages(
   session: Shown,
@@ -133,7 +133,7 @@ export function threadToChatMessages(
     const context = `${variant}:${isBefore}:${turn.initiatedBy}:${turn.wokenBy}:${startsAgentRun}`
     const known = cache.get(turn.id)
     if (known?.context === context) {
-      // A whole view brings copies of turns that didn't change.
+      // When the backend sends the whole session again, unchanged turns arrive as new objects.
       if (known.turn !== turn) {
         known.key ??= turnRenderKey(known.turn)
         const key = turnRenderKey(turn)

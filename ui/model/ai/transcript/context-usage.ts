@@ -3,7 +3,7 @@ import { formatCompactCount } from '../../app/texts/formats.ts'
 import { toolCallInputValue } from '../ui-message.ts'
 
 export interface ContextUsage {
-  /** Null while the agent doesn't tell. */
+  /** Null when the agent doesn't report it. */
   contextUsedTokens: number | null | undefined
   contextSize: number | null | undefined
   outputTokens: number
@@ -19,7 +19,7 @@ export function jsonLength(value: unknown): number {
     return 0
   }
 }
-/** How much the agent has written since the turn began, which no count holds yet. */
+/** Characters of the running turn, whose tokens the agent hasn't counted yet. */
 export function streamedCharacterCount(turns: readonly AiTurn[]): number {
   const last = turns.findLast(({ role }) => role === 'assistant')
   if (!last?.streaming) return 0
@@ -30,7 +30,7 @@ export function streamedCharacterCount(turns: readonly AiTurn[]): number {
   }, 0)
 }
 
-/** What is known of how full the agent's memory is; null when that is nothing. */
+/** Fill level of the context window. Without numbers from the agent, tokens are estimated at four characters each. */
 export function contextUsageText({
   contextSize,
   contextUsedTokens,

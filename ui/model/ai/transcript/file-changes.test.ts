@@ -23,7 +23,7 @@ test.each([
   ['modified', 'a\nb\n', 'a\nc'],
   ['created', null, 'new\n'],
   ['deleted', 'old\n', ''],
-] as const)('git applies the text of a %s file', (kind, oldText, newText) => {
+] as const)('git can apply the patch of a %s file', (kind, oldText, newText) => {
   const folder = mkdtempSync(join(tmpdir(), 'patch-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const file = join(folder, 'f.txt')

@@ -4,7 +4,7 @@ import { resolveAgainstCwd } from './reply-paths.ts'
 
 const withSlashes = (path: string) => path.replaceAll('\\', '/')
 
-/** Relative to the working folder where it lies in it. */
+/** The path relative to `cwd`, or unchanged if the file is elsewhere. */
 export function fileChangeDisplayPath(path: string, cwd?: string | null): string {
   const normalized = withSlashes(path).replace(/^\.\/+/, '')
   if (!cwd) return normalized
@@ -16,7 +16,7 @@ export function fileChangeDisplayPath(path: string, cwd?: string | null): string
 const CONTEXT = 3
 const MARKS = { context: ' ', removed: '-', added: '+' } as const
 
-/** Stretches of changed lines with the lines around them, each from and to an index. */
+/** Groups changed lines with their context, as index ranges without the last index. */
 function findHunks(lines: readonly DiffLine[]): [from: number, to: number][] {
   const hunks: [number, number][] = []
   for (const [index, { kind }] of lines.entries()) {
@@ -29,7 +29,7 @@ function findHunks(lines: readonly DiffLine[]): [from: number, to: number][] {
   return hunks
 }
 
-/** The change in the form that patch programs read. */
+/** The change as a unified diff. */
 export function fileChangeDiffText(
   { kind, newText, oldText }: Pick<ChangedFile, 'kind' | 'oldText' | 'newText'>,
   path: string,

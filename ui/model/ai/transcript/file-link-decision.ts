@@ -2,12 +2,15 @@ import type { FileReference } from '../../terminals/terminal-links.ts'
 import { findContainingRoot, isAbsolutePathText, type PathExists, resolveAgainstCwd } from './reply-paths.ts'
 
 export type FileLinkDecision =
-  /** `check` names a path to ask about, so that a later look finds the right folder. */
+  /**
+   * If `check` is set, the caller should look up whether that path exists: with several roots, the link may point to the wrong
+   * one until then.
+   */
   | { kind: 'link'; path: string; check: string | null }
   | { kind: 'needs-check'; check: string }
   | { kind: 'reject' }
 
-/** Whether a text that looks like a file is one, as far as that is known. */
+/** Decides whether a text that looks like a path becomes a link. */
 export function decideFileLink(
   { line, path }: FileReference,
   roots: readonly string[],

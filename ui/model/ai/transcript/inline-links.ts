@@ -55,7 +55,7 @@ function createAddressAnchor(document: Document, url: string, text: string): HTM
   return anchor
 }
 
-/** Inline formatting may have cut a path in two; half of it leads nowhere. */
+/** Whether a path continues in the neighbouring text node, such as in `src/**a**.ts`. A link to one half would lead nowhere. */
 function isCutOff(node: Text, neighbour: Text | undefined, edge: 'before' | 'after'): boolean {
   if (!neighbour || neighbour.parentElement?.closest(BLOCKS) !== node.parentElement?.closest(BLOCKS))
     return false
@@ -64,8 +64,8 @@ function isCutOff(node: Text, neighbour: Text | undefined, edge: 'before' | 'aft
 }
 
 /**
- * Makes links of what a rendered answer names: addresses, files and tasks in running text, and files in code. Answers
- * the paths whose existence decides about a link, so that the caller can ask for them.
+ * Adds links for URLs, file paths and task references to a rendered answer. Returns the paths whose existence the caller should
+ * look up before calling again.
  */
 export function linkifyRenderedMarkdown(
   root: Element,
@@ -94,7 +94,7 @@ export function linkifyRenderedMarkdown(
       offset += text.length
       if (segment.kind === 'text') return text
       if (segment.link.kind === 'url') return createAddressAnchor(document, segment.link.url, text)
-      // The end of a tag that stands there as text is no path.
+      // `/b>` in a tag that is shown as text isn't a path.
       if (node.data[start - 1] === '<') return text
       const isCut =
         (start === 0 && isCutOff(node, nodes[index - 1], 'before')) ||

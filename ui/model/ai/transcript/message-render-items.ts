@@ -10,12 +10,10 @@ import type {
   UiMessagePart,
 } from '../ui-message.ts'
 
-/** A part with the turn that it belongs to. */
 export interface PartEntry {
   part: UiMessagePart
   turnId: string
 }
-/** One piece of a message's body. */
 export type MessageRenderItem =
   | { kind: 'text'; part: TextPart }
   | { kind: 'file'; part: FilePart; attachment: AiAttachment }
@@ -23,7 +21,7 @@ export type MessageRenderItem =
   | { kind: 'session-message'; part: SessionMessagePart }
   | { kind: 'activity'; phases: ActivityGroup[] }
 
-/** A call that is told twice stands where it began, as it was told last. Null when none is. */
+/** The last state of each call if some calls occur twice, else null. A repeated call stays at its first place. */
 function lastOfRepeatedCalls(entries: readonly PartEntry[]): Map<string, ToolPart> | null {
   const latest = new Map<string, ToolPart>()
   let calls = 0
@@ -35,7 +33,7 @@ function lastOfRepeatedCalls(entries: readonly PartEntry[]): Map<string, ToolPar
   return latest.size < calls ? latest : null
 }
 
-/** Turns grow by a call at a time: the steps of all others stay the objects they were. */
+/** Caches steps by part: while a turn streams, the steps of finished calls keep their identity and aren't drawn again. */
 const toolSteps = new WeakMap<ToolPart, ToolStep>()
 function toolStepOf(part: ToolPart, turnId: string): ToolStep {
   let step = toolSteps.get(part)
@@ -62,9 +60,9 @@ export function buildMessageRenderItems(
   const repeated = lastOfRepeatedCalls(entries)
   for (const [position, { part, turnId }] of entries.entries()) {
     if (part.type === 'dynamic-tool') {
-      const told = repeated ? repeated.get(part.toolCallId) : part
+      const latest = repeated ? repeated.get(part.toolCallId) : part
       repeated?.delete(part.toolCallId)
-      if (told) run.push(toolStepOf(told, turnId))
+      if (latest) run.push(toolStepOf(latest, turnId))
       continue
     }
     if (part.type === 'reasoning') {

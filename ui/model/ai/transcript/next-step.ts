@@ -5,7 +5,7 @@ import { isLiveStatus } from './transcript-runs.ts'
 export type AiNextStepAction = NonNullable<AiNextStep['actions']>[number]
 const WORKTREE_ACTIONS = ['mergeWorktree', 'openPullRequest']
 
-/** What can be done with one press. What acts on a worktree needs one. */
+/** The actions offered as buttons. Worktree actions are left out when the thread has no worktree. */
 export function availableNextStepActions(
   { actions = [] }: AiNextStep,
   hasWorktree: boolean,
@@ -19,7 +19,7 @@ export function nextStepReply({ label, message }: AiNextStepAction): string {
   return message?.trim() || label.trim()
 }
 
-/** The proposal to show: only while nothing runs, waits or has failed. */
+/** The agent's proposed next step; null while a turn runs, a request is pending or an error is shown. */
 export function nextStepOf(
   session: PageAiSession | null | undefined,
   { compact, enabled }: { compact: boolean; enabled: boolean },

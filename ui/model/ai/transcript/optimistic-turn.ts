@@ -14,7 +14,7 @@ export function submittedTurnArrived(sent: OptimisticSubmittedTurn, turns: reado
 
 type Overlaid = Pick<AiSession, 'status'> & { optimisticSubmittedTurn?: OptimisticSubmittedTurn | null }
 
-/** What the backend last told, without the "submitted" that the page shows over it. */
+/** The status last received from the backend, without the page's "submitted". */
 export const backendStatusOf = (session: Overlaid): AiSessionStatus =>
   session.optimisticSubmittedTurn?.backendStatus ?? session.status
 export function presentedSession<S extends Overlaid>(session: S): S {
@@ -22,7 +22,7 @@ export function presentedSession<S extends Overlaid>(session: S): S {
   return status === session.status ? session : { ...session, status }
 }
 
-/** The prompt that a session of the page's own has just sent: it goes on being shown once a view takes over. */
+/** The prompt just sent by a session without a backend view. It must stay visible when the first view arrives. */
 function sentByPage(session: PageAiSession): OptimisticSubmittedTurn | null {
   if (isAiSessionView(session) || (session.status !== 'submitted' && session.status !== 'streaming'))
     return null
@@ -50,7 +50,7 @@ export function isOptimisticTurnPending(sent: OptimisticSubmittedTurn | null, vi
     .some(({ role, items }) => role === 'assistant' && items.length > 0)
 }
 
-/** Lets a new view go on showing the prompt that it doesn't hold yet. */
+/** Keeps the submitted prompt visible while the new view doesn't contain it yet. */
 export function carryOptimisticTurn<V extends AiSession>(
   held: PageAiSession | undefined,
   incoming: V,

@@ -20,7 +20,9 @@ function queuedPromptState(
   return index === 0 && status === 'cancelling' ? 'steering' : 'next'
 }
 
-/** Prompts that show in the transcript before they are turns: those on their way, then those that steer. */
+/**
+ * Prompts shown in the transcript before they become turns: first those being sent, then queued ones that steer the running turn.
+ */
 export function pendingPromptsOf({ dispatchingPrompts, queuedPrompts, status }: WithQueue): WaitingPrompt[] {
   const queued = queuedPrompts.flatMap((prompt, index) =>
     prompt.kind === 'steer' ? [{ prompt, state: queuedPromptState(status, prompt, index) }] : [],

@@ -1,6 +1,6 @@
 export type PlanStatus = 'pending' | 'in-progress' | 'done'
 
-/** Agents write it as they like. */
+/** Agents spell the status differently. */
 export function normalizePlanStatus(status: string): PlanStatus {
   const word = status.toLowerCase().replace(/[-_\s]/g, '')
   if (word === 'done' || word === 'completed') return 'done'

@@ -1,5 +1,5 @@
 import { pluralizeCount } from '@shared/count-text.ts'
-/** The lines of a plan that aren't code. */
+/** Lines outside of code blocks. */
 function plainLines(plan: string): string[] {
   let isCode = false
   return plan.split(/\r?\n/).filter(line => {

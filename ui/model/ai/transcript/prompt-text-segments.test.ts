@@ -10,11 +10,11 @@ test.each([
   ['@...', ['@...']],
   ['', ['']],
   ['@a\n@b', ['<a>', '\n', '<b>']],
-])('%j holds the mentions %j', (text, expected) => {
+])('splits %j into %j', (text, expected) => {
   expect(draw(text)).toEqual(expected)
 })
 
-test('finds tasks by their number where it is written as one, and links beside them', () => {
+test('finds known tasks written as "task#12", and links beside them', () => {
   const resolve = (number: number) => (number === 12 ? { number } : null)
   const segments = segmentPromptText('task#12 #12 mytask#12 task#13 https://example.org', ['/p'], resolve)
   expect(segments.map(({ kind }) => kind)).toEqual(['task', 'text', 'link'])

@@ -3,7 +3,7 @@ import { segmentLinkedText } from '../../terminals/linked-text.ts'
 import { splitTaskReferences } from './task-references.ts'
 
 type MentionSegment = { kind: 'text'; value: string } | { kind: 'mention'; path: string }
-/** One piece of what a person typed. */
+/** One piece of a prompt's text. */
 export type PromptTextSegment<Task> =
   | MentionSegment
   | { kind: 'task'; text: string; task: Task }
@@ -12,7 +12,6 @@ export type PromptTextSegment<Task> =
 const MENTION = /(?<=^|\s)@([\w./@\\+-]+)/g
 const PUNCTUATION = /[.,;:!?)\]}"']+$/
 
-/** Files that were mentioned as "@path". */
 export function splitFileMentions(text: string): MentionSegment[] {
   const segments: MentionSegment[] = []
   let done = 0

@@ -4,14 +4,14 @@ import { withoutTrailingSeparators } from '@shared/paths.ts'
 export function isAbsolutePathText(path: string): boolean {
   return /^(?:\/|[a-z]:[/\\]|\\\\|~(?:$|[/\\]))/i.test(path)
 }
-/** Null when nothing says where a relative path begins. */
+/** Null for a relative path without a working folder. */
 export function resolveAgainstCwd(path: string, cwd: string | null | undefined): string | null {
   if (!path) return null
   if (isAbsolutePathText(path)) return path
   return cwd ? `${withoutTrailingSeparators(cwd)}/${path.replace(/^\.\/+/, '')}` : null
 }
 
-/** Whether a path lies in a folder; null while that isn't known. */
+/** Whether the path exists in the folder; null until it was looked up. */
 export type PathExists = (folder: string, path: string) => boolean | null
 
 export function findContainingRoot(
@@ -21,7 +21,7 @@ export function findContainingRoot(
 ): string | null {
   return roots.find(root => exists(root, path) === true) ?? null
 }
-/** In the first root that is known to hold it, else in the first. */
+/** Resolves a path in the first root that is known to contain it, else in the first root. */
 export function resolvePathInRoots(
   path: string,
   roots: readonly string[],

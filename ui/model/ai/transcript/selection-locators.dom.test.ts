@@ -22,7 +22,7 @@ function select(from: string, to: string): Range {
 }
 const code = (number: number) => `[data-context-line="${number}"] code`
 
-test('lines of one side keep their side, and those of both are mixed', () => {
+test('a selection within one side of a diff keeps that side, across both it is mixed', () => {
   expect(gitDiffSelectionContext(select(code(4), code(5)))).toMatchObject({
     path: 'a.ts',
     side: 'old',
@@ -37,7 +37,7 @@ test('lines of one side keep their side, and those of both are mixed', () => {
   expect(gitDiffSelectionContext(select('footer', 'footer'), {}, document.querySelector('footer'))).toBeNull()
 })
 
-test('side by side, lines marked in one column are those of that column', () => {
+test('in a split diff, a selection within one column contains only lines of that column', () => {
   const cell = (number: number, side: string) =>
     line(number, side, `${side} ${number}`).replace('<div', `<div data-diff-column="${side}"`)
   document.body.innerHTML = [1, 2, 3].map(n => cell(n, 'old') + cell(n + 20, 'new')).join('')
@@ -49,7 +49,7 @@ test('side by side, lines marked in one column are those of that column', () => 
   expect(gitDiffSelectionContext(select(code(1), code(22)))).toMatchObject({ side: 'mixed' })
 })
 
-test('lines marked over the end of a file are those of the file in which one began', () => {
+test('a selection across two files contains only lines of the first file', () => {
   document.body.innerHTML =
     line(41, 'new', 'last') + line(42, 'new', 'end') + line(1, 'new', 'first').replace('a.ts', 'b.ts')
   expect(gitDiffSelectionContext(select(code(41), code(1)))).toMatchObject({
@@ -59,7 +59,7 @@ test('lines marked over the end of a file are those of the file in which one beg
   })
 })
 
-test('a selection that ends behind the last turn still ends in it', () => {
+test('a selection that ends after the last turn counts as ending in that turn', () => {
   const info = { sessionKey: 'ai:t' }
   expect(
     transcriptSelectionLocator(select('[data-turn-id="1"] p', '[data-turn-id="1"] p'), info),
@@ -73,6 +73,6 @@ test('a selection that ends behind the last turn still ends in it', () => {
     endTurnId: '2',
     role: 'mixed',
   })
-  // What an agent changed is found by its file.
+  // A selection inside a diff is located by its file, not by its turn.
   expect(transcriptSelectionLocator(select('b', 'b'), info)).toMatchObject({ path: 'b.ts', startLine: 3 })
 })

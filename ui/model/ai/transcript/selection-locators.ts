@@ -4,7 +4,7 @@ import type { Task } from '@shared/contract/task-records.ts'
 type Boundary = 'start' | 'end'
 type Root = Element | null | undefined
 
-/** The element at one end of a selection. */
+/** The element at the start or end of a selection. */
 function selectionBoundaryElement(range: Range, which: Boundary): Element | null {
   const node = which === 'start' ? range.startContainer : range.endContainer
   if (node instanceof Text) return node.parentElement
@@ -21,7 +21,10 @@ function closestAttributedWithin(element: Element | null, attribute: string, roo
   }
   return null
 }
-/** The marked element at one end of a selection; between two of them, the one that lies in the selection. */
+/**
+ * The element with `attribute` at one end of a selection. If that end lies between two such elements, the one inside the
+ * selection.
+ */
 export function findSelectionBoundaryElement(
   range: Range,
   which: Boundary,
@@ -46,7 +49,7 @@ export function selectionBoundaryAttribute(
 ): string | null {
   return findSelectionBoundaryElement(range, which, attribute, root)?.getAttribute(attribute) ?? null
 }
-/** All marked elements that a selection touches, in the order in which they stand. */
+/** All elements with `attribute` that the selection touches, in document order. */
 export function selectionElementsWithAttribute(range: Range, attribute: string, root?: Root): Element[] {
   const start = findSelectionBoundaryElement(range, 'start', attribute, root)
   const end = findSelectionBoundaryElement(range, 'end', attribute, root)
@@ -76,8 +79,8 @@ export interface SelectedDiffLine {
 const columnOf = (element: Element | undefined) => element?.getAttribute('data-diff-column') ?? null
 const pathOf = (element: Element | undefined) => element?.getAttribute('data-context-path') ?? null
 /**
- * Those of the file in which the selection begins. Side by side, what stands between two lines of one column in the other
- * column isn't selected.
+ * The selected lines of the file in which the selection begins. In a split diff, a selection within one column also spans the
+ * elements of the other column, which are left out.
  */
 export function diffSelectionLines(range: Range, root?: Root): SelectedDiffLine[] {
   const touched = selectionElementsWithAttribute(range, 'data-context-line', root)
@@ -100,7 +103,7 @@ export function diffSelectionLines(range: Range, root?: Root): SelectedDiffLine[
   })
 }
 
-/** Where in a diff something is selected; null outside of its lines. */
+/** Locates a selection in a diff; null when it contains no diff line. */
 export function gitDiffSelectionContext(
   range: Range,
   hints: { path?: string; previousPath?: string; commitSha?: string | null } = {},
@@ -124,7 +127,7 @@ export function gitDiffSelectionContext(
   }
 }
 
-/** Where in a conversation something is selected, or in a diff that stands in it; null outside of its turns. */
+/** Locates a selection in a transcript, or in a diff shown inside it; null when it contains no turn. */
 export function transcriptSelectionLocator(
   range: Range,
   { sessionKey, threadId = null }: { sessionKey: string; threadId?: string | null },
@@ -148,7 +151,7 @@ const TASK_PARTS = ['title', 'body', 'plan', 'comment'] as const
 type TaskPart = (typeof TASK_PARTS)[number]
 const COMMENT_AUTHORS = ['user', 'ai', 'system'] as const
 
-/** Which part of a task is selected; the whole of it when there are several. */
+/** Locates a selection in a task: the part that contains it, or the whole task when it spans several. */
 export function taskContextLocatorFromSelection(
   range: Range,
   { id: taskId, number, projectId, title }: Pick<Task, 'id' | 'number' | 'projectId' | 'title'>,

@@ -1,11 +1,11 @@
 export interface TaskReference {
   start: number
-  /** Behind its last letter. */
+  /** Index after the last character. */
   end: number
   number: number
 }
 
-/** "task#12", and with `allowBare` also "#12". */
+/** Finds "task#12", and with `allowBare` also "#12". */
 export function findTaskReferences(text: string, { allowBare = false } = {}): TaskReference[] {
   if (!text.includes('#')) return []
   return [...text.matchAll(/(?<![\w./])(task)?#([1-9]\d{0,6})\b/gi)].flatMap(match =>
@@ -17,7 +17,7 @@ export function findTaskReferences(text: string, { allowBare = false } = {}): Ta
 
 export type TaskTextSegment<T> = { kind: 'text'; value: string } | { kind: 'task'; text: string; task: T }
 
-/** Cuts a text at the tasks it names; what the resolver doesn't know stays text. */
+/** Splits a text at its task references. Numbers that `resolve` doesn't know stay text. */
 export function splitTaskReferences<T>(
   text: string,
   resolve: (number: number) => T | null,

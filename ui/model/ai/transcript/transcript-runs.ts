@@ -4,11 +4,11 @@ import type { PartEntry } from './message-render-items.ts'
 import type { UiMessage } from '../ui-message.ts'
 import { sameList } from '../../app/lists.ts'
 
-/** One row of the transcript: a message, or several that hold nothing but steps. */
+/** One row of the transcript: a message, or consecutive messages that contain only steps. */
 export type TranscriptEntry =
   | { kind: 'message'; id: string; message: UiMessage }
   | { kind: 'activity'; id: string; messages: UiMessage[]; parts: PartEntry[] }
-/** One author's uninterrupted stretch, under one heading. */
+/** Consecutive messages of one author under one heading. */
 export interface TranscriptRun {
   id: string
   messages: UiMessage[]
@@ -37,7 +37,7 @@ export function groupRunEntries(messages: readonly UiMessage[]): TranscriptEntry
   for (const message of messages) {
     if (isActivityOnly(message)) {
       pending.push(message)
-      // The changed files stand under the steps that changed them.
+      // The changed files are shown below the steps that changed them, so the group ends here.
       if (message.metadata.fileChanges) close()
       continue
     }
@@ -69,7 +69,7 @@ export function groupTranscriptRuns(messages: readonly UiMessage[], view: Transc
   })
 }
 
-/** Those of before that still stand as they are: what shows them needs no new drawing. */
+/** Reuses unchanged runs of the previous list, so that their components aren't drawn again. */
 export function keepKnownRuns(
   before: readonly TranscriptRun[],
   runs: readonly TranscriptRun[],
@@ -84,11 +84,11 @@ export function keepKnownRuns(
 export interface TranscriptRunStatus {
   state: 'live' | 'failed' | 'stopped' | 'done' | 'idle'
   liveLabel: string | null
-  /** No agent is known to work on it yet. */
+  /** The prompt isn't confirmed by the backend yet. */
   isSending?: boolean
   durationMs: number | null
   stats: TurnCompletionStats | null
-  /** Empty when it is the thread's model. */
+  /** Empty when it is the same as the thread's model. */
   modelLabel: string
   copyText: string
 }
@@ -125,7 +125,6 @@ function liveLabel(status: AiSessionStatus, message: UiMessage | undefined): str
 
 export const modelOfStats = (stats: TurnCompletionStats | undefined): string =>
   stats?.modelName || stats?.model || ''
-/** The model of the thread's last answer. */
 export function threadModelOf(messages: readonly UiMessage[]): string {
   const last = messages.findLast(({ metadata, role }) => role === 'assistant' && metadata.completionStats)
   return modelOfStats(last?.metadata.completionStats)
@@ -163,8 +162,8 @@ export function transcriptRunStatus(
 }
 
 /**
- * Under which message the work of a person's turn is summed up: the last one of the last run that answered it. Maps
- * from that message to the turn.
+ * Maps the message under which a turn's summary is shown to the id of that turn: the last message of the last run that answered
+ * it.
  */
 export function turnFooterAnchors(
   runs: readonly TranscriptRun[],

@@ -3,7 +3,7 @@ import type { UiMessage } from '../ui-message.ts'
 
 export interface TurnArtifact {
   id: string
-  /** Empty while only its use is known. */
+  /** Empty when only the artifact's id is known from the call. */
   type: string
   title: string
   revision: number
@@ -25,7 +25,7 @@ function readArtifact(output: unknown): TurnArtifact | null {
   }
 }
 
-/** What an agent made, changed, read or showed in these messages, and hasn't deleted again. */
+/** The artifacts that the agent created, changed, read or showed in these messages, without deleted ones. */
 export function listTurnArtifacts(messages: readonly UiMessage[]): TurnArtifact[] {
   const found = new Map<string, TurnArtifact>()
   for (const { parts } of messages)
@@ -36,9 +36,9 @@ export function listTurnArtifacts(messages: readonly UiMessage[]): TurnArtifact[
       const given = textOf(toolCallArguments(part.input).id)
       if (tool === 'artifact_delete') found.delete(given)
       if (!TELLING.has(tool) && !OTHERS.has(tool)) continue
-      const told = TELLING.has(tool) ? readArtifact(part.output) : null
-      const id = told?.id ?? given
-      if (id) found.set(id, { type: '', title: '', revision: 1, ...found.get(id), ...told, id })
+      const read = TELLING.has(tool) ? readArtifact(part.output) : null
+      const id = read?.id ?? given
+      if (id) found.set(id, { type: '', title: '', revision: 1, ...found.get(id), ...read, id })
     }
   return [...found.values()]
 }

@@ -12,7 +12,7 @@ const REASONS: Readonly<Record<string, string>> = {
 export function agentUnavailableMessage(reason: string | null | undefined): string {
   return REASONS[reason ?? ''] ?? 'This agent is currently unavailable.'
 }
-/** What the person can do about it, where more is known than the reason. */
+/** The explanation inside the error's detail if it has one, else the general text for the reason. */
 export function explainUnavailable(
   reason: string | null | undefined,
   detail: string | null | undefined,
@@ -21,7 +21,7 @@ export function explainUnavailable(
   return told ? `It ${told}` : agentUnavailableMessage(reason)
 }
 
-/** An agent that asks for a sign-in, out of the text of an error. */
+/** Reads the agent's id from an error that asks for a sign-in. */
 export function parseSignInError(error: string): { agentId: string; detail: string } | null {
   const [, agentId, detail] = /^agent-auth-required:([^:]+):([^]*)$/.exec(error) ?? []
   return agentId ? { agentId, detail: detail! } : null
@@ -34,7 +34,7 @@ export interface TurnFailure {
   detail: string | null
 }
 
-/** What to tell when a run that nobody watched has failed. */
+/** Describes the failure of a background run. */
 export function classifyTurnFailure(
   failure: { message?: string | null; deniedToolCalls?: number; doneReason?: string | null },
   texts: { deniedToolsDetail: string; outOfTurnsDetail: string; genericTitle: string },
@@ -57,7 +57,6 @@ export function classifyTurnFailure(
   return { kind: 'generic', title: texts.genericTitle, detail: message || null }
 }
 
-/** Kinds of tools that a run may not use while it only reads. */
 const WRITING_KINDS = ['edit', 'delete', 'move', 'execute', 'fetch', 'switch_mode']
 type ToolCompletion = Extract<AiSessionEvent, { kind: 'tool-complete' }>
 export function isDeniedToolFailure(

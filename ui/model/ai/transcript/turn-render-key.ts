@@ -41,7 +41,10 @@ function itemKey(item: AiTurnItem): string {
   }
 }
 
-/** Two copies of a turn with one key look the same. Whole texts would make the key as dear as the drawing. */
+/**
+ * Two copies of a turn with the same key look the same. Long texts are represented by their length and ends, to keep the
+ * comparison cheap.
+ */
 export function turnRenderKey(turn: AiTurn): string {
   const changes = turn.fileChanges ? (turn.fileChanges.reverted ? 2 : 1) : 0
   return [

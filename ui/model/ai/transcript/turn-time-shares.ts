@@ -9,7 +9,7 @@ export interface TimeShare {
 }
 const LEAST_OTHER_MS = 1000
 
-/** On what a run spent its time; nothing when no agent told. */
+/** How the duration of a run divides into tools, thinking and writing; empty when the agent doesn't report it. */
 export function turnTimeShares(stats: TurnCompletionStats): TimeShare[] {
   const { durationMs, messageGenerationDurationMs, thinkingDurationMs, toolCallsDurationMs } = stats
   const told = [toolCallsDurationMs, thinkingDurationMs, messageGenerationDurationMs]

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { shownTicks, tocMarkOpacity, tickWidth } from './turn-toc-ticks.ts'
 
-it('shows the newest turns that fit, and fades where older ones are cut off', () => {
+it('shows the latest turns that fit, and fades out at the top when older ones are left out', () => {
   const turns = Array.from({ length: 12 }, (_, i) => i)
   expect(shownTicks(turns, 95)).toEqual(turns.slice(-9))
   expect(shownTicks(turns, 0)).toEqual(turns)
