@@ -1,5 +1,5 @@
 import { withoutTrailingSeparators } from '@shared/paths.ts'
-// Paths as agents write them: relative to the folder they work in, from the root, or from home.
+// Resolves paths in agents' answers. They may be relative to the working folder, absolute, or begin with `~`.
 
 export function isAbsolutePathText(path: string): boolean {
   return /^(?:\/|[a-z]:[/\\]|\\\\|~(?:$|[/\\]))/i.test(path)

@@ -9,8 +9,8 @@ export interface TurnArtifact {
   revision: number
 }
 
-const TELLING = new Set(['artifact_create', 'artifact_update', 'artifact_read', 'artifact_data'])
-const OTHERS = new Set(['artifact_open', 'artifact_screenshot'])
+const RETURN_ARTIFACT = new Set(['artifact_create', 'artifact_update', 'artifact_read', 'artifact_data'])
+const ONLY_NAME_ARTIFACT = new Set(['artifact_open', 'artifact_screenshot'])
 
 function readArtifact(output: unknown): TurnArtifact | null {
   const value = unwrapToolOutput(output)
@@ -35,8 +35,8 @@ export function listTurnArtifacts(messages: readonly UiMessage[]): TurnArtifact[
       if (!tool.startsWith('artifact_')) continue
       const given = textOf(toolCallArguments(part.input).id)
       if (tool === 'artifact_delete') found.delete(given)
-      if (!TELLING.has(tool) && !OTHERS.has(tool)) continue
-      const read = TELLING.has(tool) ? readArtifact(part.output) : null
+      if (!RETURN_ARTIFACT.has(tool) && !ONLY_NAME_ARTIFACT.has(tool)) continue
+      const read = RETURN_ARTIFACT.has(tool) ? readArtifact(part.output) : null
       const id = read?.id ?? given
       if (id) found.set(id, { type: '', title: '', revision: 1, ...found.get(id), ...read, id })
     }

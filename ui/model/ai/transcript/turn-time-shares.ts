@@ -4,7 +4,7 @@ export interface TimeShare {
   key: 'tools' | 'thinking' | 'writing' | 'other'
   label: string
   ms: number
-  /** Colour of its swatch and its part of the bar. */
+  /** CSS class for the colour of the legend and the bar. */
   swatch: string
 }
 const LEAST_OTHER_MS = 1000
