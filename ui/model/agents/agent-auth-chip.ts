@@ -1,7 +1,7 @@
 import type { AgentAuthMethod, AgentAuthStatus } from '@shared/contract/agents.ts'
 import type { StatusFaceMood } from '../app/status-moods.ts'
 
-/** An agent's sign-in in a few words, with what can be done about it. */
+/** Sign-in state of an agent, as a small label with an action. */
 export interface AgentAuthChipState {
   label: string
   mood: StatusFaceMood | null

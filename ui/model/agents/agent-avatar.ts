@@ -1,17 +1,16 @@
-/** The icons that a custom agent can have; any other name is drawn as the first. */
+/** The icons offered for custom agents. Unknown names are drawn as the first one. */
 export const agentIcons: readonly string[] =
   'bot eye scan-eye search shield shield-check bug code code-xml terminal square-terminal file-code file-text book-open notebook-pen pencil pen-tool test-tube flask-conical microscope telescope brain lightbulb sparkles wand-sparkles rocket zap wrench hammer settings database network git-branch git-pull-request workflow blocks box compass globe heart-handshake'.split(
     ' ',
   )
 export const agentColors = ['blue', 'green', 'teal', 'purple', 'amber', 'pink', 'orange', 'gray'] as const
 
-/** Names may come with the icon set's. */
+/** Stored names may have the prefix of the icon set. */
 export function agentIconName(icon: string | undefined): string {
   const name = (icon ?? '').replace(/^(?:i-lucide-|i-lucide:|lucide:|lucide-)/, '')
   return `i-lucide-${agentIcons.includes(name) ? name : agentIcons[0]}`
 }
 
-/** A light tint with a darker sign, on dark pages with a lighter one. */
 const COLORS: Readonly<Record<string, string>> = {
   blue: 'bg-blue-500/15 text-blue-700 dark:text-blue-300',
   green: 'bg-green-500/15 text-green-700 dark:text-green-300',

@@ -25,7 +25,10 @@ function findHandle(given: unknown, name: string): string {
   return candidates.find(isFree) ?? 'new-agent'
 }
 
-/** An agent as the assistant describes it; null for an answer that describes none. What isn't offered here is left out. */
+/**
+ * Reads the agent definition in the assistant's answer; null when it contains none. Unknown icons, skills and runtimes are
+ * dropped.
+ */
 export function agentDraftFromJson(
   reply: string,
   skillNames: readonly string[],

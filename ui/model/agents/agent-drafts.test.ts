@@ -12,7 +12,7 @@ const agent = (handle: string, more: Partial<AgentDefinition> = {}) => ({
   ...more,
 })
 
-test('a copy takes the first handle that is free and fits', () => {
+test('a copy gets the first free handle, shortened to the maximum length', () => {
   const long = 'a'.repeat(32)
   const all = [agent('reviewer', { path: '/x.md' }), agent('reviewer-copy'), agent(long)]
   expect(makeAgentCopy(all[0]!, all)).toMatchObject({
@@ -24,13 +24,13 @@ test('a copy takes the first handle that is free and fits', () => {
   expect(makeAgentCopy(all[2]!, all).handle).toBe(`${'a'.repeat(27)}-copy`)
 })
 
-test('the default agents leave an own one of the same name as it is', () => {
+test('the default agents skip a handle that is taken', () => {
   const shop = { kind: 'project', projectId: 'shop' } as const
   const { added, kept } = buildDefaultAgents([agent('reviewer'), agent('planner', { scope: shop })])
   expect([added.length, kept]).toEqual([6, ['reviewer']])
 })
 
-test('of what the assistant writes, only what is offered becomes part of an agent', () => {
+test('agentDraftFromJson drops values that are not offered here', () => {
   const read = (reply: object | string) =>
     agentDraftFromJson(
       typeof reply === 'string' ? reply : `\`\`\`JSON\n${JSON.stringify(reply)}\n\`\`\``,

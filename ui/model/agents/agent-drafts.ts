@@ -10,7 +10,7 @@ const MAX_HANDLE = 32
 export const cloneAgent = (agent: AgentDefinition): AgentDefinition =>
   JSON.parse(JSON.stringify(agent)) as AgentDefinition
 
-/** A new agent that nobody saved yet; the blank one where there is no such template. */
+/** A new, unsaved agent. An unknown template id gives a blank one. */
 export function createAgentDraft(templateId = 'blank'): AgentDefinition {
   const template = agentTemplates.find(({ id }) => id === templateId) ?? agentTemplates[0]!
   const { color, description, icon, id, instructions, name, preset } = template
@@ -34,7 +34,6 @@ export function createAgentDraft(templateId = 'blank'): AgentDefinition {
     extraFrontmatter: {},
   }
 }
-/** What the editor begins with when it is given nothing. */
 export const createBlankAgent = (): AgentDefinition => ({
   ...createAgentDraft(),
   avatar: { icon: 'bot', color: 'blue' },
@@ -42,7 +41,7 @@ export const createBlankAgent = (): AgentDefinition => ({
 
 export function makeAgentCopy(agent: AgentDefinition, agents: readonly AgentDefinition[]): AgentDefinition {
   const { path: _, version: __, foreign, ...rest } = cloneAgent(agent)
-  // The copy is the person's own, who may never have read what the other one allows itself.
+  // An imported agent's permissions aren't copied: the person may never have reviewed them.
   if (foreign) rest.tools = withoutTrust(rest.tools)
   delete rest.extraFrontmatter.importedFrom
   const handleWith = (suffix: string) => agent.handle.slice(0, MAX_HANDLE - suffix.length) + suffix
@@ -52,7 +51,7 @@ export function makeAgentCopy(agent: AgentDefinition, agents: readonly AgentDefi
   return { ...rest, id: '', name: `${agent.name} copy`, handle, enabled: true, source: 'orvo' }
 }
 
-/** The templates for which there is no agent yet. Whoever has one of that name keeps it as it is. */
+/** The template agents that don't exist yet, and the handles that are taken already. */
 export function buildDefaultAgents(agents: readonly AgentDefinition[]): {
   added: AgentDefinition[]
   kept: string[]

@@ -3,19 +3,18 @@ import { agentDisplayName, baseAgentId, BUILTIN_AGENTS, type NamedAgent } from '
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { isAgentAvailable, type ListedAgent } from './agents.ts'
 
-/** An agent that can be chosen for a job. */
 export interface AgentOption {
   label: string
   value: string
-  /** It can't run now, or isn't there any more. */
+  /** The agent can't run now, or was removed. */
   unavailable?: true
 }
 type AgentSettings = Pick<AppSettings, 'customAgents' | 'agentProfiles' | 'enabledRegistryAgents'>
 
-/** So the person's own agents are named where a program that runs agents could be chosen, too. */
+/** Prefix that keeps custom agents apart from runtimes where both can be chosen. */
 const OWN = 'agent:'
 export const isOwnAgentId = (id: string | null | undefined): boolean => !!id?.startsWith(OWN)
-/** The person's own agents as choices: those that are switched on, and what was chosen before. */
+/** Custom agents as options: the enabled ones, and the chosen one even if it is disabled. */
 export function listOwnAgentOptions(
   definitions: readonly Pick<AgentDefinition, 'enabled' | 'id' | 'name' | 'source'>[],
   chosen?: string | null,
@@ -25,7 +24,7 @@ export function listOwnAgentOptions(
     .map(({ id, name }) => ({ label: name, value: OWN + id }))
 }
 
-/** Every agent that the settings know, each followed by its other sign-ins; then what was chosen and is gone. */
+/** All runtimes in the settings, each followed by its profiles, then chosen ones that were removed. */
 export function listAgentOptions(
   settings: AgentSettings,
   registry: readonly NamedAgent[],

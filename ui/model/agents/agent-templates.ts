@@ -1,6 +1,5 @@
 import type { AgentPermissionPreset } from './tool-policy.ts'
 
-/** What a new agent can begin as. */
 export interface AgentTemplate {
   id: string
   name: string

@@ -7,11 +7,10 @@ import {
 } from '@shared/agent-ids.ts'
 import type { AiMode } from '@shared/ai-modes.ts'
 
-/** An agent as the backend lists it, as far as the page names and offers it. */
+/** An agent from the backend's list, reduced to what the page needs. */
 export interface ListedAgent extends NamedAgent {
   availability?: { state: string; reason?: string | null; detail?: string | null }
 }
-/** What an agent is asked to run with, as it is shown to people. */
 export interface ModelChoice {
   provider?: string | null
   model?: string | null
@@ -21,12 +20,12 @@ export interface ModelChoice {
 export function isOmpAgentId(value: unknown): boolean {
   return typeof value === 'string' && baseAgentId(value) === 'omp'
 }
-/** Oh My Pi has no modes to switch between. */
+/** Oh My Pi has no modes. */
 export function modeForAgent(agentId: string, mode: AiMode): AiMode {
   return isOmpAgentId(agentId) ? 'agent' : mode
 }
 
-/** Another sign-in of an agent that isn't listed by itself leads to the agent. */
+/** Finds an agent by id. A profile that isn't listed itself leads to its base agent. */
 export function findAgent<R extends ListedAgent, A extends ListedAgent>(
   id: string,
   registry: readonly R[],
@@ -54,7 +53,7 @@ export function formatAgentModelLabel(
   const { provider, model, modelName } = choice ?? {}
   return [provider && agentDisplayName(provider, agents), modelName || model].filter(Boolean).join(' / ')
 }
-/** The same with every id, for where two choices of one name must be told apart. */
+/** Like `formatAgentModelLabel` with ids, to tell equal names apart. */
 export function formatAgentModelDetail(
   { provider, model, modelName }: ModelChoice,
   agents: readonly ListedAgent[],

@@ -1,7 +1,7 @@
 import type { AgentDefinition } from '@shared/agents/agent-definition.ts'
 import { visibleAgentDefinitions } from './mentionable-agents.ts'
 
-/** The agents that one doesn't know yet and may call. */
+/** The agents that this one may call and has no rule for yet. */
 export function callableAgents(
   { handle: own, scope, tools }: AgentDefinition,
   agents: readonly AgentDefinition[],

@@ -3,7 +3,6 @@ import { permissionLevel } from '@shared/agents/tool-rules.ts'
 import { hideSecretArguments, hideSecretsInUrl } from '@shared/secret-words.ts'
 import type { McpServer } from '@shared/settings/agent-settings.ts'
 
-/** The agents that may use a server, by themselves or after asking. */
 export function agentsUsingMcpServer(
   { id, projectId }: McpServer,
   agents: readonly AgentDefinition[],
@@ -15,7 +14,7 @@ export function agentsUsingMcpServer(
       permissionLevel(tools.mcp, id) !== 'off',
   )
 }
-/** How a server is reached, without the keys that may stand in it. */
+/** Command line or URL of a server, with secrets hidden. */
 export function summarizeMcpServer({ transport }: McpServer): string {
   if (transport.kind === 'http') return hideSecretsInUrl(transport.url)
   return [transport.command, ...hideSecretArguments(transport.args)].join(' ')

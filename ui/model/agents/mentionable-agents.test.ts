@@ -16,7 +16,7 @@ const agent = (id: string, handle: string, more: object = {}) =>
   }) as AgentDefinition
 const inShop = { scope: { kind: 'project', projectId: 'shop' } }
 
-test('an agent of the project stands for a general one of its name, also to hide it', () => {
+test("a project's agent replaces a global one with the same handle, even if it is disabled", () => {
   const all = [
     agent('1', 'reviewer'),
     agent('2', 'reviewer', inShop),
@@ -30,11 +30,11 @@ test('an agent of the project stands for a general one of its name, also to hide
     findMentionableAgents(all, project, query).map(({ id }) => id)
   expect(found('shop')).toEqual(['7', '2'])
   expect(found('other')).toEqual(['7', '1', '3'])
-  // What begins with it goes first, whatever the alphabet says.
+  // Handles that begin with the query come first.
   expect(found('shop', 'RE')).toEqual(['2', '7'])
 })
 
-test('a prompt goes to a thread of the agent that was chosen, or that always has one', () => {
+test('a prompt gets its own thread if the chosen agent is mentioned, or one that always uses a thread', () => {
   const all = [agent('1', 'beside'), agent('2', 'own', { calling: { mention: true, onMention: 'thread' } })]
   const mentions = (...ids: string[]) =>
     ids.map(agentId => ({ kind: 'mention' as const, target: { agentId } }))

@@ -3,7 +3,7 @@ import { effectiveTools, permissionLevel } from '@shared/agents/tool-rules.ts'
 import type { PromptDisplaySegment } from '@shared/ai/prompt-records.ts'
 import { agentAppPermissionGroups, agentToolPermissionRows } from './tool-policy.ts'
 
-/** The person's own agents that can be used in a project; its own one takes the place of a general one of that name. */
+/** The custom agents of a project. A project's agent replaces a global one with the same handle. */
 export function visibleAgentDefinitions(
   definitions: readonly AgentDefinition[],
   projectId: string | null,
@@ -16,7 +16,7 @@ export function visibleAgentDefinitions(
   )
 }
 
-/** Those that a prompt can mention by what was typed; a name that begins with it comes first. */
+/** The agents offered for a mention. Handles that begin with the query come first. */
 export function findMentionableAgents(
   definitions: readonly AgentDefinition[],
   projectId: string | null,
@@ -40,7 +40,7 @@ const mentions = (segments: readonly PromptDisplaySegment[], id: string) =>
       'agentId' in segment.target &&
       segment.target.agentId === id,
   )
-/** The agent that gets a thread of its own for a prompt: the one that was chosen, or one that always does. */
+/** The mentioned agent that answers in a thread of its own: the chosen one, or one that always does. */
 export function findMentionedThreadAgent(
   definitions: readonly AgentDefinition[],
   segments: readonly PromptDisplaySegment[],
@@ -55,7 +55,7 @@ export function findMentionedThreadAgent(
   )
 }
 
-/** What an agent may do without asking, and what not at all. */
+/** What an agent may do without asking, and what it may not do at all. */
 export function agentCapabilities(agent: Pick<AgentDefinition, 'foreign' | 'run' | 'tools'>): {
   can: string[]
   cannot: string[]

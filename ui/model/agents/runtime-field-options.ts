@@ -9,10 +9,10 @@ export interface FieldOption {
   label: string
   value: string
 }
-/** Stands for nothing, which a select can't hold. */
+/** Stands for an unset value, because a select can't have an empty one. */
 export const DEFAULT_CHOICE = '__default__'
 
-/** What was chosen once stays in the list, whether or not it is still offered. */
+/** Keeps the chosen value in the list when it is no longer offered. */
 function withChosen(
   options: FieldOption[],
   chosen: string | undefined,

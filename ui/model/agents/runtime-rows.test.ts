@@ -7,7 +7,7 @@ const registry = [
 ]
 const custom = { id: 'beta', name: 'My Beta', command: 'node', args: ['beta.js'], env: {}, icon: null }
 
-test('a command of one’s own takes the place of the listed agent with its id', () => {
+test('a custom command replaces the registry agent with the same id', () => {
   const settings = {
     customAgents: [custom],
     enabledRegistryAgents: [
@@ -33,6 +33,6 @@ test('a command of one’s own takes the place of the listed agent with its id',
   ).toEqual(['beta'])
 })
 
-test('a second thing of one name gets an id of its own', () => {
+test('takeFreeId appends a number to a taken id', () => {
   expect(takeFreeId('a#work', [{ id: 'a#work' }, { id: 'a#work-1' }])).toBe('a#work-2')
 })

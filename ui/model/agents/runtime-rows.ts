@@ -3,7 +3,7 @@ import type { AgentInfo, AgentRegistryStatus } from '@shared/contract/agents.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { isAgentAvailable } from './agents.ts'
 
-/** A program that runs agents, as the settings list it. */
+/** A program that runs agents, as a row of the settings. */
 export interface RuntimeRow {
   id: string
   name: string
@@ -12,7 +12,7 @@ export interface RuntimeRow {
   source: 'registry' | 'builtin' | 'custom'
   command: string
   status: 'Installed' | 'Found' | 'Not found'
-  /** What is missing, where it can't be used. */
+  /** Why the program can't be used. */
   detail?: string
   env: Record<string, string>
 }
@@ -62,7 +62,7 @@ export function buildRuntimeRows(
   return [...enabled, ...builtin, ...custom]
 }
 
-/** The agents that can still be added. */
+/** Agents of the registry that can still be added. */
 export function listRegistryOffers(
   settings: Pick<AppSettings, 'customAgents' | 'enabledRegistryAgents'>,
   registry: readonly AgentInfo[],
@@ -82,7 +82,7 @@ export function listRegistryOffers(
   )
 }
 
-/** The id itself when it is free, else the first free one of "id-1", "id-2" and so on. */
+/** The id itself if it is free, else the first free one of "id-1", "id-2" and so on. */
 export function takeFreeId(id: string, taken: readonly { id: string }[]): string {
   const isFree = (candidate: string) => !taken.some(one => one.id === candidate)
   let free = id

@@ -2,10 +2,9 @@ import type { AgentDefinition, AgentScope } from '@shared/agents/agent-definitio
 import type { Skill } from '@shared/contract/agent-tools.ts'
 import { fileNameOf } from '@shared/paths.ts'
 
-/** By the name of its folder agents name a skill. */
+/** Agents refer to a skill by the name of its folder. */
 export const skillFolder = ({ dir }: Pick<Skill, 'dir'>): string => fileNameOf(dir)
 
-/** The skills that an agent of this scope can have. */
 export function visibleSkills(skills: readonly Skill[], scope: AgentScope): Skill[] {
   return skills.filter(
     ({ source }) =>
@@ -15,7 +14,7 @@ export function visibleSkills(skills: readonly Skill[], scope: AgentScope): Skil
 export const namesSkill = (entry: string, skill: Skill): boolean =>
   entry === skillFolder(skill) || entry === skill.skillMdPath
 
-/** A skill of the project goes before a general one of that name. */
+/** A project's skill takes precedence over a global one with the same name. */
 function resolveSkill(entry: string, skills: readonly Skill[], scope: AgentScope): Skill | undefined {
   const found = visibleSkills(skills, scope).filter(skill => namesSkill(entry, skill))
   return found.find(({ source }) => source.kind === 'project') ?? found[0]
@@ -31,7 +30,7 @@ export function agentsUsingSkill(
       entries.some(entry => resolveSkill(entry, skills, scope)?.skillMdPath === skill.skillMdPath),
   )
 }
-/** What an agent names and nobody has any more. */
+/** Skills that an agent refers to but that don't exist any more. */
 export const missingSkills = (
   entries: readonly string[],
   skills: readonly Skill[],

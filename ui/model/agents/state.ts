@@ -1,13 +1,12 @@
 import type { AgentAuthStatus, AgentInfo, AgentRegistryStatus } from '@shared/contract/agents.ts'
 
-/** The agents that can be used, and their sign-ins. */
 export interface AgentsAreaState {
-  /** Those that the person uses. */
+  /** Agents that are installed or enabled. */
   availableAgents: AgentInfo[]
-  /** All that the catalogue knows. */
+  /** All agents of the registry. */
   registryAgents: AgentInfo[]
   agentRegistryStatus: AgentRegistryStatus
-  /** By agent, whichever of its accounts was asked. */
+  /** By agent id without the profile. */
   agentAuthStatuses: Record<string, AgentAuthStatus>
 }
 

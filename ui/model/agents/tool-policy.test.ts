@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { agentToolPolicyFromPreset, countEnabledPermissions, presetOfToolPolicy } from './tool-policy.ts'
 
-test('a policy is a preset when it comes to the same', () => {
+test('a policy matches a preset if all effective rules are equal', () => {
   const standard = agentToolPolicyFromPreset('standard')
   expect(presetOfToolPolicy({ ...standard, app: { threads: 'ask' } })).toBe('standard')
   expect(presetOfToolPolicy({ ...standard, executeAllow: ['git status'] })).toBeNull()
 })
-test('what was named stays listed under another preset', () => {
+test('switching the preset keeps the named servers and groups listed', () => {
   const current = {
     ...agentToolPolicyFromPreset('standard'),
     mcp: { github: 'ask' as const },

@@ -40,7 +40,7 @@ export const agentAppPermissionGroups = [
   { key: 'panes', label: 'Panes and layout', icon: 'i-lucide-panels-top-left' },
 ] as const
 
-/** A new policy. What the current one names stays listed, with the preset's rule for it. */
+/** The policy of a preset. Servers, groups and agents named in `current` stay listed, with the preset's rule for them. */
 export function agentToolPolicyFromPreset(
   preset: AgentPermissionPreset,
   current?: AgentToolPolicy,
@@ -52,7 +52,7 @@ export function agentToolPolicyFromPreset(
   return next
 }
 
-/** Null for a policy that somebody made up themselves. */
+/** Null when the policy matches no preset. */
 export function presetOfToolPolicy(tools: AgentToolPolicy): AgentPermissionPreset | null {
   const equals = (preset: AgentToolPolicy) =>
     !tools.executeAllow.length &&
@@ -66,7 +66,7 @@ export function presetOfToolPolicy(tools: AgentToolPolicy): AgentPermissionPrese
   return names.find(name => equals(PRESETS[name]())) ?? null
 }
 
-/** How many things an agent may do at all. */
+/** Number of permissions that aren't off. */
 export function countEnabledPermissions(
   tools: AgentToolPolicy,
   mcpServers: readonly string[] = Object.keys(tools.mcp),
@@ -81,7 +81,7 @@ export function countEnabledPermissions(
   return levels.filter(level => level !== 'off').length
 }
 
-/** What holds everywhere, and what belongs to the project. */
+/** The global items and those of the scope's project. */
 export function agentsInScope<T extends { projectId?: string | null }>(
   items: readonly T[],
   scope: AgentScope,

@@ -1,4 +1,3 @@
-/** What agents cost. */
 export interface AiUsageAreaState {
   usageDetailsOpen: boolean
 }

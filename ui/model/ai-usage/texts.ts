@@ -43,7 +43,7 @@ export function formatUsageToday(
 }
 
 export const formatUsd = (usd: number | null): string => (usd === null ? 'Unavailable' : `$${usd.toFixed(2)}`)
-/** What isn't billed for each token is told as an estimate. */
+/** Costs that aren't billed by token are marked as estimates. */
 export function formatUsageCost({ costUsd, estimatedUsd }: AiUsageTotals, billing?: AiUsageBilling): string {
   if (costUsd === null || costUsd === undefined) return '—'
   if (billing) return (billing === 'plan' ? '≈ ' : '') + formatUsd(costUsd)
@@ -73,7 +73,7 @@ const mix = (color: string, other: string, percent: number) =>
 const COLORS = [
   'var(--ui-primary)',
   'var(--ui-info)',
-  // The kit's second colour may be the same as the one before.
+  // The theme's secondary colour may equal one of the others.
   mix('var(--ui-secondary)', 'var(--color-fuchsia-500)', 60),
   mix('var(--ui-success)', 'var(--ui-text-highlighted)', 20),
   mix('var(--ui-warning)', 'var(--ui-text-highlighted)', 35),

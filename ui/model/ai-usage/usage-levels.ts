@@ -23,7 +23,7 @@ export function usageLevel(
   return percentLeft < low ? 'low' : 'ok'
 }
 
-/** The window that a bar shows: the person's choice, or else where the least is left. */
+/** The usage window that the bar shows: the chosen one, or the one with the least left. */
 export function pickUsageBarWindow(
   { windows }: AiUsageProviderLimits,
   choice = 'auto',
@@ -40,7 +40,7 @@ export function pickUsageBarWindow(
 
 const USUAL = ['claude-acp', 'codex-acp', 'omp']
 const MAX_USUAL = 3
-/** Whose limits are shown, in this order. */
+/** The agents whose limits are shown: those in the setting, or the usual ones. */
 export function resolveTrackedUsageProviders(
   setting: readonly string[] | null,
   agents: readonly (ListedAgent & { id: string })[],
@@ -60,7 +60,7 @@ export function getAgentNameAndBadge(
 ): AgentLook {
   const { base, profile } = parseAgentProfileId(id)
   const baseName = agentDisplayName(base, agents)
-  // A sign-in is listed with its agent's name in its own.
+  // A profile's listed name already contains the agent's name.
   const listed = agents.find(agent => agent.id === id)?.name
   return {
     name: listed ?? (profile ? `${baseName} · ${profile}` : baseName),
