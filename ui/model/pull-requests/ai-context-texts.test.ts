@@ -6,7 +6,7 @@ import { buildReviewThreadsText, formatFileDiffExcerpt } from './ai-context-text
 const file = { path: 'a.ts', kind: 'modified', additions: 1, deletions: 1 } as DiffFile
 const lines = (count: number) => Array.from({ length: count }, (_, i) => `line ${i + 1}`)
 
-test('an agent is told the changes of a long file, not its beginning', () => {
+test('the excerpt of a long file contains its changes, not its beginning', () => {
   const oldText = lines(2000).join('\n')
   const newText = lines(2000).with(1499, 'changed').join('\n')
   expect(formatFileDiffExcerpt(file, { oldText, newText }).split('\n')).toEqual([
@@ -23,7 +23,7 @@ test('an agent is told the changes of a long file, not its beginning', () => {
   ])
 })
 
-test('what is too long to be told ends with how far it got', () => {
+test('an excerpt that is cut off says at which line', () => {
   const excerpt = formatFileDiffExcerpt(file, { oldText: null, newText: lines(2000).join('\n') })
   expect(excerpt.length).toBeLessThan(1500)
   expect(excerpt).toMatch(/\n… diff truncated after \d+ of 2000 lines\.$/)
@@ -36,7 +36,7 @@ test.each([
   expect(formatFileDiffExcerpt(file, texts)).toContain('(no textual diff available')
 })
 
-test('an agent is asked to work through the threads that are neither resolved nor outdated', () => {
+test('the threads for the agent leave out resolved and outdated ones', () => {
   const thread = (body: string, change: Partial<ReviewThread> = {}) =>
     ({
       path: 'a.ts',

@@ -6,11 +6,11 @@ import { ELISION_THRESHOLD } from '@/model/workspace/tabs/text-elision.ts'
 import type { DiffFile } from '../git/diff-types.ts'
 import { formatThreadLocation } from './review/thread-texts.ts'
 
-// What an agent is told of a pull request.
+// Texts that describe a pull request to an AI agent.
 
 const CHANGED_FILES_LIST_LIMIT = 40
 const FILE_DIFF_LIMIT = 1400
-/** Lines around a change that are told with it. */
+/** Lines of context around a change. */
 const CONTEXT = 3
 const SIGNS = { added: '+', removed: '-', context: ' ' }
 const LETTERS: Partial<Record<DiffFile['kind'], string>> = {
@@ -64,7 +64,7 @@ export function buildPullRequestSummaryText(
   )
 }
 
-/** As much of a file's changes as is worth reading before the file itself. Without texts there is nothing to show. */
+/** The changed lines of a file with some context, up to a limit. Without texts, there is only the header. */
 export function formatFileDiffExcerpt(
   file: DiffFile,
   texts: { oldText?: string | null; newText?: string | null } | null,
@@ -78,7 +78,7 @@ export function formatFileDiffExcerpt(
   let size = 0
   let next = 0
   for (const [index, { kind, newNumber, oldNumber, text }] of lines.entries()) {
-    // The beginning of a long file says nothing of a change at its end.
+    // Only lines near a change are included: the start of a long file says nothing about a change at its end.
     if (!lines.slice(Math.max(0, index - CONTEXT), index + CONTEXT + 1).some(isChanged)) continue
     const place = index > next ? `@@ -${oldNumber} +${newNumber} @@\n` : ''
     next = index + 1
@@ -122,7 +122,6 @@ export function formatReviewThreadText(thread: ReviewThread): string {
     ...thread.comments.flatMap(({ authorLogin, body }) => ['', `${authorLogin ?? 'unknown'}:`, body.trim()]),
   ].join('\n')
 }
-/** What somebody still has to do something about. */
 export const isOpenThread = ({ isResolved, outdated }: ReviewThread): boolean => !isResolved && !outdated
 
 export function buildReviewThreadsText(

@@ -22,7 +22,7 @@ import { isPullRequestOpen, mergePullRequestSummary } from './summaries.ts'
 type State = Pick<AppState, 'pullRequests'>
 type Undo = () => void
 
-/** Puts something else in place at once. The undo does nothing when it was replaced meanwhile. */
+/** Replaces a cached record at once. The returned undo does nothing if the record was replaced again meanwhile. */
 function patch<T extends object>(cache: Record<string, T>, key: string, update: (kept: T) => T): Undo {
   const before = cache[key]
   const after = before && update(before)
@@ -33,7 +33,7 @@ function patch<T extends object>(cache: Record<string, T>, key: string, update: 
   }
 }
 
-/** Keeps a pull request, and in every list what it now looks like; one that is no longer open leaves them. */
+/** Caches a pull request and updates its summary in all cached lists. A closed one is removed from them. */
 export function keepPullRequestDetail({ pullRequests }: State, key: string, detail: PullRequestDetail): void {
   if (!keepNewer(pullRequests.detailsByKey, key, detail)) return
   const { summary } = detail
@@ -50,7 +50,7 @@ export function keepPullRequestDetail({ pullRequests }: State, key: string, deta
     })
   }
 }
-/** Keeps a list, and in it what is only told of a pull request that was opened. */
+/** Caches a list. It keeps `unresolvedThreads` of the former list, which only the details of an opened pull request contain. */
 export function keepPullRequestList({ pullRequests }: State, key: string, list: PullRequestList): void {
   const before = pullRequests.listsByKey[key]?.pullRequests ?? []
   const known = new Map(before.map(({ number, unresolvedThreads }) => [number, unresolvedThreads]))
@@ -108,7 +108,7 @@ export function toggleReactionOptimistically(
     adjustReactionSummary(summary, content, added ? 1 : -1),
   )
 }
-/** What the forge says of a target's reactions. */
+/** Replaces a target's reactions with those that the forge returned. */
 export function applyReactionSummary(
   state: State,
   projectId: string,
@@ -118,7 +118,7 @@ export function applyReactionSummary(
   patchReactions(state, projectId, number, target, () => summary)
 }
 
-/** A part of a pull request as an event brings it. */
+/** Data of one pull request from a backend event, such as its checks or timeline. */
 export interface PullRequestPart extends Dated, ForgeFields {
   repoFullName: string
   number: number
@@ -131,8 +131,8 @@ export const projectsOfRepo = ({ pullRequests }: State, repo: OfRepo): string[] 
     isSameRepo(known, repo) ? id : [],
   )
 /**
- * Brings what is kept of the same pull request up to date, under every project. It keeps nothing new but what is being
- * read: news may overtake the answer, which is an older one then.
+ * Updates the cached data of a pull request in every project with its repository. Uncached data is only added while a request for
+ * it is running: the event may be newer than the request's answer.
  */
 export function applyPullRequestPart<T extends PullRequestPart>(
   state: State,

@@ -19,7 +19,7 @@ const CONCLUSIONS: Partial<Record<string, ToneBadge>> = {
   skipped: SKIPPED,
   neutral: NEUTRAL,
 }
-/** What needs attention comes first. */
+/** Order of groups: failures first. */
 const BY_URGENCY = [FAILED, RUNNING, PASSED, SKIPPED, NEUTRAL, NO_RESULT]
 const BY_COUNT = [PASSED, FAILED, RUNNING, SKIPPED, NEUTRAL, NO_RESULT]
 export const CHECK_LABEL_ORDER: readonly string[] = BY_COUNT.map(({ label }) => label)
@@ -30,7 +30,7 @@ export function checkRunBadge({ conclusion, status }: Judged): ToneBadge {
   if (status !== 'completed') return RUNNING
   return conclusion ? (CONCLUSIONS[conclusion] ?? FAILED) : NO_RESULT
 }
-/** Null without a start. */
+/** Null for a check that hasn't started. */
 export function formatCheckDuration(
   { completedAt, startedAt }: Pick<CheckRun, 'startedAt' | 'completedAt'>,
   nowMs: number,
@@ -49,7 +49,6 @@ export function groupCheckRunsByBadge<Run extends Judged>(
   )
 }
 
-/** The checks that one app reports. */
 export interface CheckGroup {
   key: string
   label: string
@@ -72,12 +71,12 @@ export function groupChecksByApp(runs: readonly CheckRun[]): CheckGroup[] {
 
 const RERUNNABLE_CONCLUSIONS: ReadonlySet<string | null> = new Set(['failure', 'cancelled', 'timed_out'])
 
-/** The workflow run that a check is a job of. */
+/** Id of the workflow run in the URL of a GitHub Actions job. */
 export function actionsRunIdFromUrl(detailsUrl: string | null | undefined): number | null {
   const id = Number(/\/actions\/runs\/(\d+)\/job\//.exec(detailsUrl ?? '')?.[1])
   return Number.isSafeInteger(id) && id > 0 ? id : null
 }
-/** How a check is run again; null for one that can't be. */
+/** Null for a check that can't be run again. */
 export function rerunTarget(run: CheckRun): CheckRerunTarget | null {
   if (run.status !== 'completed' || !RERUNNABLE_CONCLUSIONS.has(run.conclusion)) return null
   const runId = actionsRunIdFromUrl(run.detailsUrl)
@@ -88,7 +87,7 @@ export function rerunTarget(run: CheckRun): CheckRerunTarget | null {
 
 export interface CheckCounts {
   byLabel: Partial<Record<string, number>>
-  /** The forge holds back a merge for these. */
+  /** Failed checks without which the forge doesn't allow a merge. */
   requiredFailed: number
 }
 export function countChecksByLabel(runs: readonly CheckRun[]): CheckCounts {
@@ -100,7 +99,7 @@ export function countChecksByLabel(runs: readonly CheckRun[]): CheckCounts {
   }
   return counts
 }
-/** "3 passed · 1 failed"; null without any. */
+/** Such as "3 passed · 1 failed"; null without checks. */
 export function checksDetail({ byLabel }: CheckCounts): string | null {
   const parts = CHECK_LABEL_ORDER.flatMap(label =>
     byLabel[label] ? `${byLabel[label]} ${label.toLowerCase()}` : [],
@@ -125,7 +124,7 @@ export function checksShortTitle(status: ChecksStatus, { byLabel }: CheckCounts,
   return byLabel.Failed ? `${byLabel.Failed} failed` : badge.label
 }
 
-/** Those that still matter for a merge. */
+/** Keeps only the checks that can still block a merge. */
 export function failingOrRunningChecks<Checks extends Pick<PullRequestChecks, 'runs'>>(
   checks: Checks,
 ): Checks {

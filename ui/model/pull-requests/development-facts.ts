@@ -7,7 +7,7 @@ import { buildForgeLink } from './forge-links.ts'
 import { closingIssueItem, parseClosingIssueReferences } from './references.ts'
 import type { BadgeTone } from './tone-badges.ts'
 
-/** What ties a pull request to other work. */
+/** A milestone, issue, task or fork that belongs to a pull request. */
 export interface PullRequestFact {
   id: string
   kind: 'milestone' | 'closingIssue' | 'localTask' | 'fork' | 'autoMerge'
@@ -33,7 +33,7 @@ function linkedIssueFact(issue: LinkedIssue, repoFullName: string): PullRequestF
     ...(issue.htmlUrl && { href: issue.htmlUrl }),
   })
 }
-/** Those that the forge names; only without any what the description says. */
+/** The issues linked on the forge, or else those that the description closes. */
 export function buildClosingIssueFacts(
   { body, linkedIssues }: Pick<PullRequestDetail, 'body' | 'linkedIssues'>,
   repoFullName: string,

@@ -20,7 +20,7 @@ it.each([
   expect(isForgeAttachmentUrl(ref, address)).toBe(expected),
 )
 
-it('asks nobody but the forge for what a text shows', () => {
+it('loads images only from the forge, and shows others as links', () => {
   const video = 'https://github.com/user-attachments/assets/1'
   const body = document.createElement('div')
   body.innerHTML = `<img src="https://tracker.dev/p.gif" alt="Build"><a href="https://x.dev"><img src="https://tracker.dev/q.gif"></a>

@@ -1,11 +1,11 @@
 import { type ForgeFields, isDefaultForgeRef, resolveForgeRef } from '@shared/forge-refs.ts'
 
-/** Pictures and videos in a text that a forge shows only to those who are signed in. */
+/** Images and videos in comments that the forge serves only to signed-in users. The backend fetches them. */
 export type ForgeAttachmentKind = 'image' | 'video' | 'other'
-/** "pending" until the bytes are there. */
+/** "pending" while the content is loaded. */
 export type ForgeAttachmentEntry = 'pending' | 'failed' | { src: string; kind: ForgeAttachmentKind }
 
-/** Where the default forge keeps pictures that people paste into a comment. */
+/** Hosts on which GitHub serves images that were pasted into comments. */
 const USER_IMAGE_HOSTS: ReadonlySet<string> = new Set([
   'private-user-images.githubusercontent.com',
   'user-images.githubusercontent.com',
@@ -37,7 +37,7 @@ const PATH_TESTS: Partial<Record<string, (segments: readonly string[]) => boolea
   'azure-devops': isAzureDevOpsAttachmentPath,
 }
 
-/** Whether an address is one that only the forge's account can read. */
+/** Whether the URL is an attachment that only the forge's account can load. */
 export function isForgeAttachmentUrl(forgeRef: ForgeFields, address: string): boolean {
   const url = URL.parse(address)
   if (url?.protocol !== 'https:' || url.username || url.password) return false
@@ -47,7 +47,7 @@ export function isForgeAttachmentUrl(forgeRef: ForgeFields, address: string): bo
   return PATH_TESTS[forge]?.(url.pathname.replace(/^\/+|\/+$/g, '').split('/')) ?? false
 }
 
-/** A link that was pasted, not one with a title of its own: forges write videos so. */
+/** A link whose text is its URL. Forges embed videos this way. */
 export function isBareAttachmentLink(anchor: Element, href: string, forgeRef: ForgeFields): boolean {
   return anchor.textContent.trim() === href && isForgeAttachmentUrl(forgeRef, href)
 }
@@ -70,11 +70,11 @@ export function attachmentKind(contentType: string): ForgeAttachmentKind {
   return (/^(image|video)\//i.exec(contentType)?.[1]!.toLowerCase() as 'image' | 'video') ?? 'other'
 }
 
-/** Nothing to see, and no request: it stands in until the bytes are there. */
+/** An empty image that stands in while the attachment is loaded. */
 export const ATTACHMENT_PLACEHOLDER_SRC =
   'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
 
-/** Shows in a rendered text what has arrived by now. */
+/** Replaces the attachments of a rendered text that are loaded by now. */
 export function inlineForgeAttachments(
   body: Element,
   read: (address: string) => ForgeAttachmentEntry | undefined,
@@ -98,7 +98,7 @@ export function inlineForgeAttachments(
   }
 }
 
-/** Whether the page may ask for a picture: only of the forge itself, or one that is here already. */
+/** Whether the page may load an image: only from the forge itself or from a data URL. Other hosts could track the reader. */
 export function isKnownPictureHost(forgeRef: ForgeFields, address: string): boolean {
   const url = URL.parse(address)
   if (!url) return false

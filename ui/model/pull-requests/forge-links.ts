@@ -15,10 +15,10 @@ const DEFAULT_LINKS: Required<ForgeLinks> = {
 }
 type Links = Pick<ForgeCapabilities, 'links'> | null | undefined
 
-/** What a forge says of itself; without that, what holds for the default one. */
+/** The forge's own template, or GitHub's while the forge isn't known. */
 const templateOf = (forge: Links, kind: ForgeLinkKind) => (forge ? forge.links : DEFAULT_LINKS)[kind]
 
-/** The web page of something in a repository; null where a forge has none. */
+/** Null if the forge has no such page. */
 export function buildForgeLink(
   forge: Links,
   kind: ForgeLinkKind,
@@ -34,12 +34,11 @@ export function buildForgeLink(
   return templateOf(forge, kind)?.replace(/\{(owner|name|number|sha)\}/g, (_, name) => values[name]!) ?? null
 }
 
-/** Where the forge's pages live, without a slash at its end. */
 export function forgeLinkOrigin(forge: Links): string | null {
   return URL.parse(templateOf(forge, 'repo')?.replace(/\{\w+\}/g, 'x') ?? '')?.origin ?? null
 }
 
-/** GitLab writes the address of an uploaded file without the project that it belongs to. */
+/** GitLab writes upload URLs relative to the project. */
 export function gitLabUploadsRewriter(
   forgeRef: ForgeFields,
   repoUrl: string | null,

@@ -1,6 +1,6 @@
 import { type ForgeFields, resolveForgeRef } from '@shared/forge-refs.ts'
 
-/** Of the forges whose addresses can be told without asking them. */
+/** Only forges whose URLs follow a fixed pattern. */
 const PULL_PATHS: Partial<Record<string, string>> = {
   github: 'pull',
   gitlab: '-/merge_requests',
@@ -18,7 +18,6 @@ export function buildPullRequestWebUrl(
   return path ? `https://${instance}/${repoFullName}/${path}/${number}` : null
 }
 
-/** The page of one commit within a pull request. */
 export function buildPullRequestCommitUrl(
   repoFullName: string,
   number: number,

@@ -5,7 +5,7 @@ import { formatRelativeTime } from '@/model/app/texts/relative-time.ts'
 
 const GAP = '...'
 
-/** Keeps where a path begins and as much of its end as fits. */
+/** Shortens a path in the middle: the first folder stays and as many of the last segments as fit. */
 export function shortenPath(path: string, max = 44): string {
   if (path.length <= max) return path
   const tail = max <= GAP.length ? path.slice(path.length - max) : GAP + path.slice(GAP.length - max)
@@ -19,14 +19,14 @@ export function shortenPath(path: string, max = 44): string {
 }
 
 type Words = Pick<ForgeCapabilities, 'terminology'> | null | undefined
-/** What a forge calls a pull request. */
+/** The forge's term, such as "merge request". */
 export const formatPullRequestNoun = (forge: Words): string =>
   forge?.terminology?.pullRequestNoun ?? 'pull request'
 /** Such as "#12" or "acme/tools!12". */
 export function formatPullRequestRef(forge: Words, repoLabel: string | null, number: number): string {
   return `${repoLabel ?? ''}${forge?.terminology?.pullRequestPrefix ?? '#'}${number}`
 }
-/** As a sentence names it: by its reference, or as the one that the person looks at. */
+/** The pull request's reference, or "this pull request". */
 export function formatPullRequestSubject(
   forge: Words,
   reference: { repoFullName: string; number: number } | null,
@@ -36,11 +36,11 @@ export function formatPullRequestSubject(
     : `this ${formatPullRequestNoun(forge)}`
 }
 
-/** The backend ended first; by then it may have sent the request. */
+/** The backend stopped before it answered, so the request may have reached the forge. */
 export const isForgeAnswerLost = (error: unknown): error is Error =>
   error instanceof Error && error.name === 'BackendUnavailableError'
 
-/** What a forge said to a request that failed. */
+/** Error text for a failed request to the forge. */
 export function forgeRequestErrorText(error: unknown, forgeName: string): string {
   if (typeof error === 'string') return error
   if (isForgeAnswerLost(error))
@@ -52,7 +52,7 @@ export function relativeTimeOrNull(time: string | null | undefined, nowMs: numbe
 }
 export const formatCount = (count: number): string => count.toLocaleString('en-US')
 
-/** A branch of another repository carries that one's owner. */
+/** The branch of a fork is prefixed with the fork's owner. */
 export function headBranchLabel({
   headRef,
   headRepoFullName,
@@ -61,7 +61,6 @@ export function headBranchLabel({
   return isCrossRepository && headRepoFullName ? `${headRepoFullName.split('/')[0]}:${headRef}` : headRef
 }
 
-/** What a pull request's pane is called: its number, and its title once that is known. */
 export function formatPullRequestTabLabel(forge: Words, number: number, title?: string | null): string {
   const shown = title?.trim()
   return formatPullRequestRef(forge, null, number) + (shown ? ` ${replaceEmojiShortcodes(shown)}` : '')

@@ -2,7 +2,7 @@ import { pluralizeCount } from '@shared/count-text.ts'
 import type { PullRequestDetail } from '@shared/pull-requests/records.ts'
 import { formatCount, headBranchLabel, relativeTimeOrNull } from './formatters.ts'
 
-/** "{actor} {verb} into {base} from {head} {when}", and how much there is. */
+/** Parts of the line "{actor} {verb} into {base} from {head} {when}", and the size of the pull request. */
 export interface PullRequestMetaFacts {
   commits: string
   additions: string
@@ -11,7 +11,7 @@ export interface PullRequestMetaFacts {
   verb: 'closed' | 'merged' | 'wants to merge'
   actor: string | null
   when: string | null
-  /** Absent for one that was closed. */
+  /** Absent for a closed pull request. */
   baseRef?: string
   headRef?: string
 }

@@ -5,8 +5,8 @@ export interface Dated {
 }
 
 /**
- * Keeps a record unless a newer one is there. Records are replaced, never changed, and can be large: they are watched
- * as a whole.
+ * Caches a record unless the cached one is newer. Records can be large and are replaced as a whole, so `markRaw` keeps Vue from
+ * tracking their contents.
  */
 export function keepNewer<T extends Dated>(cache: Record<string, T>, key: string, next: T): boolean {
   const kept = cache[key]

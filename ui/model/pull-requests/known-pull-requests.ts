@@ -10,7 +10,7 @@ export interface KnownPullRequest {
   pullRequest: PullRequestSummary
 }
 
-/** The pull requests that were listed or looked at by now, each once, the last changed first. */
+/** All cached pull requests of the projects, the last updated first. */
 export function collectProjectPullRequests(
   { pullRequests }: Pick<AppState, 'pullRequests'>,
   projects: readonly Project[],
@@ -23,7 +23,7 @@ export function collectProjectPullRequests(
     for (const filter of PULL_REQUEST_FILTERS)
       for (const one of pullRequests.listsByKey[projectScopedKey(project.id, filter)]?.pullRequests ?? [])
         if (!byNumber.has(one.number)) byNumber.set(one.number, one)
-    // One that was closed here is in no list any more.
+    // A pull request that was closed here is only left in the details.
     for (const [key, { summary }] of details)
       if (pullRequestKeyBase(key) === project.id && !byNumber.has(summary.number))
         byNumber.set(summary.number, summary)

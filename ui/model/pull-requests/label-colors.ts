@@ -1,6 +1,6 @@
 import { CONTRAST_BACKGROUNDS, contrastRatio, normalizeHexColor } from '@/model/app/colors/color-palette.ts'
 
-/** Red, green and blue; null for what is no colour. */
+/** Null for an invalid colour. */
 export function parseHexColor(color: string): [number, number, number] | null {
   const hex = normalizeHexColor(color)
   return hex
@@ -8,19 +8,19 @@ export function parseHexColor(color: string): [number, number, number] | null {
     : null
 }
 
-/** Black or white, whichever can be read on a label's colour. */
+/** Black or white, depending on the luminance of the label's colour. */
 export function labelTextColor([red, green, blue]: readonly [number, number, number]): string {
   const luminance = (0.2126 * red + 0.7152 * green + 0.0722 * blue) / 255
   return luminance > 0.6 ? '#000000' : '#ffffff'
 }
 
-/** Null for a label without a colour of its own. */
+/** Null for a label without a valid colour. */
 export function labelBadgeStyle(color: string): { backgroundColor: string; color: string } | null {
   const rgb = parseHexColor(color)
   return rgb && { backgroundColor: normalizeHexColor(color)!, color: labelTextColor(rgb) }
 }
 
-/** Whether a label would vanish on a light page. */
+/** Whether a label's colour is too light for a light theme. */
 export function isLowContrastLabel(color: string, scheme: 'light' | 'dark'): boolean {
   const hex = normalizeHexColor(color)
   if (!hex || scheme === 'dark') return false

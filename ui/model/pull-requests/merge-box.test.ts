@@ -26,7 +26,7 @@ it.each([
   ['1 required check failed', [required]],
   ['2 required checks failed', [required, required]],
   ['3 checks failed', [required, required, run({})]],
-])('says "%s"', (title, runs) =>
+])('the title of failed checks is "%s"', (title, runs) =>
   expect(
     buildChecksRow({
       forge: 'github',
@@ -49,11 +49,11 @@ it.each([
   [{ id: undefined }, null],
   [{ conclusion: 'action_required' }, null],
   [{ status: 'in_progress' }, null],
-] as [Partial<CheckRun>, unknown][])('runs a check with %o again as %o', (fields, target) =>
+] as [Partial<CheckRun>, unknown][])('the rerun target of a check with %o is %o', (fields, target) =>
   expect(rerunTarget(run(fields))).toEqual(target),
 )
 
-it('tells how each reviewer stands', () => {
+it('derives the state of each reviewer', () => {
   const review = (authorLogin: string, state: PullRequestTimelineItem['state']) =>
     ({ kind: 'review', authorLogin, state, authorAvatarUrl: null }) as PullRequestTimelineItem
   const reviewers = deriveReviewerStates(

@@ -7,14 +7,14 @@ import { getMergeabilityText } from './mergeability.ts'
 import { type PullRequestReviewerState, REVIEW_STATE_LABELS } from './reviewers.ts'
 import { createToneBadge, getChecksBadge, getReviewDecisionBadge, type ToneBadge } from './tone-badges.ts'
 
-/** One thing that a merge waits for. */
+/** A condition for merging: reviews, checks or mergeability. */
 export interface MergeBoxRow {
   id: 'reviews' | 'checks' | 'mergeability'
   badge: ToneBadge
   title: string
   shortTitle: string
   detail: string | null
-  /** All of a detail that was cut. */
+  /** The whole text of a shortened `detail`. */
   detailFull?: string | null
 }
 

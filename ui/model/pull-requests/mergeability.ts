@@ -1,6 +1,5 @@
 import type { ChecksStatus, ReviewDecision } from '@shared/pull-requests/records.ts'
 
-/** What is known to hold a merge back. */
 export interface MergeContext {
   reviewDecision?: ReviewDecision | null
   checks?: ChecksStatus | null
@@ -14,7 +13,7 @@ export function getBlockedMergeReason({ checks, reviewDecision }: MergeContext =
     : 'Blocked by required checks or reviews'
 }
 
-/** Why it can't simply be merged; null when there is nothing to say. */
+/** Null when nothing stands in the way of a merge. */
 export function getMergeabilityText(
   mergeable: boolean | null | undefined,
   state: string,

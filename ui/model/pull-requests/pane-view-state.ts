@@ -2,13 +2,13 @@ import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 
 const TABS = ['comments', 'changes', 'semanticChanges'] as const
 export type PullRequestPaneTab = (typeof TABS)[number]
-/** What there is to see, in the order in which keys go through it. */
+/** In the order in which shortcuts cycle through the tabs. */
 export const offeredPullRequestTabs: readonly PullRequestPaneTab[] = TABS
 
 export function normalizePullRequestTab(value: unknown): PullRequestPaneTab | null {
   return TABS.find(tab => tab === value) ?? null
 }
-/** What a pane shows when it opens. */
+/** The tab that a pane opens with. */
 export function initialPullRequestTab(
   pane: Pick<LayoutLeaf, 'binding' | 'pullRequestTab'> | null | undefined,
 ): PullRequestPaneTab {
@@ -24,7 +24,7 @@ export function percentOrDefault(value: unknown, fallback: number): number {
 }
 
 export interface PullRequestDiffLayout {
-  /** Of the files' column, in percent. */
+  /** Width of the file list in percent. */
   treeSize: number
   fileListMode: 'tree' | 'flat'
 }
@@ -38,10 +38,10 @@ export function normalizeDiffLayout(value: unknown): PullRequestDiffLayout {
 
 export interface PullRequestChatState {
   open: boolean
-  /** In percent. */
+  /** Width in percent. */
   size: number
 }
-/** The older field counts until the person first touches the chat. */
+/** Panes saved by an older version have only `pullRequestSemanticChat`. */
 export function normalizeChatState(
   pane: Pick<LayoutLeaf, 'pullRequestChat' | 'pullRequestSemanticChat'> | null | undefined,
 ): PullRequestChatState {
@@ -55,7 +55,7 @@ export function normalizeChatState(
 export type ConversationLayout = 'wide' | 'narrow'
 const WIDE_PX = 760
 
-/** A pane that is hidden for a moment has no width, and keeps the layout it had. */
+/** A hidden pane has a width of 0. It keeps its layout. */
 export function conversationLayoutForWidth(
   width: number,
   fallback: ConversationLayout = 'narrow',

@@ -14,7 +14,7 @@ test.each<[given: Partial<PullRequestActions>, main: string | undefined, menu: s
   [{ canMarkReady: true, canEditMetadata: true }, 'Ready for review', ['Edit…']],
   [{ canReopen: true }, 'Reopen', []],
   [{}, undefined, []],
-])('the main action is not offered twice: %j', (given, main, menu) => {
+])('the primary action is not repeated in the menu: %j', (given, main, menu) => {
   const actions = given as PullRequestActions
   const handlers = {} as PullRequestActionHandlers
   const primary = pullRequestPrimaryAction(actions, handlers, false)
@@ -23,7 +23,7 @@ test.each<[given: Partial<PullRequestActions>, main: string | undefined, menu: s
   expect(entries.map(({ label }) => label)).toEqual(menu)
 })
 
-test('a merge is named after where it comes from, a squash after its commits, a rebase not at all', () => {
+test('the merge message names the head branch, the squash message lists the commits, a rebase has none', () => {
   const pull = {
     summary: { number: 7, title: ' Pay by card ' },
     headRef: 'cards',

@@ -12,13 +12,12 @@ export type PullRequestActionHandlers = Record<
   | 'reopen',
   () => unknown
 >
-/** What a pull request's main button does. */
 export interface PullRequestPrimaryAction {
   id: 'autoMerge' | 'merge' | 'ready' | 'reopen'
   label: string
   icon: string
   disabled: boolean
-  /** Why it can't be done. */
+  /** Why the action is disabled. */
   reason: string | null
   run: () => unknown
 }
@@ -56,7 +55,7 @@ export function pullRequestPrimaryAction(
   return null
 }
 
-/** Everything else that can be done; `kbds` are the keys that stand beside their entries. */
+/** The remaining actions. `kbds` are the shortcuts shown beside them. */
 export function pullRequestSecondaryActions(
   actions: PullRequestActions | null,
   handlers: PullRequestActionHandlers,
@@ -97,7 +96,7 @@ export const MERGE_METHOD_LABELS: Record<MergeMethod, string> = {
 }
 const MOST_SUBJECTS = 50
 
-/** With what the message of a merge begins. */
+/** Initial title and message of the commit that a merge makes. */
 export function pullRequestMergeMessage(
   method: MergeMethod,
   { headRef, headRepoFullName, isCrossRepository, summary }: PullRequestDetail,

@@ -13,26 +13,26 @@ const pull = (number: number, fields: Partial<PullRequestSummary> = {}) => ({
 const merged = { state: 'closed', merged: true } as const
 
 test.each([
-  { title: 'the one that a list has', listed: pull(1), found: 1 },
-  { title: 'the one that the forge named', asked: pull(2), listed: pull(1), found: 2 },
-  { title: 'a closed one, as there is no other', asked: pull(2, merged), found: 2 },
-  { title: 'a new one after a merge', asked: pull(2, merged), listed: pull(3), found: 3 },
+  { title: 'the listed one', listed: pull(1), found: 1 },
+  { title: 'the one that the forge returned', asked: pull(2), listed: pull(1), found: 2 },
+  { title: 'a merged one if there is no other', asked: pull(2, merged), found: 2 },
+  { title: 'a new one listed after the merge of another', asked: pull(2, merged), listed: pull(3), found: 3 },
   {
-    title: 'none that was merged after it was listed',
+    title: 'the merged one, although an older list has it as open',
     asked: pull(2, merged),
     listed: pull(2),
     age: 9,
     found: 2,
   },
-  { title: 'none of another branch', listed: pull(1, { headRef: 'other' }), found: undefined },
-  { title: 'none of a fork', listed: pull(1), isFork: true, found: undefined },
+  { title: 'none for another branch', listed: pull(1, { headRef: 'other' }), found: undefined },
+  { title: 'none for the same branch of a fork', listed: pull(1), isFork: true, found: undefined },
   {
-    title: 'none of a fork’s main branch',
+    title: 'none for the main branch of a fork',
     branch: 'main',
     listed: pull(1, { headRef: 'main' }),
     found: undefined,
   },
-])('of a branch: $title', ({ age = 1, asked, branch = 'fix', found, isFork, listed }) => {
+])('pullRequestOfBranch finds $title', ({ age = 1, asked, branch = 'fix', found, isFork, listed }) => {
   const pullRequests = {
     branchStatusesByKey: asked ? { [`shop:${branch}`]: { pullRequest: asked, fetchedAtMs: 5 } } : {},
     listsByKey: listed ? { 'shop:allOpen': { pullRequests: [listed], fetchedAtMs: 10 - age } } : {},

@@ -6,7 +6,7 @@ import { isPullRequestOpen } from './summaries.ts'
 
 type Known = Pick<AppState, 'pullRequests'>
 
-/** An open one that was listed or looked at since then. A fork can have a branch of the same name, whose it isn't. */
+/** An open pull request in data fetched after `since`. Those from a fork's branch of the same name don't count. */
 function findOpenFrom(
   { pullRequests: { detailsByKey, listsByKey } }: Known,
   projectId: string,
@@ -29,7 +29,7 @@ function findOpenFrom(
   )?.[1].summary
 }
 
-/** The pull request that a branch has, as far as is known without asking; a closed one only where none is open. */
+/** The cached pull request of a branch. A closed one is returned only if none is open. */
 export function pullRequestOfBranch(
   state: Known,
   projectId: string,
@@ -48,7 +48,7 @@ export function openPullRequestOfBranch(
   return known && isPullRequestOpen(known) ? known : null
 }
 
-/** The number of that which is checked out in a worktree, or else which its branch has. */
+/** Number of the pull request that a worktree was made for, or else of its branch's pull request. */
 export function pullRequestOfWorktree(
   state: Known,
   projectId: string,

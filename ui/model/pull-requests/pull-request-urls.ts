@@ -8,7 +8,7 @@ const HOST_ALIASES: Partial<Record<string, string>> = {
   'www.github.com': 'github.com',
   'tangled.sh': 'tangled.org',
 }
-/** The forge that a host is, of those that are known. */
+/** The known forge with this host. */
 export function findForgeOrigin(host: string, origins: readonly Origin[]): Resolved | null {
   const wanted = host.toLowerCase()
   const instance = HOST_ALIASES[wanted] ?? wanted
@@ -16,9 +16,9 @@ export function findForgeOrigin(host: string, origins: readonly Origin[]): Resol
 }
 
 interface PathMarkers {
-  /** What follows the repository. */
+  /** Path segments between the repository and the pull request's number. */
   markers: readonly string[]
-  /** How deep repositories lie; null for any depth. */
+  /** Number of segments in a repository's path; null if it varies. */
   repoSegments: number | null
 }
 const PLAIN: PathMarkers = { markers: ['pulls'], repoSegments: 2 }
@@ -36,7 +36,6 @@ export const forgePullRequestPathMarkers = (forge: string): PathMarkers | null =
 
 const SEGMENT = /^[\w.:~-]+$/
 const AZURE_SEGMENT = /^[\w.:~-]+(?: [\w.:~-]+)*$/
-/** Whether a part of a path can be that of a repository. */
 export function isRepositorySegment(segment: string, forge: string): boolean {
   if (segment === '.' || segment === '..') return false
   return (forge === 'azure-devops' ? AZURE_SEGMENT : SEGMENT).test(segment)
@@ -50,7 +49,7 @@ function decodePath(path: string): string[] | null {
   }
 }
 
-/** A pull request's web page, on one of these forges. */
+/** Parses the URL of a pull request's web page; null if it isn't on one of `origins`. */
 export function parsePullRequestUrl(
   address: string,
   origins: readonly Origin[],

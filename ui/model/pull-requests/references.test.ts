@@ -18,7 +18,7 @@ it.each([
   ['https://git.acme.dev/-/merge_requests/7', null, 0],
   ['https://elsewhere.dev/owner/repo/pull/12', null, 0],
   ['orvo://owner/repo/pull/12', null, 0],
-])('%s is a pull request of %s', (address, repoFullName, number) => {
+])('parsePullRequestUrl finds the repository and number in %s', (address, repoFullName, number) => {
   const found = parsePullRequestUrl(address, origins)
   expect(found && [found.repoFullName, found.number]).toEqual(repoFullName && [repoFullName, number])
 })
@@ -28,19 +28,19 @@ it.each([
   ['group/sub/project!7', undefined, { ...gitlab, repoFullName: 'group/sub/project', number: 7 }],
   ['project!7', gitlab, null],
   ['acme/widgets#0', undefined, null],
-])('%s typed beside %o names %o', (text, preferred, reference) =>
+])('%s, with %o preferred, refers to %o', (text, preferred, reference) =>
   expect(parsePullRequestReference(text, { origins, preferred })).toEqual(reference),
 )
-it('knows the forge of a reference by its mark', () =>
+it('"!" is no reference on a forge that writes "#"', () =>
   expect(parsePullRequestReference('acme/widgets!12')).toBeNull())
 
-it('finds each issue that a description closes once', () =>
+it('lists each issue that a description closes once', () =>
   expect(parseClosingIssueReferences('Fixes #3, closes other/repo#3 and fixes #3', 'acme/widgets')).toEqual([
     { repoFullName: 'acme/widgets', number: 3 },
     { repoFullName: 'other/repo', number: 3 },
   ]))
 
-it('never leads to the default forge what belongs to another one', () => {
+it('buildForgeLink never links to the default forge for a repository on another', () => {
   expect(buildForgeLink({ links: {} }, 'issue', { repoFullName: 'a/b', number: 1 })).toBeNull()
   const links = { commit: 'https://git.acme.dev/{owner}/{name}/-/commit/{sha}' }
   expect(buildForgeLink({ links }, 'commit', { repoFullName: 'group/{sha}/project', sha: 'abc' })).toBe(

@@ -9,13 +9,13 @@ import {
 import type { AppState } from '../app/app-state.ts'
 import { parsePullRequestUrl } from './pull-request-urls.ts'
 
-/** Names a pull request among all forges; the default one goes without saying. */
+/** Identifies a pull request on any forge. The fields of the default forge are omitted. */
 export interface PullRequestReference extends ForgeFields {
   repoFullName: string
   number: number
 }
 
-/** Names the forge of the project where nothing names one. */
+/** Adds the project's forge if the pull request names none. */
 export function withProjectForgeOrigin<
   Pull extends { projectId: string; forge?: string | null; instance?: string | null },
 >({ pullRequests }: Pick<AppState, 'pullRequests'>, pull: Pull): Pull {
@@ -23,11 +23,11 @@ export function withProjectForgeOrigin<
   return { ...pull, ...nonDefaultForgeFields(pullRequests.forgeRepoByProjectId[pull.projectId]) }
 }
 
-/** Where "!" stands between a repository and a number. */
+/** Forges that write "acme/tools!12" instead of "acme/tools#12". */
 const writesMark = (ref: ForgeFields) =>
   ['gitlab', 'gitee', 'azure-devops'].includes(resolveForgeRef(ref).forge)
 
-/** What a person typed: a web address, or "acme/tools#12". */
+/** Parses a URL or a reference such as "acme/tools#12". */
 export function parsePullRequestReference(
   text: string,
   {
@@ -50,13 +50,13 @@ export function parsePullRequestReference(
   if (!origin || !Number.isSafeInteger(number) || number < 1) return null
   return { ...nonDefaultForgeFields(origin), repoFullName, number }
 }
-/** As the forge itself writes it within a repository: "#12" or "!12". */
+/** Such as "#12" or "!12". */
 export const formatPullRequestNumber = (origin: ForgeFields | null | undefined, number: number): string =>
   `${writesMark(origin ?? {}) ? '!' : '#'}${number}`
 export const formatPullRequestReference = (reference: PullRequestReference): string =>
   reference.repoFullName + formatPullRequestNumber(reference, reference.number)
 
-/** Forges that we know take no notice of capitals in a repository's name. */
+/** Repository names are case-insensitive on all known kinds of forges. */
 export function isSameRepository(forge: ForgeFields, a: string, b: string): boolean {
   return isKnownForgeKind(resolveForgeRef(forge).forge) ? a.toLowerCase() === b.toLowerCase() : a === b
 }
@@ -73,7 +73,7 @@ export function isSamePullRequest(
   )
 }
 
-/** An issue that is closed by merging. */
+/** An issue that merging the pull request closes. */
 export interface ClosingIssueReference {
   repoFullName: string
   number: number
@@ -89,7 +89,7 @@ export function parseClosingIssueReferences(body: string, repoFullName: string):
   }
   return [...found.values()]
 }
-/** Within its own repository an issue's number is enough. */
+/** The repository is omitted for issues of the pull request's own repository. */
 export function closingIssueLabel(issue: ClosingIssueReference, repoFullName: string): string {
   return `${issue.repoFullName === repoFullName ? '' : issue.repoFullName}#${issue.number}`
 }

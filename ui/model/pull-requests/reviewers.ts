@@ -1,16 +1,15 @@
 import type { PullRequestTimelineItem, ReviewState } from '@shared/pull-requests/records.ts'
 import { createToneBadge, getReviewBadge, type ToneBadge } from './tone-badges.ts'
 
-/** How a reviewer stands. */
 export interface PullRequestReviewerState {
   login: string
   avatarUrl: string | null
   state: ReviewState
-  /** What they said before they were asked again. */
+  /** The review that was given before a new one was requested. */
   previousState: ReviewState | null
 }
 
-/** Those who reviewed, in the order of their first review; after them those who are only asked. */
+/** Reviewers in the order of their first review, then those who haven't reviewed yet. */
 export function deriveReviewerStates(
   requestedReviewers: readonly string[],
   timeline: readonly PullRequestTimelineItem[],
@@ -27,7 +26,7 @@ export function deriveReviewerStates(
       reviewers.set(key, { login, avatarUrl: authorAvatarUrl, state, previousState: null })
       continue
     }
-    // A plain remark takes back neither an approval nor a request.
+    // A later comment revokes neither an approval nor a request for changes.
     if (state !== 'commented' || known.state === 'commented') known.state = state
     known.avatarUrl = authorAvatarUrl ?? known.avatarUrl
   }

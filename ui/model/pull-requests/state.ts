@@ -20,16 +20,16 @@ import type {
   ReviewThreadsResult,
 } from '@shared/pull-requests/reviews.ts'
 
-/** The dialog in which a branch becomes a pull request. */
+/** State of the dialog that creates a pull request. */
 export interface PullRequestCreateModalState {
   open: boolean
   projectId: string | null
-  /** The project's folder, or that of a linked worktree. */
+  /** The project's folder or a linked worktree. */
   cwd: string | null
   defaults: PullRequestFormDefaults | null
-  /** Why there are none. */
+  /** Error from loading `defaults`. */
   defaultsError: string | null
-  /** Null until the forge has told them. */
+  /** Null until loaded. */
   reviewerCandidates: ForgeUser[] | null
   previewsByKey: Record<string, BranchMergePreview | null>
   loadingPreviewKeys: Set<string>
@@ -52,18 +52,19 @@ export function defaultPullRequestCreateState(): PullRequestCreateModalState {
 }
 
 /**
- * What the backend told of pull requests. A pull request's key is `pullRequestKey`, a list's key `projectScopedKey`
- * with its filter: one repository may be open as several projects. The sets name the keys that are being read.
+ * Cached data from the backend. Pull requests have the key `pullRequestKey`, lists `projectScopedKey` with their filter. Keys
+ * contain the project, because several projects may have the same repository. The `loading…` sets contain the keys of running
+ * requests.
  */
 export interface PullRequestsState {
   listsByKey: Record<string, PullRequestList>
   detailsByKey: Record<string, PullRequestDetail>
-  /** Null: the project has none on a known forge. Absent: nobody has looked yet. */
+  /** Null if the project has no repository on a known forge, absent until read. */
   forgeRepoByProjectId: Record<string, ForgeRepo | null>
   forgeRepoErrorByProjectId: Record<string, string>
-  /** Null allows everything. Absent: nobody has asked yet. */
+  /** Null allows everything; absent until read. */
   forgeCapabilitiesByCwd: Record<string, ForgeCapabilities | null>
-  /** By the key of a pull request or of a list, or by project. */
+  /** By the key of a pull request or list, or by project id. */
   availabilityByKey: Record<string, ForgeAvailability>
   pollStatus: PullRequestPollStatus | null
   timelinesByKey: Record<string, PullRequestTimelineData>
@@ -76,9 +77,9 @@ export interface PullRequestsState {
   actionsByKey: Record<string, PullRequestActions>
   metadataOptionsByProjectId: Record<string, PullRequestMetadataOptions>
   signalsByProjectId: Record<string, PullRequestSignals>
-  /** By project and hash. */
+  /** By project id and commit hash. */
   commitChecksByKey: Record<string, CommitChecks>
-  /** By project and branch. */
+  /** By project id and branch. */
   branchStatusesByKey: Record<string, BranchPrStatus>
   loadingListKeys: Set<string>
   loadingDetailKeys: Set<string>
@@ -87,12 +88,11 @@ export interface PullRequestsState {
   loadingChecksKeys: Set<string>
   loadingDiffKeys: Set<string>
   loadingReviewThreadKeys: Set<string>
-  /** Pull requests that are being changed. */
+  /** Pull requests with a running change. */
   pendingActionKeys: Set<string>
   createModal: PullRequestCreateModalState
 }
 
-/** Pull requests and their reviews. */
 export interface PullRequestsAreaState {
   pullRequests: PullRequestsState
 }

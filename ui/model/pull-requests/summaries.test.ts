@@ -9,7 +9,7 @@ test.each([
   { held: 1, listed: 2, expected: 2 },
   { held: 3, listed: 2, expected: 3 },
   { held: null, listed: 2, expected: 2 },
-])('of what a pane holds ($held) and a list tells ($listed) the later one counts', one => {
+])('findNewestPullRequestSummary returns the later of details ($held) and list ($listed)', one => {
   const pullRequests = {
     detailsByKey: one.held ? { 'shop#1': { summary: at(one.held) } } : {},
     listsByKey: { 'shop:allOpen': { pullRequests: [at(one.listed)] } },

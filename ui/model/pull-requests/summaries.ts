@@ -13,7 +13,7 @@ export function unwrapPullRequestSummary(known: Known | null | undefined): PullR
 export const isPullRequestOpen = ({ merged, state }: Pick<PullRequestSummary, 'merged' | 'state'>): boolean =>
   state === 'open' && !merged
 
-/** What is known of a pull request without asking: all of it, or its line in a list. */
+/** The cached details of a pull request, or else its summary from a list. */
 export function findPullRequestSummary(
   state: Pick<AppState, 'pullRequests'>,
   projectId: string,
@@ -30,7 +30,7 @@ export function findPullRequestSummary(
   return null
 }
 
-/** What was told of it last: the lists are read more often than the pull request that a pane holds. */
+/** The most recent cached summary. Lists are refreshed more often than the details of an open pane. */
 export function findNewestPullRequestSummary(
   state: Pick<AppState, 'pullRequests'>,
   projectId: string,
@@ -49,7 +49,7 @@ export function findNewestPullRequestSummary(
   )
 }
 
-/** What only some of a forge's answers tell. */
+/** Fields that only some responses of a forge contain. */
 const OPTIONAL = [
   'checks',
   'reviewDecision',
@@ -63,7 +63,7 @@ const OPTIONAL = [
   'mergeable',
 ] as const satisfies readonly (keyof PullRequestSummary)[]
 
-/** The newer one, with what only the older one knows. */
+/** The newer summary, completed with optional fields of the older one. */
 export function mergePullRequestSummary(
   older: PullRequestSummary,
   newer: PullRequestSummary,
@@ -72,7 +72,7 @@ export function mergePullRequestSummary(
   return { ...newer, ...Object.fromEntries(kept.map(field => [field, older[field]])) }
 }
 
-/** Something happened since the person last opened it; false when they never did. */
+/** Whether the pull request changed since the person last opened it; false if they never did. */
 export function isPullRequestUpdatedSinceViewed(
   state: Pick<AppState, 'explorer'>,
   key: string,

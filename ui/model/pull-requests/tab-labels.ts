@@ -19,7 +19,7 @@ export function getPullRequestTabLabel(
     : binding.label
 }
 
-/** What a pane is called as soon as its pull request is known. */
+/** Null until the pull request is loaded. */
 export function findPullRequestTabLabel(
   state: Pick<AppState, 'data' | 'pullRequests'>,
   binding: PullRequestBinding | PullRequestDiffBinding,
@@ -30,7 +30,7 @@ export function findPullRequestTabLabel(
   return getPullRequestTabLabel(binding, known, state.pullRequests.forgeCapabilitiesByCwd[path ?? ''])
 }
 
-/** Tabs that are there for this pull request alone carry its title. */
+/** Updates the labels of tabs that contain only this pull request. */
 export function refreshPullRequestTabLabels(
   { data, pullRequests, tabs }: Pick<AppState, 'data' | 'pullRequests' | 'tabs'>,
   detail: PullRequestDetail,
@@ -45,7 +45,7 @@ export function refreshPullRequestTabLabels(
     if (!shows(binding)) continue
     const path = data.projects.find(({ id }) => id === binding.projectId)?.path
     const label = getPullRequestTabLabel(binding, detail, pullRequests.forgeCapabilitiesByCwd[path ?? ''])
-    // Layouts are replaced, never changed.
+    // Layouts are immutable.
     if (binding.label !== label) tab.root = { ...root!, binding: { ...binding, label } } as typeof root
   }
 }

@@ -1,13 +1,13 @@
 import type { PullRequestTimelineItem } from '@shared/pull-requests/records.ts'
 import { replaceEmojiShortcodes } from '@/model/app/emoji/emoji-short-codes.ts'
 
-/** A conversation shows its newest ones first. */
+/** Number of latest entries shown before older ones are expanded. */
 export const TIMELINE_VISIBLE_ITEMS = 20
 export const DETAILS_PREVIEW_REVIEWERS = 3
 export const DETAILS_PREVIEW_LABELS = 2
 export const EMPTY_TIMELINE: readonly PullRequestTimelineItem[] = Object.freeze([])
 
-/** An entry, or the commits that follow on each other. */
+/** A single entry, or consecutive commits. */
 export type PullRequestTimelineGroup =
   | { kind: 'entry'; key: string; entry: PullRequestTimelineItem }
   | { kind: 'commitGroup'; key: string; id: string; entries: PullRequestTimelineItem[] }
@@ -28,7 +28,7 @@ export function groupTimelineCommits(
   return groups
 }
 
-/** "{actor} {text} {object}", as a line of the conversation. */
+/** Parts of the line "{actor} {text} {object}". */
 export interface TimelineEventDescriptor {
   icon: string
   text: string
@@ -60,7 +60,7 @@ export function labelEventDescriptor(
   return { icon: 'i-lucide-tag', text, objectLabel: label?.name, objectColor: label?.color }
 }
 
-/** Null for what people wrote. */
+/** Null for comments and reviews, which aren't shown as events. */
 export function describePullRequestTimelineEvent(
   entry: PullRequestTimelineItem,
 ): TimelineEventDescriptor | null {

@@ -15,11 +15,11 @@ const TONES = {
 } as const
 export type BadgeTone = keyof typeof TONES
 
-/** A state as an icon, a colour and a word. */
+/** A state shown as icon, colour and label. */
 export interface ToneBadge {
   icon: string
   tone: BadgeTone
-  /** Of text and icon. */
+  /** Text colour of icon and label. */
   class: string
   dotClass: string
   label: string
@@ -27,7 +27,6 @@ export interface ToneBadge {
 export function createToneBadge(icon: string, tone: BadgeTone, label: string): ToneBadge {
   return { icon: `i-lucide-${icon}`, tone, label, ...TONES[tone] }
 }
-/** Turns while something goes on. */
 export const isSpinningBadge = ({ icon }: Pick<ToneBadge, 'icon'>): boolean =>
   icon === 'i-lucide-loader-circle'
 
@@ -72,7 +71,6 @@ const REVIEWS: Partial<Record<string, ToneBadge>> = {
   dismissed: createToneBadge('circle-slash', 'dimmed', 'Dismissed'),
   commented: createToneBadge('message-square', 'muted', 'Commented'),
 }
-/** What one reviewer said. */
 export function getReviewBadge(state: ReviewState | null | undefined): ToneBadge | null {
   return REVIEWS[state ?? ''] ?? null
 }

@@ -1,11 +1,11 @@
-/** Stands in a text for a file until it is uploaded. */
+/** Marks the place of a file in a text while it is being uploaded. */
 const PLACEHOLDER = /!\[Uploading [^\]\n]*\]\(#uploading-\d+\)\n?/g
 
 let made = 0
 export const createUploadPlaceholder = (name: string): string =>
   `![Uploading ${name.replaceAll(/[[\]\r\n]/g, ' ')}…](#uploading-${++made})`
 
-/** Such a text isn't sent: the file would be missing in it. */
+/** A text with a placeholder must not be sent, because the file would be missing. */
 export const hasUploadPlaceholder = (text: string): boolean => text.search(PLACEHOLDER) >= 0
 export const withoutUploadPlaceholders = (text: string): string => text.replaceAll(PLACEHOLDER, '')
 
@@ -13,12 +13,12 @@ export function replacePlaceholder(text: string, placeholder: string, by: string
   const at = text.indexOf(placeholder)
   if (at < 0) return text
   let end = at + placeholder.length
-  // Its own line goes with it.
+  // The placeholder's line break is removed with it.
   if (!by && text[end] === '\n') end++
   return text.slice(0, at) + by + text.slice(end)
 }
 
-/** Puts it on lines of its own in place of what is selected. */
+/** Replaces the selection with `inserted` on its own lines. */
 export function insertOnOwnLines(
   text: string,
   inserted: string,

@@ -4,7 +4,7 @@ import type { PullRequestCheckoutSyncResult } from '@shared/pull-requests/checko
 import type { PullRequestCheckout } from './checkout-sync.ts'
 import { capitalizeFirst } from '../formatters.ts'
 
-/** For so long what was read of the checkouts is good enough. */
+/** Age up to which a read checkout status is used again. */
 export const CHECKOUT_STATUS_REUSE_MS = 10_000
 export const STASH_HINT =
   'Remove them, or stash them with git stash -u; a plain git stash leaves them where they are.'
@@ -25,7 +25,7 @@ export function describeCheckoutLocation(checkout: Location): string {
 export const describePullRequestHead = (number: number, author: string | null): string =>
   `the head of pull request #${number}${author ? `, opened by ${author}` : ''}`
 
-/** Which commits either side lacks. */
+/** Sentence about the commits that each side lacks. */
 export function describeDivergence(
   place: string,
   { localAhead, remoteAhead }: Pick<PullRequestCheckout, 'localAhead' | 'remoteAhead'>,
@@ -40,14 +40,14 @@ export const undoHint = (previousSha: string | undefined): string =>
 export const replacedHint = (previousSha: string | undefined): string =>
   previousSha ? `The head it replaced was ${previousSha.slice(0, 12)}.` : ''
 
-/** What names a checkout to the backend. */
+/** The fields that identify a checkout to the backend. */
 export const checkoutIdentity = ({ path, kind }: PullRequestCheckout): Place => ({ path, kind })
 export const withFastForwardNotAttempted = (checkout: PullRequestCheckout): PullRequestCheckout => ({
   ...checkout,
   fastForward: 'notAttempted',
 })
 
-/** The pull request's head after a forced push. */
+/** The pull request's head after a force push from this checkout. */
 export function forcePushedHeadSha({
   pushedSha,
   kind,
@@ -66,7 +66,7 @@ export function forcePushedHeadSha({
   )
 }
 
-/** Asked before local commits are thrown away. */
+/** Confirmation before local commits are discarded. */
 export function resetConfirmation(checkout: PullRequestCheckout, number: number, author: string | null) {
   const count = formatCommitCount(checkout.localAhead)
   return {

@@ -16,41 +16,41 @@ const tracked = { dirty: true, trackedDirty: true }
 const apart = { localAhead: 1 }
 
 test.each<[what: string, Partial<PullRequestCheckout>, title: string | null, action?: 'resolve']>([
-  ['nothing while it can simply be moved', {}, null],
-  ['nothing while it lacks no commits', { ...apart, remoteAhead: 0 }, null],
+  ['no notice while it can be fast-forwarded', {}, null],
+  ['no notice while it lacks no commits', { ...apart, remoteAhead: 0 }, null],
   [
-    'what a refresh has not done',
+    'a fast-forward that failed',
     { fastForward: 'failed' },
     'The pull request has 2 commits the pay environment does not.',
   ],
   [
-    'a choice once both sides moved',
+    'a choice once both sides have new commits',
     apart,
     'The pay environment and the pull request have diverged.',
     'resolve',
   ],
   [
-    'the forced push that new files leave possible',
+    'the choice of a force push despite untracked files',
     { ...apart, ...untracked },
     'The pay environment and the pull request have diverged.',
     'resolve',
   ],
   [
-    'no choice where nobody may push',
+    'no choice if pushing is blocked',
     { ...apart, ...untracked, push: 'blocked' },
     'The pay environment has 1 commit the pull request, opened by ann, does not, and the pull request has 2 commits it does not.',
   ],
   [
-    'no choice over work that would be lost',
+    'no choice while tracked files have changes',
     { ...apart, ...tracked },
     'The pay environment has 1 commit the pull request, opened by ann, does not, and the pull request has 2 commits it does not.',
   ],
   [
-    'above all that its counts are old',
+    'outdated counts before anything else',
     { ...apart, headReplaced: true, kind: 'project' },
     'The project working tree at pay was measured against a head that is gone.',
   ],
-])('a checkout tells %s', (_, given, title, action) => {
+])('the notice of a checkout shows %s', (_, given, title, action) => {
   const notice = buildCheckoutNotice({ checkout: { ...checkout, ...given }, authorLogin: 'ann' })
   expect([notice?.title ?? null, notice?.action === 'resolve']).toEqual([title, action === 'resolve'])
 })

@@ -7,26 +7,25 @@ import {
   STASH_HINT,
 } from './checkout-sync-texts.ts'
 
-/** A place here in which a pull request is checked out, and how the last attempt to move it went. */
+/** A local checkout of a pull request and the result of the last fast-forward. */
 export interface PullRequestCheckout extends CheckoutRecord {
   fastForward?: 'notAttempted' | 'refused' | 'failed'
-  /** A forced push from another checkout replaced the head that its counts are about. */
+  /** A force push from another checkout replaced the head that `localAhead` and `remoteAhead` refer to. */
   headReplaced?: boolean
 }
 
-/** What is known of a pull request's checkouts. */
 export interface PullRequestCheckoutSyncEntry {
   checkouts: PullRequestCheckout[]
-  /** The head that the counts are about; null when some were counted against another. */
+  /** The head that the checkouts' counts refer to; null when they refer to different ones. */
   headSha: string | null
   syncing: boolean
-  /** The checkout that is being settled; null while all are brought up to date. */
+  /** The checkout that is being resolved; null while all are refreshed. */
   syncingPath: string | null
   statusReadAtMs: number | null
   staleCheckoutPaths: string[]
-  /** By path what the notice was about when the person closed it. */
+  /** Fingerprints of closed notices, by the checkout's path. */
   dismissed: Record<string, string>
-  /** Grows with each sync that the person asked for: what was read before one is old. */
+  /** Increases with each sync that the person starts, so that answers of earlier reads can be dropped. */
   syncGeneration: number
 }
 export function emptyCheckoutSyncEntry(): PullRequestCheckoutSyncEntry {
@@ -46,7 +45,7 @@ export function canForcePushCheckout({ push }: Pick<PullRequestCheckout, 'push'>
   return push === 'upstream' || push === 'fork'
 }
 
-/** A closed notice stays away as long as this is the same. */
+/** A closed notice stays hidden while its fingerprint is the same. */
 export function checkoutNoticeFingerprint(checkout: PullRequestCheckout, headSha: string | null): string {
   const dirt = checkout.trackedDirty ? 'tracked' : checkout.dirty ? 'untracked' : 'clean'
   return [
@@ -74,7 +73,7 @@ const FAST_FORWARD_DETAILS = {
   failed: 'The last refresh could not run. Refresh again to update it.',
 }
 
-/** What the person is told of a checkout that isn't where the pull request is. */
+/** The notice for a checkout that is behind its pull request or has diverged from it. */
 export function buildCheckoutNotice({
   checkout,
   authorLogin,

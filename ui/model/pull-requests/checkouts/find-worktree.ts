@@ -2,7 +2,7 @@ import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { AppState } from '../../app/app-state.ts'
 import { projectScopedKey, pullRequestKey } from '../../app/keys.ts'
 
-/** The branch of this repository that it would merge, as far as that is known. */
+/** The head branch of the pull request if it is in this repository, not in a fork. */
 function ownBranchOf(
   { detailsByKey }: AppState['pullRequests'],
   projectId: string,
@@ -12,7 +12,7 @@ function ownBranchOf(
   return detail && !detail.isCrossRepository ? detail.headRef : undefined
 }
 
-/** Whether the project's own folder is on its branch. */
+/** Whether the pull request's branch is checked out in the project's own folder. */
 export function isInProjectFolder(
   { git, pullRequests }: Pick<AppState, 'git' | 'pullRequests'>,
   projectId: string,
@@ -20,12 +20,12 @@ export function isInProjectFolder(
 ): boolean {
   const branch = git.repoSnapshots[projectId]?.summary.branch
   if (!branch) return false
-  // A list can't tell a fork's branch of the same name from this one, the forge's own answer can.
+  // A fork may have a branch of the same name. Only the branch status from the forge tells them apart.
   const known = pullRequests.branchStatusesByKey[projectScopedKey(projectId, branch)]?.pullRequest
   return known ? known.number === number : branch === ownBranchOf(pullRequests, projectId, number)
 }
 
-/** The worktree in which a pull request is checked out, or whose own branch became it. */
+/** The worktree made for a pull request, or the one with its head branch. */
 export function findPullRequestWorktree(
   { git, pullRequests }: Pick<AppState, 'git' | 'pullRequests'>,
   projectId: string,

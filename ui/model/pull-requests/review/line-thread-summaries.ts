@@ -18,7 +18,7 @@ const EMPTY_SUMMARY: LineThreadSummary = {
   hasComposer: false,
 }
 
-/** The key of each file in the diff, by the names that it has and had. */
+/** File keys by path. Renamed files are found by both paths. */
 export function indexFileKeys(files: readonly DiffFile[]): ReadonlyMap<string, string> {
   const keys = new Map<string, string>()
   for (const file of files) {
@@ -28,7 +28,7 @@ export function indexFileKeys(files: readonly DiffFile[]): ReadonlyMap<string, s
   return keys
 }
 
-/** What stands at each line, from which the diff makes its rows. */
+/** Summarizes threads and pending comments by file and line, for the diff's rows. */
 export function buildLineThreadSummaries(
   files: readonly DiffFile[],
   threads: readonly ReviewThread[],
@@ -72,7 +72,7 @@ export function buildLineThreadSummaries(
   return summaries
 }
 
-/** Files of which nothing changed keep their maps, so that only what changed is drawn anew. */
+/** Files without changes keep their former maps, so that their rows aren't built again. */
 export function keepEqualSummaries(
   before: LineThreadSummaries | undefined,
   now: LineThreadSummaries,
@@ -89,7 +89,7 @@ export function keepEqualSummaries(
   return isSame ? before : kept
 }
 
-/** Makes room at the line at which a comment is being written. */
+/** Adds the comment composer to the summary of its line. */
 export function addComposerSummary(
   summaries: LineThreadSummaries,
   files: readonly DiffFile[],
@@ -98,7 +98,7 @@ export function addComposerSummary(
   const fileKey = anchor && indexFileKeys(files).get(anchor.path)
   return anchor && fileKey ? addComposerAt(summaries, fileKey, anchor) : summaries
 }
-/** The same for one of several entries that show a file. */
+/** Like `addComposerSummary`, for one of several entries that show parts of the same file. */
 export function addComposerAt(
   summaries: LineThreadSummaries,
   fileKey: string,
@@ -110,7 +110,7 @@ export function addComposerAt(
   return new Map(summaries).set(fileKey, new Map(lines).set(key, summary))
 }
 
-/** A line to which one can go from thread to thread. */
+/** A line with threads, at which the shortcuts for next and previous thread stop. */
 export interface ThreadStop {
   fileKey: string
   side: DiffSide

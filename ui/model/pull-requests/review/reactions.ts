@@ -29,7 +29,7 @@ export function adjustReactionSummary(
     total: Math.max(0, known.total + change),
   }
 }
-/** Those that somebody gave, in the order in which they are shown. */
+/** Only reactions with a count, in display order. */
 export function reactionList(
   summary: ReactionSummary | null | undefined,
 ): { content: ReactionContent; count: number }[] {
@@ -38,7 +38,7 @@ export function reactionList(
   )
 }
 
-/** The same object when the target isn't in there. */
+/** Returns the same object if the timeline doesn't contain the target. */
 export function updateTimelineReactions(
   timeline: PullRequestTimelineData,
   target: ReactionTarget,
@@ -54,7 +54,7 @@ export function updateTimelineReactions(
     entries: timeline.entries.with(index, { ...entry, reactions: update(entry.reactions) }),
   }
 }
-/** The same object when the target isn't in there. */
+/** Returns the same object if no thread contains the target. */
 export function updateThreadReactions(
   result: ReviewThreadsResult,
   target: ReactionTarget,

@@ -2,13 +2,13 @@ import type { PullRequestDiff, ReviewSide, ReviewThread } from '@shared/pull-req
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import type { DiffFileEntry, DiffSide } from '../../git/diff-types.ts'
 
-/** Where a new comment is to stand. */
+/** The lines that a new comment refers to. */
 export interface ReviewAnchor {
   path: string
   side: ReviewSide
-  /** The last line. */
+  /** The last line of the range. */
   line: number
-  /** Only when there are several. */
+  /** Absent for a single line. */
   startLine?: number
   startSide?: ReviewSide
 }
@@ -20,20 +20,20 @@ export interface ThreadRevealTarget {
 }
 type Entries = readonly Pick<DiffFileEntry, 'key' | 'file'>[]
 
-/** The same lists each time, while nothing is there. */
+/** Shared empty lists: a new one each time would trigger watchers. */
 export const EMPTY_THREADS: readonly ReviewThread[] = []
 export const EMPTY_FILES: PullRequestDiff['files'] = []
-/** The button with which a comment at a line begins. */
+/** The button in a diff line that opens the comment composer. */
 export const DIFF_LINE_COMMENT_SELECTOR = '[data-test="diff-line-comment"]'
 
-/** Forges don't agree on how they write a side. */
+/** Forges differ in upper and lower case here. */
 export const isOldSide = (side: string): boolean => side.toUpperCase() === 'LEFT'
 export const diffSideOf = (side: string): DiffSide => (isOldSide(side) ? 'old' : 'new')
 export const threadLineKey = (side: string, line: number): string => `${diffSideOf(side)}:${line}`
 export const countLineBreaks = (text: string): number => text.split('\n').length - 1
 export const diffSideOrder = (side: DiffSide): 0 | 1 => (side === 'old' ? 0 : 1)
 
-/** A thread may still name a file as it was called before. */
+/** A thread may still have the file's path from before a rename. */
 export const findThreadFileKey = (entries: Entries, { path }: Pick<ReviewThread, 'path'>): string | null =>
   entries.find(({ file }) => file.path === path || file.previousPath === path)?.key ?? null
 
@@ -44,14 +44,14 @@ export function threadRevealTarget(entries: Entries, thread: ReviewThread): Thre
   return { fileKey, side: diffSideOf(thread.side), line: thread.line, threadIds: [thread.id] }
 }
 
-/** The same in another order. */
+/** Whether both lists contain the same keys in a different order. */
 export function isReorderOnly(now: readonly string[], before: readonly string[]): boolean {
   if (now.length !== before.length || now.every((key, index) => key === before[index])) return false
   const known = new Set(before)
   return now.every(key => known.has(key))
 }
 
-/** A click with Shift takes the lines up to there. */
+/** The anchor after a click on a line. With Shift, the range extends to that line. */
 export function extendReviewAnchor(
   current: ReviewAnchor | null,
   click: { path: string; side: DiffSide; line: number; extend: boolean },

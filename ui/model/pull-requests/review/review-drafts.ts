@@ -2,15 +2,15 @@ import { pluralizeCount } from '@shared/count-text.ts'
 import type { ReviewLineComment, ReviewVerdict } from '@shared/pull-requests/reviews.ts'
 import { hasUploadPlaceholder } from '../upload-placeholders.ts'
 
-/** Under which the comments of a review in progress are kept among the unsent texts. */
+/** Key of pending review comments in the storage of drafts. */
 export const REVIEW_COMMENTS = 'pull-request-review-comments'
 
-/** A comment that waits for its review to be sent. */
+/** A comment that is sent together with its review. */
 export interface ReviewDraftComment extends ReviewLineComment {
-  /** The commit whose diff it was written at; null when that wasn't known. */
+  /** Head commit of the diff in which the comment was written; null when unknown. */
   headSha: string | null
 }
-/** As panes kept them once: each may have shown one pull request after another. */
+/** Older versions stored drafts by pane, which could show several pull requests in turn. */
 export interface StoredReviewDraft extends ReviewDraftComment {
   pullRequest?: string
 }
@@ -18,18 +18,18 @@ export interface ViewedFileMarks {
   headSha: string
   paths: string[]
 }
-/** The same set each time. */
+/** A shared empty set, so that watchers don't trigger. */
 export const EMPTY_VIEWED_PATHS: ReadonlySet<string> = new Set()
 
-/** Tells apart what was sent from what was written since. */
+/** Identifies a draft by its content, so that edits made while a review was being sent are kept. */
 export const draftCommentKey = (draft: ReviewDraftComment): string => {
   const { path, side, line, startSide, startLine, body, headSha } = draft
   return JSON.stringify([path, side, line, startSide ?? null, startLine ?? null, body, headSha ?? null])
 }
-/** One comment waits at a line. */
+/** There is at most one pending comment for each line. */
 export const isSameDraftLine = (a: ReviewLineComment, b: ReviewLineComment): boolean =>
   a.path === b.path && a.side === b.side && a.line === b.line
-/** By their keys, where some of them stand now. One stays where it is as long as another waits at its new line. */
+/** Replaces drafts by their moved versions, given by draft key. A draft isn't moved to a line that another one occupies. */
 export function moveDrafts(
   drafts: readonly ReviewDraftComment[],
   moves: ReadonlyMap<string, ReviewDraftComment>,
@@ -68,7 +68,7 @@ export function parseViewedFiles(stored: unknown): ViewedFileMarks | null {
   return { headSha: stored.headSha, paths: stored.paths.filter(isText) }
 }
 
-/** Two reviews that say the same have the same. */
+/** Equal for two reviews with the same verdict, text and comments. */
 export const reviewSubmissionFingerprint = (
   event: ReviewVerdict,
   body: string,
@@ -81,7 +81,7 @@ export const reviewSubmissionFingerprint = (
   ].join('\0')
 
 export interface ReviewSubmissionState {
-  /** The diff's commit is known. */
+  /** The head commit of the diff is known. */
   ready: boolean
   submitting: boolean
   body: string
@@ -99,7 +99,7 @@ export const staleDraftsMessage = (drafts: readonly ReviewLineComment[]): string
   `${drafts.map(draftLocation).join(', ')}. Discard them, or use "${KEEP_LINES_LABEL}" to keep them as written.`
 
 export const countPendingComments = (count: number): string => pluralizeCount(count, 'pending comment')
-/** What went with a review that was thrown away. */
+/** Lists what was discarded with a review. */
 export const discardedReviewDescription = (draftCount: number, summary: string): string =>
   [draftCount ? countPendingComments(draftCount) : '', summary.trim() && 'the summary']
     .filter(Boolean)

@@ -50,25 +50,25 @@ const thread = (id: number, more: Partial<ReviewThread> = {}): ReviewThread => (
 })
 const entriesOf = (...files: DiffFile[]) => files.map(known => ({ key: `key of ${known.path}`, file: known }))
 
-describe('anchors of comments', () => {
+describe('review anchors', () => {
   const click = { path: 'a.ts', side: 'new', line: 3, extend: true } as const
   it.each([
     ['lines up to a click with Shift', { ...click }, { line: 8, startLine: 3, startSide: 'RIGHT' }],
     ['a line of the other side', { ...click, side: 'old' }, { side: 'LEFT', line: 3 }],
     ['a line of another file', { ...click, path: 'b.ts' }, { path: 'b.ts', line: 3 }],
     ['a plain click', { ...click, extend: false }, { line: 3 }],
-  ] as const)('take %s', (_, clicked, expected) => {
+  ] as const)('extend to %s', (_, clicked, expected) => {
     const current = { path: 'a.ts', side: 'RIGHT', line: 8, startLine: 5, startSide: 'RIGHT' } as const
     expect(extendReviewAnchor(current, clicked)).toEqual({ path: 'a.ts', side: 'RIGHT', ...expected })
   })
 
-  it('find a thread in a renamed file, and an outdated one nowhere', () => {
+  it('find a thread of a renamed file, and none for an outdated thread', () => {
     const entries = entriesOf(file('src/new.ts', 'src/old.ts'))
     const moved = thread(1, { path: 'src/old.ts', side: 'left' as 'LEFT' })
     expect(threadRevealTarget(entries, moved)).toMatchObject({ fileKey: 'key of src/new.ts', side: 'old' })
     expect(threadRevealTarget(entries, { ...moved, outdated: true })).toBeNull()
   })
-  it('know a list that was only put in another order', () => {
+  it('isReorderOnly recognizes a list in another order', () => {
     const cases = [
       ['ab', 'ab'],
       ['ba', 'ab'],
@@ -79,11 +79,11 @@ describe('anchors of comments', () => {
   })
 })
 
-describe('threads at lines', () => {
+describe('review threads', () => {
   const files = [file('src/new.ts', 'src/old.ts'), file('other.ts')]
   const pending = { path: 'other.ts', side: 'RIGHT', line: 4, body: 'wait' } as const
 
-  it('go to their lines, and the stops go from file to file, the old side first', () => {
+  it('are summarized by line, and the stops are sorted by file, line and side', () => {
     const threads = [
       thread(1),
       thread(2, { side: 'LEFT', path: 'src/old.ts' }),
@@ -109,13 +109,13 @@ describe('threads at lines', () => {
     })
     expect(summaries.get(keys[1]!)!.get('new:4')).toMatchObject({ draftCount: 1, hasPendingDraft: true })
   })
-  it('make room for the composer without changing what was there', () => {
+  it('addComposerSummary leaves the given summaries unchanged', () => {
     const summaries = buildLineThreadSummaries(files, [], [pending])
     const withComposer = addComposerSummary(summaries, files, pending)
     expect(withComposer.get(':other.ts')!.get('new:4')).toMatchObject({ draftCount: 1, hasComposer: true })
     expect(summaries.get(':other.ts')!.get('new:4')!.hasComposer).toBe(false)
   })
-  it('tell where they stand', () => {
+  it('are labelled with path, lines and side', () => {
     const texts = (more: Partial<ReviewThread>) => {
       const shown = thread(1, { path: 'a.ts', line: 12, ...more })
       return [formatThreadPath(shown), formatThreadLocation(shown)]
@@ -126,7 +126,7 @@ describe('threads at lines', () => {
     expect(texts({ outdated: true })).toEqual(['a.ts', 'a.ts'])
     expect(texts({ line: null })).toEqual(['a.ts', 'a.ts'])
   })
-  it('offer what can be done with them', () => {
+  it('have a menu that depends on side, author and forge', () => {
     const labels = (...input: Parameters<typeof buildThreadActionTarget>) =>
       buildThreadMenuItems(buildThreadActionTarget(...input), { can: key => key !== 'threads.deleteComment' })
         .flat()
@@ -144,8 +144,8 @@ describe('threads at lines', () => {
   })
 })
 
-describe('a review that waits', () => {
-  it('leaves out what was stored wrongly', () => {
+describe('pending reviews', () => {
+  it('drop invalid stored comments', () => {
     const sound = { path: 'a.ts', side: 'RIGHT', line: 1, body: 'x', headSha: null }
     const wrong = [{ ...sound, body: ' ' }, { ...sound, line: Infinity }, { ...sound, side: 'left' }, null, 1]
     expect(sanitizeReviewDrafts([...wrong, sound])).toEqual([sound])
@@ -153,7 +153,7 @@ describe('a review that waits', () => {
     const several = { ...sanitizeReviewDrafts([sound])[0]!, startLine: 1 }
     expect(draftCommentKey(several)).not.toBe(draftCommentKey({ ...several, startLine: undefined }))
   })
-  it('can be sent once it says something', () => {
+  it('can be sent once they have a verdict, a text or a comment', () => {
     const state = { ready: true, submitting: false, body: ' ', pendingCount: 0 }
     expect(canSubmitReview('comment', state)).toBe(false)
     expect(canSubmitReview('comment', { ...state, pendingCount: 1 })).toBe(true)
@@ -161,15 +161,15 @@ describe('a review that waits', () => {
     expect(canSubmitReview('approve', { ...state, body: createUploadPlaceholder('a.png') })).toBe(false)
     expect(canSubmitReview('approve', { ...state, ready: false })).toBe(false)
   })
-  it('says what went with it', () => {
+  it('list what was discarded', () => {
     expect(discardedReviewDescription(1, ' ')).toBe('1 pending comment')
     expect(discardedReviewDescription(2, 'text')).toBe('2 pending comments and the summary')
     expect(discardedReviewDescription(0, 'text')).toBe('the summary')
   })
 })
 
-describe('places of files that are uploaded', () => {
-  it('stand on lines of their own and go without a trace', () => {
+describe('upload placeholders', () => {
+  it('stand on their own lines and are removed together with them', () => {
     const place = createUploadPlaceholder('a]\n[b.png')
     expect(hasUploadPlaceholder(place)).toBe(true)
     const { text, caret } = insertOnOwnLines('before after', place, [6, 7])

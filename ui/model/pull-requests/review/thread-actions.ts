@@ -8,7 +8,7 @@ import type { MenuEntry, MenuGroups } from '../../app/menu-entry.ts'
 import { isOldSide } from './review-anchors.ts'
 import { isSameLogin } from './thread-texts.ts'
 
-/** What a menu of a review or a conversation acts on. */
+/** The thread, comment or review that a context menu acts on. */
 export interface ReviewActionTarget {
   kind: 'thread' | 'comment' | 'timelineComment' | 'review'
   threadId: ForgeItemId | null
@@ -17,7 +17,7 @@ export interface ReviewActionTarget {
   url: string | null
   path: string | null
   line: number | null
-  /** The person wrote it. */
+  /** The person is the author. */
   isOwn: boolean
   resolved: boolean
   canResolve: boolean
@@ -32,7 +32,7 @@ export type ThreadMenuAction =
   | { type: 'openOnForge'; url: string }
 
 const textOrNull = (text: string | null | undefined) => (text?.trim() ? text : null)
-/** Of the resolved ones those stay in which an answer is still being written. */
+/** Hidden resolved threads stay visible while a reply to them is being written. */
 export const listShownThreads = (
   threads: readonly ReviewThread[],
   showResolved: boolean,
@@ -42,7 +42,7 @@ export const listShownThreads = (
 export const canResolveThread = ({ nodeId, viewerCanResolve }: ReviewThread): boolean =>
   !!nodeId && viewerCanResolve === true
 
-/** Of a thread, or of the comment in it that has the id. */
+/** Target for the thread, or for the comment with this id. */
 export function buildThreadActionTarget(
   thread: ReviewThread,
   commentId: ForgeItemId | null,
@@ -64,7 +64,7 @@ export function buildThreadActionTarget(
     markdown: textOrNull(comment?.body),
   }
 }
-/** Null for what is neither a comment nor a review. */
+/** Null for timeline events, which have no menu. */
 export function buildTimelineActionTarget(
   { kind, id, authorLogin, htmlUrl, body }: PullRequestTimelineItem,
   viewerLogin: string | null,
@@ -87,7 +87,7 @@ export function buildTimelineActionTarget(
 }
 
 export interface ThreadMenuOptions {
-  /** The keys act on this thread: they stand beside its entries. */
+  /** Whether shortcuts act on this thread. Its menu shows them then. */
   isActive?: boolean
   forgeName?: string
   can?: (key: ForgeCapabilityKey) => boolean

@@ -26,7 +26,7 @@ export const NOT_STORED = 'The run reported a grouping but none was stored.'
 export const REPORT_REMINDER =
   'You did not call `report_pull_request_semantic_groups`, so nothing was recorded. Call it now, exactly once, with the groups you already worked out. Then stop — nothing else is needed.'
 
-/** New commits have come since. */
+/** Whether the pull request has new commits since it was grouped. */
 export function isSemanticGroupingStale(
   stored: Pick<StoredSemanticGrouping, 'headSha'> | null,
   diff: Pick<PullRequestDiff, 'headSha'> | null,

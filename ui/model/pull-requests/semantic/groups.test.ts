@@ -16,7 +16,7 @@ const hunk = (id: string, path: string, start: number) => {
 }
 const files = [file('b.ts'), file('a/c.ts'), file('late.ts')]
 const chunks = [hunk('1', 'b.ts', 10), hunk('2', 'b.ts', 40), hunk('3', 'a/c.ts', 5), hunk('4', 'b.ts', 80)]
-const tell = (groups: readonly SemanticGroup[]) =>
+const describeGroups = (groups: readonly SemanticGroup[]) =>
   groups.map(({ fileEntries, key, label, viewerEntries }) => [
     key,
     label,
@@ -32,7 +32,7 @@ const build = (groups: { label: string; chunkIds?: string[]; paths?: string[] }[
     mode: 'tree',
   })
 
-test('parts of files stand in the first group that names them, and the rest comes last', () => {
+test('chunks go to the first group that names them, and the rest comes last', () => {
   const groups = build(
     [
       { label: 'Gone', chunkIds: ['9'] },
@@ -41,17 +41,17 @@ test('parts of files stand in the first group that names them, and the rest come
     ],
     2,
   )
-  expect(tell(groups)).toEqual([
+  expect(describeGroups(groups)).toEqual([
     ['semantic-group:1', 'One', 'b.ts +4,a/c.ts +2,b.ts +2', 'a/c.ts 1,b.ts 2'],
     ['semantic-group:other', 'Other changes', 'late.ts +9', 'late.ts 1'],
   ])
-  expect(tell(build([{ label: 'Old', paths: ['b.ts'] }]))).toEqual([
+  expect(describeGroups(build([{ label: 'Old', paths: ['b.ts'] }]))).toEqual([
     ['semantic-group:0', 'Old', 'b.ts +9', 'b.ts 1'],
     ['semantic-group:other', 'Other changes', 'a/c.ts +9,late.ts +9', 'a/c.ts 1,late.ts 1'],
   ])
 })
 
-test('a thread is shown with the part of the file that it is close to', () => {
+test('a thread is shown with the chunk that it is close to', () => {
   const [first, other] = build([{ label: 'One', chunkIds: ['1'] }], 2)
   const lines = new Map(['new:6', 'new:7', 'new:14', 'new:15', 'new:41'].map(line => [line, {} as never]))
   const placed = placeThreads([...first!.viewerEntries, ...other!.viewerEntries], new Map([[':b.ts', lines]]))

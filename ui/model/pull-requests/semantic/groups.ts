@@ -11,12 +11,12 @@ import {
 } from '@/model/git/diff-types.ts'
 import type { LineThreadSummaries } from '../review/line-thread-summaries.ts'
 
-/** A part of the diff. */
+/** A chunk or a whole file in the diff of a group. */
 export interface SemanticViewerEntry extends DiffFileEntry {
-  /** Of the file that it is a part of. */
+  /** Key of the whole file. */
   sourceKey: string
 }
-/** A file as the list of a group shows it. */
+/** A file in a group's file list. */
 export interface SemanticGroupFileEntry {
   sourceKey: string
   file: DiffFile
@@ -43,7 +43,7 @@ const sumChanges = (changes: readonly { additions: number; deletions: number }[]
   deletions: changes.reduce((sum, { deletions }) => sum + deletions, 0),
 })
 
-/** Parts of one file that follow each other are read as one. */
+/** Merges consecutive chunks of the same file into one entry. */
 export function mergeAdjacentChunkEntries(entries: readonly SemanticViewerEntry[]): SemanticViewerEntry[] {
   const merged: SemanticViewerEntry[] = []
   for (const entry of entries) {
@@ -79,7 +79,7 @@ function place(placed: Placed, group: number, entry: (prefix: string) => Semanti
   if (!placed.has(at)) placed.set(at, [])
   placed.get(at)!.push(entry(semanticGroupKey(at)))
 }
-/** Each file in the first group that names it. */
+/** Puts each file into the first group that names it. */
 export function groupFilesByPaths(files: readonly DiffFile[], { groups }: SemanticGrouping): Placed {
   const placed: Placed = new Map()
   for (const file of files) {
@@ -89,7 +89,7 @@ export function groupFilesByPaths(files: readonly DiffFile[], { groups }: Semant
   }
   return placed
 }
-/** Each part of a file in the first group that names it, in the group's order. */
+/** Puts each chunk into the first group that names it, in the group's order. */
 function groupFilesByChunks(
   files: readonly DiffFile[],
   { groups, otherChunkIds = [] }: SemanticGrouping,
@@ -124,7 +124,7 @@ function groupFilesByChunks(
   return placed
 }
 
-/** The diff in the order in which it is best understood. */
+/** The groups of a diff, with the files and chunks that belong to none in the last one. */
 export function buildSemanticGroups(source: {
   files: readonly DiffFile[]
   headSha: string | null
@@ -163,7 +163,7 @@ export const listSemanticEntries = (groups: readonly SemanticGroup[]): DiffViewe
 export const countViewed = (files: readonly Pick<DiffFile, 'path'>[], viewed: ReadonlySet<string>): number =>
   files.filter(({ path }) => viewed.has(path)).length
 
-/** Lines around a change that are shown with it. */
+/** Lines of context around a chunk. */
 const CONTEXT = 3
 export function isNearVisibleRanges(
   ranges: readonly DiffVisibleRange[] | undefined,
@@ -176,7 +176,7 @@ export function isNearVisibleRanges(
     return !!range && line >= range.start - CONTEXT && line < range.start + range.count + CONTEXT
   })
 }
-/** What is said at lines that a part of a file shows. */
+/** The threads at lines that an entry shows. */
 export function filterAnchorsToVisibleRanges(
   lines: ReadonlyMap<string, LineThreadSummary>,
   ranges: readonly DiffVisibleRange[] | undefined,
