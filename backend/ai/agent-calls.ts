@@ -26,7 +26,7 @@ function summarizeAccess(agent: AgentDefinition): string {
   ].join('; ')
 }
 
-/** Custom agents that an agent calls: by their rules, and with the person's word where these ask for it. */
+/** Calls from one agent to a custom agent. The callee's rules decide who may call it, and whether the person is asked first. */
 export class AgentCalls {
   private readonly waiting = new Map<string, { threadId: string; decide: (decision: Decision) => void }>()
 
@@ -36,7 +36,7 @@ export class AgentCalls {
     private readonly runs: AgentRuns,
   ) {}
 
-  /** The agents that a thread's agent may call; a project's own hides a global one of the same handle. */
+  /** Custom agents that the thread's agent may call. A project's agent hides a global one with the same handle. */
   listCallable(callerId: string): AgentDefinition[] {
     const { agent: caller } = this.threads.get(callerId).record.view
     const projectId = this.threads.findProjectId(callerId)
@@ -61,13 +61,13 @@ export class AgentCalls {
     const brief = await this.ask(this.threads.get(callerId), agent, message)
     return { runId: await this.runs.start(callerId, agent.id, brief, { by: 'agent' }) }
   }
-  /** The message as the person lets it through. */
+  /** Asks the person where the rules want it. Returns the message, which they may have edited. */
   private async ask(caller: Thread, agent: AgentDefinition, message: string): Promise<string> {
     const { record } = caller
     const { view, details } = record
     const rules = this.threads.findTools(view)?.agents
     const rule = rules ? permissionLevel(rules, agent.handle) : 'allow'
-    // An agent that came with somebody's code isn't called behind the person's back.
+    // An agent file from somebody else's repository never runs without the person's consent.
     const isAsked = agent.calling.askFirst || agent.foreign || rule === 'ask'
     if (!isAsked || details.allowedAgents?.includes(agent.id)) return message
 
@@ -103,12 +103,12 @@ export class AgentCalls {
     this.waiting.delete(requestId)
     call.decide(decision)
   }
-  /** For what the person said something else to; it may be answered by now. */
+  /** Denies the call when the person writes a prompt instead of answering. The call may be answered already. */
   refuse(threadId: string, requestId: string): void {
     if (this.waiting.get(requestId)?.threadId === threadId)
       this.respond(threadId, requestId, { decision: 'deny' })
   }
-  /** The turn that asked is over. */
+  /** Denies the thread's open calls once its turn has ended. */
   drop(threadId: string): void {
     for (const requestId of this.waiting.keys()) this.refuse(threadId, requestId)
   }

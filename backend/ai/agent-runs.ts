@@ -34,7 +34,7 @@ interface RunOrigin {
   retried?: AgentRun
   /** The prompt in which the person mentioned the agent. */
   request?: AiPromptRequest
-  /** Somebody has seen to what it may cost. */
+  /** The budget was checked, or the person agreed to exceed it. */
   isPaid?: true
 }
 
@@ -45,14 +45,14 @@ export function outcomeOf({ record: { view } }: Thread): AgentRunOutcome {
 }
 
 interface PreparedRun {
-  /** Answers with the run's id. */
+  /** Returns the run's id. */
   begin: () => string
-  /** Leaves nothing of it. */
+  /** Deletes the thread and worktree of a run that hasn't begun. */
   drop: () => Promise<void>
 }
 interface RunningAgent {
   agentId: string
-  /** Not before its folder is there. */
+  /** Missing while the run's worktree is created. */
   thread?: Thread
 }
 
@@ -78,7 +78,7 @@ export class AgentRuns {
       if (threads.find(threadId)) this.changeWorktree(threadId, () => worktree)
       else this.worktrees.set(threadId, worktree)
     }
-    // What an earlier program left at work beside a thread.
+    // Runs that were still open when the app last quit are marked as stopped.
     threads.onRecovered = () => {
       for (const thread of threads.listOpenRuns()) {
         const runId = thread.record.view.threadId.slice(RUN_THREAD.length)
@@ -87,12 +87,12 @@ export class AgentRuns {
     }
   }
 
-  /** Answers with the run's id. */
+  /** Returns the run's id. */
   async start(callerId: string, agentId: string, brief: string, origin: RunOrigin): Promise<string> {
     const { begin } = await this.prepare(callerId, agentId, brief, origin)
     return begin()
   }
-  /** All that can fail; nobody works before the run begins. */
+  /** Does everything that can fail, so that several runs can be prepared before the first one begins. */
   private async prepare(
     callerId: string,
     agentId: string,
@@ -108,7 +108,7 @@ export class AgentRuns {
 
     const runId = randomUUID()
     const threadId = RUN_THREAD + runId
-    // It counts from here on: a worktree takes its time, and others may be called meanwhile.
+    // Registered before its worktree exists, so that calls made meanwhile count it towards `maxParallel`.
     const own: RunningAgent = { agentId }
     this.running.set(runId, own)
     let thread: Thread
@@ -163,8 +163,8 @@ export class AgentRuns {
       throw new Error(`${name} is at work in ${atWork} threads already. Wait until one of them is done.`)
   }
   /**
-   * Gives a prompt to the agents that it mentions, who work beside the thread. False where it mentions none: then it is for
-   * the thread's own agent.
+   * Starts a run for every custom agent that the prompt mentions. Returns false where it mentions none: the thread's own agent
+   * answers then.
    */
   async answerMentions(
     threadId: string,
@@ -183,9 +183,9 @@ export class AgentRuns {
       .list()
       .agents.filter(({ calling, id }) => calling.mention && id !== own && targets.includes(id))
     if (!agents.length) return false
-    // All or none: sent again, the prompt would reach a second time who has it already.
+    // Check all agents before starting any. After a partial start, sending the prompt again would reach the first ones twice.
     for (const agent of agents) this.requireFree(agent, request.prompt)
-    // Of several none begins before the person has agreed to all.
+    // Throws where a budget is spent. The page then asks the person, and sends the prompt again.
     for (const agent of agents) requireBudget(this.accountOf(agent, caller))
     const { attachments, contexts, prompt } = request
     const prepared: PreparedRun[] = []
@@ -217,7 +217,7 @@ export class AgentRuns {
     const root = view.projectRootPath ?? view.cwd
     const title = threadTitle(view, details)
     const isApart = run.worksIn === 'worktree'
-    // Before the run begins, so that nobody is called where it can't be made.
+    // Prepared before the run is shown, because creating a worktree can fail.
     const place = await this.threads.prepareFolder({
       cwd: isApart ? root : view.cwd,
       projectRootPath: root,
@@ -240,10 +240,10 @@ export class AgentRuns {
     thread.record.change(now => Object.assign(now, { agent: summaryOfDefinition(agent), origin }))
     return thread
   }
-  /** The person's turn under which the run is shown. */
+  /** Returns the id of the person's turn under which the run is shown. */
   private anchor(caller: Thread, runId: string, text: string, request?: AiPromptRequest): string {
     const { record } = caller
-    // What its own agent writes at this moment goes on below the prompt that it is about.
+    // No prompt is added while the thread's own agent works: its answer would continue below the wrong prompt.
     if (request?.displaySegments && !caller.isWorking)
       addPrompt(
         record,
@@ -283,7 +283,7 @@ export class AgentRuns {
     const caller = this.threads.find(callerId)
     if (!caller) return
     if (by === 'agent') {
-      // The agent that called waits for it.
+      // The calling agent receives the report as a prompt.
       const { id: agentId, name, handle, avatar } = agent
       const text = `${name} ${ENDS[outcome]}${report ? `:\n\n${report}` : '.'}`
       const author = { kind: 'agent', agentId, name, handle, avatar, runId: run.runId } as const
@@ -304,7 +304,7 @@ export class AgentRuns {
     const end = { outcome, finishedAtMs: Date.now(), report: report || null, statusLine: null }
     this.changeRun(record.view, run => ({ ...run, ...end }))
   }
-  /** The person goes on with an agent that had ended: what it does now is between the two of them. */
+  /** Reopens a finished run when the person writes in its thread. The calling thread gets no second report. */
   async resume(thread: Thread): Promise<void> {
     const { origin, threadId } = thread.record.view
     if (!threadId.startsWith(RUN_THREAD) || !thread.isWorking) return
@@ -319,13 +319,13 @@ export class AgentRuns {
       startedAtMs: Date.now(),
       statusLine: 'resumed by you',
     }))
-    // What was said meanwhile belongs to it.
+    // Prompts sent meanwhile belong to the same run.
     while (thread.isWorking) await thread.whenIdle()
     this.end(run.runId, thread, outcomeOf(thread), reportOf(thread))
     this.threads.find(caller.threadId)?.record.tellSummary()
   }
 
-  /** In the thread that called; the run's own may have been deleted. */
+  /** The calling thread keeps the run's entry. */
   private changeRun({ origin, threadId }: AiSessionView, change: (run: AgentRun) => AgentRun): void {
     const { threadId: callerId } = (origin ?? {}) as Partial<Caller>
     const caller = callerId ? this.threads.find(callerId) : null
@@ -340,7 +340,7 @@ export class AgentRuns {
     const thread = this.threads.find(threadId)
     if (thread) this.changeRun(thread.record.view, run => ({ ...run, worktree: change(run.worktree) }))
   }
-  /** The work in a thread's worktree was brought into a branch, or the worktree was removed. */
+  /** Notes that a run's worktree was merged or removed. */
   endWorktree(threadId: string, end: 'merged' | 'discarded'): void {
     if (!threadId.startsWith(RUN_THREAD)) return
     this.changeWorktree(
@@ -348,7 +348,7 @@ export class AgentRuns {
       worktree => worktree && { ...worktree, status: worktree.status === 'active' ? end : worktree.status },
     )
   }
-  /** Removes what an agent did in a worktree of its own. */
+  /** Removes a run's worktree with all changes in it. */
   async discardWorktree(callerId: string, runId: string): Promise<void> {
     const { agent, threadId, worktree } = this.find(callerId, runId)
     if (worktree?.status !== 'active') throw new Error('This run has no worktree any more.')
@@ -389,7 +389,7 @@ export class AgentRuns {
   }
 }
 
-/** Who gave an agent its work in a thread, and how that ended; nothing where the person themselves talked with it. */
+/** The caller and outcome of a run. Empty for a thread in which the person talked with the agent themselves. */
 function describeRun(
   summary: AiThreadSummary,
   assistants: ReadonlySet<string>,

@@ -64,7 +64,6 @@ const AGENT_FILE = 'agent-file'
 const MAX_DESCRIBED_TURNS = 20
 const MAX_DESCRIBED_TEXT = 2000
 
-/** Conversations with agents. */
 export function createAiService(backend: Backend): Service & {
   work: AgentWork
   endWorktree: AgentRuns['endWorktree']
@@ -73,19 +72,19 @@ export function createAiService(backend: Backend): Service & {
   titleOfThread: (threadId: string) => string | null
   stopThreadsIn: WorkThreads['stopIn']
   endIdleAgentsIn: WorkThreads['endIdleIn']
-  /** Says what a thread belongs to. */
+  /** Links a thread to its task or automation. */
   linkThread: (threadId: string, link: NonNullable<AiSessionView['link']>) => void
-  /** Gives further tools to the assistant's agents. */
+  /** Adds tools that only assistant threads offer. */
   offerAssistantTools: (tools: readonly AgentTool[]) => void
-  /** Gives further tools to the agents of all threads. */
+  /** Adds tools for the agents of all threads. */
   offerTools: (tools: readonly AgentTool[]) => void
   describeArtifactAsker: (threadId: string) => ArtifactAsker
-  /** Hears for monitors what happens in terminals. */
+  /** Passes terminal events to the monitors. */
   terminalListener: TerminalListener
-  /** Lets monitors reach what other areas know. */
+  /** Connects monitors to the other services, once these exist. */
   followAround: (invoke: Invoke, listTerminals: () => ActivityItem[]) => void
   useEnvironment: (environmentIn: NonNullable<Threads['environmentIn']>) => void
-  /** Takes the threads of a project along to where its folder is now. */
+  /** Moves the threads of a project whose folder was moved. */
   followProject: (from: string, to: string) => void
   useTaskPlaces: (placeOfTask: NonNullable<Threads['placeOfTask']>) => void
 } {
@@ -143,7 +142,7 @@ export function createAiService(backend: Backend): Service & {
       ...createPageTools(ARTIFACT_PAGE_TOOLS, clientCalls),
       ...createBrowserTools(
         clientCalls,
-        // By the rules of one of the person's own agents they were asked just now.
+        // With the rule "ask", the person was asked just now. Asking again would show a second question for the same call.
         (threadId, tool) => settings().aiBrowserTools === true || ownToolRules(threadId)(tool) === 'ask',
         async (threadId, title, input, kind) =>
           (await threads.get(threadId).agent.session?.askPerson(title, input, kind)) === true,
@@ -156,7 +155,7 @@ export function createAiService(backend: Backend): Service & {
   let openBrowser = (_url: string): Promise<unknown> => Promise.reject(new Error('Orvo is still starting.'))
   const mcp = new McpServers(backend, url => openBrowser(url))
   threads.listMcpServers = (projectId, rules) => mcp.listFor(projectId, rules)
-  /** What the rules of one of the person's own agents say to tools of ours. */
+  /** A custom agent's rules for the app's own tools. */
   const ownToolRules = (threadId: string) => {
     const rules = threads.findTools(threads.get(threadId).record.view)
     return (name: string) =>
@@ -169,13 +168,13 @@ export function createAiService(backend: Backend): Service & {
   threads.onSummary = summary => {
     news.noteThread(summary)
     work.noteSummary(summary.threadId, summary.pending.length > 0)
-    // Whoever asked is gone with its turn.
+    // The turn that made these calls has ended, so nothing waits for their answers.
     if (summary.busy) return
     calls.drop(summary.threadId)
     clientCalls.drop(summary.threadId)
   }
   const sessions = new PageSessions(threads.host)
-  /** The waiting prompt that each page has open to change it. */
+  /** The queued prompt that each page is editing. */
   const opened = new Map<Client, { threadId: string; id: string }>()
   backend.onClientGone(client => {
     sessions.heard.drop(client)
@@ -187,7 +186,7 @@ export function createAiService(backend: Backend): Service & {
   threads.judgeWork = (view, request) =>
     work.judge(view, request) ?? judgeClientTool(view, request) ?? judgeBrowserTool(view, request)
   const promptStates = new Map<string, AiPromptState>()
-  /** Where its thread works now, whatever the window that told the rest knew of that. */
+  /** The window that sent the state may know an older folder; the thread's record has the current one. */
   function withPlace(state: AiPromptState): AiPromptState {
     const { cwd, projectRootPath, target } = threads.find(state.threadId)?.record.view ?? state
     return { ...state, cwd, projectRootPath, target }
@@ -228,12 +227,13 @@ export function createAiService(backend: Backend): Service & {
     async send_ai_session_prompt({ threadId, request, budgetOverride }, from = OWN_WINDOW) {
       const thread = threads.get(threadId)
       clientCalls.noteAsker(threadId, from)
-      // Whoever is mentioned has a budget of their own.
+      // Mentioned agents may run in another account, with a budget of its own.
       const require = budgetOverride ? () => {} : requireBudget
       const isForOthers = await runs.answerMentions(threadId, request, require)
       if (!isForOthers) require(thread.agent.account)
       const reply = isForOthers ? null : thread.send(request, budgetOverride && { mayExceedBudget: true })
-      // Only now: the turn may end with that, and the next prompt that waited would begin.
+      // Refuse requests only after the prompt is queued: a refusal can end the turn, and an older queued prompt would begin
+      // first.
       for (const refused of request.inPlaceOf ?? []) {
         thread.refuse(refused)
         calls.refuse(threadId, refused.requestId)
@@ -245,7 +245,7 @@ export function createAiService(backend: Backend): Service & {
       const thread = threads.get(threadId)
       if (userTurnId && thread.hasMovedOn(userTurnId)) return null
       thread.stop(pauseGoal !== false)
-      // Agents may go on waiting for the answer, and the turn with them.
+      // An agent may keep its turn open until its pending page calls are answered.
       clientCalls.drop(threadId)
       return null
     },
@@ -379,7 +379,7 @@ export function createAiService(backend: Backend): Service & {
         if (!thread) throw new Error('This conversation no longer exists.')
         work.goOn(thread, () => thread.respond(requestId, given, feedback))
         if (feedback) thread.record.change(view => recordHistory(view, feedback))
-        // An answer to an agent that had ended with the program brings it back.
+        // The answer may restart an agent run that ended when the app quit.
         void runs.resume(thread)
         thread.record.answer()
       }
@@ -427,9 +427,9 @@ export function createAiService(backend: Backend): Service & {
       sessions.send(sessionId, prompt, attachments, mode, budgetOverride)
       return null
     },
-    // The protocol has no request for it; agents compact by themselves.
+    // The agent protocol has no request to compact; agents do it themselves.
     compact_ai_session_context: () => ({ compacted: false }),
-    // The page keeps these sessions; nothing reads them back.
+    // The page keeps these sessions' transcripts; nothing reads a stored copy.
     snapshot_ai_session_state: () => null,
     record_ai_turn_stats: () => null,
     async set_ai_config_option({ sessionId, configId, value }) {
@@ -476,7 +476,7 @@ export function createAiService(backend: Backend): Service & {
     },
     async list_ai_thread_summaries() {
       const summaries = threads.listSummaries()
-      // Thousands take long to read, and as long to send: others are answered in between.
+      // Reading and sending thousands of summaries both take long. Yield in between, so that other requests are answered.
       await nextRound()
       return summaries
     },
@@ -506,7 +506,7 @@ export function createAiService(backend: Backend): Service & {
       const thread = threads.findBySession(sessionKey)
       if (!thread) return null
       const { view, details } = thread.record
-      // What an agent does for a step of a task is told as news of the task.
+      // A task's step is reported by the task's own notifications.
       const isStep = view.turns.findLast(({ role }) => role === 'user')?.source?.kind === 'taskStep'
       if (isStep && event.kind !== 'agent-notification') return null
       const projects = listProjects(backend.database.documents)

@@ -4,7 +4,7 @@ import { listProjects } from '../workspace/app-data.ts'
 import { threadTitle } from './summarize-thread.ts'
 import type { Threads } from './threads.ts'
 
-/** Whose artifacts a thread's agent works with, and where those that it makes come from. */
+/** The project whose artifacts a thread's agent may use, and the origin that its new artifacts record. */
 export function describeArtifactAsker(
   threads: Threads,
   { documents }: Database,

@@ -9,7 +9,7 @@ import { readPlainFile } from '../read-plain-file.ts'
 
 const MAX_INLINE = 20 * 1024 * 1024
 
-/** Puts bytes that came with an attachment into a file of their own; records hold only its path. */
+/** Writes inline bytes of attachments to files. Records hold only the paths. */
 export function storeAttachments(
   folder: string,
   attachments: readonly AttachmentPayload[],
@@ -22,7 +22,7 @@ export function storeAttachments(
     const target = join(folder, createHash('sha256').update(bytes).digest('hex') + ending)
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     if (!existsSync(target)) {
-      // On a full disk only a part is written, which must not stand for the whole from then on.
+      // Write to a temporary name first: a partial file from a full disk would be taken for the whole one later.
       writeFileSync(`${target}.new`, bytes, { mode: 0o600 })
       renameSync(`${target}.new`, target)
     }
@@ -30,17 +30,17 @@ export function storeAttachments(
   })
 }
 
-/** A longer text is read by the agent itself, as far as it needs it. */
+/** Longer texts are sent as a link; the agent reads what it needs. */
 const MAX_TEXT = 64 * 1024
-/** Nothing for what is no text. */
+/** Undefined for files that are binary or too long. */
 async function readText(path: string): Promise<string | undefined> {
   const bytes = await readPlainFile(path, MAX_TEXT).catch(() => null)
   return bytes && isUtf8(bytes) && !bytes.includes(0) ? bytes.toString() : undefined
 }
 
 /**
- * An image for agents that look at images, and a short text as it is: an agent would have to ask the person whether it may
- * read what they gave it. Else a link to the file.
+ * Embeds images for agents that accept them, and short texts: for a link, the agent would have to ask for permission to read what
+ * the person gave it.
  */
 export async function attachmentBlock(
   attachment: AttachmentPayload,

@@ -20,7 +20,7 @@ const MAX_ENDED = 20
 
 interface Running {
   root: MarkedProcess
-  /** The file that it writes to, if it writes to one. */
+  /** The file that standard output is redirected to. */
   output: string | null
   isStopped: boolean
 }
@@ -49,12 +49,12 @@ function withChildren(pid: number, all: readonly MarkedProcess[]): number[] {
 }
 
 /**
- * Commands that outlive the call that started them, such as servers. Agents don't tell of them, so they are found among
- * the processes that the agent started; where the system doesn't show these, there are none.
+ * Commands that outlive the tool call that started them, such as servers. Agents don't report them, so they are looked for among
+ * the agent's processes (on Linux only).
  */
 export class BackgroundTasks {
   private readonly running = new Map<string, Running>()
-  /** Those of the agent itself, and of tasks that are known. */
+  /** Processes seen before: the agent's own, and those of known tasks. */
   private readonly known = new Set<string>()
   private markSeen: string | undefined
   private timer: NodeJS.Timeout | undefined
@@ -65,7 +65,7 @@ export class BackgroundTasks {
     private readonly mark: () => RunMark | undefined,
   ) {}
 
-  /** A tool call has ended: what it left behind goes on in the background. */
+  /** Looks for processes that an ended command has left running. */
   noteCommand(call: AiToolCall): Promise<void> {
     const mark = this.mark()
     if (call.kind !== 'execute' || !mark || process.platform !== 'linux') return Promise.resolve()
@@ -78,14 +78,14 @@ export class BackgroundTasks {
     const all = await listRun(mark)
     const keyOf = ({ pid, startTicks }: MarkedProcess) => `${pid}-${startTicks}`
     const now = await readProcess(process.pid)
-    // Both count from the start of the machine, in hundredths of a second.
+    // Process start times are hundredths of a second since the machine's boot. This process is the reference to convert them.
     const ticksAgo = (Date.now() - performance.timeOrigin) / 10
     const began = now ? now.startTicks + ticksAgo - (Date.now() - startedAtMs) / 10 - 10 : Infinity
     const fresh = all.filter(found => found.startTicks >= began && !this.known.has(keyOf(found)))
     for (const found of fresh) this.known.add(keyOf(found))
     const roots = fresh.filter(({ parent }) => !fresh.some(({ pid }) => pid === parent))
     for (const root of roots) {
-      // A shell that only ends late is no background work.
+      // Ignore a shell that is just about to exit.
       await sleep(100)
       if (await readProcess(root.pid)) await this.add(root, input)
     }
@@ -95,7 +95,7 @@ export class BackgroundTasks {
     this.running.set(id, { root, output: await findOutput(root.pid), isStopped: false })
     const task: AiBackgroundTask = {
       id,
-      // The shell around a command says nothing of it.
+      // Show the command without its `sh -c` wrapper.
       command: root.command.replace(/^\S*sh -l?c /, '') || input,
       taskType: 'shell',
       state: 'running',
@@ -119,7 +119,7 @@ export class BackgroundTasks {
     this.change(tasks => tasks.map(task => (task.id === id ? { ...task, ...news } : task)))
   }
 
-  /** Tells what they print, and when they end. */
+  /** Updates the shown output, and the state of tasks that have ended. */
   private async follow(): Promise<void> {
     for (const [id, { isStopped, output, root }] of this.running) {
       const outputTail = output ? await readEnd(output, MAX_TAIL) : ''

@@ -10,7 +10,7 @@ const MAX_HISTORY = 24_000
 export const turnText = (turn: AiTurn): string =>
   turn.items.flatMap(item => (item.kind === 'text' ? [item.segment.text] : [])).join('\n\n')
 
-/** The end of a conversation in words, for an agent that wasn't there or has forgotten it. */
+/** The end of a conversation as text, for an agent session that can't load it. */
 export function describeHistory(turns: readonly AiTurn[]): string {
   const parts: string[] = []
   let left = MAX_HISTORY
@@ -30,13 +30,13 @@ export interface PromptParts {
   attachments: readonly AttachmentPayload[]
   contexts: readonly PaneContext[]
   mode: 'agent' | 'plan'
-  /** What the agent must know beside it. */
+  /** Sent as separate text blocks before the prompt. */
   notes: readonly string[]
   /** Turns that the agent doesn't know. */
   history: readonly AiTurn[]
 }
 
-/** What the agent receives. The person's own words come last. */
+/** Puts the person's own text last. */
 export async function buildPrompt(session: AgentSession, parts: PromptParts): Promise<ContentBlock[]> {
   const notes = [...parts.notes]
   const history = describeHistory(parts.history)

@@ -16,16 +16,16 @@ export interface Arrival {
   /** A question or a request for permission waits for the person. */
   asksPerson: boolean
   isBudgetSpent: boolean
-  /** Prompts wait that nothing holds back. */
+  /** The queue has prompts that aren't held back for the person. */
   hasQueue: boolean
 }
 
 export type Delivery =
   /** A turn begins with the prompt. */
   | 'begin'
-  /** Earlier prompts go first: the queue goes on, with this one at its end. */
+  /** The prompt joins the end of the queue, which continues with its oldest prompt. */
   | 'follow'
-  /** The running step is cut, and the prompt is the next. */
+  /** The running turn is cancelled, and the prompt is sent next. */
   | 'interrupt'
   /** The prompt waits for the running turn, or for the person's answer. */
   | 'wait'

@@ -26,7 +26,7 @@ export class GoalKeeper {
     this.record.change(view => (view.goal = goal))
   }
 
-  /** What the agent must know with its first prompt; nothing when the operation has started its goal already. */
+  /** Returns the notes for the agent's first prompt, or null for an operation that has started its goal already. */
   start(operationId: string, objective: string, budgetAgreedUntilMs?: number): string | null {
     const { details } = this.record
     if (details.goalOperationId === operationId) return null

@@ -1,5 +1,5 @@
 const splitLines = (text: string) => text.split(/(?<=\n)/)
-/** The lines between the first and the last one in which a text differs from what it was. */
+/** The one range of lines that covers all differences. */
 function findChange(before: readonly string[], text: string) {
   const after = splitLines(text)
   const shorter = Math.min(before.length, after.length)
@@ -10,7 +10,10 @@ function findChange(before: readonly string[], text: string) {
   return { start, end: before.length - same, lines: after.slice(start, after.length - same) }
 }
 
-/** Two changes of one text; null where they are to the same lines. What both add at one place stands there one after the other. */
+/**
+ * Merges two changes of one text. Null where both change the same lines; lines that both add at one place are kept one after the
+ * other.
+ */
 export function joinChanges(before: string, one: string, other: string): string | null {
   if (one === other) return one
   const lines = splitLines(before)

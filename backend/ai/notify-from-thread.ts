@@ -6,13 +6,13 @@ export interface ThreadNews {
   title: string
   body: string
   urgency: NotificationUrgency
-  /** What the person shall see in place of the thread. */
+  /** Opened in place of the thread. */
   link?: string
 }
-/** Every list of threads holds it. */
+/** Every list of threads includes the notification, so its texts are kept short. */
 export const MAX_LENGTH = 500
 
-/** Tells the person something that belongs to the thread, and keeps it in their inbox. */
+/** Shows a notification for the thread, and keeps it in the inbox. */
 export function notifyFromThread(thread: Thread, { body, link, title, urgency }: ThreadNews): void {
   const notification = { id: randomUUID(), title: title.slice(0, MAX_LENGTH), urgency, ...(link && { link }) }
   thread.record.details.agentNotification = { ...notification, createdAtMs: Date.now() }

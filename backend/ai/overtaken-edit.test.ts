@@ -18,13 +18,13 @@ test('an edit is overtaken when its file was changed after the agent had asked',
   }
   expect(find('a.js', 900_000)).toBe('a.js')
   expect(find('a.js', 1_100_000)).toBeNull()
-  // Another branch was looked at meanwhile.
+  // Written again with the same content, as by switching branches back and forth.
   expect(find('a.js', 900_000, 'mine')).toBeNull()
   expect(find('a.js', 900_000, 'ours')).toBe('a.js')
   expect(find('new.js', 0)).toBeNull()
-  // Put into a stash, it would be there twice.
+  // Deleted since, for example by a stash.
   expect(find('gone.js', 0, 'old')).toBe('gone.js')
-  // Read in the usual way it would hold up everybody.
+  // Reading a named pipe in the usual way would block the backend.
   execFileSync('mkfifo', [join(cwd, 'pipe')])
   expect(find('pipe', 0)).toBeNull()
 })
@@ -39,7 +39,7 @@ function editOf(oldText: string, newText: string, cwd = mkdtempSync(join(tmpdir(
 
 test.each([
   { name: 'all of the file as it was', read: 'a\nb\n', now: 'a\nb\nmine\n', leaves: 'a\nb\nnew\n' },
-  // Somebody was allowed to write while this agent still thought.
+  // Another agent's edit was allowed before this agent asked.
   { name: 'what it had read long before', read: 'a\nb\nmine\n', now: 'a\nb\nmine\n', leaves: 'a\nb\nnew\n' },
   { name: 'only its own lines', read: 'a\nb\n', now: 'a\nb\nmine\n', leaves: 'a\nb\nnew\nmine\n' },
 ])(
@@ -86,7 +86,7 @@ test('two agents that are allowed to write the same file at once do it one after
   expect([order, readFileSync(path, 'utf8')]).toEqual([['one', 'two'], 'A\nb\nc\n'])
 })
 
-test('an edit that would go to another branch by now is told, unless the person has switched there', async () => {
+test('an edit warns when the branch has changed since, unless the person switched it', async () => {
   const { asked, call, cwd, path } = editOf('a\n', 'b\n')
   const enter = (branch: string) => writeFileSync(join(cwd, '.git', 'HEAD'), `ref: refs/heads/${branch}\n`)
   writeFileSync(path, 'a\n')
@@ -94,18 +94,18 @@ test('an edit that would go to another branch by now is told, unless the person 
   edits.note({ ...call, ended: false, waits: true })
   mkdirSync(join(cwd, '.git'))
   enter('main')
-  // The repository was only begun meanwhile.
+  // The repository was initialized after the agent asked.
   expect(edits.findNews(asked)).toBeNull()
   edits.note({ ...call, ended: false, waits: true })
   expect(edits.findNews(asked)).toBeNull()
   enter('discounts')
   expect(edits.findNews(asked)).toBe('The branch was changed from main to discounts since.')
-  // The person was asked about the agent before they switched there.
+  // The person switched the branch in the app.
   await noteSwitch(cwd, Promise.resolve())
   expect(edits.findNews(asked)).toBeNull()
   enter('sale')
   expect(edits.findNews(asked)).toBe('The branch was changed from main to sale since.')
-  // Another project has branches of the same names, and a worktree has these.
+  // A rename counts in all worktrees of the repository, but not in other repositories.
   const [other, worktree] = [editOf('', '').cwd, editOf('', '').cwd]
   mkdirSync(join(other, '.git'))
   writeFileSync(join(other, '.git', 'HEAD'), 'ref: refs/heads/sale\n')
@@ -119,7 +119,7 @@ test('an edit that would go to another branch by now is told, unless the person 
   await noteRename(worktree, 'main', 'offers', Promise.resolve())
   await noteRename(worktree, 'offers', 'sale', Promise.resolve())
   expect(edits.findNews(asked)).toBeNull()
-  // A new branch has the old name.
+  // A new branch takes the old name.
   enter('main')
   await new Promise(done => setTimeout(done, 2))
   edits.note({ ...call, ended: false, waits: true })

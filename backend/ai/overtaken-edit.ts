@@ -10,8 +10,8 @@ import { readPlainFileSync } from '../read-plain-file.ts'
 import { joinChanges } from './join-changes.ts'
 
 /**
- * A file that was changed or taken away after an agent had asked to edit it: some write all of it anew, as they had read it.
- * One that is as they had read it was only written again, as by a branch that was left and taken up again.
+ * Finds a file that was changed or deleted after an agent asked to edit it. Some agents write the whole file as they had read it,
+ * which would undo the change. A file with the old content doesn't count: switching branches back and forth rewrites it.
  */
 export function findOvertakenFile(
   { createdAtMs = Infinity, detail }: Pick<PendingPermission, 'createdAtMs' | 'detail'>,
@@ -33,7 +33,7 @@ export function findOvertakenFile(
 }
 
 const MAX_BYTES = 2_000_000
-/** Null for what is no text, or isn't there. */
+/** Null for binary and missing files. */
 function readText(path: string): string | null {
   try {
     const text = readPlainFileSync(path, MAX_BYTES)?.toString()
@@ -45,20 +45,21 @@ function readText(path: string): string | null {
 
 interface Edit {
   path: string
-  /** What the file held as the agent read it. */
+  /** The file's content when the agent read it. */
   read: string
-  /** What it would hold with the edit alone. */
+  /** The content with only this edit applied. */
   written: string
-  /** All that an agent would leave of it that had read it even earlier. */
+  /** The whole new content, from an agent that writes the file anew from an older reading. */
   whole: string | null
-  /** With what somebody else has changed meanwhile. */
+  /** The content with this edit and the changes made meanwhile. */
   joined?: string
 }
 function toEdit(path: string, diffs: readonly FileDiff[]): Edit | null {
   const now = readText(path)
   if (now === null || diffs.some(({ oldText }) => !oldText)) return null
   const [{ newText, oldText }, ...others] = diffs as [FileDiff]
-  // It was changed already when the agent asked. Who names only a part doesn't write the rest.
+  // If `oldText` isn't in the file, the file had changed before the agent asked: `oldText` is the whole file as the agent read
+  // it.
   const read = now.includes(oldText!) ? now : oldText!
   const written = diffs.reduce((text, diff) => text.replace(diff.oldText!, () => diff.newText), read)
   return { path, read, written, whole: others.length ? null : newText }
@@ -67,7 +68,7 @@ function joinWith(now: string | null, { read, written }: Edit): string | null {
   return now === null ? null : joinChanges(read, now, written)
 }
 
-/** A call that was allowed and is at work. */
+/** An allowed edit that hasn't ended. */
 interface Work {
   by: WaitingEdits
   toolId: string
@@ -75,12 +76,15 @@ interface Work {
   ended: Promise<void>
   end: () => void
 }
-/** Of all threads: who may write into the same file begins after them. */
+/** Running edits of all threads. An edit to the same file waits for them. */
 const atWork = new Set<Work>()
-/** Some agents never tell that a call has ended. */
+/** Longest wait for another edit: some agents never report that a call has ended. */
 const MAX_WORK_MS = 5000
 
-/** Edits for which an agent waits: what others write into the same file until they are allowed isn't undone by them. */
+/**
+ * Edits that wait for the person's permission. Changes made to the same files meanwhile are merged, so that the edit doesn't undo
+ * them.
+ */
 export class WaitingEdits {
   private readonly calls = new Map<string, { edits: Edit[]; branch?: string; at: number }>()
 
@@ -105,12 +109,12 @@ export class WaitingEdits {
           )
         return edit || []
       })
-      // A repository that is begun meanwhile leaves the files as they are.
+      // Without a repository there is no branch to compare: `git init` would look like a branch change.
       const branch = findHead(this.folder()).text ? findBranch(this.folder()) : undefined
       this.calls.set(toolId, { edits, branch, at: Date.now() })
     }
   }
-  /** Why an edit would do something else by now than the person was asked for, in words for them. */
+  /** Explains to the person why the edit would do something else now than when the agent asked. */
   findNews(asked: PendingPermission): string | null {
     const { at = 0, branch: before } = this.calls.get(asked.toolCallId ?? '') ?? {}
     const branch = findBranch(this.folder())
@@ -126,7 +130,7 @@ export class WaitingEdits {
     ]
     return news.filter(Boolean).join(' ') || null
   }
-  /** A file that holds changes which the edit would undo, or is about to. */
+  /** A file with changes that the edit would undo, including those that other running edits are about to make. */
   private findOvertaken({ detail, toolCallId = '', ...asked }: PendingPermission): string | null {
     const edits = this.calls.get(toolCallId)?.edits ?? []
     const coming = this.othersAtWork(edits).flatMap(work => work.edits)
@@ -141,7 +145,7 @@ export class WaitingEdits {
     const others = detail && { ...detail, diffs: detail.diffs.filter(diff => !isKept(diff)) }
     return findOvertakenFile({ ...asked, detail: others }, this.folder())
   }
-  /** Settles when the call may begin, as no other agent is writing into its files. */
+  /** Resolves once no other agent is writing to the call's files. */
   async allow(toolId: string): Promise<void> {
     const edits = this.calls.get(toolId)?.edits ?? []
     if (!edits.length) return
@@ -152,7 +156,7 @@ export class WaitingEdits {
     if (others.length) await Promise.race([Promise.all(others), sleep(MAX_WORK_MS)])
     for (const edit of edits) edit.joined = joinWith(readText(edit.path), edit) ?? undefined
   }
-  /** Of one call, or of all when their turn is over. */
+  /** Ends one call, or all calls of this thread when its turn is over. */
   endWork(toolId?: string): void {
     for (const work of atWork) {
       if (work.by !== this || (toolId !== undefined && work.toolId !== toolId)) continue
@@ -160,12 +164,12 @@ export class WaitingEdits {
       work.end()
     }
   }
-  /** An agent sees to its own calls itself, and may begin none before it may begin all. */
+  /** The agent's own calls don't count: it may start none until all are allowed, so waiting for them would deadlock. */
   private othersAtWork(edits: readonly Edit[]): Work[] {
     const isSame = (one: Edit) => edits.some(({ path }) => path === one.path)
     return [...atWork].filter(work => work.by !== this && work.edits.some(isSame))
   }
-  /** Who works with the file as it is now has changed only their own lines. */
+  /** Restores the merged changes if the agent overwrote them. An agent that read the current file has kept them. */
   private putBack(edit: Edit): void {
     const { joined, path, whole, written } = edit
     delete edit.joined

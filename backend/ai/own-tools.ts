@@ -2,25 +2,25 @@ import { createHash } from 'node:crypto'
 import type { PermissionRequest } from './thread.ts'
 
 const hashOf = (threadId: string) => createHash('sha256').update(threadId).digest('hex')
-/** As which the agent of a thread knows our tools. */
+/** The MCP server under which the thread's agent sees the app's tools. */
 export const ownServerName = (threadId: string): string => `velmora-thread-${hashOf(threadId).slice(0, 6)}`
 
-/** "mcp__server__tool", "MCP: server/tool", "server_tool" and "server.tool". */
+/** Tool names as agents write them: "mcp__server__tool", "MCP: server/tool", "server_tool" and "server.tool". */
 const named = (server: string) =>
   new RegExp(`^["'\`\\s]*(mcp__|MCP: )?${server}(__?|[.:]|(?<=^["'\`\\s]*MCP: \\S+)/)(\\w+)(?![\\w/.])`)
 const namedBefore = (server: string) => new RegExp(`^(\\w+) \\(${server} MCP Server\\)$`)
-/** Their titles are addresses and paths, which may hold any name. */
+/** Kinds of calls with paths or addresses in their titles, which could contain a tool's name. */
 const OTHERS = new Set(['edit', 'delete', 'move', 'fetch'])
 
 /**
- * Which of our tools an agent wants to use: each agent writes their names in its own way. The title also holds what the agent
- * itself writes, so a name counts only at its beginning, and of a command only when there is nothing else.
+ * Finds which of the app's tools a permission request is for. Titles also contain text by the agent, so a name counts only at the
+ * beginning, and for commands only if nothing follows.
  */
 export function findOwnTool(
   threadId: string,
   { toolKind, toolTitle }: Pick<PermissionRequest, 'toolKind' | 'toolTitle'>,
 ): string | undefined {
-  // Others may call a server of theirs nearly so.
+  // Compare the name with its hash: another server may have a similar one.
   const server = ownServerName(threadId)
   if (OTHERS.has(toolKind)) return undefined
   const isCommand = toolKind === 'execute'

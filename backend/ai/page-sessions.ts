@@ -21,7 +21,7 @@ const WARM_MS = 10 * 60_000
 
 const FRAME_MS = 16
 
-/** Who only writes a text, and about no project, has nothing to look for on this machine. */
+/** Sessions that only generate text, outside of a project, get no tools. */
 const NO_TOOLS: AgentToolPolicy = {
   read: 'off',
   edit: 'off',
@@ -44,20 +44,20 @@ interface PageSession {
   isBriefed: boolean
   configOptions: AgentConfigOption[]
   commands: AvailableCommand[]
-  /** The answer that somebody waits for. */
+  /** The answer's text so far, while a request waits for it. */
   collected?: string
-  /** What the agent says that the session has cost, and how much of that is noted. */
+  /** The session's total cost as the agent reports it, and the part that is recorded already. */
   costUsd: number
   notedUsd: number
-  /** Text that goes out with the next frame. */
+  /** Text that is sent to the page with the next frame. */
   held?: Delta
 }
 
-/** Sessions that aren't threads: the page keeps their transcript, or only one answer is wanted of them. */
+/** Sessions without a thread: the page keeps the transcript, or only wants a single answer. */
 export class PageSessions {
   private readonly sessions = new Map<string, PageSession>()
   private readonly warm = new Map<string, WarmSession>()
-  /** The sessions of which pages want events. */
+  /** The sessions whose events each page wants. */
   readonly heard = new Interests()
 
   constructor(private readonly host: ThreadHost) {}
@@ -124,7 +124,7 @@ export class PageSessions {
     if (event.kind === 'usage-update') session.costUsd = event.costUsd ?? session.costUsd
     if (event.kind === 'available-commands-update') session.commands = event.availableCommands
     if (event.kind === 'text-complete' && session.collected !== undefined) session.collected += event.text
-    // Nobody sees a question of a session that only has to answer.
+    // Cancel questions of single-answer sessions: no page shows them.
     if (
       session.spec.purpose === 'ephemeral' &&
       'requestId' in event &&
@@ -135,7 +135,7 @@ export class PageSessions {
       )
     if (this.heard.has(session.id)) this.emit(session, event)
   }
-  /** Agents write in bits of a word; the page gets what came within a frame at once. */
+  /** Agents stream parts of words. Text is collected for one frame, to send fewer events. */
   private emit(session: PageSession, event: AiSessionEvent): void {
     const isDelta = event.kind === 'text-delta' || event.kind === 'reasoning-delta'
     if (isDelta && session.held?.kind === event.kind) {
@@ -172,7 +172,7 @@ export class PageSessions {
   private requireBudget({ agentId }: AiSessionSpec, isAgreed?: boolean): void {
     requireBudget(this.host.findSpentBudget(agentId), isAgreed)
   }
-  /** It counts towards the budgets, though no thread shows it. */
+  /** Records the usage, which counts towards the budgets though no thread shows it. */
   private note(session: PageSession, { usage }: TurnEnd): void {
     const { configOptions, costUsd, notedUsd, spec } = session
     const option = configOptions.find(({ category }) => category === 'model')
@@ -182,7 +182,7 @@ export class PageSessions {
     session.notedUsd = costUsd
     void this.host.noteAnswer({ spec, model, modelName, usage, toldUsd: Math.max(0, costUsd - notedUsd) })
   }
-  /** Lets the agent work; what it does comes as events. */
+  /** Doesn't wait for the agent; its output is sent as events. */
   send(
     id: string,
     text: string,
@@ -228,7 +228,7 @@ export class PageSessions {
     await session.agent?.options.apply(settingsOf(session.spec))
   }
 
-  /** The whole answer to one prompt. */
+  /** Waits for the agent's whole answer to one prompt. */
   async collect(
     id: string,
     { budgetOverride, prompt, responseSchema: schema, timeoutMs }: Question,
@@ -258,7 +258,6 @@ export class PageSessions {
     }
   }
 
-  /** Starts a session before it is needed. */
   prewarm(key: string, request: AiSessionSpec): void {
     const spec = this.withAccount(request)
     const purpose = warmPurpose(spec)
@@ -278,9 +277,9 @@ export class PageSessions {
   }
   async runOnce(key: string, request: AiSessionSpec, question: Question): Promise<string> {
     const spec = this.withAccount(request)
-    // Whoever agrees to it in a moment still finds the agent ready.
+    // Checked before the warm session is taken, which stays ready while the person is asked about the budget.
     this.requireBudget(spec, question.budgetOverride)
-    // One that was made ready for another agent or folder would answer about the wrong thing.
+    // A session that was started for another agent, model or folder can't be reused.
     const kept = this.warm.get(key)
     const warm = kept?.purpose === warmPurpose(spec) ? kept : undefined
     if (!warm) kept?.forget()
@@ -299,7 +298,7 @@ interface Question {
   prompt: string
   timeoutMs: number
   responseSchema?: unknown
-  /** The person agreed that it costs more than its budget. */
+  /** The person agreed to exceed the budget. */
   budgetOverride?: true
 }
 interface WarmSession {

@@ -3,7 +3,7 @@ import type { PlanContinuation, PlanContinuationRequest } from '@shared/contract
 const CARRY_OUT = 'The plan is approved. Carry it out.'
 const PLAN_ON = 'The plan is not approved. Keep planning and change nothing yet.'
 
-/** How a conversation goes on after an answer to a plan. */
+/** The next prompt and mode after the person's answer to a plan. */
 export function preparePlanContinuation({
   mode,
   pending,

@@ -14,7 +14,7 @@ import {
 } from './prompt-queue.ts'
 import { correctHistory } from './turns.ts'
 
-test('what is said into a turn reaches the agent in the order in which it was said', () => {
+test('steering prompts keep the order in which they were written', () => {
   const say = (prompt: string, queuePolicy: 'queue' | 'steer') =>
     toQueuedPrompt({ prompt, queuePolicy }, () => [])
   let queue = [say('later', 'queue')]
@@ -32,7 +32,7 @@ test('what is said into a turn reaches the agent in the order in which it was sa
   expect(enqueue(queue, planned, true)[0]).toBe(planned)
 })
 
-test('a waiting prompt is put before another one or at the end, and is the next where the other was sent', () => {
+test('a queued prompt moves before another one or to the end, and to the front if the other was sent', () => {
   const queue = ['a', 'b', 'c'].map(id => ({ ...toQueuedPrompt({ prompt: id }, () => []), id }))
   const move = (id: string, beforeId: string | null) =>
     changeQueue(queue, { kind: 'move', id, beforeId }, () => []).map(({ text }) => text)
@@ -43,14 +43,14 @@ test('a waiting prompt is put before another one or at the end, and is the next 
   expect(() => move('gone', 'a')).toThrow('already sent')
 })
 
-test('the history has a prompt as it was corrected while it waited', () => {
+test('the history has a queued prompt as it was corrected', () => {
   const view = { promptHistory: ['fix @src/a.ts', 'then', 'fix @src/a.ts'] } as AiSessionView
   const before = toQueuedPrompt({ prompt: 'fix @src/a.ts', displayText: 'fix @a.ts' }, () => [])
   correctHistory(view, before, { ...before, text: 'fix it all', modelText: null })
   expect(view.promptHistory).toEqual(['fix @src/a.ts', 'then', 'fix it all'])
 })
 
-test('what could not be said into a turn waits as any other prompt once the next turn begins', () => {
+test("a steering prompt that its turn didn't take becomes an ordinary queued prompt with the next turn", () => {
   const say = (prompt: string) => ({
     ...toQueuedPrompt({ prompt, queuePolicy: 'steer' }, () => []),
     id: prompt,
@@ -59,13 +59,13 @@ test('what could not be said into a turn waits as any other prompt once the next
   const queue = [...held, say('next'), say('then')]
   expect(leaveQueue(queue, 'next').map(({ id, kind }) => [id, kind])).toEqual([
     ['late', 'queue'],
-    // Its editor would close in the middle of a word, and that be sent.
+    // A prompt that is being edited keeps its place and kind, so that its editor stays open.
     ['changed', 'steer'],
     ['then', 'steer'],
   ])
 })
 
-test('what was said during one step is told together, and cuts nothing off', () => {
+test('steering prompts of one step are joined into one, so that none interrupts another', () => {
   const say = (prompt: string, more: Partial<AiPromptRequest> = {}) =>
     toQueuedPrompt({ prompt, queuePolicy: 'steer', ...more }, files => [...files])
   const [failed] = holdBack([say('failed')], 'It failed.')
@@ -83,7 +83,7 @@ test('what was said during one step is told together, and cuts nothing off', () 
   expect(joinSteers(changed)).toBe(changed)
 })
 
-test('after Stop, what was said goes out in its order, whichever of it is sent, and the rest waits behind it', () => {
+test('after Stop, steering prompts are sent in their order, whichever is chosen, and the rest waits behind them', () => {
   const say = (prompt: string, mode?: 'plan') => ({
     ...toQueuedPrompt({ prompt, queuePolicy: 'steer', mode }, () => []),
     id: prompt,

@@ -23,7 +23,7 @@ export function toQueuedPrompt(request: AiPromptRequest, storeFiles: StoreFiles)
 }
 
 const isSteer = ({ kind }: QueuedPrompt): boolean => kind === 'steer'
-/** The person said it to the agent at work, and nothing holds it back. */
+/** A steering prompt by the person that can be sent at once. */
 const isSaid = (prompt: QueuedPrompt): boolean =>
   isSteer(prompt) &&
   !prompt.dispatchError &&
@@ -31,13 +31,13 @@ const isSaid = (prompt: QueuedPrompt): boolean =>
   !prompt.source &&
   prompt.correction === undefined
 
-/** What is told at once takes along what else was said, each in its place: "no, B" comes after "take A". */
+/** Puts a prompt first, together with the other steering prompts, in their order: "no, B" must come after "take A". */
 function tellFirst(queue: readonly QueuedPrompt[], prompt: QueuedPrompt): QueuedPrompt[] {
   const isTold = (one: QueuedPrompt) => one === prompt || (isSaid(one) && one.mode === prompt.mode)
   return [...queue.filter(isTold), ...queue.filter(one => !isTold(one))]
 }
 
-/** Prompts that steer stand before those that wait for their turn, in the order in which they were written. */
+/** Steering prompts stand before ordinary ones, in the order in which they were written. */
 export function enqueue(
   queue: readonly QueuedPrompt[],
   prompt: QueuedPrompt,
@@ -70,14 +70,13 @@ function joinPrompts(prompts: readonly QueuedPrompt[]): QueuedPrompt {
     ...(prompts.some(({ mayExceedBudget }) => mayExceedBudget) && { mayExceedBudget: true as const }),
   }
 }
-/** Nothing overtakes a prompt that is being changed. */
+/** The prompts before the one that is being edited. Nothing may overtake that one. */
 function beforeChange(queue: readonly QueuedPrompt[]): readonly QueuedPrompt[] {
   const changed = queue.findIndex(({ correction }) => correction !== undefined)
   return changed < 0 ? queue : queue.slice(0, changed)
 }
 /**
- * What the person said while the agent was at one step is told it together: else the second prompt would cut off the first
- * one as soon as that has begun.
+ * Joins the steering prompts that were written during one step. Sent one by one, the second would interrupt the first at once.
  */
 export function joinSteers(queue: readonly QueuedPrompt[]): readonly QueuedPrompt[] {
   const said = beforeChange(queue).filter(isSaid)
@@ -89,8 +88,8 @@ export function joinSteers(queue: readonly QueuedPrompt[]): readonly QueuedPromp
 }
 
 /**
- * The prompt to begin with where no turn runs that one could be said into: those that were to steer it go out together, in the
- * order in which they were written. The others wait as any prompt does, and cut nothing off.
+ * The prompt that begins the next turn when none runs. Steering prompts are joined in their order; the remaining ones become
+ * ordinary prompts, as there is no turn left to steer.
  */
 export function takeUp(
   queue: readonly QueuedPrompt[],
@@ -103,14 +102,14 @@ export function takeUp(
   return { prompt, queue: joined.map(one => (isUntouched(one) ? one : { ...one, kind: 'queue' })) }
 }
 
-/** What goes out by itself. */
+/** The next prompt to send automatically. */
 export function findNext(queue: readonly QueuedPrompt[]): QueuedPrompt | undefined {
   const next = queue.find(({ dispatchError }) => !dispatchError)
   return next?.correction === undefined ? next : undefined
 }
 
 const waitsForChange = ({ dispatchError }: QueuedPrompt): boolean => dispatchError === UNSAVED
-/** What waited behind a turn that failed isn't sent by itself: the person decides. */
+/** Holds the queue back after a failed or stopped turn, until the person sends it. */
 export const holdBack = (queue: readonly QueuedPrompt[], why: string): QueuedPrompt[] =>
   queue.map(prompt => ({
     ...prompt,
@@ -123,20 +122,20 @@ function release(queue: readonly QueuedPrompt[], held: readonly QueuedPrompt[]):
     return held.includes(prompt) ? rest : prompt
   })
 }
-/** Whoever sends something again goes on with what waited. */
+/** Releases the prompts that were held back, because the person has sent something again. */
 export const letGoOn = (queue: readonly QueuedPrompt[]): QueuedPrompt[] => release(queue, listHeld(queue))
-/** Once a change is saved or given up, what waited for that goes on up to the next one. */
+/** Releases the prompts that waited for an edit to be saved or cancelled, up to the next one that is being edited. */
 export const goOnAfterChange = (queue: readonly QueuedPrompt[]): QueuedPrompt[] =>
   release(queue, beforeChange(queue).filter(waitsForChange))
-/** For one that was opened by somebody who is gone since. What they had written stays with it. */
+/** Ends the edit of a page that has gone. Changes that the person had typed are kept. */
 export function closePrompt(prompt: QueuedPrompt): QueuedPrompt {
   const { correction, ...rest } = prompt
   return correction ? prompt : rest
 }
 
 /**
- * What is left when a prompt begins its turn. A prompt that couldn't be said into the turn before waits as any other from
- * then on: it would stand below each new answer. One that is being changed stays under the hand.
+ * The queue after a prompt has begun its turn. Steering prompts that the last turn didn't take become ordinary ones, or they
+ * would show below each new answer. A prompt that is being edited keeps its place.
  */
 export const leaveQueue = (queue: readonly QueuedPrompt[], begun: string): QueuedPrompt[] =>
   queue
@@ -151,7 +150,7 @@ function find(queue: readonly QueuedPrompt[], id: string): { index: number; prom
   if (!prompt) throw new Error('This prompt was already sent to the agent')
   return { index, prompt }
 }
-/** Keeps what a prompt is being changed into; null gives that up. */
+/** Stores the draft of an edit. Null cancels the edit. */
 export function correctPrompt(
   queue: readonly QueuedPrompt[],
   id: string,
@@ -161,7 +160,6 @@ export function correctPrompt(
   const { correction: _, ...rest } = prompt
   return queue.with(index, correction === null ? rest : { ...rest, correction })
 }
-/** The queue after what the person did to one of its prompts. */
 export function changeQueue(
   queue: readonly QueuedPrompt[],
   action: Exclude<QueueAction, { kind: 'restore' }>,
@@ -186,7 +184,7 @@ export function changeQueue(
       const others = queue.toSpliced(index, 1)
       if (action.beforeId === null) return [...others, prompt]
       const at = others.findIndex(({ id }) => id === action.beforeId)
-      // The other one was sent meanwhile: then this is the next.
+      // `beforeId` was sent meanwhile, so this prompt becomes the next one.
       return others.toSpliced(at < 0 ? others.findLastIndex(isSteer) + 1 : at, 0, prompt)
     }
     case 'edit': {

@@ -3,7 +3,7 @@ import type { MessageReaction } from '@shared/ai/session-records.ts'
 type Actor = MessageReaction['actors'][number]
 const PERSON: Actor = { kind: 'user', name: 'You' }
 
-/** The reactions with one's own added or taken back. */
+/** Adds or removes the actor's reaction. */
 export function react(
   all: readonly MessageReaction[],
   turnId: string,

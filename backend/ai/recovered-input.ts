@@ -7,17 +7,17 @@ import type {
 } from '@shared/ai/session-records.ts'
 import type { PendingAnswer } from '../agents/pending-requests.ts'
 
-/** An answer to an agent that is gone, as a prompt for the next one. */
+/** The answer to a request whose agent has ended, as a prompt for the agent that replaces it. */
 export interface RecoveredAnswer {
   kind: PendingInputKind
   /** What the transcript shows. */
   shown: string
   told: string
-  /** What the person let it do, and by which answer: that may have been for good. */
+  /** The allowed permission and the chosen option, which may have been "always allow". */
   allowed?: { permission: PendingPermission; by: PermissionOption | undefined }
 }
 
-/** Word for word the same, so that an answer to one is an answer to the other. */
+/** Compares the whole text, so that the answer to one request also fits the other. */
 export function asksTheSame(one: PendingPermission, other: PendingPermission): boolean {
   const wordsOf = ({ detail, planApproval, toolContent, toolKind, toolTitle }: PendingPermission) =>
     JSON.stringify([toolKind, toolTitle, toolContent, detail, planApproval])

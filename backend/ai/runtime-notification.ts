@@ -7,7 +7,7 @@ import { findFolderProject } from '../workspace/templates/binding-project.ts'
 
 const MAX_BODY = 200
 
-/** What to tell a person who looks elsewhere; null when they don't want to hear of it. */
+/** The notification for an event, or null where the person's settings don't want one. */
 export function resolveNotification(
   settings: Partial<AppSettings>,
   projects: readonly Project[],

@@ -6,7 +6,7 @@ import type { AiSubagent } from '@shared/ai/session-records.ts'
 import type { ThreadRecord } from './thread-record.ts'
 import { isPrompt } from './turns.ts'
 
-/** The whole transcript of a sub-agent goes out with each change, so not with each word. */
+/** Each change sends a sub-agent's whole transcript, so changes are collected for this time. */
 const TELL_MS = 400
 const MAX_OUTPUT = 2000
 const MAX_ITEMS = 200
@@ -14,11 +14,11 @@ const MAX_ITEMS = 200
 interface Child {
   session: AiSession
   record: AiSubagent
-  /** As the thread shows it, as long as nothing is new. */
+  /** Cached description, dropped with each change. */
   shown?: AiSubagent
 }
 
-/** What a call says of the sub-agent that it starts. */
+/** Title and type of a sub-agent, from the tool call that starts it. */
 function describeCall(call: AiToolCall | undefined): Pick<AiSubagent, 'title' | 'description'> {
   try {
     const input = JSON.parse(call?.input ?? '') as Record<string, unknown>
@@ -68,22 +68,22 @@ export class Subagents {
     return child
   }
 
-  /** What the agent calls it; null when it isn't at work. */
+  /** The name of a running sub-agent; null when it has ended. */
   findRunning(id: string): string | null {
     const { record } = this.children.get(id) ?? {}
     return record?.state?.kind === 'running' ? (record.title ?? 'sub-agent') : null
   }
-  /** How many others work beside it. */
+  /** How many other sub-agents are running. */
   countOthers(id: string): number {
     return [...this.children].filter(
       ([other, { record }]) => other !== id && record.state?.kind === 'running',
     ).length
   }
-  /** The call that started a sub-agent has ended. */
+  /** A sub-agent ends with the tool call that started it. */
   noteEnd(toolId: string, failed: boolean): void {
     this.settle(toolId, { kind: 'idle', failed })
   }
-  /** With the turn all that it began is over. */
+  /** All sub-agents end with their turn. */
   end(isCut: boolean): void {
     for (const id of this.children.keys())
       this.settle(id, { kind: 'idle', ...(isCut && { stopReason: 'cancelled' }) })

@@ -39,7 +39,7 @@ test.each([
   expect(pending!.detailPartial).toBe(isPartial)
 })
 
-test('an answer is told by where it begins and ends, and by its last tools', () => {
+test("the summary has an answer's beginning, its end and its last tools", () => {
   const text = (part: string) => ({ kind: 'text', segment: { text: part } })
   const tool = (name: string) => ({ kind: 'tool', call: { name } })
   const items = [

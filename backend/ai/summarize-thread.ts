@@ -23,7 +23,7 @@ import type { ThreadDetails } from './thread-store.ts'
 import { isPrompt } from './turns.ts'
 
 const SNIPPET = 200
-/** One more than a preview shows, so that it begins with a whole word where the text is cut. */
+/** One character more than a preview shows, so that the preview can tell that the text was cut. */
 const HEADLINE = 601
 const TOOLS = 8
 const DETAIL = 400
@@ -31,10 +31,10 @@ const BACKGROUND_TASKS = 3
 const OUTPUT = 80
 const GRID = 60
 
-/** Texts of one answer between which an agent used tools are paragraphs of their own. */
+/** Text segments of one answer are separated by tool calls, and shown as paragraphs. */
 const BETWEEN_TEXTS = '\n\n'
 
-/** An answer may be long, and is summarized again several times a second while it is written. */
+/** Reads no further than needed: the summary of a long answer is made several times a second while it is written. */
 function firstText({ items }: AiTurn, length: number): string {
   let text = ''
   for (const item of items) {
@@ -67,7 +67,7 @@ function activityOf(view: AiSessionView): AiThreadActivity | null {
   return unreadActivity(view)
 }
 
-/** Of a call that only runs a command: that, as a person would read it. */
+/** The command line of a call that only runs a command. */
 function commandOf(rawInput: string | null | undefined): string | null {
   try {
     const { command, description: _, ...others } = JSON.parse(rawInput ?? '{}') as Record<string, unknown>
@@ -86,12 +86,12 @@ function detailOf({ detail, toolContent }: PendingPermission): string {
     ''
   )
 }
-/** Whoever allows it elsewhere sees one line; it must hold all that happens. */
+/** Whether one line shows the whole request. Lists offer to allow a request with only this line visible. */
 function isWholeIn(line: string, { detail }: PendingPermission): boolean {
   const isOneLine = line.length <= DETAIL && !line.trim().includes('\n')
   const holds = ({ newText }: FileDiff) => line.includes(JSON.stringify(newText).slice(1, -1))
   const { diffs = [], rawInput } = detail ?? {}
-  // Without it the line holds only where, and a short text may be part of a name.
+  // Without the raw input the line holds only paths, and a short new text could match part of a name.
   if (diffs.length && !rawInput) return false
   return isOneLine && diffs.every(diff => diff.newText !== '' && holds(diff))
 }
@@ -223,12 +223,12 @@ export function threadTitle(
   { label }: AiSessionView,
   { generatedTitle, firstPrompt }: ThreadDetails,
 ): string {
-  // Whom a prompt calls isn't what it is about.
+  // Leave out the mention that the prompt begins with.
   const asked = firstPrompt?.trim().replace(/^@orvo\s+/i, '')
   return generatedTitle?.trim() || asked?.split('\n')[0]!.slice(0, 80) || label
 }
 
-/** Reads only what stands at the end of the thread, however long it is. */
+/** Reads only the end of the thread, so its length doesn't matter. */
 export function summarizeThread(view: AiSessionView, details: ThreadDetails): AiThreadSummary {
   const last = view.turns.findLast(({ role }) => role === 'assistant')
   const tools = last ? lastTools(last) : []
@@ -259,7 +259,7 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
     generatedTitle: details.generatedTitle,
     createdAt: new Date(details.createdAtMs).toISOString(),
     updatedAt: new Date(details.updatedAtMs).toISOString(),
-    // One whose only prompt came back unsent is listed as well.
+    // Counts the queue as well, so that a thread is listed whose only prompt wasn't sent.
     turnCount: view.turns.filter(({ role }) => role === 'user').length || view.queuedPrompts.length,
     archived,
     pinned: details.pinned,
@@ -275,7 +275,7 @@ export function summarizeThread(view: AiSessionView, details: ThreadDetails): Ai
     headline: (last && lastText(last, HEADLINE)) || null,
     tools: tools.map(({ id, name, displayName, outcome, streaming, success }) => ({
       name: view.subagents.find(({ sessionId }) => sessionId === id)?.title ?? displayName ?? name,
-      // What was stopped or declined isn't done.
+      // Stopped and declined calls count as failed.
       state: streaming ? 'running' : success === false || outcome ? 'failed' : 'done',
     })),
     fileChanges: changes

@@ -5,7 +5,7 @@ import { createSessionView } from '@shared/ai/create-view.ts'
 import { ThreadAgent } from './thread-agent.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
-/** Lets nobody work without asking, unless it was started in a trusted folder. */
+/** An agent that refuses full access, unless it was started in a trusted folder. */
 const AGENT = `
 const modes = { currentModeId: process.env.LEFT_AT ?? 'ask', availableModes: ['ask', 'yolo', 'plan', 'stuck'].map(id => ({ id, name: id })) }
 const answers = {
@@ -35,7 +35,7 @@ function makeAgent(env: Record<string, string> = {}) {
   return { view, agent: new ThreadAgent(record, source, { event() {} }) }
 }
 
-test('an agent that never takes the settings for a turn can be stopped', async () => {
+test("an agent that never confirms a turn's settings can be stopped", async () => {
   const { agent, view } = makeAgent()
   const session = await agent.open()
   const settled = session.apply({ ...view, permissionMode: 'stuck' }).catch((error: Error) => error.message)
@@ -44,7 +44,7 @@ test('an agent that never takes the settings for a turn can be stopped', async (
   expect(agent.isRunning).toBe(false)
 })
 
-test('a thread says why its agent asks all the same, until it needn’t any more', async () => {
+test('a thread says why its agent ignores full access, until the agent accepts it', async () => {
   const env: Record<string, string> = {}
   const { agent, view } = makeAgent(env)
   view.permissionMode = 'yolo'
@@ -54,7 +54,7 @@ test('a thread says why its agent asks all the same, until it needn’t any more
     appliesAt: 'restart',
     error: expect.stringContaining('not trusted'),
   })
-  // Back from planning it works as before.
+  // Leaving plan mode sets the same level again.
   await options.apply({ ...view, mode: 'plan' })
   expect(options.list[0]!.currentValue).toBe('plan')
   await options.apply(view, ({ message }) => agent.noteLevel(message))
@@ -66,7 +66,7 @@ test('a thread says why its agent asks all the same, until it needn’t any more
   await agent.close()
 })
 
-test('full access is taken back from a session that goes on with it', async () => {
+test('full access is withdrawn from a resumed session that still has it', async () => {
   const env: Record<string, string> = { TRUSTED: 'yes' }
   const { agent, view } = makeAgent(env)
   view.permissionMode = 'yolo'
@@ -80,7 +80,7 @@ test('full access is taken back from a session that goes on with it', async () =
   await agent.close()
 })
 
-test('a new key holds from the next prompt on, but for an agent that has left something running', async () => {
+test('a new key restarts the agent with the next prompt, unless a background task runs', async () => {
   const env: Record<string, string> = { KEY: 'old' }
   const { agent, view } = makeAgent(env)
   const first = await agent.open()

@@ -11,24 +11,23 @@ import { whenAnswering } from '../answering-folders.ts'
 import { explainFolder } from '../explain-folder.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
-/** An agent that nobody has needed for so long is ended; it comes back with the next prompt. */
+/** An unused agent is ended after this time, and started again with the next prompt. */
 const IDLE_MS = 15 * 60_000
-/** Each holds some hundred megabytes, and comes back within seconds. */
+/** Each agent takes some hundred megabytes, and restarts within seconds. */
 const MAX_IDLE = 6
-/** Those that nobody needs now, the oldest first. */
+/** Unused agents, the oldest first. */
 const idle = new Set<ThreadAgent>()
 
-/** Where a thread's agent comes from. */
 export interface AgentSource {
   /** Fails when the agent can't run. */
   launch(agentId: string): AgentLaunch
-  /** With which of its accounts an agent works in a folder: the one that it had before, as long as that is there. */
+  /** The account that an agent uses in a folder: `before`, as long as that exists. */
   accountIn(agentId: string, folder: string, before?: string): string
-  /** The tools of a project, and for a thread those of this program. */
+  /** The MCP servers of a project. With `threadId` also the app's own. */
   mcpServers(projectRootPath: string, threadId?: string): Promise<McpServer[]>
-  /** What agents that work in a folder find in their environment besides. */
+  /** Additional environment variables for agents in a folder. */
   environmentIn?(cwd: string): Promise<Record<string, string>>
-  /** What one of the person's own agents may do; null for any other. */
+  /** The rules of a custom agent; null for any other. */
   toolsFor?(view: AiSessionView): AgentRules | null
 }
 
@@ -39,19 +38,19 @@ export const withEnvironment = (launch: AgentLaunch, env: Record<string, string>
 
 const settingsOf = ({ args, env, program }: AgentLaunch) => JSON.stringify([program, args, env])
 
-/** Nothing went wrong: it wasn't wanted any more. */
+/** The start was cancelled, which is no failure. */
 export class StartStopped extends Error {
   override message = 'The agent was stopped while it started.'
 }
 
-/** The agent of a thread: started when it is needed, ended when it isn't. */
+/** The agent process of a thread: started when a prompt needs it, ended when unused. */
 export class ThreadAgent {
   session: AgentSession | undefined
-  /** Whether the agent's session knows what was said before. */
+  /** Whether the agent's session has the conversation so far. */
   isBriefed = false
-  /** With which account and by which rules the agent was started. */
+  /** The account and rules that the agent was started with. */
   private rules: string | undefined
-  /** What the person has set for its start, such as a key. */
+  /** The program, arguments and environment that the agent was started with. */
   private startedWith: string | undefined
   private opening: { session: Promise<AgentSession>; abort: AbortController } | undefined
   private idleTimer: NodeJS.Timeout | undefined
@@ -65,12 +64,12 @@ export class ThreadAgent {
   get isRunning(): boolean {
     return this.session?.isOpen === true
   }
-  /** It runs or starts. */
+  /** The agent runs or is starting. */
   get isInUse(): boolean {
     return this.isRunning || this.opening !== undefined
   }
 
-  /** No other account knows what was said with this one, so the agent keeps it from its first answer on. */
+  /** Another account can't load this conversation, so the account is fixed once the agent has answered. */
   get account(): string {
     const { details, view } = this.record
     const { cliSessionId, cwd, projectRootPath, provider, turns } = view
@@ -79,7 +78,7 @@ export class ThreadAgent {
     return this.source.accountIn(provider, projectRootPath ?? cwd, before)
   }
 
-  /** Starts the agent when it doesn't run; once for all who need it. */
+  /** Starts the agent if it doesn't run. Concurrent calls share one start. */
   open(): Promise<AgentSession> {
     this.endIdle()
     if (this.opening) return this.opening.session
@@ -103,7 +102,7 @@ export class ThreadAgent {
     const rules = JSON.stringify([account, tools])
     if (this.session?.isOpen && this.rules === rules && !this.isOutdated(account)) return this.session
     this.rules = rules
-    // Started by other rules, it has tools or an account that it may not have any more.
+    // The account or rules have changed: the running agent may have tools that are now forbidden.
     await this.session?.close()
     this.record.details.account = account
     const known = this.source.launch(account)
@@ -127,21 +126,24 @@ export class ThreadAgent {
     this.noteLevel(refusal)
     return session
   }
-  /** A new key holds from the next prompt on. What the agent left running outlasts that. */
+  /**
+   * Whether the agent's settings, such as a key, have changed since its start. Background tasks would end with a restart, so it
+   * waits for them.
+   */
   private isOutdated(account: string): boolean {
     if (this.isServing) return false
     try {
       return settingsOf(this.source.launch(account)) !== this.startedWith
     } catch {
-      // It couldn't be started any more, but it runs.
+      // The settings no longer allow a start, but the running agent can be used.
       return false
     }
   }
-  /** The agent has taken all settings, or it asks where it was allowed to go ahead, and says why. */
+  /** Shows why the agent refused the permission level, or clears that once it has accepted. */
   noteLevel(refusal?: string): void {
     this.record.change(view => {
       const { pendingSettings, permissionMode } = view
-      // What the person chose meanwhile waits for the next turn.
+      // Settings that the person changed meanwhile wait for the next turn.
       if (pendingSettings && pendingSettings.appliesAt !== 'restart') return
       view.pendingSettings = refusal ? { permissionMode, appliesAt: 'restart', error: refusal } : null
     })
@@ -149,24 +151,23 @@ export class ThreadAgent {
   private hear(event: AiSessionEvent): void {
     if (event.kind === 'init')
       return this.record.change(view => {
-        // What an agent tells is what its own session cost: another one begins at nothing.
+        // Agents report the cost of their own session, so a new session starts at zero.
         if (view.cliSessionId !== event.sessionId) this.record.costBeforeTurn = view.totalCostUsd = 0
         view.cliSessionId = event.sessionId
       })
     if (event.kind === 'context-restored') {
       this.isBriefed = event.mode !== 'fresh'
-      // A thread without a word has nothing to restore.
+      // With only the first prompt there is no context to restore.
       if (this.record.view.turns.length <= 2) return
     }
     this.listener.event(event)
   }
 
-  /** Ends the running turn, or the start of the agent. */
   cancel(): void {
     this.opening?.abort.abort()
     this.session?.cancel()
   }
-  /** Settles when the agent is gone. */
+  /** Resolves when the agent has ended. */
   async close(): Promise<void> {
     this.endIdle()
     const { opening, session } = this
@@ -190,12 +191,12 @@ export class ThreadAgent {
     clearTimeout(this.idleTimer)
     idle.delete(this)
   }
-  /** What it left running would end with it, such as a server that the person works with. */
+  /** Background tasks, such as a server that the person uses, would end with the agent. */
   private get isServing(): boolean {
     return this.record.view.backgroundTasks.some(({ state }) => state === 'running')
   }
 
-  /** What the thread shows of a failure. */
+  /** The error text for the thread. */
   describe(error: unknown): string {
     try {
       return describeAgentFailure(this.source.launch(this.account), error)

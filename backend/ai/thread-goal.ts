@@ -7,14 +7,13 @@ const MAX_DELAY_MS = 5 * 60_000
 /** An agent may take endless small steps, and each turn costs money. */
 const MAX_TURNS = 25
 
-/** Stands before the first prompt of a goal and tells the agent how to end it. */
 export const goalInstructions = (objective: string): string =>
   `Your goal in this conversation: ${objective}\n\nWork on it until it is reached; you will be asked to go on. ` +
   `Once it is reached and checked, end your answer with the line "${REACHED}". ` +
   `If you can't go on without the person, end it with "${BLOCKED}" and say what you need.`
 export const goalReminder = ({ objective }: ThreadGoal): string => `Go on with your goal: ${objective}`
 
-/** Where a goal stands after a turn that ended by itself. */
+/** The goal's state after a completed turn. */
 export function judgeGoal(goal: ThreadGoal, answer: AiTurn | undefined): ThreadGoal {
   const text = answer ? turnText(answer) : ''
   const { nextRetryAtMs: _, ...rest } = goal
@@ -26,7 +25,7 @@ export function judgeGoal(goal: ThreadGoal, answer: AiTurn | undefined): ThreadG
       status: 'blocked',
       detail: text.slice(blocked + BLOCKED.length).replace(/^[\s:.]+/, ''),
     }
-  // An agent that only talks would be asked to go on for ever.
+  // Without this, an agent that only writes text would be prompted for ever.
   if (!answer?.items.some(({ kind }) => kind === 'tool'))
     return { ...rest, status: 'blocked', detail: 'The agent stopped working on the goal.' }
   const turnCount = (goal.turnCount ?? 0) + 1
@@ -34,7 +33,7 @@ export function judgeGoal(goal: ThreadGoal, answer: AiTurn | undefined): ThreadG
   return { ...rest, retryCount: 0, turnCount, ...(turnCount >= MAX_TURNS && { status: 'paused', detail }) }
 }
 
-/** What follows a failed turn: another try later, or the end of the tries. */
+/** The goal's state after a failed turn: a later retry, or the error once the retries are used up. */
 export function retryGoal(goal: ThreadGoal, error: string, maxRetries: number, now: number): ThreadGoal {
   const retryCount = (goal.retryCount ?? 0) + 1
   if (retryCount > maxRetries) return { ...goal, status: 'error', detail: error }

@@ -79,7 +79,7 @@ test('on a full disk an agent goes on, the thread says so, and everything is sto
   expect(store.load('t')!.view).toEqual(record.answer())
 })
 
-test('what a window can not take yet is stored all the same', () => {
+test("changes are stored although the window can't take them yet", () => {
   say('one ')
   record.answer()
   reader.isBehind = true
@@ -88,7 +88,7 @@ test('what a window can not take yet is stored all the same', () => {
   expect(store.load('t')!.view.currentStreamingText).toBe('one two')
 })
 
-test('what an agent left running counts as such no longer once the program has ended', () => {
+test("a background task doesn't count as running after a restart", () => {
   const server = { id: 'server', command: 'serve', taskType: 'shell', state: 'running' } as const
   record.change(view => {
     view.status = 'ready'
@@ -102,11 +102,11 @@ test('what an agent left running counts as such no longer once the program has e
   expect(summarizeThread(view, details).background).toEqual({ running: 0 })
 })
 
-test('what was told but not yet folded in is read back, and stands as stopped', () => {
+test("patches that weren't folded into the rows are read back, and the turn counts as stopped", () => {
   record.change(view => reduceSessionEvent(view, { kind: 'tool-start', toolId: '1', toolName: 'Edit' }))
   say('half a ')
   record.answer()
-  // As it happens in long answers.
+  // Long answers are also saved while they are written.
   record.save()
   record.change(view => (view.queuedPrompts = [toQueuedPrompt({ prompt: 'and then' }, () => [])]))
   say('word')
@@ -116,7 +116,7 @@ test('what was told but not yet folded in is read back, and stands as stopped', 
   expect(store.listInterrupted()).toEqual(['t'])
   settleInterrupted(view)
   expect(view).toMatchObject({ status: 'ready', currentStreamingText: '' })
-  // It stands still until the person lets it go on.
+  // The thread needs the person to continue it.
   expect(summarizeThread(view, details)).toMatchObject({
     activity: 'needsAttention',
     pending: [{ kind: 'nextStep' }],
@@ -126,11 +126,11 @@ test('what was told but not yet folded in is read back, and stands as stopped', 
     streaming: false,
     items: [{ call: { outcome: 'cancelled' } }, {}],
   })
-  // It must not go out behind what the person says next.
+  // The prompt must not be sent automatically after the person's next one.
   expect(view.queuedPrompts).toMatchObject([{ text: 'and then', dispatchError: expect.any(String) }])
 })
 
-test('what the agent had not begun to answer when the program ended waits again, once', () => {
+test("a prompt that the agent hadn't begun to answer when the app ended is queued again, once", () => {
   const prompt = toQueuedPrompt({ prompt: 'go', displayText: 'go!' }, () => [])
   const turnId = record.view.turns.at(-1)!.id
   const unanswered = { ...details, unanswered: { turnId, prompt } }
@@ -149,7 +149,7 @@ test('what the agent had not begun to answer when the program ended waits again,
     activity: 'needsAttention',
     pending,
   })
-  // What was said into its turn is still said after it, and with it.
+  // Steering prompts of its turn are still sent together with it, after it.
   const said = toQueuedPrompt({ prompt: 'no, stay', queuePolicy: 'steer' }, () => [])
   const steered = { ...structuredClone(record.view), queuedPrompts: [said] }
   takeBackUnanswered(steered, unanswered)
@@ -179,7 +179,7 @@ test('threads stay listed when their summaries move to a table of their own', ()
   ])
 })
 
-test('turns stored in the table of before are read, changed and deleted as the others', () => {
+test('turns in the old table are read, changed and deleted like all others', () => {
   say('one')
   record.answer()
   record.save()

@@ -11,29 +11,29 @@ import { closePrompt, holdBack } from './prompt-queue.ts'
 import { summarizeThread } from './summarize-thread.ts'
 import type { StoredThread, ThreadDetails, ThreadStore } from './thread-store.ts'
 
-/** Nobody reads faster, and every patch costs the page the same work. */
+/** Patches faster than anybody reads would only cost the page work. */
 const PATCH_MS = 100
-/** What a reader can't take yet is stored after this time all the same. */
+/** Longest time that a change stays unstored while the reader is behind. */
 const BEHIND_MS = 2000
 const SUMMARY_MS = 250
-/** Patches beyond this are folded into the thread's rows also while it works. */
+/** Size of the journal at which patches are folded into the thread's rows even while the agent works. */
 const MAX_JOURNAL = 16 * 1024 * 1024
 const TIDY_MS = 2000
 
 export interface ThreadReader {
   patch(patch: AiViewPatch): void
-  /** A new epoch began. */
+  /** Sends the whole view, because a new epoch began. */
   whole(view: AiSessionView): void
   summary(summary: AiThreadSummary): void
-  /** True while the reader has more to take than it can. */
+  /** True while the reader has more unread output than it can take. */
   readonly isBehind: boolean
 }
 
-/** One thread in memory. Every change is first stored, then told, both as the same patch. */
+/** A thread in memory. Each change is stored as a patch first, and then sent as the same patch. */
 export class ThreadRecord {
   view: AiSessionView
   details: ThreadDetails
-  /** What the thread had cost when the running turn began. */
+  /** The thread's cost when the running turn began. */
   costBeforeTurn = 0
   private sent: AiSessionView
   private rows: readonly AiTurn[]
@@ -43,7 +43,7 @@ export class ThreadRecord {
   private summaryTimer: NodeJS.Timeout | undefined
   private tidyTimer: NodeJS.Timeout | undefined
   private toldSummary = ''
-  /** Why the rows lack what was told since; null when they don't. */
+  /** Why the last write failed; null once everything is stored. */
   private storeError: string | null = null
   private isGone = false
 
@@ -58,17 +58,17 @@ export class ThreadRecord {
     this.rows = rows
   }
 
-  /** Changes the view; readers hear of it with the next patch. */
+  /** Changes the view. Readers get the change with the next patch. */
   change(work: (view: AiSessionView) => void): void {
     work(this.view)
     if (this.frame || this.isGone) return
-    // What agents at work write at once comes at once, so that the page is laid out and painted once for all of them.
+    // Patches of all threads are sent at the same moments, so that the page renders once for all of them.
     const now = performance.now()
     const wait = now - this.lastFlush < PATCH_MS ? PATCH_MS - (now % PATCH_MS) : 0
     this.frame = setTimeout(() => this.flush(), Math.ceil(wait))
   }
 
-  /** Stores and tells what changed since the last time. */
+  /** Stores and sends the changes since the last patch. */
   flush(): void {
     clearTimeout(this.frame)
     this.frame = undefined
@@ -98,20 +98,20 @@ export class ThreadRecord {
     else if (!isSessionBusy(this.view)) this.tidyTimer ??= setTimeout(() => this.save(), TIDY_MS)
   }
 
-  /** Tells where the agent works, also at the same place: a reader may have found the folder gone before it was made anew. */
+  /** Sends the folder even when its path is unchanged: the page may have seen it missing before it was created again. */
   tellFolder(): void {
     this.sent = { ...this.sent, cwd: '' }
     this.tell()
   }
 
-  /** An agent goes on also while nothing can be stored, as on a full disk; the thread says so until all is stored. */
+  /** Keeps the agent working when storing fails, as on a full disk. The thread shows the error until everything is stored. */
   private attempt(work: () => void): boolean {
     try {
       work()
       return true
     } catch (error) {
       const sentence = explainFailure(error)
-      // Whoever watches over the database hears of the damage, and not in the middle of an agent's message.
+      // Throw later, for the handler of database damage: here it would interrupt the agent's message.
       if (!isWriteRefusal(error))
         setImmediate(() => {
           throw error
@@ -123,7 +123,7 @@ export class ThreadRecord {
     }
   }
 
-  /** The view as the last patch left it. */
+  /** Sends pending changes, and returns the view as of the last patch. */
   answer(): AiSessionView {
     clearTimeout(this.frame)
     this.frame = undefined
@@ -131,7 +131,7 @@ export class ThreadRecord {
     return this.sent
   }
 
-  /** Tells lists of the thread, when they would show something else than before. */
+  /** Sends the thread's summary to lists if it has changed. */
   tellSummary(): void {
     clearTimeout(this.summaryTimer)
     this.summaryTimer = undefined
@@ -144,7 +144,6 @@ export class ThreadRecord {
     this.reader.summary(summary)
   }
 
-  /** Folds the patches into the thread's rows. */
   save(): void {
     clearTimeout(this.tidyTimer)
     this.tidyTimer = undefined
@@ -159,7 +158,7 @@ export class ThreadRecord {
     if (storeError && view.error === storeError) this.change(now => (now.error = null))
   }
 
-  /** Begins a new series of revisions with another view. */
+  /** Replaces the view, and starts a new epoch of revisions. */
   restart(view: AiSessionView): void {
     this.view = { ...view, viewEpoch: this.view.viewEpoch + 1, revision: 0 }
     this.sent = snapshotView(this.view)
@@ -168,26 +167,26 @@ export class ThreadRecord {
     this.tellSummary()
   }
 
-  /** The thread was deleted, or isn't needed in memory. */
+  /** Stops the timers when the thread was deleted or leaves memory. */
   drop(): void {
     this.isGone = true
     for (const timer of [this.frame, this.summaryTimer, this.tidyTimer]) clearTimeout(timer)
   }
 }
 
-/** What an agent left running went with it; nobody knows how it ended. */
+/** Background tasks ended with the agent, and their outcome is unknown. */
 export function settleBackgroundTasks(view: AiSessionView): void {
   view.backgroundTasks = view.backgroundTasks.map(task =>
     task.state === 'running' ? { ...task, state: 'unknown', canStop: false } : task,
   )
 }
-/** What the agent hadn't begun to answer waits again for the person, who sends it with one press. */
+/** Returns a prompt that the agent hadn't begun to answer to the queue, for the person to send again. */
 export function takeBackUnanswered(view: AiSessionView, { unanswered }: ThreadDetails): void {
   const { status, turns } = view
   const last = turns.at(-1)
   const isWaiting = (status === 'submitted' || status === 'streaming') && !hasPendingInput(view)
   if (!isWaiting || !unanswered || last?.id !== unanswered.turnId || last.items.length) return
-  // What was said into its turn belongs to it: the agent is told both together.
+  // Steering prompts of the turn were meant for it, so this one is joined with them.
   const kind = view.queuedPrompts.some(one => one.kind === 'steer') ? 'steer' : 'queue'
   const prompt: QueuedPrompt = { ...unanswered.prompt, kind, dispatchError: UNANSWERED }
   view.turns = turns.slice(0, -2)
@@ -195,7 +194,7 @@ export function takeBackUnanswered(view: AiSessionView, { unanswered }: ThreadDe
   view.status = 'ready'
   noteUnread(view)
 }
-/** One press, and the agent goes on with what it was at for the person: until then it stands still. */
+/** The question whether the agent shall continue its interrupted turn. */
 const goOn = (isFirst: boolean): AiNextStep => ({
   id: randomUUID(),
   blocked: true,
@@ -204,10 +203,10 @@ const goOn = (isFirst: boolean): AiNextStep => ({
     : 'Shall the agent go on with this?',
   actions: [{ label: 'Go on', message: 'Go on where you were cut off.' }],
 })
-/** What was at work when the program ended stands as stopped; what waits for the person still waits. */
+/** Marks what was running when the app ended as stopped. Questions to the person stay open. */
 export function settleInterrupted(view: AiSessionView): void {
   const wasBusy = isSessionBusy(view) || view.status === 'awaiting-input' || view.status === 'authenticating'
-  // The person had stopped it themselves.
+  // Here the person had stopped the turn themselves.
   const wasStopped = view.status === 'cancelling'
   view.turns = view.turns.map((turn, index) => {
     const isCut = turn.streaming || (wasBusy && index === view.turns.length - 1)
@@ -221,7 +220,7 @@ export function settleInterrupted(view: AiSessionView): void {
   view.recovering = false
   view.dispatchingPrompts = []
   view.queuedPrompts = view.queuedPrompts.map(closePrompt)
-  // What waits behind a question waits on for its answer.
+  // Prompts behind an open question keep waiting for its answer.
   if (!hasPendingInput(view)) view.queuedPrompts = holdBack(view.queuedPrompts, ENDED)
   view.pendingPermissions = view.pendingPermissions.map(permission => ({ ...permission, recovered: true }))
   view.pendingQuestions = view.pendingQuestions.map(question => ({ ...question, recovered: true }))

@@ -1,7 +1,7 @@
 import type { AiSessionView } from '@shared/ai/session-records.ts'
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 
-/** In these modes an agent asks before it does anything; each agent has names of its own for the others. */
+/** Permission modes in which every agent asks first. The names of all other modes differ from agent to agent. */
 const ASKING = new Set(['default', 'agent-default', 'plan', 'read-only'])
 
 export const letsGoOn = (permissionMode: string | null | undefined): boolean =>
@@ -9,11 +9,10 @@ export const letsGoOn = (permissionMode: string | null | undefined): boolean =>
 
 type Rights = Pick<AiSessionView, 'agent' | 'mode' | 'permissionMode'>
 
-/** Whether a thread's agent does everything without asking. */
 export const mayDoAll = ({ agent, mode, permissionMode }: Rights): boolean =>
   !agent && mode !== 'plan' && isFullAccessModeValue(permissionMode)
 
-/** Whether the agent of `thread` could do unasked what that of `caller` would have to ask for. */
+/** Whether the agent of `thread` may do without asking what the agent of `caller` would have to ask for. */
 export function mayDoMore(thread: Rights, caller: Rights): boolean {
   const isAlike =
     caller.mode !== 'plan' &&

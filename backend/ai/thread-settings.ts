@@ -5,7 +5,7 @@ import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import type { ThreadAgent } from './thread-agent.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
-/** Drops what waits for the next turn and holds already, such as the mode after an approved plan. */
+/** Drops pending settings that are in force already, such as the mode after an approved plan. */
 export function dropReachedSettings(view: AiSessionView): void {
   const { pendingSettings } = view
   if (!pendingSettings || pendingSettings.error) return
@@ -15,14 +15,13 @@ export function dropReachedSettings(view: AiSessionView): void {
   view.pendingSettings = open.length ? { ...Object.fromEntries(open), ...(appliesAt && { appliesAt }) } : null
 }
 
-/** Whether an agent that is set so does everything without asking. */
 function asksNothing({ configOptions }: AiSessionView, mode: string | null): boolean {
   const levels = listSelectOptions(configOptions.find(({ category }) => category === 'mode'))
   const level = levels.find(({ value }) => value === mode)
   return level?.autoAcceptPermissionMode ?? isFullAccessModeValue(mode)
 }
 
-/** What the person chose for a thread's agent: it holds at once, or from the next turn on. */
+/** Applies the person's settings to a thread's agent, at once or with the next turn. */
 export class ThreadSettings {
   constructor(
     private readonly record: ThreadRecord,
@@ -37,35 +36,35 @@ export class ThreadSettings {
     if (!isWorking) return await this.apply(wanted)
     const { permissionMode } = update
     const isLess = permissionMode !== undefined && !asksNothing(record.view, permissionMode)
-    // The agent that comes next has words of its own.
+    // The permission modes of the next agent have other names.
     if (isLess && !update.provider) this.takeBackFullAccess(wanted.provider ? null : permissionMode)
     const appliesAt = wanted.provider ? 'idle' : 'nextTurn'
     record.change(view => {
       view.pendingSettings = { ...wanted, appliesAt }
-      // The next turn is that of a prompt which waits already.
+      // Prompts in the queue make the next turn, so they take the new mode.
       const { mode } = update
       if (mode) view.queuedPrompts = view.queuedPrompts.map(prompt => ({ ...prompt, mode }))
       dropReachedSettings(view)
     })
   }
-  /** Who takes it back while the agent works wants to be asked about what comes next, not only in the next turn. */
+  /** Withdraws full access from the running turn at once. The person wants to be asked from now on, not from the next turn. */
   private takeBackFullAccess(wanted: string | null): void {
     const { agent, record } = this
     if (!asksNothing(record.view, record.view.permissionMode)) return
     const permissionMode = wanted === 'agent-default' ? null : wanted
     record.change(view => (view.permissionMode = permissionMode))
-    // One that is still starting is set before it begins.
+    // An agent that is still starting gets its settings before its turn begins.
     const { session } = agent
     session?.apply({ ...record.view, mode: session.options.mode! }).catch(({ message: error }: Error) => {
       const refused = { permissionMode, appliesAt: 'restart' as const, error }
       record.change(view => (view.pendingSettings = { ...view.pendingSettings, ...refused }))
     })
   }
-  /** What waited for the end of a turn. What the agent refused waits for it to start anew. */
+  /** Applies pending settings after a turn, except those that the agent refused: they wait for its restart. */
   async applyWhenIdle(): Promise<void> {
     if (!this.record.view.pendingSettings?.error) await this.applyPending()
   }
-  /** What waited for this turn. */
+  /** Applies pending settings before a turn. */
   async applyPending(): Promise<void> {
     const { pendingSettings } = this.record.view
     if (pendingSettings) await this.apply(pendingSettings)

@@ -5,8 +5,8 @@ import type { Database } from '../storage/database.ts'
 import type { Migration } from '../storage/migration.ts'
 
 /**
- * A thread is a row of its fields, a row for each turn, and the patches since these rows were written. A patch is
- * stored before anybody sees it, and costs as little here as on its way to the page.
+ * A thread consists of a row of fields, a row for each turn, and the patches since those rows were written. Patches are stored
+ * before they are sent, and cost as little to write as to send.
  */
 export const threadTables: Migration[] = [
   {
@@ -21,7 +21,7 @@ export const threadTables: Migration[] = [
         PRIMARY KEY (thread, turn, path));`,
   },
   {
-    // Lists are read at each start, and a thread's row is long: its summary lies apart, several to a page.
+    // Lists read all summaries at each start. In a table of their own, several fit on one page of the database.
     name: 'ai-thread-summaries',
     sql: `
       CREATE TABLE ai_summary (thread TEXT PRIMARY KEY, body TEXT NOT NULL);
@@ -39,7 +39,7 @@ export const threadTables: Migration[] = [
   },
 ]
 
-/** What is known of a thread beside its view. */
+/** Data of a thread that isn't part of its view. */
 export interface ThreadDetails {
   createdAtMs: number
   updatedAtMs: number
@@ -48,29 +48,29 @@ export interface ThreadDetails {
   pinned: boolean
   systemPrompt: string | null
   lastTurnCompletedAtMs: number | null
-  /** The account in which its agent's conversation began. */
+  /** The account in which the agent's conversation began. */
   account?: string
   /** The operation that started the current goal. */
   goalOperationId?: string
   /** Custom agents that this thread's agent may call without a question. */
   allowedAgents?: string[]
-  /** What its agent wanted the person to know last. */
+  /** The last notification by its agent. */
   agentNotification?: AiThreadSummary['agentNotification']
-  /** What agents that this thread called reported since its last prompt. */
+  /** Reports by custom agents since the last prompt, for the next one. */
   reports?: { agent: string; text: string }[]
-  /** A turn that ended with the program, of which it isn't known yet what it changed. */
+  /** A turn that was interrupted by the app's end, and whose changed files aren't listed yet. */
   openFilesTurn?: string
-  /** What the person asked last, as long as its turn holds no answer. */
+  /** The last prompt, as long as its turn holds no answer. */
   unanswered?: { turnId: string; prompt: QueuedPrompt }
 }
 export interface StoredThread {
   view: AiSessionView
   details: ThreadDetails
-  /** The turns as their rows hold them; patches may have changed the view's since. */
+  /** The turns as they are stored in rows. Patches may have changed the view's turns since. */
   rows: readonly AiTurn[]
 }
 
-/** The statements belong to one connection, which a repair replaces. */
+/** Prepared statements belong to one connection, which a repair replaces. */
 function prepare({ sql }: Database) {
   return {
     sql,
@@ -105,7 +105,7 @@ function prepare({ sql }: Database) {
           AND body ->> '$.origin.outcome' IS NULL`,
       )
       .pluck(),
-    // In the words of the index, without which every thread would be read.
+    // Same expression as in the index; any other would read every thread.
     unsummarized: sql
       .prepare(`SELECT id FROM ai_thread WHERE instr(details, '"openFilesTurn":') > 0`)
       .pluck(),
@@ -113,7 +113,7 @@ function prepare({ sql }: Database) {
   }
 }
 
-/** The text that an agent was at. */
+/** The text of the segment that the agent was writing. */
 function textOfSegment(turns: readonly AiTurn[], id: string | null): string {
   const { items = [] } = turns.findLast(({ role }) => role === 'assistant') ?? {}
   const written = items.flatMap(item =>
@@ -158,9 +158,9 @@ export class ThreadStore {
     return text.length
   }
 
-  /** Writes the thread's rows anew, of its turns only those that `rows` doesn't hold. */
+  /** Writes the thread's rows. Turns are written only if `rows` doesn't hold them. */
   save({ view, details, rows }: StoredThread, summary: AiThreadSummary): void {
-    // What is being written stands in its turn: a second time here, it would be written anew with each summary.
+    // The streaming texts are part of the last turn already. Stored here too, they would be written again with each save.
     const { turns, currentStreamingText: _, currentReasoningText: __, ...fields } = view
     const { threadId } = view
     this.database().transaction(() => {
@@ -178,7 +178,7 @@ export class ThreadStore {
     const { threadId } = summary
     this.database().transaction(() => {
       const { putDetails, putSummary } = this.statements
-      // A thread that isn't stored yet gets both with its rows.
+      // A thread without a row gets its summary with the first save.
       if (putDetails.run(JSON.stringify(details), threadId).changes)
         putSummary.run(threadId, JSON.stringify(summary))
     })
@@ -186,23 +186,22 @@ export class ThreadStore {
   listSummaries(): AiThreadSummary[] {
     return (this.statements.summaries.all() as string[]).map(text => JSON.parse(text) as AiThreadSummary)
   }
-  /** Of threads that never began. */
+  /** Threads without a first prompt. */
   listUnsent(): AiThreadSummary[] {
     return (this.statements.unsent.all() as string[]).map(text => JSON.parse(text) as AiThreadSummary)
   }
-  /** Threads that were at work when the program ended, or had left something running. */
+  /** Threads that were working when the app ended, or had background tasks. */
   listInterrupted(): string[] {
     return this.statements.interrupted.all() as string[]
   }
-  /** Runs of custom agents that have no outcome. */
   listOpenRuns(): string[] {
     return this.statements.openRuns.all() as string[]
   }
-  /** Threads whose last turn wasn't looked through for changed files. */
+  /** Threads whose last turn hasn't been searched for changed files. */
   listUnsummarized(): string[] {
     return this.statements.unsummarized.all() as string[]
   }
-  /** Threads whose summary was lost, as with a damaged part of the file. */
+  /** Threads whose summary was lost with a damaged part of the database. */
   listUnlisted(): string[] {
     return this.statements.unlisted.all() as string[]
   }

@@ -6,7 +6,7 @@ const MAX_PROMPT = 2000
 const MAX_TITLE = 80
 const TIMEOUT_MS = 60_000
 
-/** The request that names a thread after its first prompt; null when no agent shall or can be asked. */
+/** The request for a generated title, or null when no agent is set or available for it. */
 export function prepareTitle(
   settings: Partial<AppSettings>,
   cwd: string,
@@ -32,7 +32,7 @@ export function prepareTitle(
   }
 }
 
-/** The title in what an agent answered; null when there is none. */
+/** The title from an agent's answer, or null if it has none. */
 export function normalizeTitle(raw: unknown): string | null {
   if (typeof raw !== 'string') return null
   const line = raw.split('\n').find(text => text.trim()) ?? ''

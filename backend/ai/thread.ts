@@ -56,27 +56,27 @@ import {
 export type PermissionRequest = Extract<AiSessionEvent, { kind: 'permission-request' }>
 export type ThreadPlace = Pick<AiSessionView, 'cwd' | 'projectRootPath' | 'target'>
 
-/** What a thread needs of the program around it. */
+/** Services that a thread uses. */
 export interface ThreadHost extends AgentSource {
   database(): Database
   storeFiles(attachments: readonly AttachmentPayload[]): AttachmentPayload[]
   emitEvent(sessionKey: string, event: AiSessionEvent, to?: readonly Client[]): void
   maxGoalRetries(): number
-  /** How often an agent may use tools for one prompt; null without a limit. */
+  /** Maximum number of tool rounds for one prompt; null without a limit. */
   maxTurns(agentId: string): number | null
-  /** Where the thread's agent works; makes its worktree when there is none, or none any more. */
+  /** Returns the thread's working folder, and creates its worktree if that is missing. */
   prepareFolder(view: AiSessionView): Promise<ThreadPlace>
-  /** What its agent may do without the person. */
+  /** Whether the agent may do this without asking the person. */
   ruleFor(view: AiSessionView, request: PermissionRequest): AgentToolRule
-  /** Counts towards the person's budgets, and remembers what was used. */
+  /** Records the usage of a turn, which counts towards the budgets. */
   noteTurn(view: AiSessionView, turnId: string, usage: TurnUsage | null): Promise<void>
-  /** The same for an answer outside of any thread. */
+  /** Records the usage of an answer outside of any thread. */
   noteAnswer(answer: LooseAnswer): Promise<void>
-  /** The agent's budget, where it is spent and the person wants to be asked first, or the agent stopped. */
+  /** The agent's spent budget, if the person set it to ask or to block. */
   findSpentBudget(agentId: string): AiUsageBudgetBlock | null
-  /** An agent told how much of its plan is used. */
+  /** Records the plan limits that an agent reports. */
   noteLimits(agentId: string, windows: AiUsageWindow[]): void
-  /** An agent refused to work because nobody is signed in. */
+  /** Records that an agent refused to work because nobody is signed in. */
   noteSignedOut(agentId: string): void
 }
 
@@ -85,7 +85,7 @@ const ENDINGS: Record<string, string> = {
   max_tokens: 'The answer reached the longest length that the agent allows. Send "continue" to go on.',
   max_turn_requests: OUT_OF_TURNS,
 }
-/** News that the page turns into notifications. */
+/** Events that the page turns into notifications. */
 const NOTIFYING = new Set<AiSessionEvent['kind']>(['permission-request', 'question-request'])
 const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 
@@ -93,31 +93,30 @@ const toSteering = (text: string): QueuedPrompt =>
   toQueuedPrompt({ prompt: text, queuePolicy: 'steer' }, () => [])
 
 const TAKEN_BACK = 'You had taken it back.'
-/** A thread at work: the running turn, the prompts that wait, and what waits for the person. */
+/** A thread with its running turn, its queue, and its requests to the person. */
 export class Thread {
   readonly record: ThreadRecord
   readonly agent: ThreadAgent
   readonly goal: GoalKeeper
   readonly files: ThreadFiles
   private readonly settings: ThreadSettings
-  /** Commands that its agent left running. */
   readonly background: BackgroundTasks
   private readonly subagents: Subagents
   private readonly host: ThreadHost
   private working: Promise<void> | undefined
-  /** Why the running turn is being ended early. */
+  /** Why the running turn was cancelled. */
   private cut: 'stop' | 'steer' | undefined
-  /** Settles when the thread is where its agent works. */
+  /** Resolves when the thread's folder is ready. */
   private moving: Promise<void> | undefined
-  /** Settles when the agent is gone that was still where the thread was before the person chose another place. */
+  /** Resolves when the agent in the old folder has ended, after the person chose another place. */
   private choosing = Promise.resolve()
   private stopWaiting = (): void => {}
   private isClosing = false
-  /** Allowed to an agent that is gone; the next one asks for it once more, and may do it at once. */
+  /** A permission that the person gave to an agent that has ended. The next agent asks again, and is allowed at once. */
   private allowedBefore: RecoveredAnswer['allowed']
-  /** Prompts that were taken back, for who changes their mind, and which one waited behind each. */
+  /** Removed prompts, for undo, with the prompt that followed each. */
   private readonly removed = new Map<string, { prompt: QueuedPrompt; beforeId: string | null }>()
-  /** A prompt may ask for another mode than the thread's. */
+  /** The running turn's mode, which a prompt may set for itself. */
   private turnMode: AiMode = 'agent'
 
   constructor(record: ThreadRecord, host: ThreadHost) {
@@ -150,14 +149,13 @@ export class Thread {
   private get spentBudget(): AiUsageBudgetBlock | null {
     return this.host.findSpentBudget(this.agent.account)
   }
-  /** Settles when the running turn is over. */
   async whenIdle(): Promise<void> {
     await this.working
   }
   get isWorking(): boolean {
     return this.working !== undefined
   }
-  /** It works, or will go on without being asked. */
+  /** The thread works, or will continue without a prompt by the person. */
   get isInUse(): boolean {
     return this.isWorking || this.agent.isInUse || this.view.goal?.status === 'active'
   }
@@ -195,7 +193,7 @@ export class Thread {
     if (request.recordHistory !== false)
       this.record.change(view => recordHistory(view, request.historyText || prompt.text))
     const interrupts = delivery === 'interrupt'
-    // After Stop there is nothing more to steer.
+    // After Stop there is no turn left to steer.
     if (delivery === 'follow' || (this.cut === 'stop' && !interrupts)) prompt.kind = 'queue'
     const held = typeof delivery === 'object' && { dispatchError: delivery.heldBy }
     this.addToQueue({ ...prompt, ...held }, interrupts)
@@ -207,12 +205,12 @@ export class Thread {
       queuedPromptId: prompt.id,
     }
   }
-  /** With the person's word it goes on until its budget begins anew, whatever it costs. */
+  /** With the person's consent the goal may exceed the budget until that resets. */
   startGoal(operationId: string, objective: string, request: AiPromptRequest, isAgreed: boolean): void {
     const agreedUntil = isAgreed ? this.spentBudget?.resetsAtMs : undefined
     const notes = this.goal.start(operationId, objective, agreedUntil)
     if (notes === null) return
-    // The turns that follow by themselves must be allowed to work, too.
+    // The mode is set on the thread, because the goal's later turns need it too.
     const { mode } = request
     if (mode) this.record.change(view => (view.mode = mode))
     const plain = toQueuedPrompt(request, files => this.host.storeFiles(files))
@@ -246,22 +244,22 @@ export class Thread {
     })
     if (!isSent && action.kind !== 'move') this.goOnAfterChange()
     if (!chosen || !isSent) return
-    // With no turn to steer it is a prompt as any other that waited, and what an agent asked that is gone is over.
+    // Without a running turn, "steer" just begins the next turn. It also overrides open questions of an agent that has ended.
     if (!this.working) {
       this.dropPendingInput()
       const next = takeUp(queue, chosen.id)
       this.record.change(view => (view.queuedPrompts = next.queue))
       this.begin(next.prompt, { queueKind: 'queue', recordHistory: false })
     }
-    // Whoever sends it now doesn't wait for the agent's step.
+    // Sending a queued prompt by hand interrupts the running step.
     else if (action.kind === 'steer') this.cutTurn('steer')
   }
-  /** It stays where it is until the change is saved or given up. */
+  /** Keeps the draft of an edited prompt; null cancels the edit. The prompt stays in its place meanwhile. */
   correctPrompt(id: string, correction: string | null): void {
     this.record.change(view => (view.queuedPrompts = correctPrompt(view.queuedPrompts, id, correction)))
     if (correction === null) this.goOnAfterChange()
   }
-  /** Nobody is left who would save or give up the change. What waits for a hand by now still does. */
+  /** Ends an edit whose page has gone, unless the person had changed the text or the prompt is held back. */
   closePrompt(id: string): void {
     const prompt = this.view.queuedPrompts.find(one => one.id === id)
     if (prompt?.correction === '' && !prompt.dispatchError) this.correctPrompt(id, null)
@@ -279,7 +277,7 @@ export class Thread {
     const { beforeId, prompt } = this.removed.get(id) ?? {}
     if (!prompt) throw new Error('This prompt is gone.')
     this.removed.delete(id)
-    // With no turn to wait for it would go out at once.
+    // Without a running turn, the restored prompt would be sent at once.
     const waiting = this.working ? [prompt] : holdBack([prompt], TAKEN_BACK)
     const queue = [...this.view.queuedPrompts, ...waiting]
     const move = { kind: 'move', id, beforeId: beforeId ?? null } as const
@@ -290,7 +288,7 @@ export class Thread {
     this.record.change(view => (view.queuedPrompts = enqueue(view.queuedPrompts, prompt, isNext)))
   }
   private continueQueue(): void {
-    // What was written while there was money left is the person's to send now.
+    // The budget was spent after these prompts were written, so the person has to send them.
     const isOver = (prompt: QueuedPrompt) => !prompt.mayExceedBudget && !prompt.dispatchError
     if (this.view.queuedPrompts.some(isOver) && this.spentBudget)
       this.record.change(view => {
@@ -309,7 +307,7 @@ export class Thread {
 
   // Turns
 
-  /** The prompt leaves the queue, and its turn begins, in one stored change: whatever happens, it runs once. */
+  /** Removing the prompt from the queue and beginning its turn is one stored change, so a crash can't run it twice or lose it. */
   private begin(prompt: QueuedPrompt, start: TurnStart): void {
     const turnId = beginTurn(this.record, prompt, start)
     const isOwn = !prompt.author && !prompt.source && !start.notes
@@ -324,7 +322,7 @@ export class Thread {
     let end: TurnEnd = { reason: 'cancelled', usage: null }
     try {
       end = await this.ask(prompt, notes)
-      // Some agents end a turn that they were told to stop as if it were complete.
+      // Some agents report a cancelled turn as complete.
       if (this.cut) end = { ...end, reason: 'cancelled' }
       failure = ENDINGS[end.reason] ?? null
     } catch (error) {
@@ -333,7 +331,7 @@ export class Thread {
     try {
       await this.finish(turnId, end, failure)
     } catch (error) {
-      // However a turn ends, it ends: else the thread could never be used again.
+      // Free the thread even if this fails. Otherwise it could never be used again.
       console.error('[ai] a turn could not be closed:', error)
       this.record.change(view => Object.assign(view, { status: 'error', error: (error as Error).message }))
       this.record.answer()
@@ -344,13 +342,13 @@ export class Thread {
     }
     if (failure?.startsWith('agent-auth-required:')) this.host.noteSignedOut(this.agent.account)
     if (this.isClosing) return
-    // What was written after the failure was known waits for nothing.
+    // A prompt that was written after the failure is sent instead of a retry.
     const isWaiting = this.view.queuedPrompts.some(({ dispatchError }) => !dispatchError)
     if (failure && !isWaiting) this.goal.retry(failure)
     else this.continueQueue()
     if (!this.working) await this.settings.applyWhenIdle()
   }
-  /** Lets the agent work on a prompt; answers how its turn ended. */
+  /** Runs one prompt, and returns how its turn ended. */
   private async ask(prompt: QueuedPrompt, notes: string | null): Promise<TurnEnd> {
     await this.settings.applyPending()
     if (!this.cut) await this.enterFolder()
@@ -391,7 +389,7 @@ export class Thread {
     finishTurnItems(this.record, event, { usage, fileChanges, cutBy })
     if (failure && this.view.queuedPrompts.length)
       this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, FAILED)))
-    // The next prompt may be one too many.
+    // Record the usage before the next prompt, which may exceed the budget.
     await this.host.noteTurn({ ...this.view, provider: this.agent.account }, turnId, usage)
     this.notify(event)
     this.record.save()
@@ -400,28 +398,27 @@ export class Thread {
   }
 
   /**
-   * Whether another prompt is being answered by now. What is done for a goal is one work, in however many turns, and so is
-   * what the agents report that were called for a prompt.
+   * Whether another prompt is being answered by now. Turns for a goal count as one, and so do reports of agents that the prompt
+   * called.
    */
   hasMovedOn(userTurnId: string): boolean {
     const { goal, turns } = this.view
     const at = turns.findIndex(({ id }) => id === userTurnId)
     return at >= 0 && goal?.status !== 'active' && turns.slice(at + 1).some(isPrompt)
   }
-  /** `pausesGoal` is false where the person only stops what is being done for it now. */
+  /** `pausesGoal` is false where the person only stops the current turn of the goal. */
   stop(pausesGoal: boolean): void {
     if (pausesGoal) this.goal.pause()
     this.holdQueue()
     this.cutTurn('stop')
   }
-  /** What is written from now on goes out as usual. */
+  /** Holds back the prompts that are queued now. Later ones are sent as usual. */
   private holdQueue(): void {
     if (this.working && this.view.queuedPrompts.length)
       this.record.change(view => (view.queuedPrompts = holdBack(view.queuedPrompts, STOPPED)))
   }
   /**
-   * Agents can't be asked to end a single sub-agent, only all that they are at. So their step is cut, and they go on
-   * without the one that the person didn't want.
+   * Agents can only cancel everything at once. So the step is interrupted, and the agent told to continue without this sub-agent.
    */
   stopSubagent(id: string): void {
     const name = this.subagents.findRunning(id)
@@ -456,22 +453,22 @@ export class Thread {
     this.moving.catch(() => {})
     return this.moving
   }
-  /** A worktree may take minutes to be made, as its hooks install things. Whoever stops the turn leaves it to the next one. */
+  /** Creating a worktree may take minutes, because its hooks install things. Stop doesn't wait for it; the next turn does. */
   private async enterFolder(): Promise<void> {
     await Promise.race([this.moveIn(), new Promise<void>(done => (this.stopWaiting = done))])
   }
-  /** Its worktree is made with the first prompt, which may be for another agent that works there, too. */
+  /** Creates the thread's worktree, which a custom agent may need before the thread's own first prompt. */
   async enterNewWorktree(): Promise<void> {
     const { cwd, projectRootPath, target } = this.view
-    // Also while a turn of its own is stopped: else they would work in the project's folder.
+    // Also needed while a turn is being stopped, or the agent would work in the project's folder.
     if (target === 'newWorktree' && cwd === projectRootPath) await this.moveIn()
   }
-  /** Another folder needs an agent of its own. */
+  /** The agent can't change its folder, so a new one is started there. */
   private async moveTo(place: ThreadPlace): Promise<void> {
     this.record.change(view => Object.assign(view, place))
     await this.agent.close()
   }
-  /** The person chose another place for a thread in which nothing was said yet. The chat of a pull request follows its checkout. */
+  /** Changes the place of a thread that has no turns yet. The chat of a pull request follows its checkout at any time. */
   async chooseTarget({ target, cwd, projectRootPath }: ThreadPlace): Promise<void> {
     const { view } = this
     const isThere = view.target === target && view.cwd === cwd
@@ -484,14 +481,14 @@ export class Thread {
 
   // The agent
 
-  /** Starts the agent before a prompt needs it; why it can't start is shown with the thread. */
+  /** Starts the agent before a prompt needs it. The thread shows why a start fails. */
   async prepareAgent(): Promise<void> {
     if (this.working) return
     try {
       await this.agent.open()
       if (!this.working) this.agent.closeWhenIdle()
     } catch (error) {
-      // A prompt that needed the agent meanwhile tells it with its turn.
+      // A prompt that was sent meanwhile shows the error with its turn.
       if (this.working || error instanceof StartStopped) return
       const message = this.agent.describe(error)
       this.record.change(view => Object.assign(view, { status: 'error', error: message }))
@@ -512,7 +509,7 @@ export class Thread {
     this.record.change(view => {
       const wasPlanning = isPlanning(view.configOptions)
       reduceSessionEvent(view, event)
-      // An agent leaves its plan mode by itself once the plan is approved.
+      // Agents leave plan mode by themselves once the plan is approved.
       const hasLeft = this.turnMode === 'plan' && wasPlanning && !isPlanning(view.configOptions)
       if (hasLeft && view.mode === 'plan') view.mode = 'agent'
       dropReachedSettings(view)
@@ -521,7 +518,7 @@ export class Thread {
     })
     if (event.kind === 'permission-request' && this.judge(event)) return
     if (NOTIFYING.has(event.kind)) {
-      // Put away while it worked: nobody would ever see that it needs them.
+      // Unarchive the thread, or nobody would see that it needs an answer.
       if (this.view.archived)
         this.record.change(view => Object.assign(view, { archived: false, unreadBadge: 'question' }))
       this.notify(event)
@@ -529,7 +526,7 @@ export class Thread {
     const isStepOver = event.kind === 'tool-complete' && this.agent.session?.isBetweenSteps
     if (isStepOver && findNext(this.view.queuedPrompts)?.kind === 'steer') this.cutTurn('steer')
   }
-  /** Answers for the person where there are rules for it; true when they did. */
+  /** Answers a permission request by rules. Returns false if the person has to answer. */
   private judge(request: PermissionRequest): boolean {
     const given = this.host.ruleFor(this.view, request)
     const before = this.isGranted(request) ? {} : this.takeAnswerBefore(request)
@@ -540,13 +537,16 @@ export class Thread {
     setImmediate(() => this.agent.session?.answerPending(request.requestId, answer))
     return true
   }
-  /** The person gave full access to an agent that can't be told so; the rules of their own agents go before. */
+  /**
+   * Full access for an agent that has no such mode itself: its requests are accepted here. A custom agent's rules take
+   * precedence.
+   */
   private isGranted({ planApproval }: PermissionRequest): boolean {
     const { agent, configOptions, permissionMode } = this.view
     const isAllowed = isFullAccessModeValue(permissionMode) && this.turnMode === 'agent' && !agent
     return isAllowed && !planApproval && !offersFullAccess(configOptions)
   }
-  /** An agent that began anew asks once more for what the person has allowed. */
+  /** Repeats the person's answer when a restarted agent asks for the same permission again. */
   private takeAnswerBefore({ requestId }: PermissionRequest): { optionId?: string } | undefined {
     const { allowedBefore: before, view } = this
     const asked = view.pendingPermissions.find(known => known.requestId === requestId)
@@ -561,13 +561,13 @@ export class Thread {
     const item = items?.findLast(known => known.kind === 'tool' && known.call.id === id)
     return item?.kind === 'tool' ? item.call : undefined
   }
-  /** Some agents tell a change with its call, and no more when they ask for it. */
+  /** Some agents send the diff with the tool call, and not again with the permission request. */
   private withKnownChange(event: AiSessionEvent): AiSessionEvent {
     if (event.kind !== 'permission-request' || !event.detail || event.detail.diffs.length) return event
     const diffs = this.findCall(event.toolCallId)?.diffs
     return diffs?.length ? { ...event, detail: { ...event.detail, diffs } } : event
   }
-  /** Records hold only the paths of pictures. */
+  /** Writes images to files. Records hold only the paths. */
   private storeImages(event: AiSessionEvent): AiSessionEvent {
     if (!('images' in event) || !event.images) return event
     try {
@@ -578,16 +578,16 @@ export class Thread {
       return { ...event, images: [] }
     }
   }
-  /** Lists must know of the news before it is announced. */
+  /** Updates the lists before the event is sent, so that they show the thread's new state. */
   notify(event: AiSessionEvent): void {
-    // The page finds the thread by this key, also when its agent never started or is gone.
+    // The page finds the thread by this key, so it is set even if the agent never started or has ended.
     this.record.change(view => (view.backendSessionId ??= this.agent.session?.id ?? view.threadId))
     this.record.answer()
     this.record.tellSummary()
     this.host.emitEvent(this.view.backendSessionId!, event)
   }
 
-  /** Ends the running turn and the agent, and starts nothing after it. */
+  /** Ends the running turn and the agent, and begins no other turn. */
   async close(): Promise<void> {
     this.isClosing = true
     this.goal.pause()
@@ -600,7 +600,6 @@ export class Thread {
     this.record.answer()
     this.record.tellSummary()
   }
-  /** Forgets the conversation. */
   async clear(): Promise<void> {
     await this.close()
     const { provider, cwd, label, threadId, ...rest } = this.view
@@ -611,7 +610,7 @@ export class Thread {
       lastTurnCompletedAtMs: null,
     })
     const fresh = createSessionView(createAiSession(provider, cwd, label, threadId, rest))
-    // What was written since then is for the new conversation.
+    // Prompts that were written after the clear began belong to the new conversation.
     const queuedPrompts = rest.queuedPrompts.filter(({ dispatchError }) => !dispatchError)
     const kept = { configOptions, availableCommands, promptHistory, agent, link, origin, composer }
     this.record.restart({ ...fresh, ...kept, queuedPrompts })
@@ -620,7 +619,7 @@ export class Thread {
 
   // What waits for the person
 
-  /** Once for each request: who allows it again knows. */
+  /** Warns once if the edit would undo newer changes. Allowing it again goes ahead. */
   private refuseOvertaken(requestId: string, { action, optionId }: PendingAnswer): void {
     const asked = this.view.pendingPermissions.find(known => known.requestId === requestId)
     const option = asked?.options.find(({ id }) => id === optionId)
@@ -642,7 +641,7 @@ export class Thread {
     if (this.agent.session?.answerPending(requestId, answer)) return
     const recovered = answerRecovered(this.view, requestId, answer)
     if (!recovered) {
-      // Whoever wrote it gets it back.
+      // The page still has the text, because the request fails.
       this.record.change(view => (view.queuedPrompts = view.queuedPrompts.filter(prompt => prompt !== said)))
       throw new Error('This was answered already.')
     }
@@ -653,7 +652,7 @@ export class Thread {
       if (!this.working && !hasPendingInput(this.view)) this.continueQueue()
       return this.record.tellSummary()
     }
-    // What the person says to it is their answer: nothing else is said in their name.
+    // The person's own words are the answer, so no generated text is shown.
     const prompt = said
       ? { ...said, modelText: `${said.text}\n\n${told}` }
       : { ...toSteering(shown), modelText: told }
@@ -661,7 +660,7 @@ export class Thread {
     else if (!said) this.addToQueue(prompt)
     this.allowedBefore = allowed
   }
-  /** For what the person said something else to; it may be answered by now. */
+  /** Refuses a request because the person wrote a prompt instead. It may be answered already. */
   refuse({ optionId, requestId }: RefusedRequest): void {
     const action = optionId ? 'decline' : 'cancel'
     if (isPendingInput(this.view, requestId)) this.respond(requestId, { action, optionId, answers: {} })
@@ -677,7 +676,7 @@ export class Thread {
       view.unreadBadge = null
       if (isAllowed && permission?.planApproval)
         view.approvedPlan = { planText: permission.toolContent ?? '' }
-      // Some agents never speak of a call again that was refused.
+      // Some agents send no end for a refused call.
       if (reason === 'rejected' && toolId)
         reduceSessionEvent(view, {
           kind: 'tool-complete',
@@ -689,7 +688,7 @@ export class Thread {
         })
     })
   }
-  /** Its work goes on elsewhere: what it asked before a restart needs no answer any more, and nobody has to see to its failure. */
+  /** Drops requests and errors of a thread whose work continues elsewhere. */
   withdraw(): void {
     const isAsking = hasPendingInput(this.view)
     if (this.working || (!isAsking && this.view.status !== 'error')) return
@@ -700,7 +699,7 @@ export class Thread {
     })
     this.record.tellSummary()
   }
-  /** What waited since before a restart is overtaken by a new prompt. */
+  /** A new prompt replaces the requests of an agent that ended with the app. */
   private dropPendingInput(): void {
     this.record.change(view => {
       if (view.pendingPermissions.length) view.pendingPermissions = []

@@ -47,9 +47,9 @@ import {
 import { type StoredThread, ThreadStore } from './thread-store.ts'
 import { settleUndos } from './turn-files/turn-files.ts'
 
-/** More threads than this stay in memory only while they work or are shown. */
+/** Idle threads beyond this number leave memory. */
 const MAX_IDLE = 16
-/** A reader that has so much left to read gets the rest in fewer, larger patches. */
+/** With this many unread bytes, the reader gets fewer and larger patches. */
 const MAX_UNREAD = 1024 * 1024
 
 const DEFAULT_GOAL_RETRIES = 20
@@ -57,36 +57,35 @@ const DEFAULT_GOAL_RETRIES = 20
 type PlaceRequest = Pick<AiSessionSpec, 'cwd' | 'threadId' | 'projectRootPath' | 'target'> &
   Partial<Pick<AiSessionView, 'link'>>
 
-/** All threads of this profile: those in memory, and the others in the database. */
 export class Threads {
   private readonly store: ThreadStore
   private readonly open = new Map<string, Thread>()
   private readonly making = new Map<string, Promise<Thread>>()
-  /** By folders that are gone and get another in their place. */
+  /** Replacements of missing folders that are being created, by the missing folder. */
   private readonly renewing = new Map<string, Promise<ThreadPlace>>()
   private readonly worktrees: LinkedWorktrees
   private readonly shown = new Interests()
-  /** Hears of every change that a list would show. */
+  /** Called with every changed summary. */
   onSummary: ((summary: AiThreadSummary) => void) | undefined
-  /** Hears of every worktree that is made for a thread. */
+  /** Called with every worktree that is created for a thread. */
   onWorktree: ((threadId: string, worktree: { path: string; branch: string }) => void) | undefined
-  /** The tools of others that agents get in a project, by the rules of their own. */
+  /** The person's MCP servers for a project, filtered by a custom agent's rules. */
   listMcpServers: ((projectId?: string, rules?: AgentToolPolicy['mcp']) => Promise<McpServer[]>) | undefined
-  /** Where a task is worked on now; null for one that is gone. */
+  /** The folder in which a task is worked on now; null for a deleted task. */
   placeOfTask:
     | ((taskId: string, inPlaceOf: string) => Promise<Pick<ThreadPlace, 'cwd' | 'projectRootPath'> | null>)
     | undefined
-  /** What agents that work in a folder find in their environment besides. */
+  /** Additional environment variables for agents in a folder. */
   environmentIn: ((cwd: string) => Promise<Record<string, string>>) | undefined
-  /** Gives a thread's agent the tools of this program. */
+  /** The MCP server with the app's own tools. */
   describeTools: ((threadId: string) => Promise<McpServer>) | undefined
-  /** Decides for the agents to whom the program itself gives work; null where it has nothing to say. */
+  /** The app's own decision about a permission request; null where the person or their rules decide. */
   judgeWork: ((view: AiSessionView, request: PermissionRequest) => AgentToolRule | null) | undefined
-  /** Hears once that nothing is at work any more that an earlier program left. */
+  /** Called once after all interrupted work of the last run is settled. */
   onRecovered: (() => void) | undefined
-  /** Threads whose worktree the person wants though the disk is nearly full. */
+  /** Threads whose worktree may be created although the disk is nearly full. */
   private readonly mayFillDisk = new Set<string>()
-  /** Threads that lists know. */
+  /** Threads that are in the lists of pages. */
   private readonly listed = new Set<string>()
   private isRecovered = false
 
@@ -130,16 +129,16 @@ export class Threads {
     maxTurns: agentId => (baseAgentId(agentId) === 'omp' ? null : (this.settings.aiMaxTurns ?? null)),
     maxGoalRetries: () => this.settings.aiGoalMaxRetries ?? DEFAULT_GOAL_RETRIES,
   }
-  /** The rules of a thread that one of the person's own agents works in. */
+  /** The rules of a thread's custom agent; null for any other thread. */
   findTools({ agent }: Pick<AiSessionView, 'agent'>): AgentRules | null {
     if (!agent) return null
     const own = this.definitions.list().agents.find(({ id }) => id === agent.id)
-    // Without its file nobody knows what it may do, so the person is asked.
+    // The agent's file is missing, so its rules are unknown and the person is asked.
     return own
       ? { ...effectiveTools(own), ...(!own.runtimeSkills && { withoutSkills: true }) }
       : { ...usualAgentTools(), read: 'ask', app: { '*': 'ask' }, mcp: { '*': 'ask' } }
   }
-  /** Before anybody looks for what the person keeps in their projects. */
+  /** Waits until the project folders are known to answer, before agents and skills are read from them. */
   noteFolders(): Promise<void> {
     return noteAnswering(listProjects(this.backend.database.documents).map(({ path }) => path))
   }
@@ -169,7 +168,7 @@ export class Threads {
     if (to.length) this.backend.emit('ai-session-view:changed', { threadId, revision, viewEpoch, view }, to)
   }
 
-  /** Lists show only threads in which something was said. */
+  /** Lists show only threads that have a prompt. */
   private tellSummary(summary: AiThreadSummary): void {
     this.onSummary?.(summary)
     const { threadId } = summary
@@ -179,7 +178,7 @@ export class Threads {
     this.listed[isListed ? 'add' : 'delete'](threadId)
   }
 
-  /** Settles what an earlier program left at work; before anything is read. */
+  /** Settles threads that were working when the app last ended. Runs before the first read. */
   private recover(): void {
     if (this.isRecovered) return
     this.isRecovered = true
@@ -190,7 +189,7 @@ export class Threads {
       const cut = view.turns.findLastIndex(({ role, streaming }) => role === 'assistant' && streaming)
       takeBackUnanswered(view, details)
       settleInterrupted(view)
-      // Who wants no next steps is shown none, and would be asked for one that isn't to be seen.
+      // With next steps turned off, the thread would wait for an answer to a question that isn't shown.
       if (this.settings.aiNextStepSuggestions === false) view.nextStep = null
       const turn = view.turns[cut]
       if (turn) details.openFilesTurn = turn.id
@@ -200,7 +199,7 @@ export class Threads {
     }
     setImmediate(() => void this.summarizeInterrupted())
   }
-  /** Not before the threads are listed: a turn may have changed very much. */
+  /** Runs after the threads are listed, because a turn may have changed many files. */
   private async summarizeInterrupted(): Promise<void> {
     for (const id of this.store.listUnlisted()) this.find(id)?.record.tellSummary()
     this.onRecovered?.()
@@ -225,12 +224,12 @@ export class Threads {
     if (!thread) throw new Error('This conversation no longer exists.')
     return thread
   }
-  /** By a running session, a thread, or "ai:" and a thread. */
+  /** Finds a thread by its running session, its id, or "ai:" and its id. */
   findBySession(key: string): Thread | null {
     const running = [...this.open.values()].find(({ record }) => record.view.backendSessionId === key)
     return running ?? this.find(key.replace(/^ai:/, ''))
   }
-  /** Runs of custom agents whose end nobody noted. */
+  /** Runs of custom agents without an outcome. */
   listOpenRuns(): Thread[] {
     return this.store.listOpenRuns().flatMap(id => this.find(id) ?? [])
   }
@@ -258,10 +257,10 @@ export class Threads {
     }
   }
 
-  /** The stored thread, or a new one; the same for everybody who asks while it is made. */
+  /** Returns the stored thread or creates one. Concurrent calls share one creation. */
   ensure(spec: AiSessionSpec, allowLowDisk = false): Promise<Thread> {
     const { threadId } = spec
-    // Also for a thread that waits for its first prompt since an earlier program, which took the answer with it.
+    // Also kept for a known thread that hasn't created its worktree yet.
     if (allowLowDisk) this.mayFillDisk.add(threadId)
     const known = this.find(threadId)
     if (known) return Promise.resolve(known)
@@ -272,7 +271,7 @@ export class Threads {
   }
   private async create(spec: AiSessionSpec, allowLowDisk: boolean): Promise<Thread> {
     const { cwd: root, target } = spec
-    // Who closes it without a word leaves no worktree and no branch behind: they are made with the first prompt.
+    // The worktree is created with the first prompt, so that closing an unused thread leaves no worktree or branch.
     const isForLater = target === 'newWorktree' && !!root && (spec.projectRootPath ?? root) === root
     const place = isForLater
       ? { cwd: root, projectRootPath: root, target }
@@ -313,15 +312,15 @@ export class Threads {
       return place
     } catch (error) {
       const message = toErrorMessage(error)
-      // The mark is meant for the window, which asks when a thread is opened. A turn shows its failure as it is.
+      // The prefix tells the page to ask when a thread is opened. A turn shows the plain error.
       if (!message.startsWith(DISK_IS_FULL)) throw error
       throw new Error(message.slice(DISK_IS_FULL.length), { cause: error })
     }
   }
-  /** Where an agent works: in the given folder, or in a worktree that is made for the thread, also in place of one that is gone. */
+  /** Returns the folder for an agent. Creates the thread's worktree, also in place of a missing one. */
   async prepareFolder(spec: PlaceRequest, allowLowDisk = false): Promise<ThreadPlace> {
     const { link, target = 'local', threadId } = spec
-    // A thread about no project in particular.
+    // A thread without a project works in the home folder.
     const cwd = spec.cwd || homedir()
     await whenStaying(cwd)
     await noteAnswering([cwd])
@@ -332,11 +331,11 @@ export class Threads {
     const place = { cwd, projectRootPath, target }
     if (cwd === root) return target === 'local' ? place : this.makeWorktree({ cwd, threadId, allowLowDisk })
     if (!isAnswering(cwd) || existsSync(cwd)) return place
-    // An automation names its folder itself.
+    // The folder of an automation is its own choice, so it isn't replaced.
     if (target === 'local' && (link?.kind === 'automation' || !existsSync(root))) return place
     const before = this.renewing.get(cwd)
     if (before) {
-      // Threads that worked in one folder go on in one.
+      // Threads that shared the missing folder share its replacement.
       await before.catch(() => {})
       return this.prepareFolder(spec, allowLowDisk)
     }
@@ -366,7 +365,7 @@ export class Threads {
     this.onWorktree?.(request.threadId, { path, branch: branch ?? basename(path) })
     return { cwd: folder, projectRootPath: request.cwd, target: 'newWorktree' }
   }
-  /** Threads work where the folder of their project is now. */
+  /** Updates the threads of a project whose folder was moved. */
   async followProject(from: string, to: string): Promise<void> {
     for (const { cwd, projectRootPath, threadId } of this.listSummaries()) {
       if (![cwd, projectRootPath].some(path => path && isPathInside(path, from))) continue
@@ -375,28 +374,28 @@ export class Threads {
         view.projectRootPath &&= rebasePath(view.projectRootPath, from, to)
       })
       this.find(threadId)?.record.tellSummary()
-      // There may be thousands.
+      // There may be thousands of threads.
       await nextRound()
     }
   }
-  /** A program that began in a folder that is gone can't go on there, not even once the folder is made anew. */
+  /** Ends agents whose folder is missing. A process can't continue there, even after the folder is created again. */
   private async leaveFolder(folder: string, threadId: string): Promise<void> {
     const there = this.listOpen().filter(({ isWorking, record: { view } }) => {
       return view.cwd === folder && (!isWorking || view.threadId === threadId)
     })
     await Promise.all(there.map(({ agent }) => agent.close()))
   }
-  /** Removes the worktree of a thread, and its branch. One that is gone already is no failure. */
+  /** Removes a thread's worktree and branch, if they still exist. */
   async removeWorktree(threadId: string, path: string): Promise<void> {
     const thread = this.get(threadId)
     const { cwd, projectRootPath } = thread.record.view
     const root = projectRootPath ?? cwd
-    // A program that still works there could keep the folder from going.
+    // A running process could prevent the folder from being removed.
     await thread.close()
     const known = await this.worktrees.list(root)
     if (known.some(worktree => worktree.path === path)) await this.worktrees.remove(root, path)
   }
-  /** What was written in a project, or in any, for threads that never began, the latest first. */
+  /** Unsent texts of threads without a first prompt, the latest first. Without a project those of all projects. */
   listUnsent(project: string | null): UnsentPrompt[] {
     return this.store
       .listUnsent()
@@ -410,14 +409,14 @@ export class Threads {
       })
   }
 
-  /** Whether somebody has it open. */
+  /** Whether a page shows the thread. */
   isShown(threadId: string): boolean {
     return this.shown.has(threadId)
   }
-  /** The threads that a page shows. Who is new among them is sent whole: patches may have passed unseen. */
+  /** Sets the threads that a page shows. Newly shown ones are sent whole, because the page has missed their patches. */
   show(client: Client, threadIds: readonly string[], resync: readonly string[] | undefined): void {
     const before = this.shown.of(client)
-    // What is still to be told comes with the whole, not as a patch before it.
+    // Send pending patches first. The whole view already includes them.
     for (const id of threadIds) if (!before.has(id)) this.open.get(id)?.record.answer()
     this.shown.set(client, threadIds)
     for (const id of this.shown.of(client))
@@ -433,12 +432,12 @@ export class Threads {
     for (const { threadId } of summaries) this.listed.add(threadId)
     return summaries
   }
-  /** The pane of a thread is gone; one that never began goes with it, unless something was written for it. */
+  /** Called when a thread's pane is closed. Deletes the thread if it has no prompt and no unsent text. */
   async detach(id: string): Promise<void> {
     const thread = this.find(id)
     if (!thread || thread.isWorking) return
     const { turns, composer, link, queuedPrompts } = thread.record.view
-    // What a view keeps as its chat is found again by its id.
+    // Chats of tasks and pull requests are found again by their id.
     if (link?.kind.endsWith('Chat')) return
     if (!turns.length && !queuedPrompts.length && !composer.text.trim() && !composer.attachments.length)
       await this.delete(id)
@@ -452,7 +451,7 @@ export class Threads {
     this.backend.emit('ai-thread-summary:removed', { threadId: id })
   }
 
-  /** The program ends. What works is left as it stands, as after a crash, so that it is settled in one way only. */
+  /** Ends the agents without ending their turns: the next start settles those, in the same way as after a crash. */
   async end(): Promise<void> {
     const agents = [...this.open.values()].map(thread => {
       thread.record.answer()

@@ -12,10 +12,10 @@ import type { ThreadRecord } from './thread-record.ts'
 
 const MAX_PROMPT_HISTORY = 100
 
-/** What an agent works on: not the report of another one, which belongs to the prompt that asked for it. */
+/** A report by a called agent isn't a prompt of its own; it belongs to the prompt that led to the call. */
 export const isPrompt = ({ author, role }: AiTurn): boolean => role === 'user' && author?.kind !== 'agent'
 
-/** The automations that have led to what a thread does now; none once the person has written there. */
+/** The automations that led to a thread's latest prompt; none if the person wrote it. */
 export function chainOf({ turns }: Pick<AiSessionView, 'turns'>): AutomationChain | undefined {
   const { author, source } = turns.findLast(isPrompt) ?? {}
   const origin = source ?? author
@@ -27,7 +27,7 @@ export type TurnStart = Pick<
   'turnIds' | 'submittedAtMs' | 'historyText' | 'recordHistory'
 > & {
   queueKind?: QueuedPrompt['kind']
-  /** What the agent must know beside the prompt. */
+  /** Notes for the agent that aren't shown. */
   notes?: string
 }
 function toUserTurn(prompt: QueuedPrompt, start: TurnStart, mode: AiTurn['mode'], now: number): AiTurn {
@@ -52,12 +52,12 @@ function toUserTurn(prompt: QueuedPrompt, start: TurnStart, mode: AiTurn['mode']
   }
 }
 
-/** What the composer brings back with the arrow keys. */
+/** Adds a text to the history that the arrow keys bring back in the composer. */
 export function recordHistory(view: AiSessionView, said: string): void {
   if (said.trim() && view.promptHistory.at(-1) !== said)
     view.promptHistory = [...view.promptHistory, said].slice(-MAX_PROMPT_HISTORY)
 }
-/** A prompt that was corrected before its turn comes back as it is sent. */
+/** Replaces a corrected prompt in the history. */
 export function correctHistory(view: AiSessionView, before: QueuedPrompt, after: QueuedPrompt): void {
   const [said, now] = [before, after].map(({ modelText, text }) => modelText ?? text)
   const at = view.promptHistory.lastIndexOf(said!)
@@ -68,7 +68,7 @@ const modelName = ({ configOptions }: AiSessionView): string | undefined => {
   return listSelectOptions(option).find(({ value }) => value === option?.currentValue)?.name
 }
 
-/** The thread is called by what was asked, not by the terminal or diff that was sent along before it. */
+/** The prompt's own text, without attached terminal output or diffs before it. Used as the thread's title. */
 function askedIn({ text, displaySegments = [] }: QueuedPrompt): string {
   let asked = text.trim()
   for (const segment of displaySegments) {
@@ -79,7 +79,7 @@ function askedIn({ text, displaySegments = [] }: QueuedPrompt): string {
   return asked || text
 }
 
-/** Shows a prompt that others answer than the thread's own agent. */
+/** Adds a prompt that custom agents answer, not the thread's own agent. */
 export function addPrompt(record: ThreadRecord, prompt: QueuedPrompt, start: TurnStart): AiTurn {
   const now = start.submittedAtMs ?? Date.now()
   const turn = toUserTurn(prompt, start, prompt.mode ?? record.view.mode, now)
@@ -94,7 +94,7 @@ export function addPrompt(record: ThreadRecord, prompt: QueuedPrompt, start: Tur
   return turn
 }
 
-/** Moves a prompt out of the queue into the transcript, with an empty answer; gives the answer's id. */
+/** Moves a prompt from the queue into the transcript, with an empty answer. Returns the answer's id. */
 export function beginTurn(record: ThreadRecord, prompt: QueuedPrompt, start: TurnStart): string {
   const now = start.submittedAtMs ?? Date.now()
   const id = start.turnIds?.assistantTurnId ?? newMessageId()
@@ -123,7 +123,7 @@ export function beginTurn(record: ThreadRecord, prompt: QueuedPrompt, start: Tur
   return id
 }
 
-/** Closes the running turn with how it ended, what it cost and which files it changed. */
+/** Ends the running turn, and records its result, cost and changed files. */
 export function finishTurnItems(
   record: ThreadRecord,
   event: Extract<AiSessionEvent, { kind: 'done' | 'error' }>,

@@ -22,19 +22,19 @@ import type { Threads } from './threads.ts'
 import { findOwnTool } from './own-tools.ts'
 import type { AgentTool, ToolServer } from './tools/tool-server.ts'
 
-/** Threads of tasks begin so; only their agents have the tools with which results are handed in. */
+/** Prefix of task threads. Only their agents get the tools to hand in results. */
 export const TASK_THREAD = 'task-'
 
-/** Work that is given to an agent by the program itself. */
+/** Work that a task or an automation gives to an agent. */
 export interface ThreadWork {
-  /** Begins with "task-", or the name of whatever else gives work. */
+  /** Begins with "task-", or another prefix for which tools are offered. */
   threadId: string
   title: string
   cwd: string
   /** The folder is a worktree that was made for the thread. */
   target?: 'newWorktree'
   projectRootPath: string
-  /** What is null is as the person usually has it. */
+  /** Null stands for the person's default. */
   agent: {
     agentId: string | null
     model: string | null
@@ -42,92 +42,94 @@ export interface ThreadWork {
     speed: string | null
     extendedContext?: boolean
   }
-  /** Looks around, and changes nothing. */
+  /** The agent may read but change nothing. */
   readOnly: boolean
   permissionMode: string | null
   link: NonNullable<AiSessionView['link']>
   source: TurnSource
-  /** Pictures of the library that belong to it. */
+  /** Images of the library that are sent along. */
   pictureIds?: readonly string[]
-  /** The part of a task's plan that it is about. */
+  /** The part of a task's plan that this work is about. */
   workstream?: number
 }
 export interface WorkEnd {
   outcome: 'done' | 'failed' | 'stopped'
-  /** What the agent said at last. */
+  /** The agent's last message. */
   answer: string
-  /** The plan that it wanted approved. */
+  /** The plan that the agent wanted to have approved. */
   plan: string | null
   error: string | null
-  /** How often the agent was refused something without asking the person. */
+  /** How many requests were refused without asking the person. */
   refusals?: number
 }
-/** What tasks and automations need of the agents. */
+/** What tasks and automations can do with agents. */
 export interface AgentWork {
-  /** Settles when the agent has nothing more to do in the thread. */
+  /** Resolves when the agent has finished all work in the thread. */
   run(work: ThreadWork, prompt: string): Promise<WorkEnd>
-  /** Goes on in a thread that is there already. */
+  /** Sends a prompt to an existing thread. */
   say(threadId: string, prompt: string, source: TurnSource, pictureIds?: readonly string[]): Promise<WorkEnd>
-  /** How what a thread does now ends. */
+  /** Resolves with the result when the thread's current work ends. */
   end(threadId: string): Promise<WorkEnd>
   stop(threadId: string): void
   archive(threadId: string): void
-  /** The person is done with a task: what its agents have finished is no news any more. */
+  /** Marks the results of a finished task's threads as read. */
   settleTask(taskId: string): void
-  /** Others go on with its work: what it asked before a restart needs no answer any more. */
+  /** Drops a thread's open requests, because its work continues elsewhere. */
   withdraw(threadId: string): void
-  /** Tells the person something that belongs to the thread; false where their inbox shows nothing of that kind. */
+  /** Notifies the person about a thread. False where their settings turn this off. */
   notify(threadId: string, news: ThreadNews): Promise<boolean>
-  /** The name of a thread whose agent works in a folder or waits for an answer there. */
+  /** The title of a thread whose agent works or waits for an answer in a folder. */
   findWorkerIn(folder: string): string | null
-  /** What has given the thread prompts since the person last did. */
+  /** The sources of all prompts since the person's last one. */
   promptedBy(threadId: string): TurnSource[]
-  /** The automations that have led to what the thread does. */
+  /** The automations that led to what the thread does. */
   chainOf(threadId: string): AutomationChain | undefined
-  /** Whether the person said something there after whatever set it to work. */
+  /** Whether the person has written in the thread after the task or automation did. */
   isLed(threadId: string): boolean
-  /** Whether somebody has it open. */
+  /** Whether a page shows the thread. */
   isShown(threadId: string): boolean
-  /** Where its agent works; null for a thread that is gone. */
+  /** The thread's folder; null for a deleted thread. */
   folderOf(threadId: string): string | null
   /** Paths that were changed in the thread. */
   changedFiles(threadId: string): string[]
-  /** One answer to one question, from an agent without a thread. */
+  /** Asks an agent a single question, without a thread. */
   ask(question: {
     agentId: string
     model: string | null
     effort?: string | null
-    /** How often it may use tools before it answers. */
+    /** Maximum number of tool rounds. */
     maxTurns?: number
     cwd: string
     prompt: string
-    /** What JSON is wanted, where it is. */
+    /** JSON schema of the answer, if it shall be JSON. */
     schema?: unknown
   }): Promise<string>
   /**
-   * Tools for the agents of threads whose id begins so; they may be used without asking the person. With `alone` these
-   * agents are refused whatever else they ask for.
+   * Offers tools to threads whose id begins with the prefix. They need no permission. With `alone`, everything else that needs
+   * permission is refused.
    */
   offerTools(threadPrefix: string, tools: readonly AgentTool[], options?: { alone?: boolean }): void
-  /** Called whenever it changes what a thread waits for, until the answer is called. */
+  /** Called when a thread begins or stops waiting for the person. Returns a function that removes the listener. */
   onWaiting(listener: (threadId: string, isWaiting: boolean) => void): () => void
-  /** Called when a thread goes on as the person answers what it had asked before a restart. */
+  /** Called when a thread continues because the person answered a request from before a restart. */
   onTakenUp(listener: (threadId: string) => void): void
 }
 
 const ANSWER_MS = 5 * 60_000
-/** Settings name the person's own agents so. */
+/** Prefix of custom agents in settings. */
 const PERSONA = 'agent:'
 
 const isByPerson = ({ author, source }: AiTurn): boolean => !source && (!author || author.kind === 'user')
 
-/** Threads in which agents work without a person at the prompt. The person can read them all, and steer those that change something. */
+/**
+ * Threads whose prompts come from tasks and automations. The person can read them all, and write in those that change something.
+ */
 export class WorkThreads implements AgentWork {
   private readonly plans = new Map<string, string>()
   private readonly free = new Map<string, { names: ReadonlySet<string>; alone: boolean }>()
   private readonly refusals = new Map<string, number>()
   private readonly waiting = new Set<string>()
-  /** Threads that are being made ready for their prompt; false for one that was stopped before it. */
+  /** Threads that are being prepared for their prompt. Resolves to false if the thread was stopped before. */
   private readonly beginning = new Map<string, Promise<boolean>>()
   private readonly stopped = new Set<string>()
   private readonly listeners = new Set<(threadId: string, isWaiting: boolean) => void>()
@@ -155,7 +157,7 @@ export class WorkThreads implements AgentWork {
   private async begin(work: ThreadWork, prompt: string): Promise<boolean> {
     const { threadId, cwd, projectRootPath, target, title, link, source } = work
     const { choice, persona } = this.resolveAgent(work)
-    // One of the person's own agents holds to its own rules, whatever the step would allow.
+    // A custom agent's own rules take precedence over those of the step.
     const permissionMode = choice.permissionMode ?? work.permissionMode
     this.requireBudget(this.threads.host.accountIn(choice.agentId, projectRootPath))
     const mode = work.readOnly ? 'plan' : 'agent'
@@ -164,12 +166,12 @@ export class WorkThreads implements AgentWork {
     const thread = await this.threads.ensure(spec)
     if (persona) thread.record.change(view => (view.agent = summaryOfDefinition(persona)))
     const isFirst = !thread.record.view.turns.length
-    // A question about what was done in a thread leaves it as it is for whoever goes on there.
+    // A read-only question doesn't change the mode of a thread with earlier work.
     if (isFirst || !work.readOnly) await thread.changeSettings({ mode, permissionMode })
     if (isFirst) thread.record.details.generatedTitle = title
     thread.record.change(view => {
-      // Who did the work in a thread can be asked for more there, also after a review of it. A plan that nobody takes
-      // waits for the person's word.
+      // A thread that did work stays open for prompts by the person, also after a review in it. A plan without tools to hand it
+      // in waits for the person's approval.
       const isTaken = this.findPrefix(threadId) !== undefined
       const automatedReadOnly = isTaken && work.readOnly && (isFirst || view.automatedReadOnly)
       Object.assign(view, { link, archived: false, automatedReadOnly })
@@ -180,7 +182,7 @@ export class WorkThreads implements AgentWork {
     thread.send({ prompt, attachments, mode, recordHistory: false }, { source })
     return true
   }
-  /** A step that doesn't wait for its agent is followed at once by those that want something of the thread. */
+  /** The next step may use a thread that is still being prepared, so wait for that. */
   private whenBegun<T>(threadId: string, act: (thread: Thread) => T): T | Promise<T> {
     const go = () => act(this.threads.get(threadId))
     return this.beginning.get(threadId)?.then(go) ?? go()
@@ -198,18 +200,18 @@ export class WorkThreads implements AgentWork {
     })
     return await this.whenEnded(threadId)
   }
-  /** Nobody can be asked whether it may cost more. */
+  /** No person is there to agree to exceed the budget. */
   private requireBudget(agentId: string): void {
     if (this.threads.host.findSpentBudget(agentId)) throw new Error(BUDGET_SPENT)
   }
   end(threadId: string): Promise<WorkEnd> {
-    // It may have asked something before this was begun.
+    // The thread may have asked something before this call.
     if (this.waiting.has(threadId)) for (const listener of this.listeners) listener(threadId, true)
     return this.whenEnded(threadId)
   }
   private async whenEnded(threadId: string): Promise<WorkEnd> {
     const thread = await this.whenBegun(threadId, found => found)
-    // What the person adds meanwhile belongs to it.
+    // Prompts that the person adds meanwhile belong to the same work.
     while (thread.isWorking) await thread.whenIdle()
     const { view } = thread.record
     const outcome = outcomeOf(thread)
@@ -222,7 +224,7 @@ export class WorkThreads implements AgentWork {
       refusals: this.refusals.get(threadId) ?? 0,
     }
   }
-  /** An agent program with the chosen model, or one of the person's own agents. */
+  /** Resolves the chosen agent program and model, or the custom agent. */
   private resolveAgent({ agent: { agentId, ...choice }, cwd, projectRootPath, title }: ThreadWork) {
     const usual = { agentId: this.settings().defaultAiProvider || DEFAULT_AGENT_ID, model: null }
     if (!agentId?.startsWith(PERSONA))
@@ -270,18 +272,18 @@ export class WorkThreads implements AgentWork {
     const [thread] = this.threads.listWorkingIn(folder)
     return thread ? threadTitle(thread.record.view, thread.record.details) : null
   }
-  /** The folder goes, and an agent would make it anew with its next file. */
+  /** Stops agents in a folder that is about to be deleted. Their next write would create it again. */
   stopIn(folder: string): void {
     for (const thread of this.threads.listWorkingIn(folder)) thread.stop(true)
   }
-  /** Ends the agents of a folder that do nothing. */
+  /** Ends idle agents in a folder. */
   async endIdleIn(folder: string): Promise<void> {
     const idle = this.threads
       .listOpen()
       .filter(({ isWorking, record }) => !isWorking && isPathInside(record.view.cwd, folder))
     await Promise.all(idle.map(({ agent }) => agent.close()))
   }
-  /** Archives what worked in a folder that is gone. */
+  /** Archives the threads of a deleted folder. */
   archiveIn(folder: string): void {
     for (const { threadId, cwd } of this.threads.listSummaries())
       if (isPathInside(cwd, folder)) this.archive(threadId)
@@ -335,24 +337,24 @@ export class WorkThreads implements AgentWork {
 
   offerTools(threadPrefix: string, tools: readonly AgentTool[], { alone = false } = {}): void {
     this.free.set(threadPrefix, { names: new Set(tools.map(({ name }) => name)), alone })
-    // Handing in what was found is all that they do.
+    // These tools only hand in results, so they also count as read-only.
     const handIn = { readOnly: true, isOffered: (callerId: string) => callerId.startsWith(threadPrefix) }
     this.tools.add(tools.map(tool => ({ ...tool, ...handIn })))
   }
-  /** Whether a thread's agent hands in its results by this tool, which nobody's rules may take from it. */
+  /** Whether the tool hands in a thread's results. A custom agent's rules can't turn it off. */
   handsInBy(threadId: string, name: string): boolean {
     return this.free.get(this.findPrefix(threadId) ?? '')?.names.has(name) ?? false
   }
-  /** Under which tools for handing in results were offered to the thread's agent. */
+  /** The prefix under which the thread got its tools. */
   private findPrefix(threadId: string): string | undefined {
     return [...this.free.keys()].find(prefix => threadId.startsWith(prefix))
   }
-  /** What such a thread's agent may do without the person; null for what is decided as in any other thread. */
+  /** Decides permission requests of these threads. Null leaves the decision to the usual rules. */
   judge({ threadId, turns }: AiSessionView, request: PermissionRequest): AgentToolRule | null {
     const prefix = this.findPrefix(threadId)
     if (prefix === undefined) return null
     if (request.planApproval && turns.findLast(isPrompt)?.mode === 'plan') {
-      // It was asked for a plan only: whoever gave the work decides what follows.
+      // Only a plan was wanted. The task or automation decides what follows.
       this.plans.set(threadId, request.toolContent ?? '')
       return 'off'
     }
@@ -371,7 +373,7 @@ export class WorkThreads implements AgentWork {
   onTakenUp(listener: (threadId: string) => void): void {
     this.takeUp = listener
   }
-  /** Does what may set a thread to work that had nobody at work. */
+  /** Runs an action, and reports if it set an idle thread to work. */
   goOn(thread: Thread, act: () => void): void {
     const wasWorking = thread.isWorking
     act()

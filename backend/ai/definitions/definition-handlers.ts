@@ -8,7 +8,6 @@ import { FolderWatch } from '../../watch-folders.ts'
 import type { AgentRuns } from '../agent-runs.ts'
 import type { Monitors } from '../monitors/monitors.ts'
 
-/** Custom agents, their runs, and monitors. */
 export function createDefinitionHandlers(
   backend: Backend,
   definitions: AgentDefinitions,
@@ -31,7 +30,7 @@ export function createDefinitionHandlers(
       return {
         ...agent,
         id: '',
-        // It is saved as soon as it is open, before anybody has read what it allows itself.
+        // The page saves an opened file at once, before the person has read which tools the file allows.
         tools: withoutTrust(agent.tools),
         handle: agentHandleFromName(agent.handle) || agentHandleFromName(agent.name),
       }

@@ -9,11 +9,11 @@ import { toolsThatAreOff } from '../../agents/definitions/tool-rules.ts'
 
 interface Place {
   root: string
-  /** Where it works, if that is another checkout. */
+  /** The working folder, where that is a worktree of `root`. */
   cwd?: string
   callerTitle?: string
 }
-/** Where the instructions may speak of the place and the day. */
+/** Replaces the variables in an agent's instructions, such as {{project.name}}. */
 function fillIn(instructions: string, { callerTitle = '', cwd, root }: Place): string {
   const values: Record<string, () => string> = {
     'project.name': () => fileNameOf(root),
@@ -28,7 +28,7 @@ function fillIn(instructions: string, { callerTitle = '', cwd, root }: Place): s
 }
 
 const DEEDS = { read: 'read files', edit: 'change files', execute: 'run commands', web: 'use the web' }
-/** Everything that an agent is told before it begins. */
+/** The system prompt: instructions, forbidden tools and skills. */
 function describeJob(agent: AgentDefinition, definitions: AgentDefinitions, place: Place): string {
   const { promptMode, scope, skills } = agent
   const instructions = fillIn(agent.instructions, place).trim()
@@ -49,11 +49,11 @@ function describeJob(agent: AgentDefinition, definitions: AgentDefinitions, plac
     .join('\n\n')
 }
 
-/** The program that a custom agent runs in, with its sign-in. */
+/** The agent program that a custom agent runs in, with the account that it is signed in to. */
 export const programOf = ({ account, runtime }: AgentDefinition, usual: string): string =>
   runtime ? runtime + (account ? `#${account}` : '') : usual
 
-/** With what a custom agent works: its own runtime and model, or those of whoever needs it. */
+/** The session settings of a custom agent. Runtime and model fall back to `usual`. */
 export function specOfDefinition(
   definitions: AgentDefinitions,
   agent: AgentDefinition,
@@ -68,7 +68,7 @@ export function specOfDefinition(
     model: model ?? (runtime ? null : usual.model),
     effort: effort ?? null,
     speed: speed ?? null,
-    // The agent must ask, for its rules to be heard.
+    // Rules are applied when the agent asks for permission, so it may not skip asking.
     permissionMode: isFree ? null : 'default',
     systemPrompt: describeJob(agent, definitions, place) || null,
   }

@@ -13,7 +13,7 @@ import type { Monitors } from './monitors.ts'
 import type { Threads } from '../threads.ts'
 
 const READ_MS = 250
-/** Of a flood only the end is read. */
+/** Only the end of a burst of output is searched. */
 const MAX_UNREAD = 256 * 1024
 const MAX_LINE = 500
 const MAX_TEXT = 2000
@@ -23,17 +23,17 @@ const LINE_FEED = 10
 type ProcessSource = Extract<MonitorSource, { type: 'process' }>
 
 const search = new Script('new RegExp(pattern, "im").exec(text)?.index ?? -1')
-/** The pattern is an agent's: one that never comes to an end must not hold up the program. */
+/** Runs with a timeout: an agent's pattern may backtrack endlessly, and would block the backend. */
 function findMatch(pattern: string, text: string): number {
   const context = createContext({ pattern, text })
   return search.runInContext(context, { timeout: MAX_SEARCH_MS }) as number
 }
 const plain = (text: string) => text.toLowerCase().replaceAll(' ', '')
 
-/** Tells monitors what happens elsewhere in the application. */
+/** Reports events of threads, terminals, tasks and automations to the monitors. */
 export class MonitorNews implements TerminalListener {
   private readonly summaries = new Map<string, AiThreadSummary>()
-  /** What terminals have printed since it was last looked at. */
+  /** Terminal output that hasn't been searched yet. */
   private readonly unread = new Map<string, Buffer>()
   private timer: NodeJS.Timeout | undefined
 
@@ -42,7 +42,7 @@ export class MonitorNews implements TerminalListener {
     private readonly threads: Threads,
   ) {}
 
-  /** What fails here keeps nothing else from going on. */
+  /** Logs errors: a failing monitor must not break the service that reports the event. */
   private async attempt(work: () => unknown): Promise<void> {
     try {
       await work()
@@ -136,7 +136,7 @@ export class MonitorNews implements TerminalListener {
       source.type === 'process' && source.paneKey === key
     if (!this.monitors.isAwaited(isIt)) return
     void this.attempt(() => {
-      // What it said last comes first.
+      // Search the last output before the event is reported.
       this.read()
       this.monitors.notice(source => (isIt(source) ? tell(source) : null))
     })
@@ -158,7 +158,7 @@ export class MonitorNews implements TerminalListener {
     for (const [key, bytes] of unread) {
       const text = plainOutput(bytes.toString())
       const lastLine = text.lastIndexOf('\n') + 1
-      // A line that goes on is looked at again as a whole, unless it would be told again.
+      // An unfinished last line is searched again once it is longer, unless a recurring monitor would report it twice.
       let rest = bytes.subarray(bytes.lastIndexOf(LINE_FEED) + 1)
       this.monitors.notice((source, { repeat }) => {
         if (source.type !== 'output' || source.paneKey !== key) return null

@@ -23,7 +23,7 @@ function isPattern(text: string): boolean {
     return false
   }
 }
-/** By its id or its name; who names something else is told what there is. */
+/** Finds a target by id or name. The error lists the known names, so that the agent can correct itself. */
 function pick(what: string, wanted: string, known: readonly Named[]): string {
   const isCalled = ({ name }: Named) => name.toLowerCase() === wanted.toLowerCase()
   const found = known.find(({ id }) => id === wanted) ?? known.find(isCalled)
@@ -32,7 +32,7 @@ function pick(what: string, wanted: string, known: readonly Named[]): string {
   throw new Error(`This project has no ${what} "${wanted}"${names && `, but: ${names}`}.`)
 }
 
-/** Finds what agents name in their monitors, which reach no further than their own project. */
+/** Resolves the names in an agent's monitors to ids, within the agent's own project only. */
 export class MonitorTargets {
   private invoke: Invoke | undefined
   private listTerminals: () => ActivityItem[] = () => []
@@ -93,7 +93,7 @@ export class MonitorTargets {
     const open = this.listTerminals()
       .filter(item => isPathInside(item.cwd ?? '', cwd))
       .map(({ key, label }) => ({ id: key, name: label }))
-    // A script may also be waited for before it runs.
+    // Scripts that don't run are included: a monitor may be set before its script starts.
     const projectId = this.threads.findProjectId(callerId)
     const project = listProjects(this.backend.database.documents).find(({ id }) => id === projectId)
     const envId = !projectRootPath || cwd === projectRootPath ? null : worktreeEnvId(cwd)

@@ -12,13 +12,13 @@ const MINUTE_MS = 60_000
 const DAY_MS = 24 * 60 * MINUTE_MS
 const MAX_DAYS = 30
 const MAX_ACTIVE = 20
-/** Finished monitors are shown for so long. */
+/** How long finished monitors stay in the list. */
 const KEEP_MS = DAY_MS
-/** An agent that wakes itself again and again is stopped. */
+/** A monitor that fires more often than this within WAKES_MS is paused: its agent may be waking itself. */
 const MAX_WAKES = 10
 const WAKES_MS = 5 * MINUTE_MS
 
-/** The same question for those who only have the records. */
+/** Reads the monitors from the database, for services without a `Monitors` instance. */
 export const isMonitored = (documents: Documents, fits: (source: MonitorSource) => boolean): boolean =>
   documents.list<AiMonitor>(KIND).some(({ source, status }) => status === 'active' && fits(source))
 
@@ -49,17 +49,17 @@ function isShown({ expiresAtMs, lastFiredAtMs, status }: Stored, now: number): b
   return status === 'active' || now <= Math.max(expiresAtMs, lastFiredAtMs ?? 0) + KEEP_MS
 }
 
-/** Conditions that agents set to be woken by. */
+/** Agents set monitors to be woken when something happens. */
 export class Monitors {
   private loaded: Map<string, Stored> | undefined
-  /** Runs while any is active. */
+  /** Runs while any monitor is active. */
   private timer: NodeJS.Timeout | undefined
   private lastMinute = 0
 
   constructor(
     private readonly backend: Backend,
     private readonly wake: (threadId: string, wake: MonitorWake) => void,
-    /** Whether the person lets agents be woken; until then nothing fires. */
+    /** The person's setting. While it is off, nothing fires. */
     private readonly isAllowed: () => boolean,
   ) {
     this.follow()
@@ -108,7 +108,7 @@ export class Monitors {
       throw new Error('This monitor no longer exists.')
     if (monitor.status === 'active') this.put({ ...monitor, status: 'cancelled' })
   }
-  /** With a thread its monitors go. */
+  /** Deletes the monitors of a deleted thread. */
   forget(threadId: string): void {
     for (const monitor of this.all.values()) if (monitor.ownerThreadId === threadId) this.drop(monitor.id)
   }
@@ -140,7 +140,7 @@ export class Monitors {
     this.lastMinute = minute
     const isAllowed = this.isAllowed()
     for (const monitor of active) {
-      // One that was woken before may have cancelled it.
+      // An earlier monitor of this loop may have changed or removed this one by firing.
       if (this.all.get(monitor.id) !== monitor) continue
       const { source, dueAtMs, expiresAtMs } = monitor
       if (isAllowed && dueAtMs !== undefined && now >= dueAtMs)
@@ -186,19 +186,19 @@ export class Monitors {
     try {
       this.wake(monitor.ownerThreadId, { ...wake, ...(maxFires !== undefined && { maxFires }) })
     } catch (error) {
-      // A thread that can't be woken keeps no other asleep.
+      // Throw outside of the caller's loop, so that the remaining monitors still fire.
       setImmediate(() => {
         throw error
       })
     }
   }
 
-  /** Wakes those who wait for this: what `tell` answers goes with the wake. */
+  /** Fires the active monitors for which `tell` returns a payload. */
   notice(tell: (source: MonitorSource, monitor: AiMonitor) => Record<string, unknown> | null): void {
     const active = this.active()
     if (!active.length || !this.isAllowed()) return
     for (const monitor of active) {
-      // A thread that was woken just now is news as well, and may have had its effect here.
+      // Firing a monitor wakes a thread, which is an event too: a nested call may have changed this monitor.
       if (this.all.get(monitor.id) !== monitor) continue
       try {
         const payload = tell(monitor.source, monitor)
@@ -209,7 +209,7 @@ export class Monitors {
       }
     }
   }
-  /** Cheap enough to be asked for everything that a terminal prints. */
+  /** Called for every piece of terminal output, so it builds no list. */
   isAwaited(fits: (source: MonitorSource) => boolean): boolean {
     for (const { source, status } of this.all.values()) if (status === 'active' && fits(source)) return true
     return false

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import type { Threads } from '../threads.ts'
 import { wakeThread } from './wake-thread.ts'
 
-test('with a spent budget an agent is not woken, and the last news of each monitor waits for the person', () => {
+test('with a spent budget no agent is woken, and the latest event of each monitor is queued', () => {
   const view = { queuedPrompts: [] as QueuedPrompt[], turns: [] }
   const send = vi.fn()
   const agent = { account: 'scripted' }

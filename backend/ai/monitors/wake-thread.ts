@@ -13,10 +13,7 @@ const WHAT: Record<MonitorWake['kind'], string> = {
 }
 const OVER_BUDGET = 'The budget for this agent is spent.'
 
-/**
- * Tells the agent of a thread what it asked to be woken for. What would cost more than the person allows waits in the
- * thread until they send it themselves.
- */
+/** Sends a monitor's event as a prompt to its thread. With a spent budget, the prompt is queued until the person sends it. */
 export function wakeThread(
   threads: Threads,
   threadId: string,
@@ -38,7 +35,7 @@ export function wakeThread(
     checkBudget(thread.agent.account)
   } catch {
     const held = { ...toQueuedPrompt(request, () => []), author, dispatchError: OVER_BUDGET }
-    // Of a monitor that goes on and on the last news is enough.
+    // A recurring monitor keeps only its latest event in the queue.
     const isOlder = ({ author: by, dispatchError }: QueuedPrompt) =>
       dispatchError === OVER_BUDGET && by?.kind === 'monitor' && by.wakes?.[0]?.monitorId === wake.monitorId
     thread.record.change(view => {

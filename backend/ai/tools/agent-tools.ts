@@ -1,7 +1,6 @@
 import type { AgentCalls } from '../agent-calls.ts'
 import type { AgentTool } from './tool-server.ts'
 
-/** Lets an agent hand work to the person's custom agents. */
 export function createAgentTools(calls: AgentCalls): AgentTool[] {
   return [
     {

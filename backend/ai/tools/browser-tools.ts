@@ -11,7 +11,7 @@ import { type AgentTool, ToolAnswer } from './tool-server.ts'
 
 const NAMES = new Set<string>(BROWSER_TOOLS.map(({ name }) => name))
 
-/** An agent's own question says nothing about pages; ours comes before the first thing it does there. */
+/** The person is asked by `createBrowserTools`, so the agent's own question is accepted. */
 export function judgeBrowserTool(
   { agent, threadId }: AiSessionView,
   request: PermissionRequest,
@@ -19,7 +19,7 @@ export function judgeBrowserTool(
   return !agent && NAMES.has(findOwnTool(threadId, request) ?? '') ? 'allow' : null
 }
 
-/** The path that a `file:` address names outside of a folder; null for any other address. */
+/** The path of a `file:` address outside of the folder; null for any other address. */
 function findForeignFile(folder: string, address: unknown): string | null {
   const url = typeof address === 'string' ? URL.parse(address) : null
   if (url?.protocol !== 'file:') return null
@@ -28,8 +28,8 @@ function findForeignFile(folder: string, address: unknown): string | null {
 }
 
 /**
- * Lets agents work in the browser panes, in which the person may be signed in: each thread asks once. Files outside of
- * its folder are asked about one by one, also those to which a link in a page has led.
+ * Browser tools for agents. The person may be signed in on these pages, so each thread asks once. Files outside of its folder are
+ * asked about one by one, also when a link has led there.
  */
 export function createBrowserTools(
   calls: ClientToolCalls,
@@ -45,11 +45,11 @@ export function createBrowserTools(
     kind: 'browser' | 'read',
   ): Promise<void> {
     const key = `${threadId} ${title}`
-    // Several calls at once are one question.
+    // Concurrent calls share one question.
     const answer = asked.get(key) ?? ask(threadId, title, input, kind)
     asked.set(key, answer)
     if (await answer.catch(() => false)) return
-    // The next turn may ask again.
+    // A later turn may ask again.
     if (asked.get(key) === answer) asked.delete(key)
     throw new Error(`The person did not allow you to ${title[0]!.toLowerCase()}${title.slice(1)}.`)
   }

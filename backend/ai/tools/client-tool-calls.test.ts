@@ -25,7 +25,7 @@ function setUp() {
   return { answer, call, calls, leave, open, told, view }
 }
 
-test('of two calls at once the page hears the second after it has answered the first, and each answer counts once', async () => {
+test('the page gets a second call after it has answered the first, and each answer counts once', async () => {
   const { answer, call, calls, open, told, view } = setUp()
   const [first, second] = [call('one'), call('two')]
   expect(told.map(event => 'toolName' in event && event.toolName)).toEqual(['one'])
@@ -37,7 +37,7 @@ test('of two calls at once the page hears the second after it has answered the f
   expect(view.pendingClientTool).toBeNull()
 })
 
-test('only the first page does a call, and none does one that its agent has given up', async () => {
+test('only one page runs a call, and none runs a call that its agent has given up', async () => {
   const { answer, call, calls, open } = setUp()
   const done = call('one')
   expect([calls.take(open()), calls.take(open())]).toEqual([true, false])
@@ -51,7 +51,7 @@ test('only the first page does a call, and none does one that its agent has give
   expect(await left).toBe('The agent stopped waiting.')
 })
 
-test('what waits for the person ends with the turn that asked for it', async () => {
+test('calls that wait for the person end with their turn', async () => {
   const { call, calls, open, view } = setUp()
   const asked = [call('one'), call('two')]
   calls.ask(open(), { title: 'Stop it?', summary: '' })
@@ -60,7 +60,7 @@ test('what waits for the person ends with the turn that asked for it', async () 
   expect(view.pendingClientTool).toBeNull()
 })
 
-test('the next call waits until the page is done with what it has begun, also when its agent has given up', async () => {
+test('the next call waits until the page has finished the running one, although its agent has given up', async () => {
   const { answer, call, calls, open, told } = setUp()
   const abort = new AbortController()
   const first = call('one', abort.signal)
@@ -78,7 +78,7 @@ test('the next call waits until the page is done with what it has begun, also wh
   expect(await second).toBe('2')
 })
 
-test('a call is late only when the page knew of it, and a new page ends what the former had begun', async () => {
+test("a call's timeout starts when the page gets it, and a new page ends a call that the old one ran", async () => {
   vi.useFakeTimers()
   try {
     const { answer, call, calls, open } = setUp()
@@ -103,20 +103,20 @@ test('a call is late only when the page knew of it, and a new page ends what the
   }
 })
 
-test('what a person asks of the assistant from a device is done there, by its rights, also when it was locked meanwhile', async () => {
+test("a device's request to the assistant runs on that device with its rights, also after a reconnect", async () => {
   const { calls, leave, open, view } = setUp()
   const [phone, unlocked] = [{ device: 'phone' }, { device: 'phone' }]
   const ask = (isForAsker: boolean) =>
     calls.call('thread', { name: 'one', title: 'one', input: {}, signal: undefined, isForAsker })
   calls.noteAsker('thread', phone)
-  // The turn is still the device's.
+  // The running turn still belongs to the device.
   calls.noteAsker('thread', OWN_WINDOW)
   const first = ask(true)
   leave(phone)
   expect([calls.list().length, calls.take(open())]).toEqual([0, false])
   expect(calls.list(unlocked)).toMatchObject([{ toolName: 'one', isTaken: false }])
   expect(calls.take(open(), unlocked)).toBe(true)
-  // Another page of the same device leaves it alone while this one is there.
+  // Another page of the same device doesn't get the call while this one is connected.
   expect([calls.list({ device: 'phone' }).length, calls.list(unlocked).length]).toEqual([0, 1])
   calls.respond(open(), { success: true, output: 'done', error: null }, unlocked)
   expect(await first).toMatchObject({ output: 'done' })

@@ -7,12 +7,12 @@ import { type Client, OWN_WINDOW } from '../../clients.ts'
 import type { Backend } from '../../service.ts'
 import type { Threads } from '../threads.ts'
 
-/** Agents' own clients give up after five minutes, and then nobody hears an answer any more. */
+/** Agents' MCP clients time out after five minutes, so the answer must come earlier. */
 const ANSWER_MS = 280_000
 
-/** So long a call waits for the one before it. */
+/** Longest time that a call waits in the queue. */
 const QUEUED_MS = 600_000
-/** So long the next one waits for a page that goes on with what its agent has given up. */
+/** Longest time that a call blocks the queue after its agent has given up, while the page still works on it. */
 const HELD_MS = 120_000
 
 const STILL_RUNNING =
@@ -24,21 +24,21 @@ export interface ClientToolRequest {
   name: string
   title: string
   input: Record<string, unknown>
-  /** The agent doesn't wait any longer. */
+  /** Aborted when the agent stops waiting. */
   signal: AbortSignal | undefined
-  /** For the page from which the person asked, which may be one that can do less than the program's own. */
+  /** Sends the call to the page that the person asked from. On a device, that page has fewer rights than the app's own window. */
   isForAsker?: boolean
 }
 interface Call {
   threadId: string
-  /** The only device whose page hears of it; null for the program's own window. */
+  /** The only device that gets the call; null for the app's own window. */
   device: string | null
-  /** It came in the middle of a turn, and goes with it. */
+  /** The call began during a turn, and ends with it. */
   isOfTurn: boolean
   tool: PendingClientTool
-  /** The page that does it. */
+  /** The page that runs the call. */
   taker?: Client
-  /** The agent has its answer, or wants none any more. */
+  /** The agent has its answer, or has stopped waiting. */
   isSettled: boolean
   settle: (result: ClientToolResult) => void
   timer: NodeJS.Timeout | undefined
@@ -47,15 +47,15 @@ interface Call {
 const refuse = (error: string): ClientToolResult => ({ success: false, output: {}, error })
 
 /**
- * What agents ask of the page. A thread has one open call at a time, the next one is told when the page is done with it,
- * and each is answered once: by the page, or here when it can't be.
+ * Calls from agents to the page. Each thread has one open call at a time; the next one is sent when the page has finished. Every
+ * call gets exactly one answer, from the page or from here.
  */
 export class ClientToolCalls {
-  /** The first of each thread is the open one. */
+  /** Calls by thread. The first one is open, the others are queued. */
   private readonly waiting = new Map<string, Call[]>()
-  /** By thread the device from which the person asked last, if it was one. */
+  /** The device from which the person last used each thread, if it was one. */
   private readonly askers = new Map<string, string>()
-  /** The page of each device that is there now. A phone leaves whenever it is locked, and comes back with another one. */
+  /** The connected page of each device. A locked phone disconnects, and comes back as another client. */
   private readonly pages = new Map<string, Client>()
   private readonly gone = new WeakSet<Client>()
 
@@ -72,7 +72,7 @@ export class ClientToolCalls {
     return device === null ? OWN_WINDOW : this.pages.get(device)
   }
 
-  /** Somebody asks something of a thread. What a device has begun is done by its rights to the end. */
+  /** Notes from which device the person uses a thread. The running turn of a device keeps that device's rights. */
   noteAsker(threadId: string, client: Client): void {
     if (client.device !== null) {
       this.pages.set(client.device, client)
@@ -136,13 +136,13 @@ export class ClientToolCalls {
     this.threads.find(threadId)?.record.change(view => (view.pendingClientTool = tool))
     this.tell(call, { kind: 'client-tool-call', threadId, ...tool })
   }
-  /** A device that is away asks for its calls when it is back. */
+  /** A disconnected device lists its calls when it is back. */
   private tell({ device, threadId }: Call, event: AiSessionEvent): void {
     const page = this.pageOf(device)
     const sessionKey = this.sessionOf(threadId)
     this.backend.emit('ai-session:event', { sessionKey, event }, page ? [page] : [])
   }
-  /** Nobody wants the answer any more. What a page has begun with keeps its place until that is over. */
+  /** Ends the wait for an answer. A call that a page has begun stays open until the page has finished. */
   private giveUp(call: Call, reason: string): void {
     if (!call.taker) return this.release(call, refuse(reason))
     if (!call.isSettled) call.settle(refuse(reason))
@@ -161,7 +161,7 @@ export class ClientToolCalls {
     if (wasAsked) record!.tellSummary()
     this.tell(call, { kind: 'client-tool-ended', requestId: tool.requestId })
   }
-  /** It is over, and the next one may come. */
+  /** Ends a call and sends the next one. */
   private release(call: Call, result: ClientToolResult): void {
     const { threadId } = call
     const queue = this.waiting.get(threadId) ?? []
@@ -183,10 +183,10 @@ export class ClientToolCalls {
     return [...this.waiting.values()].map(([open]) => open!).filter(call => call.device === device)
   }
 
-  /** For a page that has just come. */
+  /** The open calls for a page that has just connected. */
   list(page = OWN_WINDOW): OpenClientToolCall[] {
     if (page.device !== null) this.pages.set(page.device, page)
-    // A device may show two pages, of which the other goes on with what it has begun.
+    // With two pages on one device, a call stays with the page that has begun it.
     const isElsewhere = ({ taker }: Call) => taker && taker !== page && !this.gone.has(taker)
     return this.listOpen(page)
       .filter(call => !isElsewhere(call))
@@ -197,26 +197,26 @@ export class ClientToolCalls {
         ...tool,
       }))
   }
-  /** True for the first who asks: only that page does what the call wants, and only while its agent waits. */
+  /** Returns true for the first page only, and only while the agent waits: each call runs once. */
   take(requestId: string, page = OWN_WINDOW): boolean {
     const call = this.find(requestId, page)
     if (!call || call.taker) return false
     call.taker = page
     return true
   }
-  /** The person is asked: whoever lists the thread says that it waits for them. */
+  /** Marks the thread as waiting for the person. */
   ask(requestId: string, question: { title: string; summary: string }, page = OWN_WINDOW): void {
     const call = this.find(requestId, page)
     const record = call && this.threads.find(call.threadId)?.record
     record?.change(view => (view.pendingClientTool = { ...call!.tool, question, askedAtMs: Date.now() }))
     record?.tellSummary()
   }
-  /** An answer that comes twice, or to nobody, is no failure. */
+  /** Ignores answers to calls that have ended. */
   respond(requestId: string, result: ClientToolResult, page = OWN_WINDOW): void {
     const call = this.find(requestId, page)
     if (call) this.release(call, result)
   }
-  /** The turn that asked is over. */
+  /** Ends the calls of a turn that is over. */
   drop(threadId: string): void {
     for (const call of this.waiting.get(threadId)?.toReversed() ?? [])
       if (call.isOfTurn) this.giveUp(call, 'The turn that asked for this is over.')

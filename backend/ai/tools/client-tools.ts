@@ -9,19 +9,19 @@ import type { Threads } from '../threads.ts'
 import type { ClientToolCalls } from './client-tool-calls.ts'
 import { type AgentTool, ToolAnswer } from './tool-server.ts'
 
-/** The page puts back what it hid in these, or refuses. */
+/** Tools for which the page restores hidden secrets, or refuses. */
 const KNOWS_HIDDEN = new Set(['set_setting', 'update_automation_graph'])
 
 const titleOf = (name: string) => (name[0]!.toUpperCase() + name.slice(1)).replaceAll('_', ' ')
 
-/** The assistant's threads, and those of the person's own agents. */
+/** Whether a thread is the assistant's or a custom agent's. */
 export function isAssistantThread(threads: Threads, threadId: string): boolean {
   const view = threads.find(threadId)?.record.view
   return view?.purpose === 'orvo' || view?.purpose === 'orvoCompanion' || !!view?.agent
 }
 
 const NAMES = new Set<string>(CLIENT_TOOLS.map(({ name }) => name))
-/** The page asks itself before anything is lost; for all else the person has asked the assistant. */
+/** The assistant's own tools need no permission: the page asks before anything is lost. */
 export function judgeClientTool(
   { purpose, threadId }: AiSessionView,
   request: PermissionRequest,
@@ -30,7 +30,7 @@ export function judgeClientTool(
   return isAssistant && NAMES.has(findOwnTool(threadId, request) ?? '') ? 'allow' : null
 }
 
-/** Has the page do something for an agent, whatever thread it works in. */
+/** Tools that the page runs for an agent. */
 export function createPageTools(
   specs: readonly ClientToolSpec[],
   calls: ClientToolCalls,
@@ -42,7 +42,7 @@ export function createPageTools(
     properties: schema.properties ?? {},
     required: schema.required,
     async run(callerId: string, input: Record<string, unknown>, signal?: AbortSignal) {
-      // Written back, the sign would take the place of the secret.
+      // Writing the placeholder back would replace the secret with it.
       if (!KNOWS_HIDDEN.has(name) && JSON.stringify(input).includes(HIDDEN))
         throw new Error(`"${HIDDEN}" stands for a secret that you aren't told. Leave such values out.`)
       const result = await calls.call(callerId, { name, title: titleOf(name), input, signal, isForAsker })
@@ -52,7 +52,7 @@ export function createPageTools(
   }))
 }
 
-/** Lets the assistant's agent work the application as a person does, through the page. */
+/** Tools with which the assistant uses the app through the page. */
 export function createClientTools(threads: Threads, calls: ClientToolCalls): AgentTool[] {
   const isOffered = (callerId: string) => isAssistantThread(threads, callerId)
   return createPageTools(CLIENT_TOOLS, calls, true).map(tool => ({ ...tool, isOffered }))

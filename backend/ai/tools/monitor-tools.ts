@@ -5,7 +5,7 @@ import type { AgentTool } from './tool-server.ts'
 import { finiteNumberOrUndefined, isPlainRecord } from '@shared/value-coercers.ts'
 
 const MINUTE_MS = 60_000
-/** Whoever follows a monitor that fires again and again is shown how far it has come. */
+/** Default limit of a recurring monitor, so that the page can show its progress. */
 const USUAL_FIRES = 100
 const SOURCES = `One of:
 {"type":"time","delayMs":…} or "atMs" or "cron";
@@ -26,7 +26,7 @@ function readSource(value: unknown, projectId: string | null): MonitorSource {
   return { ...source, delayMs: Math.max(1000, source.delayMs) }
 }
 
-/** Lets an agent ask to be woken later, in place of waiting. */
+/** Monitors let an agent be woken later, instead of waiting in a loop. */
 export function createMonitorTools(monitors: Monitors, targets: MonitorTargets): AgentTool[] {
   return [
     {

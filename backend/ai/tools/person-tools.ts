@@ -18,7 +18,7 @@ const textOf = (value: unknown) => (typeof value === 'string' ? value.trim().sli
 function readAction(value: unknown): NonNullable<AiNextStep['actions']> {
   const { action, label, message } = (value ?? {}) as Record<string, unknown>
   const known = WORKTREE_ACTIONS.find(name => name === action)
-  // A button that does something else than its agent meant is worse than none.
+  // An unknown action drops the button: it would do something else than the agent meant.
   if (!textOf(label) || (textOf(action) && !known)) return []
   return [
     {
@@ -29,7 +29,7 @@ function readAction(value: unknown): NonNullable<AiNextStep['actions']> {
   ]
 }
 
-/** Lets an agent reach the person beside its answer. */
+/** Tools with which an agent reaches the person outside of its answer. */
 export function createPersonTools(threads: Threads, settings: () => Partial<AppSettings>): AgentTool[] {
   return [
     {

@@ -26,16 +26,16 @@ function toAnswer(value: unknown): QuestionAnswer {
   return typeof value === 'number' || typeof value === 'boolean' ? value : String(value)
 }
 
-/** Lets an agent look after other threads of its project, as far as it may do itself what it lets them do. */
+/** Tools to manage other threads of the project. An agent can't grant them more than its own rights. */
 export function createThreadActionTools(threads: Threads): AgentTool[] {
   const find = (callerId: string, id: unknown) => findOtherThread(threads, callerId, id)
 
-  /** Otherwise an agent that must ask could let another one do it, and answer in the person's place. */
+  /** Without this, an agent that must ask the person could have another one do the work, and approve it itself. */
   function requireFullAccess(callerId: string, what: string): void {
     if (!mayDoAll(threads.get(callerId).record.view))
       throw new Error(`Only the person can ${what}, because you have to ask them yourself.`)
   }
-  /** Words to an agent are as good as what it does with them. */
+  /** A message can make an agent do anything that it may do, so messages need the same rights. */
   function requireRights(callerId: string, { record }: Thread, what: string): void {
     if (mayDoMore(record.view, threads.get(callerId).record.view)) requireFullAccess(callerId, what)
   }

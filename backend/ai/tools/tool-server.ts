@@ -12,21 +12,21 @@ const MAX_BODY = 4 * 1024 * 1024
 const METHOD_NOT_FOUND = -32601
 const INVALID_PARAMS = -32602
 
-/** Something that an agent can ask of this program. */
+/** A tool of the app that agents can call. */
 export interface AgentTool {
   name: string
   description: string
   /** JSON Schema of each argument; those named in `required` must be there. */
   properties: Record<string, object>
   required?: readonly string[]
-  /** It changes nothing: agents that only look around have no others. Else its name tells. */
+  /** The tool changes nothing, so agents also get it in plan mode. By default the name's verb decides. */
   readOnly?: boolean
-  /** False for whom it isn't meant, or while the person doesn't want it. */
+  /** False for threads that don't get the tool, or while the person has turned it off. */
   isOffered?(callerId: string): boolean
-  /** `signal` tells that the agent doesn't wait for the answer any longer. */
+  /** `signal` is aborted when the agent stops waiting. */
   run(callerId: string, args: Record<string, unknown>, signal?: AbortSignal): unknown
 }
-/** An answer that holds more than its record. */
+/** A tool's result with additional content, such as images. */
 export class ToolAnswer {
   constructor(
     readonly output: unknown,
@@ -35,8 +35,8 @@ export class ToolAnswer {
 }
 const READS = /^(find|get|list|read|search)_/
 /**
- * Agents that, while they only look around, leave out every tool that doesn't say that it changes nothing. Others ask the
- * person for those that don't, but leave it to a model whether the rest is safe: they aren't told.
+ * Agents that in plan mode leave out every tool without `readOnlyHint`. Other agents don't get the hint: they ask the person
+ * about tools without it, but let a model decide whether a read-only one is safe.
  */
 const LEAVES_OUT = /^(gemini|qwen)/
 
@@ -60,24 +60,24 @@ async function readBody(request: IncomingMessage): Promise<string> {
   return Buffer.concat(chunks).toString()
 }
 
-/** Offers our tools to agents, over HTTP on this machine alone. Each thread has a key of its own. */
+/** Serves the app's tools to agents as an MCP server on localhost. Each thread has its own key. */
 export class ToolServer {
   private readonly keys = new Map<string, string>()
   private readonly tools = new Map<string, AgentTool>()
-  /** Callers that must be told which tools change nothing. */
+  /** Threads whose agents need `readOnlyHint`. */
   private readonly choosy = new Set<string>()
-  /** What is being answered, by the caller and the request's own id. */
+  /** Running calls, by thread and request id. */
   private readonly running = new Map<string, AbortController>()
-  /** By which rules the agent of a thread has our tools; all of them where nobody decides. */
+  /** The rule for each tool of a thread. Without it all tools are allowed. */
   rulesFor: ((callerId: string) => (name: string) => AgentToolRule) | undefined
-  /** Asks the person where they want to be asked; false when they said no. */
+  /** Asks the person where a rule wants it. False when they declined. */
   askFirst: ((callerId: string, name: string, args: unknown) => Promise<boolean>) | undefined
   private server: Server | undefined
   private ready: Promise<number> | undefined
 
   constructor(
     tools: readonly AgentTool[],
-    /** Takes secrets out of what is answered. */
+    /** Removes secrets from results. */
     private readonly clean: (text: string) => string = text => text,
   ) {
     this.add(tools)
@@ -86,7 +86,7 @@ export class ToolServer {
     for (const tool of tools) this.tools.set(tool.name, tool)
   }
 
-  /** How the agent of a thread reaches its tools. */
+  /** The server's address and key for the agent of a thread. */
   async describe(threadId: string): Promise<McpServer> {
     const port = await (this.ready ??= this.start())
     const key = this.keys.get(threadId) ?? randomBytes(24).toString('hex')
@@ -121,7 +121,7 @@ export class ToolServer {
       response.writeHead(status, { 'content-type': 'application/json' })
       response.end(body && JSON.stringify(body))
     }
-    // Nothing here is meant for a web page, whatever it knows.
+    // Browsers send an Origin header. No web page may use this server, even with a valid key.
     const callerId = request.headers.origin ? null : this.findCaller(request)
     if (callerId === null) return end(401)
     if (request.method !== 'POST') return end(405)

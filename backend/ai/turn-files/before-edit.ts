@@ -1,12 +1,12 @@
 import type { FileDiff } from '@shared/ai/session-records.ts'
 
-/** Stands for bytes that are no text; where it was, nobody can say any more. */
+/** The replacement character of invalid UTF-8. The original bytes are lost. */
 const LOST_LETTER = '\uFFFD'
 
-/** Where an edit can be seen in a file, or why it can't. */
+/** The position of an edit in the file. "pending": not written yet; "unseen": can't be told. */
 function findEdit(bytes: Buffer, oldBytes: Buffer, newBytes: Buffer): number | 'pending' | 'unseen' {
   const isGrown = newBytes.includes(oldBytes)
-  // An inserted line holds the text that was there before.
+  // The new text of an insertion contains the old text.
   if (!isGrown && bytes.includes(oldBytes)) return 'pending'
   const at = newBytes.toString().trim() ? bytes.indexOf(newBytes) : -1
   if (at < 0) return isGrown && bytes.includes(oldBytes) ? 'pending' : 'unseen'
@@ -14,9 +14,9 @@ function findEdit(bytes: Buffer, oldBytes: Buffer, newBytes: Buffer): number | '
 }
 
 /**
- * The file as it was before edits that may have been made already: some agents write first and tell us then, and often
- * name only the part that they changed. Nothing when that can't be told. Works on bytes, so that a file which isn't
- * UTF-8 keeps what the edit didn't touch.
+ * The file's content before edits that may be written already. Some agents write first and report later, often with only the
+ * changed part. Undefined when the old content can't be told. Works on bytes, so that files in other encodings keep what the edit
+ * didn't touch.
  */
 export function beforeEdit(found: Buffer | null, diffs: readonly FileDiff[]): Buffer | null | undefined {
   let bytes = found

@@ -5,14 +5,14 @@ import { runGit, runGitBytes } from '../../git/run-git.ts'
 import { readGitStatus } from '../../git/worktrees/worktree-changes.ts'
 import { MAX_KEPT } from './file-state.ts'
 
-/** Files that had no changes when a turn began: git has a copy of them, should the agent write before we can look. */
+/** Files without changes at the start of a turn. Git has their content, in case the agent writes before its edit is reported. */
 export class CommittedFiles {
   private known: { commit: string; changed: string[] } | undefined
 
   constructor(private readonly folder: string) {}
 
   async look(): Promise<void> {
-    // Outside of a repository there is nothing to know.
+    // Without a repository there are no committed files.
     const status = await readGitStatus({ root: this.folder }, 'normal').catch(() => null)
     if (status?.headSha)
       this.known = {
@@ -21,18 +21,18 @@ export class CommittedFiles {
       }
   }
 
-  /** What a file held; null when there was none, nothing when git can't tell. */
+  /** A file's committed content; null when there was no file, undefined when git can't tell. */
   read(path: string): Promise<Buffer | null | undefined> {
     return inOneCommand(() => this.readKnown(path))
   }
   private async readKnown(path: string): Promise<Buffer | null | undefined> {
-    // What comes to be known later may be the agent's work already.
+    // Use only the status from the turn's start. A later one could include the agent's changes.
     const { known } = this
     const repository = known && (await findRepository(this.folder))
     if (!repository) return undefined
     const { root } = repository
     const name = relative(root, path).replaceAll(sep, '/')
-    // A new folder stands for all that is in it.
+    // Git lists an untracked folder in place of all its files.
     if (
       known.changed.some(changed => changed === name || (changed.endsWith('/') && name.startsWith(changed)))
     )

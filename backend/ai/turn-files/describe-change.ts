@@ -12,7 +12,7 @@ export const changedTexts = (
   newText: after ? toText(after) : '',
 })
 
-/** What became of one file, with no more text of it than `maxLength`. */
+/** Describes the change of one file, with texts cut to `maxLength`. */
 export function describeChange(
   path: string,
   before: Buffer | null,

@@ -1,28 +1,26 @@
 import { createHash } from 'node:crypto'
 import { readFileSync, type Stats, statSync } from 'node:fs'
 
-/** Larger files are only watched: keeping their content would cost more than it is worth. */
+/** Content of larger files isn't kept, only their digest. */
 export const MAX_KEPT = 10 * 1024 * 1024
-/** The digest and the stamp of what isn't there. */
+/** Digest and stamp of a missing file. */
 export const NO_FILE = 'none'
 
-/** A file as it stands. */
 export interface FileState {
-  /** Null when there is no file, or one that is too large to be kept. */
+  /** Null when the file is missing or too large. */
   bytes: Buffer | null
   isLarge: boolean
-  /** Names what the file holds. */
+  /** A hash of the content. */
   digest: string
-  /** Its access rights. */
   mode?: number
   changedMs?: number
-  /** Changes with every write, without a look at the content. */
+  /** Changes with every write, and is read without the content. */
   stamp: string
 }
 
 const stampOf = ({ size, mtimeMs, ino }: Stats): string => `${size}:${mtimeMs}:${ino}`
 
-/** Nothing for what is no file, such as a folder. */
+/** Undefined for folders and other things that aren't files. */
 export function readFileState(path: string): FileState | undefined {
   try {
     const found = statSync(path)
@@ -43,9 +41,9 @@ export function readStamp(path: string): string {
   return found ? stampOf(found) : NO_FILE
 }
 
-/** Longer texts would take too long to look through. */
+/** Longer texts take too long to compare. */
 const MAX_WORDS = 500_000
-/** Names the words of a file, whatever their order, the signs and the space between them: a formatter keeps them. */
+/** A hash of the file's words. It ignores order, punctuation and spaces, which a formatter changes. */
 export function wordsOf({ bytes, digest }: FileState): string {
   if (!bytes || bytes.length > MAX_WORDS) return digest
   const words = bytes.toString().match(/[\p{L}\p{N}]+/gu) ?? []

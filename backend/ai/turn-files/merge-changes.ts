@@ -1,6 +1,6 @@
 import { compareLines, splitWholeLines } from '@shared/line-diff.ts'
 
-/** Lines of a text that give way to others. */
+/** A range of lines and its replacement. */
 interface Edit {
   start: number
   end: number
@@ -18,17 +18,17 @@ function listEdits(from: readonly string[], to: readonly string[]): Edit[] {
     return removed || added ? edit : []
   })
 }
-/** Whether both can be done without a choice between them; `next` begins no earlier. */
+/** Whether two edits don't overlap. `next` begins no earlier than `edit`. */
 const areApart = (edit: Edit, next: Edit) =>
   edit.end <= next.start && (edit.start < next.start || next.start < next.end)
 
 /**
- * What two changes of the same file give together; null when they touch the same lines. Lines that stand beside each other are
- * no such case: two agents often add theirs at the end.
+ * Merges two changes of the same file; null when they touch the same lines. Adjacent lines don't conflict: two agents often
+ * append to the same file.
  */
 export function mergeChanges(base: Buffer, one: Buffer, other: Buffer): Buffer | null {
   if ([base, one, other].some(bytes => bytes.includes(0))) return null
-  // So each byte is a sign of its own, and comes back as it was.
+  // Latin-1 maps each byte to one character, so any encoding survives.
   const [lines, ...changed] = [base, one, other].map(bytes => splitWholeLines(bytes.toString('latin1')))
   const edits = changed
     .flatMap(to => listEdits(lines!, to))
@@ -37,7 +37,7 @@ export function mergeChanges(base: Buffer, one: Buffer, other: Buffer): Buffer |
   const merged = edits.toReversed().reduce((text, { start, end, lines: next }) => {
     return [...text.slice(0, start), ...next, ...text.slice(end)]
   }, lines!)
-  // A last line without its line feed can't get another one after it.
+  // Nothing can follow a last line that has no line feed.
   const isWhole = merged.every((line, index) => line.endsWith('\n') || index === merged.length - 1)
   return isWhole ? Buffer.from(merged.join(''), 'latin1') : null
 }

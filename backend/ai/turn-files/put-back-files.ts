@@ -5,31 +5,31 @@ import { basename, dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { NO_FILE, readFileState, readStamp } from './file-state.ts'
 
-/** A file as it shall stand again. */
+/** A file with the content that is to be restored. */
 export interface OldFile {
   path: string
-  /** For the person. */
+  /** The name for messages to the person. */
   name: string
-  /** The digest of what stands there now, and may be replaced. */
+  /** The digest of the present content. The file is only replaced while it matches. */
   now: string
   /** Null when there was no file. */
   read: () => Promise<Buffer | null>
   mode?: number
-  /** The uppermost folder that was made for the file. */
+  /** The uppermost folder that was created for the file. */
   madeFolder?: string
 }
-/** One file on its way, with what the next start needs to know should this one end now. */
+/** One file of a running undo. Stored, so that the next start can finish or revert it after a crash. */
 export interface UndoStep {
   target: string
-  /** The old content, until it takes the file's place. */
+  /** Temporary file with the old content. */
   made: string
-  /** The present file, until all is well. */
+  /** The present file is kept under this name until the whole undo has succeeded. */
   aside: string
-  /** Its digest, when nobody has written into it since. */
+  /** The digest of the present file, to detect later writes. */
   now: string
 }
 
-/** Who opened a file before it was replaced may still be writing. */
+/** A program that had the file open may still write to it for a moment. */
 const LAST_WRITE_MS = 150
 
 function besides(target: string): Pick<UndoStep, 'made' | 'aside'> {
@@ -37,7 +37,7 @@ function besides(target: string): Pick<UndoStep, 'made' | 'aside'> {
   return { made: join(dirname(target), `${name}.old`), aside: join(dirname(target), `${name}.now`) }
 }
 
-/** Gives whether there is an old file at all. */
+/** Writes the old content to a temporary file. Returns false if there was no old file. */
 async function prepare({ read, mode }: OldFile, { target, made }: UndoStep): Promise<boolean> {
   const bytes = await read()
   if (bytes === null) return false
@@ -46,7 +46,7 @@ async function prepare({ read, mode }: OldFile, { target, made }: UndoStep): Pro
   await chmod(made, mode ?? 0o644)
   return true
 }
-/** The file is there at every moment: killed here, it is either the old one or the present one. */
+/** Replaces the file with its old content. The file exists at every moment, so a crash never leaves it missing. */
 async function place({ target, made, aside }: UndoStep, hasOld: boolean): Promise<void> {
   if (existsSync(target)) {
     const isKept =
@@ -54,30 +54,31 @@ async function place({ target, made, aside }: UndoStep, hasOld: boolean): Promis
       (await link(target, aside)
         .then(() => true)
         .catch(() => false))
-    // Not every disk lets a file have two names.
+    // Some file systems have no hard links.
     if (!isKept) await rename(target, aside)
   }
   if (hasOld) await rename(made, target)
 }
 const isChanged = ({ aside, now }: UndoStep) => existsSync(aside) && readFileState(aside)?.digest !== now
 
-/** `placed` is the stamp that the file had in its place; null for one that didn't get there. */
+/** Reverts one step. `placed` is the stamp of the restored file; null if it wasn't replaced yet. */
 async function takeBack({ target, made, aside, now }: UndoStep, placed: string | null): Promise<void> {
-  // Whoever saved it since has the last word.
+  // If the file was saved since, keep that version.
   const isOurs = placed === null || readStamp(target) === placed
   if (isOurs && existsSync(aside)) await rename(aside, target)
   else if (isOurs && placed !== null && now === NO_FILE) await rm(target, { force: true })
-  // Of two names for one file a rename leaves both.
+  // Renaming one hard link to another of the same file does nothing, so both remain.
   await Promise.all([made, aside].map(copy => rm(copy, { force: true })))
 }
 /**
- * After an undo that was cut each file is the old or the present one, so that the person can undo the rest. Only where a disk
- * doesn't let a file have two names one may be missing.
+ * Cleans up after an undo that a crash interrupted. Each file then has its old or its present content, and the person can undo
+ * the rest.
  */
 export async function settleUndo(steps: readonly UndoStep[]): Promise<void> {
   for (const step of steps) {
     const { target, made, aside } = step
-    // Before the present file went aside the old one may be half written, and what isn't there shall not be there.
+    // Only if the present file was moved aside. Before that, the temporary file may be incomplete, and a missing file is meant to
+    // be missing.
     if (existsSync(aside) && !existsSync(target)) {
       const rest = existsSync(made) ? made : isChanged(step) ? aside : null
       if (rest) await rename(rest, target)
@@ -91,7 +92,7 @@ async function removeMadeFolders({ path, madeFolder }: OldFile): Promise<void> {
     for (let folder = dirname(path); folder.startsWith(madeFolder); folder = dirname(folder))
       await rmdir(folder)
   } catch {
-    // Something else lies in it by now.
+    // The folder isn't empty.
   }
 }
 
@@ -108,13 +109,10 @@ function explain(error: unknown): unknown {
   )
 }
 
-/**
- * Puts back all files or, when one of them can't be written, none: everything is written beside the files first, where
- * a full disk does no harm, and then takes their places.
- */
+/** Restores all files or none. All content is written to temporary files first, where a full disk does no harm. */
 export async function putBackFiles(
   files: readonly OldFile[],
-  /** Keeps what an accident would leave to be settled, until it is called with null. */
+  /** Stores the steps of a running undo for `settleUndo`; null removes them. */
   note: (steps: readonly UndoStep[] | null) => void = () => {},
 ): Promise<void> {
   const steps: UndoStep[] = []
@@ -130,7 +128,7 @@ export async function putBackFiles(
     for (const [at, step] of steps.entries()) {
       await place(step, hasOld[at]!)
       placed.push(readStamp(step.target))
-      // Somebody may have saved it while the old files were written.
+      // The file may have been saved while the old content was written.
       if (isChanged(step)) throw changedSince([files[at]!.name])
     }
     await sleep(LAST_WRITE_MS)

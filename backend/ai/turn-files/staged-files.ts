@@ -4,8 +4,8 @@ import { runGit } from '../../git/run-git.ts'
 import { readGitStatus } from '../../git/worktrees/worktree-changes.ts'
 
 /**
- * Of these files finds those that are staged as they stand, and gives what stages them so once more: the next commit would else hold
- * what has been taken back.
+ * Finds the files that are fully staged, and returns a function that stages them again after an undo. Otherwise the next commit
+ * would include what was undone.
  */
 export async function noteStagedFiles(
   folder: string,

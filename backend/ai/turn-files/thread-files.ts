@@ -8,10 +8,10 @@ import { WaitingEdits } from '../overtaken-edit.ts'
 import type { ThreadRecord } from '../thread-record.ts'
 import { TurnFiles } from './turn-files.ts'
 
-/** What a turn changed usually is known at once; after more than this the turn ends without, and hears of it later. */
+/** The changes of a turn are usually known at once. After this time the turn ends without them, and gets them later. */
 const SUMMARY_MS = 400
 
-/** Work goes on without an undo when what it needs can't be kept. */
+/** Logs errors: without copies there is no undo, but the agent's work continues. */
 async function keep<T>(work: () => T | Promise<T>): Promise<T | null> {
   try {
     return await work()
@@ -21,14 +21,14 @@ async function keep<T>(work: () => T | Promise<T>): Promise<T | null> {
   }
 }
 
-/** The turn under which the files are kept. */
+/** The turn id under which copies of the files are stored. */
 const ownTurnId = ({ id }: TurnFileChanges) => id.replace(/^fc-/, '')
 
-/** The files that the turns of a thread change, as its transcript shows them. */
+/** The files that a thread's turns change, with undo and redo. */
 export class ThreadFiles {
   private readonly files: TurnFiles
   private readonly waiting = new WaitingEdits(() => this.record.view.cwd)
-  /** What the last turn changed is still being found out. */
+  /** The running summary of the last turn. */
   private summarizing: { turnId: string; changes: Promise<TurnFileChanges | null> } | undefined
 
   constructor(
@@ -45,17 +45,17 @@ export class ThreadFiles {
     void keep(() => this.waiting.note(files))
     void keep(() => this.files.note(files))
   }
-  /** What the person has to know before they allow an edit after all. */
+  /** A warning for the person before they allow an edit. */
   findNews(asked: PendingPermission): string | null {
     return this.waiting.findNews(asked)
   }
-  /** The person allowed a call, which begins when this settles. */
+  /** Called when the person has allowed a call. The call may begin once this resolves. */
   async allow(toolId: string): Promise<void> {
     await keep(() => this.waiting.allow(toolId))
     await keep(() => this.files.allow(toolId))
   }
 
-  /** What a turn changed, as far as that is known soon; `late` settles when all of it stands in the transcript. */
+  /** The changes of a turn, if they are known soon enough. Otherwise `late` adds them to the transcript. */
   async summarize(turnId: string): Promise<{ changes: TurnFileChanges | null; late?: () => Promise<void> }> {
     this.waiting.endWork()
     const turn = this.find(turnId)
@@ -65,7 +65,7 @@ export class ThreadFiles {
     if (changes !== undefined) return { changes }
     return { changes: null, late: async () => this.show(turnId, await summary) }
   }
-  /** What a turn changed that an earlier program didn't end. */
+  /** Adds the changes of a turn that was interrupted by the app's end. */
   async summarizeInterrupted(turnId: string): Promise<void> {
     this.show(turnId, await keep(() => this.files.summarize(turnId)))
     delete this.record.details.openFilesTurn
@@ -103,7 +103,7 @@ export class ThreadFiles {
     const rest = restored ? 'Everything else was undone.' : 'Nothing was undone.'
     throw new Error(`${left.join(', ')} can't be put back: Orvo has no copy from before the edit. ${rest}`)
   }
-  /** Takes back the latest undo. */
+  /** Reverts the latest undo. */
   async redo(turnId: string): Promise<void> {
     const changes = this.find(turnId)?.fileChanges
     if (!changes?.reverted) return

@@ -65,7 +65,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-test('an edit of which the agent names only a part is undone for the whole file', async () => {
+test('an edit that is reported only in part is undone for the whole file', async () => {
   write('a', LINES)
   note('1', 'a', false, { oldText: 'line 7\n', newText: 'LINE 7\n' })
   write('a', LINES.replace('line 7\n', 'LINE 7\n'))
@@ -77,7 +77,7 @@ test('an edit of which the agent names only a part is undone for the whole file'
   expect(read('a')).toBe(LINES)
 })
 
-test('an undo can be taken back at any time, but never over what was written since', async () => {
+test('an undo can be reverted at any time, but not over later changes', async () => {
   write('a', LINES)
   note('1', 'a', false)
   write('a', 'by the agent')
@@ -85,12 +85,12 @@ test('an undo can be taken back at any time, but never over what was written sin
   write('new', 'made')
   note('2', 'new', true, { oldText: null, newText: 'made' })
   await files.summarize('turn')
-  // A double click.
+  // A double click must not undo twice.
   await files.revert('turn')
   await files.revert('turn')
   await files.redo('turn')
   expect([read('a'), read('new')]).toEqual(['by the agent', 'made'])
-  // The changes were stashed, and come back.
+  // The person stashes the changes, and restores them later.
   write('a', LINES)
   rmSync(path('new'))
   await expect(files.revert('turn')).rejects.toThrow('nothing to undo')
@@ -106,7 +106,7 @@ test('an undo can be taken back at any time, but never over what was written sin
   expect([read('a'), read('new')]).toEqual(['by the agent', 'made'])
 })
 
-test('of two agents that wrote in the same file each can be undone alone, but not where both changed the same lines', async () => {
+test('edits by two agents in the same file can be undone separately, unless they changed the same lines', async () => {
   const other = new TurnFiles(
     () => database,
     'other',
@@ -126,7 +126,7 @@ test('of two agents that wrote in the same file each can be undone alone, but no
   await edit(files, 'two', one, `${one}two\n`)
   const steps = [
     [() => other.revert('one'), two],
-    // A double click.
+    // A double click must not undo twice.
     [() => other.revert('one'), two],
     [() => files.revert('two'), old],
     [() => expect(other.redo('one')).rejects.toThrow('Redo first what was undone after this'), old],
@@ -160,7 +160,7 @@ test('a long change can be read whole until the file is changed again', async ()
   expect(await files.readTexts('turn', path('a'))).toBeNull()
 })
 
-test('an agent that writes before it tells is undone too', async () => {
+test('an edit that is reported after it was written is undone too', async () => {
   write('a', LINES.replace('line 7\n', 'LINE 7\n'))
   note('1', 'a', true, { oldText: 'line 7\n', newText: 'LINE 7\n' })
   write('new', 'made')
@@ -170,7 +170,7 @@ test('an agent that writes before it tells is undone too', async () => {
   expect([read('a'), existsSync(path('new'))]).toEqual([LINES, false])
 })
 
-test('an agent that has written before it names the file, and tells the change at the end, is undone too', async () => {
+test('an edit is undone whose file was named after the write, and its diff only at the end', async () => {
   write('a', 'ONE\ntwo\n')
   note('1', 'a', false)
   note('1', 'a', true, { oldText: 'one', newText: 'ONE' })
@@ -202,7 +202,7 @@ test.each(['empty', 'missing'])(
   'a file that is %s while the agent writes it gets back its old text',
   async state => {
     write('a', '')
-    // On a busy machine the write may take long.
+    // An old time stamp, because the write may take long on a busy machine.
     utimesSync(path('a'), 1e9, 1e9)
     if (state === 'missing') rmSync(path('a'))
     note('1', 'a', false, { oldText: 'two', newText: 'TWO' })
@@ -213,7 +213,7 @@ test.each(['empty', 'missing'])(
   },
 )
 
-test('what somebody else changed before the turn ended is not counted as the agent’s', async () => {
+test("changes by others before the end of a turn don't count as the agent's", async () => {
   write('a', 'one\ntwo\n')
   note('1', 'a', false)
   write('a', 'ONE\ntwo\n')
@@ -224,7 +224,7 @@ test('what somebody else changed before the turn ended is not counted as the age
   expect(await files.summarize('turn', [told])).toMatchObject({ totalAdditions: 1, totalDeletions: 1 })
 })
 
-test('a file that the agent tried in vain to change stands in no way', async () => {
+test("a file that an agent failed to change isn't part of the undo", async () => {
   write('a', 'one')
   write('b', 'one')
   for (const name of ['a', 'b']) note(name, name, false)
@@ -247,7 +247,7 @@ function commit(...names: string[]): void {
     execFileSync('git', args, { cwd: root })
 }
 
-test('what an agent wrote before it named the file is shown by what git has of it, and undone where no text is lost', async () => {
+test('a file that was named only after the write is compared with its commit, and restored where no text is lost', async () => {
   commit('clean', 'mine', 'gone')
   write('mine', 'not committed')
   await files.begin('turn')
@@ -263,7 +263,7 @@ test('what an agent wrote before it named the file is shown by what git has of i
     ['new', 'created', null],
     ['gone', 'deleted', 'committed'],
   ])
-  // The person may have saved them after the turn began.
+  // These files may contain text that the person saved after the turn began.
   expect(await files.revert('turn')).toEqual({ restored: 1, left: ['clean', 'new'] })
   expect(['clean', 'mine', 'new', 'gone'].map(read)).toEqual([
     'by the agent',
@@ -273,7 +273,7 @@ test('what an agent wrote before it named the file is shown by what git has of i
   ])
 })
 
-test('an edit that was staged already is not committed after its undo', async () => {
+test("an undone edit that was staged isn't committed", async () => {
   commit('staged', 'half')
   await files.begin('turn')
   for (const name of ['staged', 'half', 'new']) {
@@ -291,7 +291,7 @@ test('an edit that was staged already is not committed after its undo', async ()
   expect(git('show', ':half')).toBe('mine')
 })
 
-test('a new file that the agent tells of only once it is written goes away, unless it may hold a person’s text', async () => {
+test("a new file that was reported after the write is removed by the undo, unless it may hold the person's text", async () => {
   commit('clean')
   write('mine', 'not committed')
   await files.begin('turn')
@@ -314,7 +314,7 @@ test('a new file that the agent tells of only once it is written goes away, unle
   ])
 })
 
-test('what the person changed while a permission waited is not the agent’s', async () => {
+test("changes by the person while a permission was pending don't count as the agent's", async () => {
   write('a', 'one\n')
   note('1', 'a', false, { oldText: 'one\n', newText: 'two\n' })
   wait('1')
@@ -326,14 +326,14 @@ test('what the person changed while a permission waited is not the agent’s', a
   expect(read('a')).toBe('one\nby hand\n')
 })
 
-test('nor is it when the person refuses, stops, or allows a second edit', async () => {
+test('nor do they when the person refuses, stops, or allows a second edit', async () => {
   const ask = (toolId: string, name: string, oldText: string, newText: string) => {
     note(toolId, name, false, { oldText, newText })
     wait(toolId)
   }
   for (const name of ['refused', 'stopped', 'edited']) write(name, 'one\n')
   ask('1', 'refused', 'one\n', 'two\n')
-  // Some tell only then what it is about.
+  // Some agents name the file only after they have asked for permission.
   wait('2')
   note('2', 'stopped', false, { oldText: 'one\n', newText: 'two\n' })
   write('refused', 'two\n')
@@ -371,7 +371,7 @@ test.each([
   expect(read('a')).toBe(left)
 })
 
-test('nor is it when the agent tells no more than the name of the file', async () => {
+test('changes by the person while a permission was pending are kept when the agent only names the file', async () => {
   commit('a')
   await files.begin('turn')
   note('1', 'a', false)
@@ -385,7 +385,7 @@ test('nor is it when the agent tells no more than the name of the file', async (
   expect(read('a')).toBe('by hand')
 })
 
-test('nor what the person saved right before the agent named the file, or tried in vain to change it', async () => {
+test('changes that the person saved right before an edit, or before one that failed, are kept', async () => {
   commit('a', 'b')
   await files.begin('turn')
   for (const name of ['a', 'b']) {
@@ -400,7 +400,7 @@ test('nor what the person saved right before the agent named the file, or tried 
   expect(['a', 'b'].map(read)).toEqual(['by hand', 'by hand'])
 })
 
-test('nothing is undone when one file was changed since, or by somebody else in between', async () => {
+test('nothing is undone when a file was changed since, or by others between two edits', async () => {
   for (const name of ['a', 'b']) {
     write(name, 'old')
     note(name, name, false)
@@ -422,7 +422,7 @@ test('nothing is undone when one file was changed since, or by somebody else in 
   await expect(files.revert('second')).rejects.toThrow('a was changed')
 })
 
-test('a deleted file and one that is no text come back as they were', async () => {
+test('deleted and binary files are restored byte by byte', async () => {
   const bytes = Uint8Array.from([0, 1, 2, 255, 254])
   write('image', bytes)
   write('gone', 'text')
@@ -437,7 +437,7 @@ test('a deleted file and one that is no text come back as they were', async () =
   expect([[...readFileSync(path('image'))], read('gone')]).toEqual([[...bytes], 'text'])
 })
 
-test('a link that leads out of the folder is left alone', async () => {
+test('a symbolic link that leads out of the folder is ignored', async () => {
   writeFileSync(join(folder, 'outside'), 'old')
   symlinkSync(folder, path('link'))
   note('1', 'link/outside', false)
@@ -446,7 +446,7 @@ test('a link that leads out of the folder is left alone', async () => {
   expect(await files.summarize('turn')).toBeNull()
 })
 
-test('lines inserted by two edits are both undone, though the agent names the file once more before each end', async () => {
+test('lines inserted by two edits are both undone, though each edit is reported twice', async () => {
   write('a', '# Demo\n')
   const edit = (toolId: string, oldText: string, newText: string) => {
     const diff = { path: path('a'), oldText, newText }
@@ -463,7 +463,7 @@ test('lines inserted by two edits are both undone, though the agent names the fi
   expect(read('a')).toBe('# Demo\n')
 })
 
-test('a formatter that the agent runs is a part of its work, what the person changes is not', async () => {
+test("changes by a formatter that the agent runs count as the agent's, but not those by the person", async () => {
   const run = (toolId: string, ended: boolean) =>
     files.note({ toolId, kind: 'execute', paths: [], diffs: [], ended })
   write('a', 'old')
@@ -492,7 +492,7 @@ test('a formatter that the agent runs is a part of its work, what the person cha
   }
 })
 
-test('a file that is no UTF-8 keeps its bytes, one that nobody can put back is named', async () => {
+test('a file in another encoding keeps its bytes, and files without a copy are named', async () => {
   const latin = (text: string) => Buffer.from(text, 'latin1')
   write('a', latin('caf\u00e9\nLINE\n'))
   note('1', 'a', true, { oldText: 'line\n', newText: 'LINE\n' })
@@ -508,7 +508,7 @@ test('a file that is no UTF-8 keeps its bytes, one that nobody can put back is n
   expect(readFileSync(path('a'))).toEqual(latin('caf\u00e9\nline\n'))
 })
 
-test('what an undo could put back can be brought again, though another file stayed', async () => {
+test('a partial undo can be reverted', async () => {
   const view = { threadId: 'thread', cwd: root, turns: [{ id: 'turn' } as AiTurn] }
   const record = { view, change: (work: (of: typeof view) => void) => work(view), answer() {} }
   const thread = new ThreadFiles(record as unknown as ThreadRecord, () => database)
@@ -536,7 +536,7 @@ test('what an undo could put back can be brought again, though another file stay
   expect([read('a'), read('b')]).toEqual(['LINE', 'formatted at once'])
 })
 
-test('an undo brings back access rights and takes away the folders that were made', async () => {
+test('an undo restores access rights and removes created folders', async () => {
   write('script', 'old')
   chmodSync(path('script'), 0o750)
   note('1', 'script', false)
@@ -558,14 +558,14 @@ test('when one file can not be written, none is touched', async () => {
     write(name, `new ${name}`)
     note(name, name, true)
   }
-  // Stands for a disk that gets full half way.
+  // Damaged data, to fail halfway as on a full disk.
   database.sql.prepare(`UPDATE ai_file SET before = x'00' WHERE path = ?`).run(path('c'))
   await expect(files.revert('turn')).rejects.toThrow('unexpected end of file')
   expect(['a', 'b', 'c'].map(read)).toEqual(['new a', 'new b', 'new c'])
   expect(readdirSync(root)).toHaveLength(3)
 })
 
-test('what is saved while an undo is under way stays', async () => {
+test('a file that is saved during an undo keeps that content', async () => {
   write('a', 'by the agent')
   const file = { path: path('a'), name: 'a', now: readFileState(path('a'))!.digest }
   const read = async () => {
@@ -576,7 +576,7 @@ test('what is saved while an undo is under way stays', async () => {
   expect([readdirSync(root), readFileSync(path('a'), 'utf8')]).toEqual([['a'], 'saved just now'])
 })
 
-test('also what a program writes that had the file open', async () => {
+test('a write by a program that had the file open before the undo is kept', async () => {
   write('a', 'by the agent')
   const open = openSync(path('a'), 'r+')
   const file = { path: path('a'), name: 'a', now: readFileState(path('a'))!.digest }
@@ -588,7 +588,7 @@ test('also what a program writes that had the file open', async () => {
   expect([readdirSync(root), read('a')]).toEqual([['a'], 'saved late..'])
 })
 
-test('an undo that is killed leaves whole files, no copies, and can be done again', async () => {
+test('an undo that is killed leaves whole files and no copies, and can be repeated', async () => {
   const names = Array.from({ length: 60 }, (_, at) => `f${at}`)
   for (const name of names) {
     write(name, 'old')
@@ -597,10 +597,10 @@ test('an undo that is killed leaves whole files, no copies, and can be done agai
     else write(name, 'new')
     note(name, name, true)
   }
-  // What is killed is a state of the folder: it is copied in the middle, with the notes of that moment.
+  // Copy the folder and its stored steps in the middle of the undo, which is the state that a crash would leave.
   const undone = files.revert('turn')
   while (!names.some(name => existsSync(path(name)) && read(name) === 'old')) await new Promise(setImmediate)
-  // Whatever it has asked of the disk ends first; nothing further begins, as this waits without giving a turn.
+  // Pending disk operations finish during this wait. No new ones begin, because it blocks the event loop.
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200)
   const notes = database.sql.prepare("SELECT * FROM doc WHERE kind = 'undo'").all() as {
     id: string
@@ -619,7 +619,7 @@ test('an undo that is killed leaves whole files, no copies, and can be done agai
   expect(names.map(read)).toEqual(names.map(() => 'old'))
 })
 
-test('others get their turn while a turn with very much text is looked through', async () => {
+test("summarizing a turn with very much text doesn't block the event loop", async () => {
   for (let i = 0; i < 10; i++) {
     write(`f${i}`, 'old\n'.repeat(400_000))
     note(`${i}`, `f${i}`, false)

@@ -18,79 +18,79 @@ import { noteStagedFiles } from './staged-files.ts'
 import { changedSince, type OldFile, putBackFiles, settleUndo, type UndoStep } from './put-back-files.ts'
 
 const EDITS = ['edit', 'delete', 'move']
-/** Calls that leave files alone; any other may change some that it doesn't name, as a formatter does. */
+/** Calls that change no files. Any other call may change files without naming them, as a formatter does. */
 const QUIET = ['read', 'search', 'think', 'fetch', 'switch_mode']
-/** Texts of changed files travel with the thread's view: each file gets its part of so many characters. */
+/** Limit for the texts of all changed files together, as they are sent with the thread's view. */
 const MAX_TEXTS = 1_000_000
 const MAX_TEXT = 16_000
-/** More lines than that aren't read in a conversation. */
+/** Longer texts aren't shown in a conversation. */
 const MAX_WHOLE_TEXTS = 500_000
 
-/** An agent that names a file and writes it at once may be done before we look. */
+/** A file that was written this recently may already contain the edit that is only reported now. */
 const JUST_NOW_MS = 1000
-/** A write that had begun when the agent was stopped is done by then. */
+/** Time for the last write of a stopped agent to finish. */
 const LAST_WRITE_MS = 200
 
 const unpack = promisify(gunzip)
 
-/** What is known of a file that the agent edits in a turn, beside its content before. */
+/** Stored data of a file that the agent edits in a turn. */
 interface Snapshot {
-  /** What the file held before the first edit; absent when that can't be told. */
+  /** The digest before the first edit; missing when it can't be told. */
   was?: string
-  /** There is no copy from before: the file was too large, or the agent told of its edit too late. */
+  /** There is no copy from before the edit: the file is too large, or the edit was reported too late. */
   lost?: boolean
-  /** The copy is git's, from before the turn: whatever the person saved since is only in the file. */
+  /** The copy is git's, from before the turn. Anything that the person saved later is only in the file. */
   isOlder?: boolean
   mode?: number
-  /** The uppermost folder that the agent had to make for the file. */
+  /** The uppermost folder that the agent created for the file. */
   madeFolder?: string
-  /** Somebody else changed the file between two edits of the agent. */
+  /** Somebody else changed the file between two of the agent's edits. */
   mixed: boolean
   toolIds: string[]
 }
 interface Tracked extends Snapshot {
-  /** What the file held after the agent's last edit. */
+  /** The digest after the agent's last edit. */
   after: string | null
   stamp: string
-  /** The words of the file after that edit. */
+  /** The hash of the file's words after that edit. */
   words?: string
-  /** The file as it was when the agent named it, if that may have been its own work already, or half of it. */
+  /** The file as it was when the agent named it, if it may have contained part of the edit already. */
   unclear?: FileState
-  /** What it should have held when a later call named it: as long as that one's end doesn't explain it, it is mixed. */
+  /** The digest that a later call should have found. The file counts as mixed unless that call's diff explains the difference. */
   expected?: string
 }
 interface Row extends Snapshot {
   path: string
   after: string | null
-  /** What the file is to hold, where others have changed it since. */
+  /** The content to restore, merged with later changes by others. */
   merged?: Buffer
 }
 interface Call extends Pick<ToolFiles, 'kind' | 'paths' | 'diffs'> {
-  /** The person hasn't allowed it yet. */
+  /** The call waits for the person's permission. */
   waits: boolean
-  /** They did before, and it asks again: it may have written already. */
+  /** The call was allowed before and asks again, so it may have written already. */
   wasAllowed: boolean
 }
-/** What a call says of one file. */
+/** What a tool call reports about one file. */
 interface FileNews {
   toolId: string
   diffs: FileDiff[]
   ended: boolean
   failed: boolean
-  /** The agent waited for the person's word until now, and so has written nothing. */
+  /** The call was allowed just now, and so has written nothing before. */
   isAllowed: boolean
   made: boolean
 }
 
 const digest = (bytes: Buffer | null): string =>
   bytes === null ? NO_FILE : createHash('sha256').update(bytes).digest('hex')
-/** A write through us is no call that the transcript shows. */
+/** Writes through the app's own file access aren't tool calls in the transcript. */
 const isToolCall = (toolId: string) => !toolId.startsWith(WRITE_PREFIX)
 const isEdit = ({ kind, diffs }: Call): boolean => diffs.length > 0 || EDITS.includes(kind ?? '')
 
 const isJustChanged = ({ changedMs = Date.now() }: FileState) => Date.now() - changedMs < JUST_NOW_MS
 
-/** Who reads a file while it is written gets the beginning, and maybe zeros up to its old length. */
+/** Whether `part` was read while `whole` was being written: a beginning, maybe followed by zeros up to the old length. */
 function isBeginningOf(part: Buffer | null, whole: Buffer | null): boolean {
   if (!part || !whole) return false
   let end = part.length
@@ -104,12 +104,11 @@ function missingFolder(path: string): string | undefined {
   return missing
 }
 
-/** Under this name lies what the undo of a turn took away. */
+/** Files that an undo replaced are stored under this id, for the redo. */
 const undoneId = (turnId: string) => `undone:${turnId}`
 
-/** Undos that are under way. */
 const UNDO = 'undo'
-/** Ends those that an earlier program didn't. */
+/** Settles undos that a crash interrupted. */
 export async function settleUndos({ documents }: Database): Promise<void> {
   for (const { id, steps } of documents.list<{ id: string; steps: UndoStep[] }>(UNDO)) {
     await settleUndo(steps).catch(error =>
@@ -119,11 +118,11 @@ export async function settleUndos({ documents }: Database): Promise<void> {
   }
 }
 
-/** Keeps whole files from before an agent's edits, tells what a turn changed, and puts it back. */
+/** Keeps copies of files from before an agent's edits, lists the changes of a turn, and undoes them. */
 export class TurnFiles {
   private turnId = ''
   private tracked = new Map<string, Tracked>()
-  /** Later news of a tool call leave out what they said before. */
+  /** Known data of each call: later events leave out what earlier ones contained. */
   private readonly calls = new Map<string, Call>()
   private committed: CommittedFiles | undefined
   private lookups: Promise<void>[] = []
@@ -134,7 +133,7 @@ export class TurnFiles {
     private readonly folder: () => string,
   ) {}
 
-  /** Settles once git has told which files it has a copy of; the turn needn't wait for that. */
+  /** Resolves when git has listed the changed files. The turn doesn't wait for that. */
   begin(turnId: string): Promise<void> {
     this.turnId = turnId
     this.tracked = new Map()
@@ -160,22 +159,22 @@ export class TurnFiles {
       return
     }
     for (const path of call.paths) {
-      // Some agents tell of a call with every word that they write.
+      // Some agents send an event with every word of a call.
       const isNews = ended || asks || isAllowed || !known?.paths.includes(path)
       const full = isNews && resolveInside(this.folder(), path)
       const ofPath = call.diffs.filter(diff => diff.path === path)
-      // Whatever an agent says of a call that was refused: it wasn't made.
+      // A refused call has written nothing, whatever the agent reports.
       const isIdle = failed === true || (ended && known?.waits === true)
       if (full && call.waits) this.forget(full, toolId, call.wasAllowed)
       else if (full) this.noteFile(full, { toolId, diffs: ofPath, ended, failed: isIdle, isAllowed, made })
     }
   }
-  /** The person allowed a call: what they changed while it waited is not the agent's. */
+  /** The person allowed a call. Their changes from before that moment don't count as the agent's. */
   allow(toolId: string): void {
     const call = this.calls.get(toolId)
     if (call) this.note({ toolId, ...call, ended: false, waits: false }, true)
   }
-  /** A call that waits for the person has written nothing yet, or nothing more, and may never do so. */
+  /** Drops a file from a call that waits for permission: the call hasn't written anything yet, and may never do so. */
   private forget(path: string, toolId: string, wasAllowed: boolean): void {
     const file = this.tracked.get(path)
     if (!file?.toolIds.includes(toolId)) return
@@ -197,13 +196,13 @@ export class TurnFiles {
     if (!found) return
     const known = this.tracked.get(path)
     const isNew = !known?.toolIds.includes(toolId)
-    // It was refused, or could do nothing.
+    // The call was refused or failed.
     if (isNew && ended && failed) return
-    // Without a word about the change only git may tell what the file was.
+    // Without a diff, only git may know the old content.
     if (!known && ended && !diffs.length && !isJustChanged(found)) return
     if (!known) this.track(path, found, news)
     else if (isNew && (isAllowed || known.after !== null)) {
-      // Calls under way may have written already, the one that waited until now can't.
+      // Subtract the edits of running calls, which may be written already. A call that was allowed just now has written nothing.
       const made = [...this.openDiffs(path, known), ...(isAllowed ? [] : diffs)]
       const before = found.isLarge ? undefined : beforeEdit(found.bytes, made)
       const now = before === undefined ? found.digest : digest(before)
@@ -223,7 +222,7 @@ export class TurnFiles {
         (unclear ?? expected) !== undefined && !found.isLarge ? beforeEdit(found.bytes, diffs) : undefined
       if (before !== undefined && digest(before) === expected) file.mixed = false
       if (unclear && !failed) {
-        // Had the agent written only after it named the file, it would hold something else now.
+        // If the agent had written only after naming the file, its content would differ by now.
         const isDone = unclear.digest === found.digest
         if (before !== undefined && digest(before) !== found.digest) this.keep(path, file, before)
         else if (isDone || isBeginningOf(unclear.bytes, found.bytes)) {
@@ -240,14 +239,14 @@ export class TurnFiles {
     const diffs = toolIds.flatMap(id => this.calls.get(id)?.diffs ?? [])
     return diffs.filter(diff => resolve(this.folder(), diff.path) === path)
   }
-  /** Keeps the file as it was before the edit that has now been told. */
+  /** Stores the file's content from before an edit. */
   private track(path: string, found: FileState, { diffs, ended, isAllowed, toolId }: FileNews): void {
     const known = found.isLarge ? undefined : beforeEdit(found.bytes, diffs)
-    // What can't be seen in the file hasn't been done yet, unless the agent says that it has.
+    // An edit that isn't in the file hasn't been written yet, unless the agent reports its end.
     const before = known === undefined && !ended ? found.bytes : known
     const lost = found.isLarge || before === undefined
     const madeFolder = found.digest === NO_FILE ? missingFolder(path) : undefined
-    // Text that the edit replaces stands in no empty or missing file: the agent is writing it just now.
+    // The file can't be empty if the edit replaces text in it, so it is being written right now.
     const isHalfWritten = !found.isLarge && !found.bytes?.length && diffs.some(({ oldText }) => oldText)
     const isNamedLate = (!diffs.length || known === undefined) && isJustChanged(found)
     const file: Tracked = {
@@ -283,17 +282,17 @@ export class TurnFiles {
         JSON.stringify(state),
       )
   }
-  /** The agent may have written already: what git has of the file is then what it held before. */
+  /** Takes the old content from git, because the agent may have written before the file was read. */
   private async lookUp(path: string, file: Tracked, seen: string, isMade: boolean): Promise<void> {
     const { committed, tracked, turnId } = this
     const before = await committed!.read(path).catch(() => undefined)
     if (before === undefined || digest(before) === seen || tracked.get(path) !== file) return
-    // Only where both say that there was no file can't it hold anything of the person's.
+    // The file was new to both git and the agent, so it can't contain text by the person.
     file.isOlder = before !== null || !isMade
     this.keep(path, file, before, turnId)
     this.save(path, file, turnId)
   }
-  /** What the file held before came to be known only now. */
+  /** Stores old content that became known later. */
   private keep(path: string, file: Tracked, before: Buffer | null, turnId = this.turnId): void {
     this.database()
       .sql.prepare('UPDATE ai_file SET before = ? WHERE thread = ? AND turn = ? AND path = ?')
@@ -302,8 +301,8 @@ export class TurnFiles {
     file.was = digest(before)
   }
   /**
-   * A command changes files without a word, such as a formatter those that the agent has just edited. The person may
-   * write in them while it runs, so a change that isn't only one of form counts as theirs.
+   * Commands change files without reporting it; a formatter changes those that the agent has just edited. The person may edit
+   * them meanwhile, so only a change of format counts as the agent's.
    */
   private noteCommand(ended: boolean): void {
     for (const [path, file] of this.tracked) {
@@ -341,13 +340,13 @@ export class TurnFiles {
   }
 
   /**
-   * What a turn that has ended changed; null when it changed nothing. Others get their turn between two files. Where
-   * somebody else has changed a file since, what the agent told of its own edits counts.
+   * The changes of an ended turn; null when there are none. Yields between files. For a file that somebody else changed since,
+   * the agent's own report counts.
    */
   async summarize(turnId: string, told: readonly ChangedFile[] = []): Promise<TurnFileChanges | null> {
     await Promise.allSettled(this.lookups)
     const fileList: ChangedFile[] = []
-    // An agent that was stopped may be writing the file that it named last.
+    // A stopped agent may still be writing its last file.
     if (this.list(turnId).some(({ after }) => after === null)) await sleep(LAST_WRITE_MS)
     const rows = this.list(turnId)
     const maxText = Math.min(MAX_TEXT, Math.floor(MAX_TEXTS / Math.max(1, rows.length)))
@@ -355,7 +354,7 @@ export class TurnFiles {
       await breathe()
       const found = readFileState(path)
       if (!found) continue
-      // The turn was cut before the agent said that it had finished.
+      // The turn was stopped before the agent reported the edit's end.
       if (after === null) this.save(path, { ...state, after: found.digest, stamp: found.stamp }, turnId)
       if (found.digest === state.was) continue
       const own = after !== null && found.digest !== after && told.find(file => file.path === path)
@@ -382,7 +381,7 @@ export class TurnFiles {
     return fileList.length ? sumFileChanges(turnId, fileList, Date.now()) : null
   }
 
-  /** Both texts of a file whole, as long as it still holds what the turn left there. */
+  /** Both full texts of a changed file, while it still has the content that the turn left. */
   async readTexts(turnId: string, path: string): Promise<Pick<ChangedFile, 'oldText' | 'newText'> | null> {
     const row = this.list(turnId).find(known => known.path === path)
     const found = row && !row.lost ? readFileState(path) : undefined
@@ -391,10 +390,7 @@ export class TurnFiles {
     return (texts.oldText?.length ?? 0) + texts.newText.length <= MAX_WHOLE_TEXTS ? texts : null
   }
 
-  /**
-   * Puts back all files of a turn or, when one of them was changed since, none. Answers with the files of which there is
-   * no copy.
-   */
+  /** Restores all files of a turn, or none if one of them was changed since. `left` lists the files without a copy. */
   async revert(turnId: string): Promise<{ restored: number; left: string[] }> {
     this.requireFolder()
     const changed: string[] = []
@@ -407,7 +403,7 @@ export class TurnFiles {
       await breathe()
       const found = readFileState(path)
       if (found && found.digest === was) continue
-      // The agent only tried to change it; whoever did meanwhile has nothing to do with the turn.
+      // The agent's edit changed nothing, so later changes are by others.
       if (after === was && !mixed) continue
       if (undone.some(known => known.path === path && known.after === found?.digest)) continue
       if (lost || (isOlder && existsSync(path))) left.push(this.nameOf(path))
@@ -421,7 +417,7 @@ export class TurnFiles {
       }
     }
     if (changed.length) throw changedSince(changed)
-    // Also while the changes are stashed: once they are back, the edit can be undone.
+    // An error also while the changes are stashed: the edit can be undone once they are restored.
     if (!files.length && !left.length && !undone.length)
       throw new Error("There is nothing to undo: the files don't hold the agent's edit just now.")
     if (!present.some(({ isLarge }) => isLarge)) this.keepUndone(turnId, files, present)
@@ -430,11 +426,11 @@ export class TurnFiles {
       files.map(({ path }) => path),
     )
     await this.putBack(turnId, files)
-    // Somebody may be committing just now, and the files are back in any case.
+    // Staging can fail while a commit runs. The files are restored all the same.
     await stageAgain().catch(error => console.error('[ai] what was undone may still be staged:', error))
     return { restored: files.length, left }
   }
-  /** Brings back what an undo took away, unless one of the files was changed since. */
+  /** Reverts an undo, unless one of the files was changed since. */
   async redo(turnId: string): Promise<void> {
     this.requireFolder()
     const id = undoneId(turnId)
@@ -450,12 +446,12 @@ export class TurnFiles {
           : undefined,
       )
     await this.putBack(id, files)
-    // An undo that was taken back must not pass for the next one.
+    // Otherwise the next undo would take these rows for its own.
     this.database().sql.prepare('DELETE FROM ai_file WHERE thread = ? AND turn = ?').run(this.threadId, id)
   }
   /**
-   * The row as it can be put back: others may have changed the file elsewhere since, and their lines stay. That takes the text
-   * between both changes, which is kept where an agent made the later one. Null when the same lines were changed.
+   * Merges the old content with changes that others made elsewhere in the file. Needs the content between both changes, which is
+   * stored if an agent made the later one. Null when the same lines were changed.
    */
   private async mergeLater(turnId: string, row: Row, found: FileState): Promise<Row | null> {
     const { path, after } = row
@@ -471,7 +467,7 @@ export class TurnFiles {
     const merged = old && mergeChanges(await unpack(between), old, found.bytes)
     return merged ? { ...row, after: found.digest, merged } : null
   }
-  /** Perhaps by another agent in the same folder. */
+  /** Whether a later undo changed the file, maybe one by another agent in the same folder. */
   private wasUndoneAfter(id: string, path: string): boolean {
     const undone = this.database()
       .sql.prepare("SELECT turn FROM ai_file WHERE path = ? AND turn LIKE 'undone:%' ORDER BY rowid")
@@ -489,7 +485,7 @@ export class TurnFiles {
   private holds(path: string, digest: string | null | undefined): boolean {
     return readFileState(path)?.digest === digest && !!resolveInside(this.folder(), path)
   }
-  /** What the agent had written is kept as what was there before is: a slip of the hand mustn't cost it. */
+  /** Stores the undone content for a redo. */
   private keepUndone(turnId: string, files: readonly Row[], present: readonly FileState[]): void {
     this.database().transaction(() => {
       for (const [at, { path, merged, was }] of files.entries()) {
