@@ -2,21 +2,21 @@ import type { MenuGroups } from '../app/menu-entry.ts'
 
 export type CommandBlockAction =
   | { type: 'copy'; what: 'command' | 'output' | 'both' }
-  /** Sent off, or left at the prompt to be changed. */
+  /** Runs the command again, or only inserts it at the prompt. */
   | { type: 'rerun'; submits: boolean }
   | { type: 'send' }
   | { type: 'fold' | 'foldOthers' | 'unfoldAll' }
 
-/** What can be done with a command that was run in a shell. */
+/** The context menu of a command block. */
 export function buildBlockMenuItems({
   canRerun,
   running,
   fold,
 }: {
   canRerun: boolean
-  /** Its output isn't whole yet. */
+  /** The output isn't complete yet. */
   running: boolean
-  /** Where commands can be folded. */
+  /** Absent where commands can't be folded. */
   fold?: { folded: boolean; anyFolded: boolean; hasOutput: boolean }
 }): MenuGroups<CommandBlockAction> {
   const copy = { icon: 'i-lucide-copy' }

@@ -6,7 +6,7 @@ const isHomeRelativePathText = (text: string) => /^~(?:$|[\\/])/.test(text)
 const isUnmistakable = (text: string) =>
   text.startsWith('/') || isDriveOrUncPath(text) || isDotRelativePath(text) || isHomeRelativePathText(text)
 
-/** "src/app.txt": a path that begins with a name. */
+/** A path that begins with a name, such as "src/app.txt". */
 export function isBareRelativePath(text: string): boolean {
   if (/^[a-z][a-z\d+.-]*:\/\//i.test(text) || isUnmistakable(text)) return false
   const parts = text.split(/[\\/]/)
@@ -27,7 +27,7 @@ function fileUrlToPath(text: string): string | null {
   }
 }
 
-/** The full path that a text names in a folder; null when that can't be said. */
+/** The absolute path; null for a relative path without a working folder. */
 export function resolveLinkPath(path: string, cwd: string | null): string | null {
   if (isFileUrlText(path)) return fileUrlToPath(path)
   if (isUnmistakable(path) && !isDotRelativePath(path)) return path

@@ -3,7 +3,7 @@ import { findLinksInText, type LinkOptions } from './terminal-links.ts'
 
 export interface TextLink {
   link: TerminalLink
-  /** Of its first letter in the whole text. */
+  /** Offset of the first character in the whole text. */
   offset: number
   length: number
 }
@@ -11,15 +11,15 @@ export type LinkedTextSegment =
   | { kind: 'text'; value: string }
   | { kind: 'link'; text: string; link: TerminalLink }
 
-/** Links in a text of several lines; of two that overlap, the earlier one counts. */
+/** Finds links in a text of several lines. Of two that overlap, the first one counts. */
 export function findTextLinks(text: string, cwd: string | null, options?: LinkOptions): TextLink[] {
   const links: TextLink[] = []
   let lineStart = 0
   for (const line of text.split('\n')) {
-    // Most lines of prose have neither.
+    // Lines without these characters contain no link.
     if (/[/\\:]/.test(line))
       for (const { endOffset, link, startOffset } of findLinksInText(line, cwd, options)) {
-        // The end of a tag, as in "</b>", is no file.
+        // The end of a tag such as `</b>` is no path.
         if (line[startOffset - 1] === '<' && line[startOffset] === '/') continue
         links.push({ link, offset: lineStart + startOffset, length: endOffset - startOffset })
       }

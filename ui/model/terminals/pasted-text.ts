@@ -1,6 +1,6 @@
 /**
- * Text as it may be pasted into a terminal. Control characters would be keys there, and one of them could end the marks
- * around the paste, so that the shell runs what follows at once.
+ * Removes control characters from a text before it is pasted into a terminal. They would act as keys, and one of them could end
+ * the bracketed paste, so that the shell runs the rest at once.
  */
 export function cleanPastedText(text: string): string {
   // eslint-disable-next-line no-control-regex

@@ -1,7 +1,7 @@
-// Titles and marks end with a bell or a backslash, all other sequences with a letter.
+// Titles and shell marks end with a bell or `ESC \`, all other sequences with a letter.
 const SEQUENCES = /\u001B(?:[\]PX^_][^\u0007\u001B]*(?:\u0007|\u001B\\)?|[[(#)][0-?]*[ -/]*[@-~]?|.)/g
 
-/** What a person would read of an output: without colours and marks, and of a line written over only what it became. */
+/** The readable text of an output: without escape sequences, and with the final state of overwritten lines. */
 export function plainTerminalOutput(output: Uint8Array): string {
   return new TextDecoder()
     .decode(output)

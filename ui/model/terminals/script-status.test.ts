@@ -28,14 +28,14 @@ test.each([
   ['failed', { status: 'error', lastExitSuccess: true }],
   ['stopped', { status: 'stopped' }],
   ['stopped', { status: 'exited', lastExitSuccess: false, exitCode: 130 }],
-  // As git ends when it doesn't know an option.
+  // Git exits with 129 for an unknown option. That is no interrupt.
   ['failed', { status: 'exited', lastExitSuccess: false, exitCode: 129 }],
   ['succeeded', { status: 'stopped', lastExitSuccess: true }],
 ] as const)('shows %s for %o', (shown, fields) => {
   expect(scriptRuntimeDisplayStatus(entry(fields))).toBe(shown)
 })
 
-test('finds a script under either spelling of its id, and keeps one record of it', () => {
+test('finds a script by its id with or without prefix, and keeps only one entry of it', () => {
   const state = { scriptRuntime: { dev: entry({ key: 'dev', status: 'running' }) }, paneStatuses: {} }
   expect(paneDisplayStatus(state, 'script:dev')).toBe('running')
   expect(ensureScriptRuntimeEntry(state, 'script:dev')).toMatchObject({

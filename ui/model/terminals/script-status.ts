@@ -3,7 +3,7 @@ import { isInterrupted } from '@shared/terminals/terminal-status.ts'
 import { findScriptKey } from './script-ids.ts'
 import type { ScriptRuntimeEntry, TerminalsAreaState } from './state.ts'
 
-/** The runtime of a script, moved to this spelling of its key or made when there is none. */
+/** The runtime entry of a script. An entry under the other form of its id is moved to `key`. */
 export function ensureScriptRuntimeEntry(
   { scriptRuntime }: Pick<TerminalsAreaState, 'scriptRuntime'>,
   key: string,
@@ -28,7 +28,7 @@ export function normalizeSessionStatus(value: unknown): ScriptRuntimeStatus {
   const known: readonly ScriptRuntimeStatus[] = ['running', 'stopped', 'exited', 'error']
   return known.find(status => status === value) ?? 'idle'
 }
-/** A shell shows how its last command went even while it runs on. */
+/** A running shell shows the result of its last command. */
 export function scriptRuntimeDisplayStatus(entry: ScriptRuntimeEntry | null | undefined): DisplayStatus {
   if (!entry) return 'idle'
   const { sessionKind, status, lastExitSuccess, exitCode } = entry
@@ -48,7 +48,7 @@ export function paneStatusEntry(
 ): PaneStatus | null {
   return paneStatuses[findScriptKey(paneStatuses, key)] ?? null
 }
-/** What the backend says of the pane, or else what its runtime shows. */
+/** The status that the backend reports for a pane, or else that of its runtime. */
 export function paneDisplayStatus(
   state: Pick<TerminalsAreaState, 'paneStatuses' | 'scriptRuntime'>,
   key: string,
@@ -57,7 +57,7 @@ export function paneDisplayStatus(
   const runtime = scriptRuntime[findScriptKey(scriptRuntime, key)]
   return paneStatusEntry(state, key)?.displayStatus ?? scriptRuntimeDisplayStatus(runtime)
 }
-/** The status of a group: what calls for attention first. */
+/** The combined status of several scripts, by priority. */
 export function aggregateScriptStatus(statuses: readonly string[]): DisplayStatus {
   const order = ['running', 'failed', 'succeeded', 'stopped'] as const
   return order.find(status => statuses.includes(status)) ?? 'idle'

@@ -2,7 +2,7 @@ import type { DisplayStatus } from '@shared/contract/terminals.ts'
 import { findScriptKey } from './script-ids.ts'
 import type { TerminalsAreaState } from './state.ts'
 
-/** The runtime that a session belongs to; null for one that has been replaced, or was never known. */
+/** The runtime key of a session; null if the session was replaced or is unknown. */
 export function resolveSessionRuntimeKey(
   { scriptRuntime, sessionScriptMap }: Pick<TerminalsAreaState, 'scriptRuntime' | 'sessionScriptMap'>,
   sessionId: string,
@@ -23,7 +23,7 @@ export function resolveSessionRuntimeKey(
   return (sessionScriptMap[sessionId] = found)
 }
 
-/** Only the backend begins such an entry, and those of other sources are none of ours. */
+/** Updates the status of a terminal. Only the backend creates entries, and those from other sources are left alone. */
 export function writeTerminalPaneStatus(
   { paneStatuses }: Pick<TerminalsAreaState, 'paneStatuses'>,
   runtimeKey: string,
@@ -32,6 +32,6 @@ export function writeTerminalPaneStatus(
   const key = findScriptKey(paneStatuses, runtimeKey)
   const entry = paneStatuses[key]
   if (entry?.source !== 'terminal' || entry.displayStatus === displayStatus) return
-  // Since when, the backend tells in a moment.
+  // The backend sends the time of the change right afterwards.
   paneStatuses[key] = { ...entry, displayStatus, updatedAt: '' }
 }

@@ -5,7 +5,7 @@ import {
   parseShellIntegrationMark,
 } from './shell-command-blocks.ts'
 
-/** Every block that the marks began or ended. */
+/** The blocks that the marks started or ended. */
 function run(payloads: string[]): string[] {
   const parser = createShellIntegrationParser()
   return payloads.flatMap(payload => {
@@ -26,7 +26,7 @@ test.each([
     ['1|x|running||', '1|x|failed|130|1.2s'],
   ],
   [
-    'minutes as they are counted while it runs',
+    'durations of minutes',
     ['E;x', 'C;OrvoTime=1700000000000', 'D;0;OrvoTime=1700001082100'],
     ['1|x|running||', '1|x|done|0|18m 2s'],
   ],

@@ -1,22 +1,22 @@
 import { formatDuration } from '../app/texts/formats.ts'
 
-/** What a shell says of its prompts and commands, by OSC 633. */
+/** Marks of the shell integration protocol (OSC 633). */
 export type ShellIntegrationMark =
-  /** A prompt begins, or has ended where the input begins. */
+  /** Start of the prompt (A) and of the input after it (B). */
   | { kind: 'A' | 'B' }
-  /** Uncertain when the shell only knows its history, which may not have kept the line. */
+  /** The command line. It is uncertain if the shell read it from its history, which may not contain every line. */
   | { kind: 'E'; command: string; isCertain: boolean }
-  /** The command starts, or ended. */
+  /** Start (C) and end (D) of the command's execution. */
   | { kind: 'C'; timestamp: number | null; cwd?: string }
   | { kind: 'D'; timestamp: number | null; exitCode: number | null }
 
-/** What would end a mark is written in it as `\x` and two digits. */
+/** Characters that would end the mark are written as `\x` and two hex digits. */
 function unescapeText(text: string): string {
   return text.replace(/\\(?:x([\da-f]{2})|\\)/gi, (_, hex?: string) =>
     hex ? String.fromCharCode(parseInt(hex, 16)) : '\\',
   )
 }
-/** Shells that count finer than milliseconds append digits to these 13. */
+/** Shells with a finer clock append digits to the 13 of the milliseconds. */
 function readTime(fields: string[]): number | null {
   const text = fields.find(field => field.startsWith('OrvoTime='))?.slice('OrvoTime='.length) ?? ''
   return /^\d+$/.test(text) ? Number(text.slice(0, 13)) : null
@@ -47,17 +47,17 @@ export function parseShellIntegrationMark(payload: string): ShellIntegrationMark
 export interface ShellCommandBlock {
   id: number
   command: string
-  /** False when this may be the command before. */
+  /** False if `command` may be the previous command. */
   isCertain: boolean
   status: 'running' | 'done' | 'failed'
   exitCode: number | null
   startedAtMs: number | null
-  /** Null also when the shell didn't tell the time. */
+  /** Null while the command runs, or if the shell reported no times. */
   durationMs: number | null
 }
 export interface ShellIntegrationParser {
   readonly atPrompt: boolean
-  /** The block that the mark began or ended. */
+  /** Returns the block that the mark started or ended. */
   accept: (mark: ShellIntegrationMark) => ShellCommandBlock | null
   reset: () => void
 }
@@ -71,7 +71,7 @@ export function createShellIntegrationParser(): ShellIntegrationParser {
 
   function begin(startedAtMs: number | null): ShellCommandBlock | null {
     atPrompt = false
-    // The end of a command may get lost; what follows then belongs to it.
+    // If the end mark of a command is lost, the next command counts as part of it.
     if (running || !command.trim()) return null
     const started = { status: 'running', exitCode: null, startedAtMs, durationMs: null } as const
     running = { id: ++lastId, command, isCertain, ...started }
@@ -113,7 +113,7 @@ export function createShellIntegrationParser(): ShellIntegrationParser {
 
 export function formatBlockDuration(ms: number | null): string {
   if (ms === null) return ''
-  // As it was counted while the command ran.
+  // The same format as the counter of the running command.
   if (ms >= 60_000) return formatDuration(ms)
   return ms < 1000 ? `${Math.round(ms)}ms` : `${(ms / 1000).toFixed(1)}s`
 }

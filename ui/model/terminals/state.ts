@@ -19,7 +19,7 @@ export interface ScriptRuntimeEntry {
 /** Terminals and scripts. Runtimes and statuses are stored by runtime key. */
 export interface TerminalsAreaState {
   scriptRuntime: Record<string, ScriptRuntimeEntry>
-  /** Session id to runtime key. */
+  /** Runtime keys by session id. */
   sessionScriptMap: Record<string, string>
   terminalPanes: Record<string, TerminalPaneState>
   paneStatuses: Record<string, PaneStatus>

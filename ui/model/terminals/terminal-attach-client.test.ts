@@ -77,7 +77,7 @@ async function open(): Promise<void> {
   await settle()
 }
 
-test('every byte is shown once, whatever comes twice, late or not at all', async () => {
+test('every byte is shown once, even if output arrives twice, late or not at all', async () => {
   client.attach({ cols: 80, rows: 24 })
   send(3, 'd;early;')
   await settle()
@@ -98,7 +98,7 @@ test('every byte is shown once, whatever comes twice, late or not at all', async
   expect([screen, client.phase]).toEqual(['new;', 'live'])
 })
 
-test('nothing moves while it is held, and all of it is shown afterwards', async () => {
+test('a held view shows new output only after it is released', async () => {
   await open()
   client.setHeld(true)
   send(5, 'one;')
@@ -111,7 +111,7 @@ test('nothing moves while it is held, and all of it is shown afterwards', async 
   expect([screen, attached]).toEqual(['seed;one;two;three;', 2])
 })
 
-test('a renderer that falls far behind is given only the end', async () => {
+test('a renderer that falls far behind gets only the end of the output', async () => {
   await open()
   autoDraw = false
   const part = 'x'.repeat(512 * 1024)
@@ -124,7 +124,7 @@ test('a renderer that falls far behind is given only the end', async () => {
   expect([screen, client.phase]).toEqual(['the end', 'live'])
 })
 
-test('what is typed arrives in its order, also when it is refused once', async () => {
+test('input arrives in order, even if the backend refuses it once', async () => {
   replies = [{ accepted: false, reason: 'notAttached' }]
   client.input('l')
   await settle()
@@ -141,7 +141,7 @@ test('what is typed arrives in its order, also when it is refused once', async (
   expect(errors).toEqual(['notRunning'])
 })
 
-test('what is typed before a shell is shown may be claimed, but nothing that is typed later', async () => {
+test('input typed before the shell is shown can be claimed, later input cannot', async () => {
   claim = text => text.replace('draft', '')
   client.input('draft')
   client.input('rest')
@@ -168,7 +168,7 @@ test('a stalled renderer is replaced, and a failed attach tried again', async ()
   expect(sizes).toEqual(['100x30'])
 })
 
-test('a view that is seen again gives the program its size, which another may have changed', async () => {
+test('a view sends its size when it becomes visible again, because another view may have changed it', async () => {
   await open()
   client.setHidden(true)
   client.setHidden(false)
@@ -177,7 +177,7 @@ test('a view that is seen again gives the program its size, which another may ha
   expect(sizes).toEqual(['80x24'])
 })
 
-test('a hidden view stops drawing a flood, and shows its end when it is seen again', async () => {
+test('a hidden view stops drawing a flood, and shows the end of it when it becomes visible', async () => {
   await open()
   client.setHidden(true)
   send(5, 'little;')
@@ -194,7 +194,7 @@ test('a hidden view stops drawing a flood, and shows its end when it is seen aga
   expect(screen).toBe('end of it;live')
 })
 
-test('the rest of a line goes nowhere when its beginning was lost, and what comes late of it is not run unseen', async () => {
+test('after lost input, the rest of the line is dropped, and late keys do not run without a second Enter', async () => {
   await open()
   replies.push(Promise.reject(new Error('gone')) as never)
   client.input('rm -r old')
@@ -210,7 +210,7 @@ test('the rest of a line goes nowhere when its beginning was lost, and what come
   expect([written, errors]).toEqual([['l', 's', '\r'], ['Error: gone']])
 })
 
-test('what a program was to read when the backend went is known whole, and only that', async () => {
+test('onInputLost gets the whole line that a program was reading, and nothing before it', async () => {
   await open()
   for (const key of ['yes', '\r', 'hun']) {
     client.input(key)
@@ -227,7 +227,7 @@ test('what a program was to read when the backend went is known whole, and only 
   expect(unheard).toBe('hunter2\n')
 })
 
-test('the next shell is given what was half written when the one before went, and runs it only once that was seen', async () => {
+test('a new shell gets the unfinished line of the former one, and runs it after a second Enter', async () => {
   stream.text = '$ git log'
   await open()
   client.resync()
@@ -246,17 +246,17 @@ test('the next shell is given what was half written when the one before went, an
 })
 
 test.each([
-  ['goes on with its line', 'rm old', ['/', 'x'], 'rm old/x'],
-  ['may begin it', '', ['l', 's'], 'ls'],
-  ['corrects it', 'rm old', ['\x7f', '\x7f', 'n'], 'rm on'],
-  ['adds the next command to it', 'cd old', ['\r', '\r', 'ls', '\r'], 'cd old; ls; '],
-  ['takes back a word of it', 'rm old', ['\x17', 'n'], 'rm n'],
-  ['takes back a word of it by Alt+Backspace', 'rm old', ['er', '\x1b\x7f', 'n'], 'rm n'],
-  ['adds one to what runs beside it', 'serve &', ['\r', 'ls'], 'serve & ls'],
-  ['adds one to what ends with such a sign itself', 'x \\;', ['\r', 'ls'], 'x \\;; ls'],
-  ['has no part in what the terminal answers', '', ['\x1b[?1;2c\x1b]11;rgb:0/0/0\x1b\\', 'ls'], 'ls'],
-  ['gives it up', 'rm old', ['\x03', 'ls'], 'ls'],
-])('what is typed at a prompt while the backend is away %s', async (_, line, away, expected) => {
+  ['continues the line', 'rm old', ['/', 'x'], 'rm old/x'],
+  ['begins a line', '', ['l', 's'], 'ls'],
+  ['corrects the line', 'rm old', ['\x7f', '\x7f', 'n'], 'rm on'],
+  ['appends further commands', 'cd old', ['\r', '\r', 'ls', '\r'], 'cd old; ls; '],
+  ['deletes a word', 'rm old', ['\x17', 'n'], 'rm n'],
+  ['deletes a word with Alt+Backspace', 'rm old', ['er', '\x1b\x7f', 'n'], 'rm n'],
+  ['appends a command after "&"', 'serve &', ['\r', 'ls'], 'serve & ls'],
+  ['appends a command after an escaped semicolon', 'x \\;', ['\r', 'ls'], 'x \\;; ls'],
+  ["leaves out the terminal's answers", '', ['\x1b[?1;2c\x1b]11;rgb:0/0/0\x1b\\', 'ls'], 'ls'],
+  ['discards the line with Ctrl+C', 'rm old', ['\x03', 'ls'], 'ls'],
+])('input at a prompt while the backend is away %s', async (_, line, away, expected) => {
   stream.text = `$ ${line}`
   await open()
   replies.push(Promise.reject(new Error('gone')) as never)
@@ -271,11 +271,11 @@ test.each([
   await settle()
   client.input('\r')
   await settle()
-  // The first Enter only lets it be seen.
+  // The first Enter is dropped, so that the line can be checked before it runs.
   expect(written).toEqual([expected, ' -v'])
 })
 
-test('a line that is claimed runs once', async () => {
+test('a claimed line runs once', async () => {
   claim = text => {
     client.input(`\u0005\u0015${text}`)
     return ''

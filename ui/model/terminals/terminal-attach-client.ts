@@ -16,17 +16,17 @@ export interface TerminalAttachTransport {
   attach: (size: TerminalSize, lines: number, wantsBlocks: boolean) => Promise<TerminalAttachResult>
   write: (data: string) => Promise<TerminalInputResult | undefined>
   resize: (cols: number, rows: number) => void
-  /** Says that the output has been drawn up to an offset, so that more may come. */
+  /** Confirms that output was drawn up to an offset. The backend sends more only then. */
   confirm: (epoch: number, offset: number) => void
 }
 export interface TerminalAttachSinks {
-  /** How many lines the renderer holds. */
+  /** Number of lines that the renderer keeps. */
   heldLines: () => number
-  /** Takes bytes, also while others wait; `done` says that they have been drawn. A seed begins with a full reset. */
+  /** Draws bytes and calls `done` afterwards. It is called again without waiting for `done`. A seed begins with a full reset. */
   write: (bytes: Uint8Array, done: () => void) => void
   /**
-   * Hears the stream in its order, before it is written, with what a shell's commands are. A seed begins it anew. `covered` is
-   * how long a piece the bytes stand for, when lines were left out.
+   * Receives the stream in order before it is drawn, with changes of the shell's command blocks. A seed starts the stream anew.
+   * If lines were left out, `covered` is the length of the piece that the bytes stand for.
    */
   onBytes?: (
     epoch: number,
@@ -36,20 +36,20 @@ export interface TerminalAttachSinks {
     blocks: BlockStreamSnapshot | BlockStreamPatch | null,
     covered: number,
   ) => void
-  /** Throws away a renderer that no longer answers, and makes a new one. */
+  /** Replaces a renderer that no longer responds. */
   recreateRenderer?: () => void
   onAttached?: (attachment: TerminalAttachResult) => void
   onPhase?: (phase: TerminalAttachPhase) => void
   onError?: (error: unknown) => void
   onInputRejected?: (reason: NonNullable<TerminalInputResult['reason']>) => void
   /**
-   * What was sent last never got there, as the backend had just gone. Hears all that was typed since the last line that did,
-   * without what was corrected.
+   * Called when input was lost because the backend had just exited. Receives everything typed since the last line that arrived,
+   * with corrections applied.
    */
   onInputLost?: (typed: string) => void
-  /** Takes what was typed before anything was shown, as far as it isn't for the program; answers the rest. */
+  /** Takes over text typed before anything was shown, if it is meant for the prompt composer. Returns the rest. */
   claimInput?: (text: string) => string
-  /** What is half written at the prompt, while the shell that is shown has gone: the next one is given it. Null without a prompt. */
+  /** The unfinished line at the prompt of a shell that has exited, which the next shell is given. Null without a prompt. */
   readLine?: () => string | null
 }
 
@@ -58,30 +58,32 @@ const DEFAULTS = {
   attachRetryBackoffMs: [1000, 2000, 5000, 10_000],
   seedWatchdogMs: 10_000,
   resizeDebounceMs: 75,
-  /** A renderer that falls further behind than this gets the end of the output anew instead of all of it. */
+  /** If the renderer falls behind by more than this, it gets the end of the output again instead of all of it. */
   flowHardCapBytes: 16 * 1024 * 1024,
 }
 export type TerminalAttachOptions = Partial<typeof DEFAULTS>
-/** A view that nobody sees takes this much more. After it, drawing would only slow down those that are seen. */
+/** A hidden view draws this much more output. Drawing all of a flood would slow down the visible views. */
 const HIDDEN_CAP = 512 * 1024
-/** How often the backend hears how far the drawing has come, in bytes. It must stay below the least that it lets a view have. */
+/**
+ * Number of drawn bytes after which the backend is told. Must stay below the smallest amount that the backend sends without
+ * confirmation.
+ */
 const CONFIRM_EVERY = 32 * 1024
 const RESET = [27, 99] // ESC c
 
-/** Keys that follow each other quicker belong together. */
+/** Keys with shorter pauses belong to the same line. */
 const PAUSE_MS = 600
-/** Who pauses for so long while they type has seen what stands there. */
+/** After a pause of this length, the person is assumed to have seen what stands at the prompt. */
 const SEEN_MS = 2000
 
-/** Alt+Backspace. */
 const WORD_BACK = '\x1b\x7f'
-/** Keys without a letter, and what the terminal itself answers to programs. */
+/** Escape sequences: keys without a letter, and the terminal's answers to programs. */
 const ESCAPES = /\x1b(?:O.|\[[0-?]*[ -/]*[@-~]?|[P\]^_].*?(?:\x07|\x1b\\|$)|[^O[])?/gs
-/** Further commands stand behind the first one, and are run with it. */
+/** Separates the line from a further command, so that both are run together. */
 const joinCommands = (line: string) =>
   line.replace(/(\\?\S)\s*$/, (_, last) => last + (';&|'.includes(last) ? ' ' : '; '))
 const breakLine = (line: string) => `${line}\n`
-/** A line after what was typed on at it while nobody heard it. */
+/** Applies keys to a line that were typed while the backend was away. */
 function typeOn(line: string, keys: string, enter: (line: string) => string): string {
   for (const key of keys.replaceAll(WORD_BACK, '\x17').replace(ESCAPES, ''))
     if (key === '\r') line = enter(line)
@@ -93,18 +95,18 @@ function typeOn(line: string, keys: string, enter: (line: string) => string): st
 }
 
 /**
- * Shows one terminal's output without a byte lost or doubled, and sends what is typed in its order. The stream is counted
- * in bytes within an epoch; whenever the count doesn't fit, the view is filled anew from what the backend keeps.
+ * Shows the output of a terminal without losing or repeating a byte, and sends input in order. The stream is counted in bytes
+ * within an epoch. If an offset doesn't fit, the view is filled again with the output that the backend keeps.
  */
 export class TerminalAttachClient {
   epoch: number | null = null
   sessionId: string | null = null
-  /** The stream has been taken in up to here. */
+  /** Offset up to which the stream was processed. */
   cursor = 0
   private readonly options: typeof DEFAULTS
   private current: TerminalAttachPhase = 'detached'
   private disposed = false
-  /** Every attach and every failure starts a new one; what was begun under an older one no longer counts. */
+  /** Increases with each attach and failure. Callbacks from an older generation are ignored. */
   private generation = 0
   private early: TerminalDataChunk[] = []
   private unparsed = 0
@@ -113,13 +115,13 @@ export class TerminalAttachClient {
   private hiddenBytes = 0
   private held = false
 
-  /** When something that was typed never got there, as the backend had just gone. */
+  /** Time at which input was lost because the backend had just exited. */
   private lostAt = -Infinity
   private lost = ''
-  /** What a program has been given of a line, and what was typed since. */
+  /** The current line as far as it was sent, and everything typed since the last loss. */
   private unfinished = ''
   private typedAt = -Infinity
-  /** When the last key came of a line whose beginning was lost. */
+  /** Time of the last key of a line whose beginning was lost. */
   private tornAt = -Infinity
   private typed = ''
   private writing = false
@@ -144,7 +146,7 @@ export class TerminalAttachClient {
     return this.current
   }
 
-  /** Also answers whether a state that the backend reports fits what is shown. */
+  /** Whether the view shows this epoch and session. */
   isShowing(epoch: number, sessionId: string | null): boolean {
     return this.epoch === epoch && (!sessionId || !this.sessionId || sessionId === this.sessionId)
   }
@@ -158,16 +160,16 @@ export class TerminalAttachClient {
   resync(): void {
     if (this.current !== 'attaching' && this.current !== 'resyncing') this.start('resyncing')
   }
-  /** A view that printed a lot while it was hidden is filled anew when it is shown. */
+  /** A view that printed a lot while hidden is filled again when it becomes visible. */
   setHidden(hidden: boolean): void {
     if (hidden === this.hidden) return
     this.hidden = hidden
     if (!hidden && this.hiddenBytes > HIDDEN_CAP && this.current === 'live') this.resync()
     this.hiddenBytes = 0
-    // Meanwhile another view may have given the program its own size.
+    // Another view may have changed the program's size meanwhile.
     if (!hidden) this.sentSize = null
   }
-  /** What comes meanwhile is shown afterwards, so that nothing moves under somebody's hand. */
+  /** Holds back output while the mouse button is pressed, because text that moves can't be selected. */
   setHeld(held: boolean): void {
     if (held === this.held) return
     this.held = held
@@ -189,34 +191,36 @@ export class TerminalAttachClient {
 
   input(text: string): void {
     if (this.disposed || !text) return
-    // A new terminal has the keyboard before it knows its size: what is typed by then is sent once it is attached.
+    // A new terminal has the focus before its size is known. Input typed until then is sent once it is attached.
     const isOver = this.current === 'detached' && !this.retryTimer && this.wantedSize !== null
     if (isOver) return this.sinks.onInputRejected?.('notAttached')
     const isPaused = performance.now() - this.typedAt >= SEEN_MS
     this.typedAt = performance.now()
     const isHeard = !this.writing && !this.typed && !this.lost
     if (isPaused && isHeard) this.unfinished = ''
-    // The rest of a line whose beginning was lost could be another command. What the terminal itself answers is no part of it.
+    // The rest of a line whose beginning was lost could be a different command, so it is dropped too. The terminal's own answers
+    // to programs aren't part of the line.
     if (!text.startsWith('\x1b') || text === WORD_BACK) {
       const now = performance.now()
       if (now - this.lostAt < PAUSE_MS) return this.loseInput(text)
-      // On a busy computer keys come late, and some of the rest may stand at the prompt: the first Enter only lets it be seen.
+      // On a busy computer, keys arrive late and part of the line may already stand at the prompt. The first Enter is dropped, so
+      // that the line can be checked before it runs.
       const isTorn = now - this.tornAt < SEEN_MS
       this.tornAt = isTorn && !text.includes('\r') ? now : -Infinity
       if (isTorn && text === '\r') return
     }
     this.typed += text
-    // At once: what the page has yet to draw for a key would hold up its echo.
+    // Send at once: waiting for the page to draw would delay the key's echo.
     void this.flushInput()
   }
 
-  /** What was typed and not sent yet, for the view that takes over. */
+  /** Returns the input that wasn't sent yet, for the view that replaces this one. */
   takeTyped(): string {
     const { typed } = this
     this.typed = ''
     return typed
   }
-  /** A later `attach` or `resync` begins again. */
+  /** The view can be used again with `attach` or `resync`. */
   detach(): void {
     this.generation++
     this.stopTimers()
@@ -255,7 +259,7 @@ export class TerminalAttachClient {
     const { attachTimeoutMs } = this.options
     const timeout = new Error(`Terminal attach timed out after ${attachTimeoutMs}ms`)
     this.deadline = setTimeout(() => isCurrent() && this.fail(timeout), attachTimeoutMs)
-    // Twice as many as the renderer holds, since programs also move back up and draw over what they have drawn.
+    // Twice the lines that the renderer keeps, because programs move back up and overwrite lines.
     this.transport.attach(size, 2 * this.sinks.heldLines(), !!this.sinks.onBytes).then(
       attachment => {
         if (!isCurrent()) return
@@ -306,11 +310,11 @@ export class TerminalAttachClient {
       const written = typeOn(line, this.lost, joinCommands)
       this.typed = written + this.typed
       this.lostAt = -Infinity
-      // The first Enter only lets it be seen.
+      // The first Enter is dropped, so that the line can be checked before it runs.
       if (written) this.tornAt = performance.now()
     }
     this.lost = ''
-    // The shell runs what was typed while its first output is still drawn.
+    // The shell runs the early input while its first output is still drawn.
     void this.flushInput()
     const bytes = new Uint8Array(RESET.length + seed.length)
     bytes.set(RESET)
@@ -338,11 +342,11 @@ export class TerminalAttachClient {
       return this.resync()
     }
     const end = offset + (chunk.covered ?? chunk.data.length)
-    // News of a shell's commands may come without output.
+    // Changes of command blocks may come without output.
     if (end <= this.cursor && chunk.blocks)
       this.sinks.onBytes?.(epoch, this.cursor, new Uint8Array(), false, chunk.blocks, 0)
     if (end <= this.cursor) return
-    // Of what stands for a longer piece no part can be taken.
+    // Bytes that stand for a longer piece can't be divided.
     if (chunk.covered !== undefined && offset < this.cursor) return this.resync()
     const fresh = chunk.data.subarray(this.cursor - offset)
     const size = end - this.cursor
@@ -351,7 +355,7 @@ export class TerminalAttachClient {
     this.write(fresh, size)
     if (this.unparsed > this.options.flowHardCapBytes) this.resync()
   }
-  /** `covered` counts what the bytes stand for. */
+  /** `covered` is the length of the piece that the bytes stand for. */
   private write(bytes: Uint8Array, covered: number, then?: () => void): void {
     const { generation } = this
     this.unparsed += covered
@@ -379,12 +383,12 @@ export class TerminalAttachClient {
   private loseInput(text: string): void {
     this.lost += text
     this.lostAt = this.tornAt = performance.now()
-    // Whoever sends it has yet to note that it went.
+    // The sender updates its state after this call, so `onInputLost` is called later.
     this.unfinished += text
     const typed = typeOn('', this.unfinished, breakLine)
     queueMicrotask(() => this.sinks.onInputLost?.(typed))
   }
-  /** One write at a time, so that what is refused can go first again. */
+  /** Only one write at a time, so that refused input can be sent again before the rest. */
   private async flushInput(): Promise<void> {
     if (this.writing || !this.typed || (this.current !== 'live' && this.current !== 'seeding')) return
     const text = this.typed

@@ -44,7 +44,7 @@ test.each([
   ['and/or 10/12/2025 12:30:05 v1.2.3 src/app.txt', []],
 ])('%s', (text, links) => expect(describe(text)).toEqual(links))
 
-test('what else a link may be depends on who asks, and where', () => {
+test('options and the working folder decide which texts are links', () => {
   const options = { allowLinelessRelative: true }
   expect(describe('in src/app.txt or src/app', '/w', options)).toEqual(['src/app.txt -> /w/src/app.txt'])
   expect(describe('..\\a.cs:3', 'C:\\work\\app')).toEqual(['..\\a.cs:3 -> C:/work/a.cs|3'])
@@ -52,7 +52,7 @@ test('what else a link may be depends on who asks, and where', () => {
   expect(parseFileReference(`/${'a'.repeat(200)}`)).toBeNull()
 })
 
-test('a link may go on in the next row', () => {
+test('finds a link that continues in the next row', () => {
   const rows = [
     { text: 'x', isWrapped: false },
     { text: 'at /srv/', isWrapped: false },

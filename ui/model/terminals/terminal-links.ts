@@ -7,11 +7,11 @@ import { joinWrappedLines, letterToCell, offsetToCell, type TerminalRow } from '
 const maxLinkTokenLength = 200
 const OWN = /orvo:\/\/[^\s"'`<>]*/gi
 const PLACE = '(?::\\d+(?:[:-]\\d+)?|#L\\d+(?:-L?\\d+)?)?'
-/** Up to a line's number that its text follows, as a search through files prints them. */
+/** Ends before a line number that is followed by text, as in the output of grep. */
 const REST = `(?:(?!:\\d+:\\D)[^\\s"'\`<>])+${PLACE}`
-/** Scripts without capitals are left out: they write no space between a word and the file's name that follows it. */
+/** Letters of scripts without capitals are left out: these scripts write no space before a file's name. */
 const LETTER = '\\p{Lu}\\p{Ll}\\p{M}\\d_'
-/** Each only from the start of a word, the unmistakable ones first. */
+/** Patterns for files, the most specific first. Each matches only at the start of a word. */
 const FILES = [
   `file:\\/\\/${REST}`,
   `(?:[a-z]:[\\\\/]|\\\\\\\\)${REST}`,
@@ -19,19 +19,19 @@ const FILES = [
   `\\/${REST}`,
   `~[\\\\/][${LETTER}@.,[\\]\\\\/-]+${PLACE}`,
   `(?:[${LETTER}@.[\\]-]+[\\\\/])+[${LETTER}@.,[\\]-]*${PLACE}`,
-  // Compilers name a file of the folder that they work in by its name alone.
+  // Compilers print only the name of a file in their working folder.
   `[${LETTER}@-][${LETTER}@.-]*\\.\\w{1,10}:\\d+(?:[:-]\\d+)?`,
 ].map(pattern => new RegExp(`(?<![${LETTER}@~./\\\\\\]-])${pattern}`, 'giu'))
 const SUFFIXES = [/^(.+?):(\d+):(\d+)$/, /^(.+?):(\d+)-\d+$/, /^(.+?)#L(\d+)(?:-L?\d+)?$/, /^(.+?):(\d+)$/]
 
-/** A link with its place in a text; the end is behind its last letter. */
+/** A link with its position in a text. `endOffset` is the index after the last character. */
 export interface FoundLink {
   startOffset: number
   endOffset: number
   link: TerminalLink
 }
 export interface LinkOptions {
-  /** Takes "src/app.txt" for a file, too, not only "src/app.txt:7". */
+  /** Accepts "src/app.txt" without a line number. */
   allowLinelessRelative?: boolean
 }
 
@@ -39,7 +39,7 @@ export function terminalLinkKey(link: TerminalLink): string {
   return link.kind === 'url' ? `url:${link.url}` : `file:${link.path}:${link.line ?? ''}:${link.column ?? ''}`
 }
 
-/** Without the punctuation and brackets of the sentence around it. */
+/** Removes surrounding punctuation and brackets. */
 function trimLinkCandidate(text: string): string {
   let trimmed = text
   for (;;) {
@@ -60,7 +60,7 @@ export interface FileReference {
   line: number | null
   column: number | null
 }
-/** "src/main.c:12:5", "main.c#L12" and the like. */
+/** Parses references such as "src/main.c:12:5" and "main.c#L12". */
 export function parseFileReference(text: string): FileReference | null {
   const whole = text.trim()
   if (!whole || whole.length > maxLinkTokenLength) return null
@@ -94,7 +94,7 @@ export function toFileLink(
   return resolved && resolved !== '/' ? { kind: 'file', text, ...reference, path: resolved } : null
 }
 
-/** Web addresses, links into the application and files in a text, in their order. */
+/** Finds web links, links into the application and files, in order. */
 export function findLinksInText(text: string, cwd: string | null, options?: LinkOptions): FoundLink[] {
   const found: FoundLink[] = []
   const own = [...text.matchAll(OWN)].map(({ index, 0: link }) => ({
@@ -117,7 +117,7 @@ export function findLinksInText(text: string, cwd: string | null, options?: Link
   for (const pattern of FILES)
     scanLinkMatches(pattern, candidate => {
       const link = toFileLink(candidate, cwd, options)
-      // Every prompt of a shell names its folder like this.
+      // Shell prompts contain their folder in this form.
       const isPrompt = link?.kind === 'file' && /^~(?!.*\.\w+$)/.test(link.path) && link.line === null
       return isPrompt ? null : link
     })
@@ -128,12 +128,12 @@ export interface CellPlace {
   x: number
   y: number
 }
-/** Counted from one; the end is behind the last letter. */
+/** Columns and rows count from 1. `end` is the last character's cell. */
 export interface LocatedLink {
   link: TerminalLink
   range: { start: CellPlace; end: CellPlace }
 }
-/** Links may go on over several rows. */
+/** Finds links that may span several rows. */
 export function findLinksInLines(
   rows: readonly TerminalRow[],
   cwd: string | null,

@@ -8,7 +8,7 @@ export type TerminalPaneAction =
   | 'suggestCommand'
   | 'clearTerminal'
 
-/** What a terminal adds to the menu of its pane. */
+/** A terminal's additions to the menu of its pane. */
 export function buildTerminalPaneMenuItems({
   editableCustomScript,
   editableShell,

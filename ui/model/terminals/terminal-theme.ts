@@ -33,7 +33,7 @@ const ANSI = {
   },
 }
 
-/** The colours of every terminal, from the page's scheme, accent and tone of grey. */
+/** The terminal's colours, derived from the theme's scheme, accent and grey tone. */
 export function terminalThemeFor(scheme: 'dark' | 'light', accent: string, tone: NeutralTone = 'neutral') {
   const grey = NEUTRAL_TONE_PALETTES[tone].colors
   const accentStep = (step: PaletteStep) => buildPaletteFromHex(accent)?.[step] ?? accent
@@ -50,7 +50,8 @@ export function terminalThemeFor(scheme: 'dark' | 'light', accent: string, tone:
     foreground: grey[isDark ? '200' : '800'],
     black: grey[isDark ? '700' : '800'],
     brightBlack: grey[isDark ? '500' : '600'],
-    // Text is darkened where it must be; frames are drawn as they are, and stand on coloured grounds as well.
+    // Text is darkened for contrast when needed, but box-drawing characters keep this colour and also appear on coloured
+    // backgrounds.
     white: grey['300'],
     brightWhite: grey[isDark ? '100' : '200'],
     scrollbarSliderBackground: slider(isDark ? 0.42 : 0.45),

@@ -21,7 +21,7 @@ const links = ['http://localhost:1/a', 'http://localhost:2/', 'https://example.o
 const labelsOf = (tunnels: CloudflareTunnel[], at = runtime) =>
   buildTunnelMenuItems(listTunnelActions(links, tunnels, at)).map(({ label }) => label)
 
-test('offers a public address for what is served, and keeps those that are there', () => {
+test('offers a tunnel for each served port, and actions for the existing tunnels', () => {
   const publicOrigin = 'https://red.example.org'
   const tunnels = [
     tunnel(1, 'running', { publicOrigin, publicUrl: `${publicOrigin}/` }),

@@ -3,18 +3,18 @@ import { localOriginOfUrl, withPublicOrigin } from '@shared/terminals/local-orig
 import type { MenuEntry } from '../app/menu-entry.ts'
 import type { ScriptRuntimeEntry } from './state.ts'
 
-/** A local address of a script, which a public one can lead to. */
+/** A local URL of a script that a tunnel can make public. */
 export interface TerminalTunnelAction {
   url: string
   localOrigin: string
-  /** The one that does, as it is for this very page. */
+  /** The tunnel for this port, with the public URL of this very page. */
   tunnel: CloudflareTunnel | null
 }
 export type TunnelMenuAction =
   | { type: 'create'; url: string }
   | { type: 'open' | 'showQr' | 'stop'; tunnel: CloudflareTunnel }
 
-/** What a script serves now, by the addresses that it printed, and what still has a public address. */
+/** The local URLs that a running script has printed, and its other open tunnels. */
 export function listTunnelActions(
   links: readonly TerminalLink[],
   tunnels: readonly CloudflareTunnel[],

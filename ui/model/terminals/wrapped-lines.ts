@@ -1,9 +1,9 @@
 export interface TerminalRow {
   text: string
-  /** Goes on with the line of the row before. */
+  /** Continues the wrapped line of the row before. */
   isWrapped: boolean
 }
-/** A line as it was printed, with the rows that hold its parts. */
+/** A printed line with the rows that it spans. */
 export interface LogicalLine {
   text: string
   segments: { lineIndex: number; startOffset: number; endOffset: number }[]
@@ -22,13 +22,13 @@ export function joinWrappedLines(rows: readonly TerminalRow[]): LogicalLine[] {
   return lines
 }
 
-/** Where a place in a line stands, column and row counted from one. The end of a row comes before the next one's start. */
+/** Column and row of an offset, counted from 1. An offset between two rows belongs to the end of the first. */
 export function offsetToCell(segments: LogicalLine['segments'], offset: number): { x: number; y: number } {
   const segment = segments.find(({ endOffset }) => endOffset >= offset) ?? segments.at(-1)
   if (!segment) return { x: 1, y: 1 }
   return { x: Math.min(offset, segment.endOffset) - segment.startOffset + 1, y: segment.lineIndex + 1 }
 }
-/** Where the letter behind an offset stands: at the end of a row that is the next one's start. */
+/** Column and row of the character at an offset. Between two rows, that is the start of the second. */
 export function letterToCell(segments: LogicalLine['segments'], offset: number): { x: number; y: number } {
   const { x, y } = offsetToCell(segments, offset + 1)
   return { x: x - 1, y }

@@ -1,22 +1,22 @@
-/** Of a list item that is drawn as one. */
+/** Rows that one list item draws. */
 const CHUNK = 64
-/** Above a block's header, and below its last row. */
+/** Space above a block's header and below its last row, in pixels. */
 export const BLOCK_GAP = 6
 const TAIL_ROWS = 12
-/** Browsers draw no taller element. */
+/** Browsers clip taller elements. */
 const MAX_HEIGHT = 33_000_000
 
 export interface BlockListItem {
-  /** Stays the same as long as the item shows the same place. */
+  /** Doesn't change while the item shows the same place. */
   id: string
   kind: 'header' | 'tail-more' | 'rows'
   blockId: string
-  /** In pixels. */
+  /** Height in pixels. */
   size: number
-  /** Of a rows item; of the one that stands for hidden rows `rowEnd` is their number. */
+  /** Range of rows of a `rows` item. In a `tail-more` item, `rowEnd` is the number of hidden rows. */
   rowStart: number
   rowEnd: number
-  /** It ends its block. */
+  /** The last item of its block. */
   last: boolean
 }
 export interface BlockLayout {
@@ -29,9 +29,9 @@ export interface ListedBlock {
   status: string
   rowCount: number
   folded: boolean
-  /** Of a failed one all rows are shown, not only the last. */
+  /** Shows all rows of a failed command instead of only the last ones. */
   expanded: boolean
-  /** What runs goes on below the list. */
+  /** The running command. The terminal widget below the list shows the rest of its output. */
   live: boolean
 }
 
@@ -72,7 +72,7 @@ function buildItems(block: ListedBlock, layout: BlockLayout): BlockListItem[] {
 
 export interface BlockList {
   items: readonly BlockListItem[]
-  /** Where each item begins, and at last the height of all. */
+  /** Top of each item in pixels, and one more entry for the total height. */
   offsets: readonly number[]
 }
 
@@ -83,7 +83,7 @@ const isAlike = (one: ListedBlock, other: ListedBlock) =>
   one.expanded === other.expanded &&
   one.live === other.live
 
-/** Lays out the blocks of a terminal. What hasn't changed since the last time isn't laid out again. */
+/** The returned function lays out a terminal's blocks. Unchanged blocks keep their items. */
 export function createBlockListBuilder(): (blocks: readonly ListedBlock[], layout: BlockLayout) => BlockList {
   let known = new Map<string, { block: ListedBlock; items: BlockListItem[] }>()
   let knownLayout = ''
@@ -110,7 +110,7 @@ export function createBlockListBuilder(): (blocks: readonly ListedBlock[], layou
     const offsets = [0]
     let height = 0
     for (const { size } of items) offsets.push((height += size))
-    // What would make the list taller than a browser can draw is left out, the oldest first.
+    // Leave out the oldest items if the list would be taller than a browser can draw.
     const first = height > MAX_HEIGHT ? offsets.findIndex(offset => height - offset <= MAX_HEIGHT) : 0
     const cut = offsets[first]!
     last = first
@@ -120,7 +120,7 @@ export function createBlockListBuilder(): (blocks: readonly ListedBlock[], layou
   }
 }
 
-/** The item that lies at a height. */
+/** Index of the item at a distance from the top. */
 export function findItemAt({ items, offsets }: BlockList, top: number): number {
   let low = 0
   let high = items.length - 1
@@ -134,15 +134,15 @@ export function findItemAt({ items, offsets }: BlockList, top: number): number {
 
 export interface StickyHeader {
   blockId: string
-  /** The first row below the header, counted from one, and how many there are. */
+  /** First visible row below the header, counted from 1, and the number of rows. */
   line: number
   total: number
   headerOffset: number
-  /** How far the block's end pushes the header up. */
+  /** Negative offset by which the end of the block pushes its header up. */
   shift: number
 }
 
-/** Where a block's rows reach beyond the top of what is in sight, its header stays there. */
+/** The header that sticks to the top while its block's rows scroll past; null if there is none. */
 export function stickyHeaderPosition(
   list: BlockList,
   {
@@ -154,7 +154,7 @@ export function stickyHeaderPosition(
     scrollTop: number
     cellHeight: number
     headerHeight: number
-    /** Of what runs and goes on below the list. */
+    /** The part of the running command that is shown below the list. */
     live: { height: number; rows: number }
   },
 ): StickyHeader | null {

@@ -4,16 +4,16 @@ import type { DrawnSize } from './block-worker-messages.ts'
 import type { PackedRows } from './packed-rows.ts'
 import { countUsedRows, readRows } from './read-rows.ts'
 
-/** Enough for what is only printed. */
+/** Screen height for output that never moves the cursor up. */
 const ROWS = 24
 const SCROLLBACK = 100_000
-/** A number that no program uses; the handler knows ours by the token, for output may hold anything. */
+/** Number of the OSC sequence after each command's output. The output may contain one too, so a random token identifies ours. */
 const END_COMMAND = 7777
 
 interface Job {
   id: number
   cols: number
-  /** Of a picture, which needs the terminal for which it was drawn. */
+  /** The terminal size for which the output was printed. Set only if it moves the cursor up. */
   drawn: Required<DrawnSize> | null
   output: Uint8Array
 }
@@ -22,7 +22,10 @@ export interface BlockRenderer {
 }
 
 const UPWARDS = new Set(Array.from('AFHdf', letter => letter.charCodeAt(0)))
-/** Who draws a picture again and again goes back to its first line: in a smaller terminal that has left the screen by then. */
+/**
+ * Whether the output moves the cursor up, as programs do to redraw lines. In a smaller terminal, these lines would already have
+ * scrolled off the screen.
+ */
 function movesUp(output: Uint8Array): boolean {
   for (let at = output.indexOf(27); at >= 0; at = output.indexOf(27, at + 1)) {
     if (output[at + 1] !== 91) continue
@@ -33,14 +36,19 @@ function movesUp(output: Uint8Array): boolean {
   return false
 }
 
-/** Ends open sequences and screens, takes back modes, charsets and links, empties everything, sets the usual tab stops. */
+/**
+ * Ends open sequences, leaves the alternate screen, resets modes, charsets and links, clears everything and sets the default tab
+ * stops.
+ */
 function makeReset(cols: number): string {
   const count = Math.floor((cols - 1) / 8)
   const stops = Array.from({ length: count }, (_, n) => `\x1b[1;${n * 8 + 9}H\x1bH`).join('')
   return `\x18\x1b\\\x1b[?47l\x1b[?1049l\x1b[!p\x1b[20l\x1b[?45l\x1b[?2026l\x1b[?7h\x1b(B\x1b)B\x0f\x1b]8;;\x07\x1b[2J\x1b[3J\x1b[3g${stops}\x1b[H\x1b7`
 }
 
-/** Turns the output of ended commands into rows, one after the other in one terminal: to make one each takes ten times as long. */
+/**
+ * Renders the output of finished commands to rows. All share one terminal, because creating one for each takes ten times as long.
+ */
 export function createBlockRenderer(
   TerminalClass: typeof Terminal,
   done: (id: number, rows: PackedRows) => void,
@@ -65,14 +73,14 @@ export function createBlockRenderer(
     return true
   })
   let isDrawing = false
-  /** Its last state is brought to the width that is wanted, as when a terminal is made narrower. */
+  /** Renders output in its original terminal size and then changes the width, as when a window is made narrower. */
   function draw({ cols, id, output }: Job, size: Required<DrawnSize>): void {
     waiting.shift()
     isDrawing = true
     terminal.resize(size.cols, size.rows)
     const { cut, standIn } = shortenOutput(output, SCROLLBACK + size.rows)
     for (const piece of [makeReset(size.cols), standIn, output.subarray(cut)]) terminal.write(piece)
-    // What stands below the cursor would be dropped to make room.
+    // Resizing drops rows below the cursor, so the cursor goes to the last row first.
     terminal.write('\x18\x1b[?1049l\x1b[r\x1b[999H', () => {
       terminal.resize(cols, size.rows)
       done(id, readRows(terminal, 0, countUsedRows(terminal), true))
@@ -81,7 +89,7 @@ export function createBlockRenderer(
       writeNext()
     })
   }
-  /** All blocks of one width go in at once: to wait for each would cost a timer each time. */
+  /** Writes all blocks of one width without waiting in between, which would cost a timer each. */
   function writeNext(): void {
     for (let next = waiting[0]; next; next = waiting[0]) {
       if (isDrawing) return
@@ -96,7 +104,7 @@ export function createBlockRenderer(
       }
       waiting.shift()
       written.push(next.id)
-      // What is printed next waits no longer for millions of lines that wouldn't be kept anyway.
+      // Lines beyond the scrollback are cut off beforehand, so that the next blocks don't wait for millions of them.
       const { cut, standIn } = shortenOutput(next.output, SCROLLBACK + ROWS)
       for (const piece of [reset, standIn, next.output.subarray(cut), end]) terminal.write(piece)
     }

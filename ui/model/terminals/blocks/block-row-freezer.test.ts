@@ -6,7 +6,7 @@ import type { BlockRows } from './packed-rows.ts'
 const blockOf = (id: string, length: number) =>
   ({ id, length, status: 'done', outputEnd: length }) as unknown as HeldTerminalBlock
 
-test('a long output and the short ones beside it are drawn together, and what is out of sight goes first', async () => {
+test('visible blocks stay in the cache, even if they exceed the limit, and hidden ones are evicted first', async () => {
   const freezer = createBlockRowFreezer(async block => block as unknown as BlockRows, 100)
   const [old, long, short, next] = [
     blockOf('old', 20),

@@ -4,9 +4,9 @@ import type { BlockRows } from './packed-rows.ts'
 const MAX_ROWS = 50_000
 
 interface Entry {
-  /** What was printed up to here never changes; text without a command may grow. */
+  /** End of the output that the rows were made from. Text without a command may still grow. */
   outputEnd: number | null
-  /** Until they are made, those of the shorter output. */
+  /** Until the new rows are ready, those of the shorter output. */
   rows: BlockRows | null
   isReady: boolean
   pending: Promise<BlockRows>
@@ -14,17 +14,17 @@ interface Entry {
 export interface BlockRowFreezer {
   readonly rowCount: number
   freeze: (block: HeldTerminalBlock, cols: number) => Promise<BlockRows>
-  /** Keeps rows that were made elsewhere. */
+  /** Adds rows that were rendered elsewhere. */
   put: (block: HeldTerminalBlock, cols: number, rows: BlockRows) => void
-  /** What there is to draw. */
+  /** The rows that can be drawn now. */
   peek: (block: HeldTerminalBlock, cols: number) => BlockRows | null
   isFrozen: (block: HeldTerminalBlock, cols: number) => boolean
-  /** These are in sight: they stay, however many rows they have. */
+  /** Marks the visible blocks: their rows are never evicted. */
   hold: (blocks: readonly HeldTerminalBlock[], cols: number) => void
   clear: () => void
 }
 
-/** The rows of ended commands, made once for each width, the longest unused ones going first. */
+/** Caches the rows of finished commands by width, and evicts the least recently used ones. */
 export function createBlockRowFreezer(
   render: (block: HeldTerminalBlock, cols: number) => Promise<BlockRows>,
   maxRows = MAX_ROWS,
@@ -103,13 +103,13 @@ export function createBlockRowFreezer(
 }
 
 export interface BackgroundFreezer {
-  /** At once, for what is in sight. */
+  /** Renders visible blocks at once. */
   freezeVisible: (blocks: readonly HeldTerminalBlock[], cols: number) => void
-  /** Little by little, the newest first. */
+  /** Renders the other blocks in the background, the newest first. */
   schedule: (blocks: readonly HeldTerminalBlock[], cols: number) => void
   dispose: () => void
 }
-/** So many at a time, and so many bytes: to wait for each would cost more than it spares. */
+/** Limits of one batch in blocks and bytes. Rendering each block separately would cost more than it saves. */
 const BATCH = 64
 const BATCH_BYTES = 512 * 1024
 
@@ -122,13 +122,13 @@ export function createBackgroundFreezer(
     onError,
     rest,
   }: {
-    /** As many rows as there is room for in the list. */
+    /** Number of rows that the list reserves for the block. */
     rowCountOf: (block: HeldTerminalBlock) => number
     idsInSight: () => ReadonlySet<string>
-    /** What is drawn is no longer right. */
+    /** The list must be drawn again. */
     onFrozen: () => void
     onError: (error: unknown) => void
-    /** Leaves time for everything else. */
+    /** Resolves after the page has drawn a frame. */
     rest: () => Promise<void>
   },
 ): BackgroundFreezer {
@@ -141,7 +141,7 @@ export function createBackgroundFreezer(
   function takeNext(): HeldTerminalBlock[] {
     const batch: HeldTerminalBlock[] = []
     let size = 0
-    // More would only take the place of those that are there.
+    // With a full cache, more rows would only evict others.
     while (queue.length && batch.length < BATCH && size < BATCH_BYTES && freezer.rowCount < MAX_ROWS) {
       const block = queue.pop()!
       const key = `${width}|${block.id}|${block.outputEnd}`
@@ -160,7 +160,7 @@ export function createBackgroundFreezer(
       const counts = batch.map(rowCountOf)
       await Promise.all(batch.map(freeze))
       const seen = idsInSight()
-      // To lay out the whole list again for rows that fit where they belong would only hold up the page.
+      // The list is laid out again only if a block is visible or needs a different height than reserved.
       if (batch.some((block, index) => seen.has(block.id) || rowCountOf(block) !== counts[index])) onFrozen()
       await rest()
     }

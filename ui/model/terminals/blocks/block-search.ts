@@ -1,8 +1,8 @@
 import type { BlockRows } from './packed-rows.ts'
 
-/** The line with the command itself, above what it has printed. */
+/** Row number of the command line, which stands above the output. */
 export const COMMAND_ROW = -1
-/** Where a match begins and ends, by rows of its block and letters within them. */
+/** A search match. `start` is an offset in `row`, `end` one in `endRow`. */
 export interface BlockMatch {
   blockId: string
   /** Or `COMMAND_ROW`. */
@@ -18,7 +18,7 @@ export interface RowHighlight {
   isActive: boolean
 }
 
-/** Also finds what a line holds that goes on over several rows. */
+/** Also finds matches that span several rows of a wrapped line. */
 export function findBlockMatches(blockId: string, rows: BlockRows, pattern: RegExp): BlockMatch[] {
   const matches: BlockMatch[] = []
   for (let first = 0; first < rows.length;) {
@@ -33,7 +33,7 @@ export function findBlockMatches(blockId: string, rows: BlockRows, pattern: RegE
       if (!found) continue
       const end = index + found.length
       const row = starts.findLastIndex(start => start <= index)
-      // One that ends with a row belongs to that row alone.
+      // A match that ends at the end of a row doesn't reach into the next one.
       const endRow = starts.findLastIndex(start => start < end)
       const place = { start: index - starts[row]!, end: end - starts[endRow]! }
       matches.push({ blockId, row: first + row, endRow: first + endRow, ...place })
@@ -43,7 +43,7 @@ export function findBlockMatches(blockId: string, rows: BlockRows, pattern: RegE
   return matches
 }
 
-/** As a header shows it. */
+/** The command as block headers show it. */
 export const commandOnOneLine = (command: string): string => command.replace(/\s*\n\s*/g, ' ↵ ')
 export function findCommandMatches(blockId: string, command: string, pattern: RegExp): BlockMatch[] {
   return [...commandOnOneLine(command).matchAll(pattern)].flatMap(({ index, 0: found }) =>
@@ -55,7 +55,6 @@ export function isSameMatch(one: BlockMatch | undefined, other: BlockMatch | und
   return one?.blockId === other?.blockId && one?.row === other?.row && one?.start === other?.start
 }
 
-/** What to mark in a row. */
 export function highlightsInRow(
   matches: readonly BlockMatch[],
   row: number,

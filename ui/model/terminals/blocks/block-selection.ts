@@ -2,16 +2,16 @@ import { type BlockList, type BlockListItem, findItemAt } from './block-list-ite
 import type { HeldTerminalBlock } from './held-block.ts'
 import type { BlockRows } from './packed-rows.ts'
 
-/** A point in the list of blocks. */
+/** A position in the list of blocks. */
 export interface BlockPosition {
   blockId: string
-  /** Of the output; null in the header. */
+  /** Row of the output; null in the header. */
   row: number | null
-  /** In letters from the start of the row. */
+  /** Offset in the row's text. */
   offset: number
 }
 
-/** Where a point of the page lies in the list; null beside it. */
+/** Converts a DOM position; null outside of the blocks. */
 export function blockPositionAt(node: Node, offset: number): BlockPosition | null {
   const element = node instanceof Element ? node : node.parentElement
   const block = element?.closest<HTMLElement>('[data-block-id]')
@@ -26,7 +26,7 @@ export function blockPositionAt(node: Node, offset: number): BlockPosition | nul
   return { blockId, row: Number(line.dataset.row), offset: before.toString().length }
 }
 
-/** The item of the list in which a point lies; -1 where it shows no such place. */
+/** Index of the list item that contains a position; -1 if there is none. */
 export function findItemOf(items: readonly BlockListItem[], { blockId, row }: BlockPosition): number {
   return items.findIndex(
     item =>
@@ -38,8 +38,8 @@ export function findItemOf(items: readonly BlockListItem[], { blockId, row }: Bl
 }
 
 /**
- * What is selected between two points, also where the list has drawn nothing by now. Null when it can't be told, such as for rows
- * that haven't been made.
+ * The text between two positions. It is read from the blocks, because the list draws only visible rows. Null if rows in between
+ * aren't rendered yet.
  */
 export function blockSelectionText(
   { items, offsets }: BlockList,
@@ -61,14 +61,14 @@ export function blockSelectionText(
     const rows = blocks.rowsOf(block)
     if (!rows.length) return null
     const from = index === 0 ? start.row! : item.rowStart
-    // Before its rows were made, the list could only guess their number.
+    // The block's last item may have been laid out with an estimated number of rows.
     const isWhole = items[first + index + 1]?.blockId !== item.blockId
     const to = first + index === last ? end.row! : Math.min(isWhole ? Infinity : item.rowEnd, rows.length) - 1
     for (let row = from; row <= to; row++) {
       const isFirst = index === 0 && row === from
       const isLast = first + index === last && row === to
       const text = rows.textAt(row).slice(isFirst ? start.offset : 0, isLast ? end.offset : undefined)
-      // A line that goes on in the next row is one line.
+      // The next row of a wrapped line belongs to the same line.
       const goesOn = rows.isWrapped(row) && before === `${block.id}:${row - 1}`
       parts.push(parts.length && !goesOn ? `\n${text}` : text)
       before = `${block.id}:${row}`

@@ -5,7 +5,7 @@ interface BlockStatusFace {
   mood: StatusFaceMood
   kind?: StatusFaceKind
   label?: string
-  /** Of the text. */
+  /** Class for the text colour. */
   color: string
 }
 const FACES: Record<TerminalBlock['status'], BlockStatusFace> = {

@@ -29,7 +29,7 @@ function open(blocks: TerminalBlock[], maxHeldBytes?: number) {
   return { store, held }
 }
 
-test('output goes to the commands that printed it, and what lies between them to none', () => {
+test('output is added to the command that printed it, and prompts to none', () => {
   const { store, held } = open([block('a', 2, 5), block('b', 8)])
   store.routeBytes(0, bytes('$ aaa$ bbb'))
   expect([text(held('a').bytes), text(held('b').bytes)]).toEqual(['aaa', 'bb'])
@@ -37,7 +37,7 @@ test('output goes to the commands that printed it, and what lies between them to
   expect(text(held('b').bytes)).toBe('bb')
 })
 
-test('what is fetched later stands before what is held, and only if it joins', () => {
+test('fetched output is put before the held output, but only if it adjoins it', () => {
   const { store, held } = open([block('a', 0)])
   store.routeBytes(6, bytes('end'))
   expect(isBlockOutputIncomplete(held('a'))).toBe(true)
@@ -48,7 +48,7 @@ test('what is fetched later stands before what is held, and only if it joins', (
   expect(isBlockOutputIncomplete(held('a'))).toBe(false)
 })
 
-test('lines that were left out of a flood are missed, and then fetched', () => {
+test('output is incomplete after lines of a flood were left out, until they are fetched', () => {
   const { store, held } = open([block('a', 0)])
   store.routeBytes(0, bytes('first\n'))
   store.routeBytes(6, bytes('\r'), 100)
@@ -58,7 +58,7 @@ test('lines that were left out of a flood are missed, and then fetched', () => {
   expect(text(held('a').bytes)).toBe(`${'x'.repeat(106)}last`)
 })
 
-test('who reads a command along hears that a piece of its output was missed', () => {
+test('a missing piece of output increases the number of gaps', () => {
   const { store, held } = open([block('a', 0)])
   store.routeBytes(0, bytes('first\n'))
   const { gaps } = held('a')
@@ -68,7 +68,7 @@ test('who reads a command along hears that a piece of its output was missed', ()
   expect(held('a').gaps).toBeGreaterThan(gaps)
 })
 
-test('with too much held, ended commands lose their output first, the oldest before others', () => {
+test('above the limit, the oldest finished commands lose their output first', () => {
   const { store, held } = open([block('a', 0, 4), block('b', 4, 8), block('c', 8)], 8)
   store.routeBytes(0, bytes('aaaabbbbcccccc'))
   expect([held('a'), held('b'), held('c')].map(({ bytes: chunks }) => text(chunks))).toEqual([
@@ -79,7 +79,7 @@ test('with too much held, ended commands lose their output first, the oldest bef
   expect(isBlockOutputIncomplete(held('a'))).toBe(true)
 })
 
-test('the widget draws the running command alone, until its rows are there', () => {
+test('the terminal widget shows only the running command, and keeps it until its rows are rendered', () => {
   const { store } = open([])
   const filter = createLiveBlockFilter(store)
   const print = (offset: number, output: string, upserts: TerminalBlock[], revision: number) => {

@@ -7,7 +7,7 @@ import type {
 import type { HeldTerminalBlock } from './held-block.ts'
 
 const MAX_HELD_BYTES = 8 * 1024 * 1024
-/** Of a running command: the rows that it makes are held beside it. */
+/** Lower for a running command, because its rows are kept as well. */
 const MAX_LIVE_BYTES = 4 * 1024 * 1024
 const NO_SHELL: ShellState = { sawMarks: false, atPrompt: false, bracketedPaste: false }
 
@@ -15,19 +15,21 @@ export interface TerminalBlockStore {
   readonly blocks: readonly HeldTerminalBlock[]
   readonly epoch: number | null
   readonly shell: ShellState
-  /** Rises with each change. */
+  /** Increases with each change. */
   readonly revision: number
-  /** Rises only when a block comes, goes or changes, not with what it prints. */
+  /** Increases when a block is added, removed or changed, but not with its output. */
   readonly listRevision: number
   replace: (snapshot: BlockStreamSnapshot) => void
-  /** For a stream that tells nothing of commands. */
+  /** For a stream without shell integration. */
   reset: (epoch: number) => void
-  /** The next snapshot begins from nothing, also within the same epoch. */
+  /** Makes the next snapshot replace all blocks, even in the same epoch. */
   forget: () => void
   applyPatch: (patch: BlockStreamPatch) => void
-  /** Output from `offset` on; `covered` is how much of the stream it stands for. */
+  /**
+   * Adds output at `offset` of the stream. If lines were left out, `covered` is the length of the piece that `bytes` stands for.
+   */
   routeBytes: (offset: number, bytes: Uint8Array, covered?: number) => void
-  /** Output that was fetched, to stand before what a block holds. */
+  /** Adds fetched output before the held output of a block. */
   prependBytes: (blockId: string, offset: number, bytes: Uint8Array) => void
 }
 
@@ -35,7 +37,7 @@ function isChanged(held: HeldTerminalBlock, block: TerminalBlock): boolean {
   return (Object.keys(block) as (keyof TerminalBlock)[]).some(key => held[key] !== block[key])
 }
 
-/** The commands of one shell as the page knows them, with as much of their output as there is room for. */
+/** The commands of one shell, with as much of their output as the limits allow. */
 export function createTerminalBlockStore({
   maxHeldBytes = MAX_HELD_BYTES,
 }: { maxHeldBytes?: number } = {}): TerminalBlockStore {
@@ -61,7 +63,7 @@ export function createTerminalBlockStore({
     byId.set(block.id, fresh)
     return fresh
   }
-  /** Only now is it known that what came last was none of the command's. */
+  /** Drops bytes after the command's end. The end is reported after the output that follows it. */
   function cutEnd(block: HeldTerminalBlock, end: number): void {
     while (block.bytes.length > Number(block.hasStandIn) && block.bytesEnd > end) {
       const last = block.bytes.pop()!
@@ -69,7 +71,7 @@ export function createTerminalBlockStore({
       if (start < end) block.bytes.push(last.slice(0, end - start))
       block.bytesEnd = Math.max(start, end)
     }
-    // Whoever has read along has read too much.
+    // Readers of the output have read too much and must start over.
     block.gaps++
   }
   function empty(block: HeldTerminalBlock, offset: number): void {
@@ -83,17 +85,17 @@ export function createTerminalBlockStore({
     const { bytesStart, bytesEnd } = block
     const holds = bytesEnd > bytesStart || block.hasStandIn
     if (holds && stop <= bytesEnd) return false
-    // A view that was hidden for long is only given the end of what it has missed.
+    // After being hidden for long, a view receives only the end of the output that it missed.
     if (start > bytesEnd) block.gaps++
     if (!holds || start > bytesEnd) empty(block, start)
-    // The transport's own buffer would keep more than this piece.
+    // Copy the bytes: a subarray would keep the transport's whole buffer in memory.
     block.bytes.push(bytes.slice(block.bytesEnd - start))
     block.bytesEnd = stop
     if (block.status === 'running') shorten(block)
     block.revision++
     return true
   }
-  /** Of a running command, the beginning is read again when it is needed. */
+  /** Drops the beginning of a running command's output. It is fetched again when needed. */
   function shorten(block: HeldTerminalBlock): void {
     while (block.bytesEnd - block.bytesStart > MAX_LIVE_BYTES && block.bytes.length > 1) {
       const dropped = block.bytes.shift()!
@@ -102,7 +104,7 @@ export function createTerminalBlockStore({
       block.firstChunk++
     }
   }
-  /** Lines were left out that would only have run through the terminal: it goes on with what stands for them. */
+  /** Replaces the held output by bytes that stand for lines that were left out of a flood. */
   function skip(block: HeldTerminalBlock, bytes: Uint8Array, end: number): void {
     empty(block, end)
     block.gaps++
@@ -111,7 +113,7 @@ export function createTerminalBlockStore({
     block.revision++
   }
 
-  /** The newest output stays, and what runs. */
+  /** Drops the output of the oldest finished commands until the limit is met. */
   function evict(): void {
     let total = 0
     for (const block of blocks.toReversed()) {
@@ -187,7 +189,7 @@ export function createTerminalBlockStore({
         const start = Math.max(offset, outputStart)
         const stop = Math.min(end, outputEnd ?? end)
         if (start >= stop) continue
-        // Only inside of one output is anything left out.
+        // Lines are only left out within the output of a single command.
         if (covered !== bytes.length) skip(block, bytes, stop)
         else if (!append(block, start, bytes.subarray(start - offset, stop - offset))) continue
         hasChanged = true
@@ -200,9 +202,9 @@ export function createTerminalBlockStore({
       const block = byId.get(blockId)
       if (!block || !bytes.length) return
       const stop = offset + bytes.length
-      // What no longer joins came too late.
+      // The held output has changed since the request, so the fetched piece no longer adjoins it.
       if (offset >= block.bytesStart || stop < block.bytesStart) return
-      // What stood for lines that were left out gives way to them.
+      // The fetched lines replace the bytes that stood for them.
       if (block.hasStandIn) {
         block.bytes.shift()
         block.firstChunk++

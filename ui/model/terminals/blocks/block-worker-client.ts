@@ -8,15 +8,15 @@ export interface LiveNews {
   page: PackedRows
   screen: LiveScreen
 }
-/** Follows a running command, apart from the page. */
+/** A terminal in a worker that follows a running command. */
 export interface LiveBlockTerminal {
   write: (chunks: Uint8Array[]) => void
-  /** All that was still on its screen, once everything written has been taken in. */
+  /** Resolves with the rows that were still on the screen, after everything written was parsed. */
   end: () => Promise<PackedRows>
   dispose: () => void
 }
 
-/** One for what has ended and one for what runs, so that neither waits for the other. */
+/** There are two workers, so that finished and running commands don't wait for each other. */
 function createWorkerClient() {
   let worker: Worker | null = null
   let lastId = 0
@@ -44,7 +44,7 @@ interface Job {
   drawn: DrawnSize
   done: (rows: BlockRows) => void
 }
-/** What is asked for at once, by the width. */
+/** Render requests of the current tick, by width. */
 let waiting = new Map<number, Job[]>()
 
 function sendWaiting(): void {
@@ -66,7 +66,7 @@ function sendWaiting(): void {
     ended.send({ kind: 'render', id, cols, bytes: joinBytes(jobs.map(({ bytes }) => bytes)), ends, sizes })
   }
 }
-/** The rows that an output makes in a terminal of some width, and of the size for which it was printed. */
+/** Renders output to rows of a given width. `drawn` is the size of the terminal in which it was printed. */
 export function renderBlockRows(
   chunks: Uint8Array[],
   cols: number,

@@ -1,23 +1,23 @@
 import type { PackedRows } from './packed-rows.ts'
 
-/** What a running command shows, beside the rows that have left its screen. */
+/** State of a running command's screen. */
 export interface LiveScreen {
-  /** Rows of the screen in use. */
+  /** Number of rows in use. */
   usedRows: number
-  /** A program fills the screen. */
+  /** A program uses the alternate screen. */
   alternate: boolean
-  /** The last line with any text. */
+  /** The last line that isn't blank. */
   lastLine: string
-  /** Of all that was printed, as far as it is still there. */
+  /** Number of printed lines that haven't been erased. */
   lineCount: number
 }
-/** Of the terminal in which something was printed, if that is known. */
+/** Size of the terminal in which something was printed, if it is known. */
 export interface DrawnSize {
   cols?: number
   rows?: number
 }
 export type BlockWorkerRequest =
-  /** The outputs of ended commands, one behind the other, where each ends and for what size it was drawn. */
+  /** Output of finished commands: joined, with the end offset and original terminal size of each. */
   | {
       kind: 'render'
       id: number
@@ -26,23 +26,23 @@ export type BlockWorkerRequest =
       ends: number[]
       sizes: DrawnSize[]
     }
-  /** A running command begins anew, with what it has printed so far. */
+  /** Starts following a running command, or starts over. */
   | { kind: 'begin'; id: number; cols: number; rows: number }
   | { kind: 'write'; id: number; chunks: Uint8Array[] }
-  /** The command has ended: its screen becomes rows as well. */
+  /** The command has finished: its remaining rows are requested. */
   | { kind: 'end'; id: number }
   | { kind: 'forget'; id: number }
 export type BlockWorkerAnswer =
-  /** Their rows, and where those of each end. */
+  /** The rows of all commands, with the end of each command's rows. */
   | { kind: 'rendered'; id: number; rows: PackedRows; ends: number[] }
   | {
       kind: 'live'
       id: number
-      /** Rows that have left the screen. */
+      /** Rows that scrolled off the screen since the last message. */
       rows: PackedRows
-      /** What left it before was erased. */
+      /** The program has erased the rows sent before. */
       isErased: boolean
-      /** Those on the screen, unless a program fills it. */
+      /** Rows on the screen; empty while the alternate screen is used. */
       page: PackedRows
       screen: LiveScreen
     }

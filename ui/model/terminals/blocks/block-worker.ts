@@ -7,7 +7,10 @@ import { joinPages, type PackedRows } from './packed-rows.ts'
 
 const answer = (message: BlockWorkerAnswer) => postMessage(message)
 
-/** One answer for many commands: each message costs the page more than the rows in it. */
+/**
+ * Pending requests with their number of blocks. Each is answered at once, because a message costs the page more than the rows in
+ * it.
+ */
 const batches: { id: number; count: number }[] = []
 let made: PackedRows[] = []
 const renderer = createBlockRenderer(Terminal, (_, page) => {

@@ -1,20 +1,22 @@
 import type { TerminalBlock } from '@shared/contract/terminals.ts'
 
-/** A command of a shell, with what the page holds of its output. */
+/** A command of a shell, with the output that the page holds. */
 export interface HeldTerminalBlock extends TerminalBlock {
-  /** Joined, the output from `bytesStart` to `bytesEnd`, and before that perhaps what stands for lines that were left out. */
+  /**
+   * Chunks of the output from `bytesStart` to `bytesEnd`. With `hasStandIn`, the first chunk stands for omitted lines before it.
+   */
   bytes: Uint8Array[]
   bytesStart: number
   bytesEnd: number
-  /** The number of the first chunk in `bytes`: who reads along knows by it which are new, whatever is added or dropped before. */
+  /** Running number of the first chunk in `bytes`. Readers find new chunks by it after others were added or dropped in front. */
   firstChunk: number
-  /** How often lines were left out, which must be fetched to have all rows. */
+  /** Increases when lines are missing or wrong, so that readers must fetch the output. */
   gaps: number
-  /** How often earlier output was put before the rest: who reads along begins anew. */
+  /** Increases when earlier output is added in front, so that readers start over. */
   prepended: number
-  /** The first chunk stands for such lines. */
+  /** The first chunk stands for omitted lines. */
   hasStandIn: boolean
-  /** Rises whenever the block or its held output changes. */
+  /** Increases whenever the block or its held output changes. */
   revision: number
 }
 
@@ -25,7 +27,7 @@ export function blockDurationMs({
   return startedAt === null || endedAt === null ? null : endedAt - startedAt
 }
 
-/** Whether some of the output that the backend keeps must be fetched to have all. */
+/** Whether the backend keeps more of the output than the page holds. */
 export function isBlockOutputIncomplete(block: HeldTerminalBlock): boolean {
   const { bytesStart, bytesEnd, outputStart, outputEnd, retainedStart } = block
   const kept = Math.max(outputStart, retainedStart)

@@ -2,8 +2,8 @@ import type { TerminalBlockStore } from './block-store.ts'
 import type { HeldTerminalBlock } from './held-block.ts'
 
 /**
- * Leaves a program's screen with all modes that it may have left on, such as one whose connection was cut, and empties the
- * terminal.
+ * Leaves the alternate screen, resets modes that a program may have left on (for example when its connection was cut) and clears
+ * the terminal.
  */
 export const liveBlockClearSequence =
   '\x1b[?1049l\x1b[!p\x1b[?1000l\x1b[?1006l\x1b[0m\x1b[?25h\x1b[2J\x1b[3J\x1b[H'
@@ -13,13 +13,13 @@ const RESET = new TextEncoder().encode('\x1bc')
 const NOTHING = new Uint8Array()
 
 export interface LiveBlockFilter {
-  /** The command that the widget shows. */
+  /** Id of the command that the terminal widget shows. */
   readonly liveBlockId: string | null
-  /** Runs a change of the store for one piece of the stream. */
+  /** Runs an update of the store for one piece of the stream, and notes whether a command finished with it. */
   observe: (isSeed: boolean, update: () => void) => void
-  /** What the widget is to draw in place of these bytes. */
+  /** Returns what the terminal widget should draw instead of `bytes`. */
   filter: (bytes: Uint8Array) => Uint8Array
-  /** Lets go of a command that has ended; answers what the widget is to draw now. */
+  /** Stops showing a finished command. Returns what the widget should draw then. */
   release: (blockId: string) => Uint8Array
 }
 
@@ -35,10 +35,10 @@ export function joinBytes(chunks: readonly Uint8Array[]): Uint8Array {
   return joined
 }
 
-/** Gives the widget nothing but what the running command prints. Prompts and earlier commands are drawn elsewhere. */
+/** Limits the terminal widget to the output of the running command. Prompts and finished commands are drawn in the list. */
 export function createLiveBlockFilter(store: TerminalBlockStore): LiveBlockFilter {
   let isSeedPending = false
-  /** Was running, and is shown until its rows are drawn. */
+  /** The last command after it finished. The widget shows it until the list has its rows. */
   let finished: HeldTerminalBlock | null = null
   let shown: { id: string | null; chunks: number } | null = null
 

@@ -17,7 +17,7 @@ const render = (outputs: string[], cols = 20, drawn = {}) =>
   })
 const textsOf = (rows: BlockRows) => Array.from({ length: rows.length }, (_, row) => rows.textAt(row))
 
-test('each output becomes rows as in a terminal of its own, whatever the one before has left behind', async () => {
+test('each output is rendered as in a new terminal, whatever state the previous one left', async () => {
   const [wild, plain, wrapped, colored] = await render([
     '\x1b[?1049h\x1b[31m\x1b(0qqq\x1b[5;10r\x1b]0;open',
     'a\r\n\r\nb\r\n\r\n\r\n',
@@ -32,7 +32,7 @@ test('each output becomes rows as in a terminal of its own, whatever the one bef
   expect(blockRowsText(wrapped!)).toBe(`${'x'.repeat(25)}\n界界`)
 })
 
-test('a picture that is drawn again and again is there once, as high as its terminal was', async () => {
+test('a picture that was redrawn several times appears once, in the height of its original terminal', async () => {
   const picture = Array.from({ length: 40 }, (_, n) => `row ${n}`)
   const lines = picture.map(line => line.padEnd(30)).join('\r\n')
   const outputs = ['before', `\x1b[H${lines}`.repeat(5), 'after']
@@ -41,7 +41,7 @@ test('a picture that is drawn again and again is there once, as high as its term
   expect([before, after].map(rows => textsOf(rows!))).toEqual([['before'], ['after']])
 })
 
-test('lines that were filled up with blanks for a wider terminal take one row each', async () => {
+test('lines padded with spaces for a wider terminal take one row each', async () => {
   const [filled, barred] = await render(
     ['a'.padEnd(30), 'b\x1b[7m'.padEnd(30)].map(line => `${line}\r\n`.repeat(2)),
   )
@@ -49,7 +49,7 @@ test('lines that were filled up with blanks for a wider terminal take one row ea
   expect(barred!.length).toBe(4)
 })
 
-test('no row of a running command is lost as it leaves the screen, also of a flood', async () => {
+test('no row of a running command is lost when it scrolls off the screen, even in a flood', async () => {
   const pages: PackedRows[] = []
   let screen: LiveScreen | undefined
   const mirror = new LiveMirror(Terminal, { cols: 20, rows: 10 }, news => {

@@ -3,14 +3,14 @@ import type { LiveScreen } from './block-worker-messages.ts'
 import { joinPages, type PackedRows } from './packed-rows.ts'
 import { countUsedRows, readRows } from './read-rows.ts'
 
-/** Enough for what programs still change; rows that leave the screen are taken out of here. */
+/** Rows that scroll off the screen are read from here, at the latest after `HARVEST` rows. */
 const SCROLLBACK = 1000
 const HARVEST = 960
 const MAX_PAGES = 105
-/** The last line with any text is looked for in so many rows. */
+/** Number of rows that are searched for the last line with text. */
 const LOOK_BACK = 500
 
-/** The terminal's own knowledge of the part that scrolls, which it doesn't offer. */
+/** Internal field of xterm with the top of the scroll region, which its API doesn't offer. */
 interface ScrollCore {
   _core: { _bufferService: { buffer: { scrollTop: number } } }
 }
@@ -22,10 +22,10 @@ interface LiveNews {
   screen: LiveScreen
 }
 
-/** Follows a running command beside the widget that shows it, and turns what leaves the screen into rows. */
+/** Follows a running command in the worker, and reads the rows that scroll off its screen. */
 export class LiveMirror {
   private readonly terminal: Terminal
-  /** Rows that have left the screen since the last were read. */
+  /** Rows that scrolled off the screen since the last `harvest`. */
   private scrolled = 0
   private count = 0
   private isErased = false
@@ -38,10 +38,10 @@ export class LiveMirror {
   ) {
     const options = { cols, rows, scrollback: SCROLLBACK, allowProposedApi: true, logLevel: 'off' } as const
     this.terminal = new TerminalClass(options)
-    // Below a part that stands still, rows don't leave the screen.
+    // If the scroll region begins below the first row, scrolling moves no row off the screen.
     const { _bufferService } = (this.terminal as unknown as ScrollCore)._core
     const scrollTop = () => _bufferService.buffer.scrollTop
-    // It comes while bytes are parsed, so that no row is lost however many come at once.
+    // `onScroll` fires while bytes are parsed, so that no row is lost, however many arrive at once.
     this.terminal.onScroll(() => {
       if (this.terminal.buffer.active.type === 'normal' && !scrollTop() && ++this.scrolled >= HARVEST)
         this.harvest()
@@ -63,7 +63,7 @@ export class LiveMirror {
     if (!count) return
     this.count += count
     this.pages.push(readRows(this.terminal, baseY - count, baseY))
-    // A flood may bring more between two reports than anybody can scroll through.
+    // Between two reports, a flood may bring more rows than the list can show.
     if (this.pages.length > MAX_PAGES) this.pages.shift()
   }
   private erase(): void {
@@ -108,9 +108,9 @@ export class LiveMirror {
       lineCount: this.count + Math.max(0, lastRow + 1),
     }
   }
-  /** The rest of the rows, screen included, once everything is parsed. */
+  /** Reads the remaining rows, including the screen, after everything was parsed. */
   end(done: (rows: PackedRows) => void): void {
-    // A program that was killed may have left its screen open.
+    // A killed program may have left the alternate screen on.
     this.terminal.write('\x18\x1b[?1049l', () => {
       const rows = this.takeRows()
       const { baseY } = this.terminal.buffer.normal

@@ -1,16 +1,16 @@
-/** Rows of a terminal, as they go from the worker to the page: few large pieces instead of an object for each row. */
+/** Rows of a terminal in a few large arrays, which reach the page faster than an object for each row. */
 export interface PackedRows {
-  /** The texts of all rows, one behind the other, and where each ends. */
+  /** The texts of all rows, joined, and the end offset of each. */
   text: string
   ends: Uint32Array
-  /** Four numbers a run: where it begins and ends in its row, and the two words with its colours and flags. */
+  /** Four numbers for each run: start and end in its row, and xterm's two words with colours and flags. */
   runs: Int32Array
-  /** Where each row's runs end, counted in runs. */
+  /** For each row, the number of runs up to its end. */
   runEnds: Uint32Array
-  /** 1 for a row that goes on with the line of the row before. */
+  /** 1 for a row that continues a wrapped line. */
   wrapped: Uint8Array
 }
-/** A piece of a row that looks alike. */
+/** A part of a row with a single style. */
 export interface StyledRun {
   start: number
   end: number
@@ -48,12 +48,12 @@ export function joinPages(pages: readonly PackedRows[]): PackedRows {
   return joined
 }
 
-/** What a command has printed, row by row. Rows become objects only when they are asked for. */
+/** The rows of a command's output. Row objects are created on demand. */
 export class BlockRows {
   private readonly starts: number[] = []
   readonly length: number
 
-  /** Of one page that several commands share it may be a part, from `first` on; nothing is put behind that. */
+  /** `first` and `count` select this command's rows from a page that it shares with others. `plus` must not be used then. */
   constructor(
     private readonly pages: readonly PackedRows[],
     private readonly first = 0,
@@ -67,11 +67,11 @@ export class BlockRows {
     this.length = count ?? length
   }
 
-  /** With further rows behind these, which stay as they are. */
+  /** Returns these rows followed by those of `page`. */
   plus(page: PackedRows): BlockRows {
     return page.ends.length ? new BlockRows([...this.pages, page]) : this
   }
-  /** Without the first pages, as far as `most` rows are left at the end. */
+  /** Drops the first pages, so that at most `most` rows are left. */
   last(most: number): BlockRows {
     const from = this.starts.findIndex(start => this.length - start <= most)
     return from <= 0 ? this : new BlockRows(this.pages.slice(from))
@@ -118,7 +118,7 @@ export class BlockRows {
 
 export const NO_ROWS = new BlockRows([])
 
-/** As it was printed: a line that went on over several rows is one. */
+/** The printed text: the rows of a wrapped line are joined. */
 export function blockRowsText(rows: BlockRows): string {
   const parts: string[] = []
   for (let row = 0; row < rows.length; row++) {

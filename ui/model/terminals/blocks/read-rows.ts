@@ -1,22 +1,19 @@
 import type { Terminal } from '@xterm/headless'
 import type { PackedRows } from './packed-rows.ts'
 
-/** The terminal's own words for colours and flags, which it doesn't offer. */
+/** Internal fields of xterm's cells with colours and flags, which its API doesn't offer. */
 interface CellWords {
   fg: number
   bg: number
 }
-/** The flag for further attributes, such as links and kinds of underlines, makes no other look here. */
+/** Flag for extended attributes such as links and kinds of underlines, which make no difference here. */
 const EXTENDED = 0x10000000
 
 const INVERSE = 0x4000000
 
 let codes = new Uint16Array(1024)
 
-/**
- * Rows of a terminal from `from` up to `to`, without the screens of programs that fill it. `dropsBlankTails`: a line that was
- * filled up with blanks for a wider terminal takes no second row.
- */
+/** Reads rows of the normal screen. With `dropsBlankTails`, a line padded with spaces for a wider terminal takes only one row. */
 export function readRows(
   terminal: Terminal,
   from = 0,
@@ -71,7 +68,7 @@ export function readRows(
       line = next
       continue
     }
-    // Built letter by letter, a text would stay a chain of pieces and take ten times the memory.
+    // A string concatenated letter by letter would take ten times the memory.
     texts.push(String.fromCharCode.apply(null, codes.subarray(0, length) as unknown as number[]))
     total += length
     ends[index] = total
@@ -88,19 +85,19 @@ export function readRows(
     wrapped: wrapped.slice(0, index),
   }
 }
-/** Blanks that have no ground of their own and aren't turned round. */
+/** Whether a row has only spaces, without background colour or inverse video. */
 const isUnseen = (length: number, runs: readonly number[]): boolean =>
   codes.subarray(0, length).every(code => code === 32) &&
   runs.every((word, at) => (at % 4 === 3 ? !word : at % 4 !== 2 || !(word & INVERSE)))
 
-/** How many rows there are up to the last that shows anything. */
+/** Number of rows up to the last one with visible content. */
 export function countUsedRows({ buffer, cols }: Terminal): number {
   const { normal } = buffer
   const cell = normal.getNullCell()
   for (let row = normal.length; row > 0; row--) {
     const line = normal.getLine(row - 1)!
     if (line.isWrapped || line.translateToString(true, 0, cols).trim()) return row
-    // Programs draw bars and samples of colours with nothing but blanks.
+    // Programs draw bars and colour samples with coloured spaces.
     for (let x = 0; x < cols; x++) {
       line.getCell(x, cell)
       if (cell.getBgColorMode() || cell.isInverse()) return row

@@ -2,7 +2,7 @@ import type { TerminalLink } from '@shared/contract/terminals.ts'
 import type { RowHighlight } from './block-search.ts'
 import type { BlockRow, StyledRun } from './packed-rows.ts'
 
-/** A task that the output names, by its project and number. */
+/** A reference to a task in the output. */
 export interface TaskLink {
   kind: 'task'
   text: string
@@ -14,7 +14,7 @@ export interface RowLink {
   end: number
   link: TerminalLink | TaskLink
 }
-/** The same in a line that may go on over several rows. */
+/** A link in a line, which may span several rows. */
 export interface FoundLink {
   startOffset: number
   endOffset: number
@@ -22,10 +22,10 @@ export interface FoundLink {
 }
 export interface RowSegment {
   text: string
-  /** Gives its look; null for plain text. */
+  /** Style of the text; null for plain text. */
   run: StyledRun | null
   link: RowLink['link'] | null
-  /** Tells the page what a click on it means. */
+  /** Data attributes for the click handler. */
   attributes?: Record<string, string>
 }
 
@@ -42,7 +42,7 @@ function linkAttributes(link: RowLink['link']): Record<string, string> {
   }
 }
 
-/** Cuts a row where its look changes and where links and matches begin and end. */
+/** Splits a row where its style changes and where links and search matches begin or end. */
 export function rowSegments(
   row: BlockRow | null,
   links: readonly RowLink[],
@@ -74,7 +74,7 @@ export function rowSegments(
   return segments
 }
 
-/** The link whose attributes an element carries. */
+/** Reads the link from an element's data attributes. */
 export function readLinkElement(element: Element): TerminalLink | null {
   const { url, path, line, column, linkText } =
     element.closest<HTMLElement>('[data-url], [data-file-link]')?.dataset ?? {}

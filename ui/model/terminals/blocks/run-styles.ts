@@ -2,7 +2,7 @@ import { contrastRatio } from '../../app/colors/color-palette.ts'
 import type { TerminalTheme } from '../terminal-theme.ts'
 import type { StyledRun } from './packed-rows.ts'
 
-// How the terminal keeps a cell's look: a colour's value and kind, and flags in the highest bits of two words.
+// xterm stores the style of a cell in two words: value and kind of a colour, and flags in the highest bits.
 const KIND = 0x3000000
 const RGB = 0x3000000
 const INVERSE = 0x4000000
@@ -28,10 +28,10 @@ const LEVELS = [0, 95, 135, 175, 215, 255]
 const MIN_CONTRAST = 7
 
 export interface TerminalPalette {
-  /** By the number of the colour. */
+  /** By the colour's number. */
   ansi: readonly string[]
   foreground: string
-  /** Of what lies behind the terminal. */
+  /** The colour behind the transparent terminal. */
   background: string
 }
 
@@ -48,7 +48,7 @@ export function buildTerminalPalette(theme: TerminalTheme, background: string): 
   return { ansi: [...named, ...cube, ...greys], foreground: theme.foreground, background }
 }
 
-/** Moves a text's colour towards black or white until it can be read. */
+/** Moves a text colour towards black or white until its contrast suffices. */
 export function ensureContrast(color: string, background: string): string {
   if (!isPlain(color) || !isPlain(background)) return color
   const ratio = (text: string) => contrastRatio(text, background) ?? MIN_CONTRAST
@@ -68,13 +68,13 @@ function colorOf(word: number, { ansi }: TerminalPalette, isBold: boolean): stri
   if (!kind) return null
   if (kind === RGB) return toHex(word & 0xffffff)
   const index = word & 0xff
-  // Bold brightens the basic colours.
+  // Bold text uses the bright variants of the first eight colours.
   return ansi[isBold && index < 8 ? index + 8 : index]!
 }
 
 const styles = new WeakMap<TerminalPalette, Map<string, string>>()
 
-/** The look of a run as inline CSS; empty for plain text. */
+/** Inline CSS for a run; empty for plain text. */
 export function styleOfRun({ fg, bg }: Pick<StyledRun, 'fg' | 'bg'>, palette: TerminalPalette): string {
   if (!fg && !bg) return ''
   let known = styles.get(palette)

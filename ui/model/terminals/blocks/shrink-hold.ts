@@ -1,9 +1,12 @@
 const HOLD_MS = 500
 
-/** A number that rises at once, but falls only when it stays lower: programs clear their lines to draw them again. */
+/**
+ * A number that rises at once but falls only after a delay. Without it, the height would jump while programs clear lines to
+ * redraw them.
+ */
 export interface ShrinkHold {
   readonly value: number
-  /** A fall waits. */
+  /** A lower value is waiting for the delay to end. */
   readonly isDropping: boolean
   read: (next: number) => number
   reset: () => void

@@ -1,2 +1,2 @@
-// The terminal looks for a window when it is loaded, and workers have none.
+// xterm reads `window` when it is loaded, but workers have none.
 Object.assign(globalThis, { window: globalThis })

@@ -7,7 +7,7 @@ type Entry = TerminalCommandHistoryEntry
 
 const newestFirst = (a: Entry, b: Entry) => b.lastUsedAtMs - a.lastUsedAtMs
 
-/** One entry for each command, from the place nearest to the terminal, with all its uses. */
+/** One entry for each command, taken from the nearest scope. */
 export function mergeHistoryEntries(entries: readonly Entry[]): Entry[] {
   const merged = new Map<string, Entry>()
   for (const entry of entries) {
@@ -15,7 +15,7 @@ export function mergeHistoryEntries(entries: readonly Entry[]): Entry[] {
     const near = known && known.scopeTier <= entry.scopeTier ? known : entry
     merged.set(entry.command, {
       ...near,
-      // What the nearer place counts is counted in the wider one, too.
+      // Wider scopes also count the uses in nearer ones, so the counts aren't added.
       useCount: Math.max(known?.useCount ?? 0, entry.useCount),
       lastUsedAtMs: Math.max(known?.lastUsedAtMs ?? 0, entry.lastUsedAtMs),
     })
@@ -23,7 +23,7 @@ export function mergeHistoryEntries(entries: readonly Entry[]): Entry[] {
   return [...merged.values()].toSorted(newestFirst)
 }
 
-/** What a person may go back to from what is written, in the order of the entries. */
+/** Commands that begin with `prefix`, for going through the history with the arrow keys. */
 export function filterHistoryForPrefix(entries: readonly Pick<Entry, 'command'>[], prefix: string): string[] {
   const commands = entries.map(({ command }) => command)
   const fits = (command: string) => command.trim() && command !== prefix && command.startsWith(prefix)
@@ -55,7 +55,7 @@ export interface HistoryRow {
 }
 const SHOWN = 50
 
-/** The newest commands that hold a text, and where. */
+/** The latest commands that contain the query, with the position of the match. */
 export function filterHistoryRows(entries: readonly Entry[], query: string): HistoryRow[] {
   const wanted = query.trim().toLowerCase()
   const rows: HistoryRow[] = []

@@ -2,7 +2,7 @@ import type { TerminalBlock } from '@shared/contract/terminals.ts'
 
 const LISTED = 8
 
-/** Where the last commands ran, the newest first, without the folder that the shell is in. */
+/** The folders of the latest commands, without the current one. */
 export function listRecentBlockDirectories(
   blocks: readonly Pick<TerminalBlock, 'cwd'>[],
   current: string,

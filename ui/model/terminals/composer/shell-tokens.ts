@@ -4,7 +4,7 @@ export interface ShellToken {
   to: number
   kind: ShellTokenKind
 }
-/** What is expected next: a command, what it is given, or the name and the "in" of a loop. */
+/** What may come next: a command, an argument, or the name and the `in` of a loop. */
 type Expected = 'command' | 'argument' | 'name' | 'in'
 
 const OPERATOR = /&&|\|\||;;|>>|&>|2>|[|;&()><]/y
@@ -33,7 +33,7 @@ function expectAfter(word: string, kind: ShellTokenKind | null, expected: Expect
   return isAssignment ? 'command' : 'argument'
 }
 
-/** The parts of a command line that have a colour. */
+/** Tokens for syntax highlighting. */
 export function tokenizeShellLine(text: string): ShellToken[] {
   const tokens: ShellToken[] = []
   let expected: Expected = 'command'
