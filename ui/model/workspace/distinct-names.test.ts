@@ -42,7 +42,7 @@ test.each<[string, [key: string, name: string, ...details: string[]][], string[]
   expect([...distinctNames(list).values()]).toEqual(names)
 })
 
-test('who has a number keeps it, and a new one takes the first that is free', () => {
+test('names keep their numbers, and a new one gets the first free number', () => {
   const shop = (key: string) => ({ key, name: 'Shop', details: [] })
   const before = distinctNames(['a', 'b', 'c'].map(shop))
   const after = distinctNames(['a', 'c'].map(shop), before)
@@ -50,7 +50,7 @@ test('who has a number keeps it, and a new one takes the first that is free', ()
   expect(distinctNames(['a', 'c', 'd'].map(shop), after).get('d')).toBe('Shop 2')
 })
 
-test('terminals are counted among terminals', () => {
+test('names are numbered separately for each kind', () => {
   const things = ['git', 'terminal', 'terminal'].map((kind, key) => ({
     key: `${key}`,
     kind,

@@ -1,10 +1,10 @@
 export interface NamedThing {
-  /** Things with the same key are one. */
+  /** Entries with the same key are the same thing. */
   key: string
   name: string
-  /** Names are counted for each kind: the first terminal isn't "shop 2" since a pane of changes is called "shop". */
+  /** Names are numbered separately for each kind, so a git pane "shop" doesn't turn the first terminal into "shop 2". */
   kind?: string
-  /** What may tell it from others of the same name, such as its package; what people know best stands first. */
+  /** What can distinguish the name from equal ones, such as the package of a script. The most familiar detail comes first. */
   details: readonly string[]
 }
 
@@ -19,7 +19,10 @@ export function groupBy<Item, Key>(items: readonly Item[], keyOf: (item: Item) =
   return groups
 }
 
-/** A name for each key. Where things share one they get what tells them apart, and a number if nothing does, which they keep. */
+/**
+ * A distinct name for each key. Equal names get a detail that distinguishes them, or else a number, which they keep as long as
+ * `before` contains it.
+ */
 export function distinctNames(
   things: readonly NamedThing[],
   before: ReadonlyMap<string, string> = new Map(),

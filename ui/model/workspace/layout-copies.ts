@@ -3,7 +3,7 @@ import { bindLeaf } from '@shared/workspace/layout-tree.ts'
 import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 
-/** Shows the same, but in a session, thread or instance of its own. */
+/** A binding that shows the same, but has its own session, thread or instance. */
 function copyBinding(binding: PaneBinding): PaneBinding {
   const copy = JSON.parse(JSON.stringify(binding)) as PaneBinding
   switch (copy.kind) {
@@ -11,7 +11,7 @@ function copyBinding(binding: PaneBinding): PaneBinding {
     case 'shell':
       return { ...copy, instanceId: crypto.randomUUID() }
     case 'ai': {
-      // What a thread was allowed to do was allowed for that one alone.
+      // The permission mode was granted to the former thread only.
       const { threadTabs: _tabs, threadContexts: _contexts, permissionMode: _rights, ...settings } = copy
       return { ...settings, threadId: null }
     }
@@ -29,7 +29,7 @@ function copyLeaf(leaf: LayoutLeaf): LayoutLeaf {
   }
 }
 
-/** For a second tab with the same panes. */
+/** Copies a layout for a second tab. */
 export function cloneLayoutWithNewIds(node: LayoutNode): LayoutNode {
   if (node.kind === 'terminal') return copyLeaf(node)
   const id = createLayoutNodeId(node.kind)
@@ -38,7 +38,7 @@ export function cloneLayoutWithNewIds(node: LayoutNode): LayoutNode {
   return { ...node, id, first: cloneLayoutWithNewIds(first), second: cloneLayoutWithNewIds(second) }
 }
 
-/** Two panes must never share the instance of an extension; only the pane named keeps its own. */
+/** Two panes must not share an extension's instance. Only `keepPaneId` keeps its own. */
 export function renewExtensionInstances(node: LayoutNode, keepPaneId?: string): LayoutNode {
   if (node.kind === 'split') {
     const { first, second } = node

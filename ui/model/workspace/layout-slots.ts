@@ -1,7 +1,7 @@
 import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
 import { type Box, placeLayout } from './panes/pane-places.ts'
 
-/** A place of a tab's layout, with the panes that lie on each other there. */
+/** A place in a tab's layout, with the panes that are stacked there. */
 export interface LayoutSlot {
   slotId: string
   box: Box

@@ -26,7 +26,7 @@ export const paneKindLabels: Readonly<Partial<Record<PaneBindingKind, string>>> 
 }
 
 export interface ThumbnailRect extends Pick<PaneRect, 'left' | 'top' | 'right' | 'bottom'> {
-  /** What is shown there, then what stands behind it in the same stack. */
+  /** The visible pane's kind, then those of the other panes in its stack. */
   kinds: PaneBindingKind[]
 }
 export function layoutThumbnailRects(root: LayoutNode | null): ThumbnailRect[] {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { createUploadPlaceholder } from '../pull-requests/upload-placeholders.ts'
 import { normalizePaneDrafts } from './pane-drafts.ts'
 
-test('a text comes back without the files that were on their way to the forge', () => {
+test('a restored text contains no placeholders of unfinished uploads', () => {
   const waiting = createUploadPlaceholder('a.png')
   const anchor = { path: 'a.ts', line: 3, side: 'RIGHT' }
   const draft = (path: string[], value: unknown) => ({ paneId: 'p', path, value })
@@ -19,7 +19,7 @@ test('a text comes back without the files that were on their way to the forge', 
   ])
 })
 
-test('what was picked of a review and changed in a plan outlives the window, and nothing that looks like it', () => {
+test('edits of a review selection and of a plan are restored, invalid ones are not', () => {
   const keeps = (field: readonly string[], value: unknown) =>
     normalizePaneDrafts([{ paneId: 'p', path: ['task', 't', 'p', ...field], value }]).length > 0
   const pick = { selected: true, choice: 'Drop it', note: 'Nobody signs here' }
@@ -31,7 +31,7 @@ test('what was picked of a review and changed in a plan outlives the window, and
   expect(keeps(['link-pull-request'], { text: 'acme/app#1', open: true })).toBe(false)
 })
 
-test('a pull request that was only written outlives the window', () => {
+test('the draft of a pull request is restored if it contains text', () => {
   const path = ['pull-request-dialog', '/shop', 'discounts', 'new']
   const keeps = (value: unknown) => normalizePaneDrafts([{ paneId: '', path, value }]).length > 0
   expect(keeps({ title: 'Discounts', reviewers: ['kim'], draft: true })).toBe(true)

@@ -3,10 +3,10 @@ import { isPlainRecord } from '@shared/value-coercers.ts'
 import { REVIEW_COMMENTS, sanitizeReviewDrafts } from '../pull-requests/review/review-drafts.ts'
 import { withoutUploadPlaceholders } from '../pull-requests/upload-placeholders.ts'
 
-/** Names a draft: what kind of thing it belongs to, then its ids, then the field. */
+/** Identifies a draft: the kind of its subject, then ids, then the field. */
 export type DraftPath = readonly (string | number | null)[]
 
-/** What somebody was writing in a pane when the window closed. */
+/** Unsent text of a pane, stored when the window closes. */
 export interface StoredPaneDraft {
   paneId: string
   path: DraftPath
@@ -15,7 +15,7 @@ export interface StoredPaneDraft {
 
 const isText = (value: unknown): boolean => typeof value === 'string' && value.trim() !== ''
 const isId = (value: unknown): boolean => typeof value === 'number' || isText(value)
-/** A reply, after the id of its thread. */
+/** The id of a thread and the text of a reply. */
 const isReply = (value: unknown): boolean =>
   Array.isArray(value) && isId(value[0]) && typeof value[1] === 'string'
 const isLineComment = (value: unknown): boolean =>
@@ -34,7 +34,7 @@ const isSliceEdit = (value: unknown): boolean =>
   isPlainRecord(value) &&
   [value.key, value.title, value.size, value.plan].every(text => typeof text === 'string')
 
-/** Several fields that are sent together, with what was chosen beside them. */
+/** Forms whose fields are sent together. */
 const FORMS: readonly unknown[] = ['automation-custom-script', 'dialog', 'pull-request-dialog']
 const isForm = (value: unknown): boolean =>
   isPlainRecord(value) &&
@@ -54,10 +54,13 @@ const TEXTS: readonly unknown[] = [
   'pull-request-review-summary',
 ]
 
-/** That a text was being edited, and that its worktree is to be kept. */
+/** Boolean drafts: a text was being edited, or a worktree is to be kept. */
 const CHOICES: readonly unknown[] = ['editing', 'keep']
 
-/** Texts outlive the window, and what was chosen with them. What runs right now doesn't, nor a command with a secret. */
+/**
+ * Whether a draft is restored after a restart. Texts are, with the choices that belong to them, but no command that may contain a
+ * secret.
+ */
 export function outlivesWindow({ path, value }: StoredPaneDraft): boolean {
   const [kind] = path
   if (kind === 'terminal-prompt') return typeof value === 'string' && mayBeKept(value)
@@ -77,22 +80,22 @@ export function outlivesWindow({ path, value }: StoredPaneDraft): boolean {
   if (Array.isArray(value)) return value.length > 0 && value.every(isText)
   return isText(value)
 }
-/** It belongs to what it is about, and waits there for whoever opens that again. */
+/** Whether a draft is kept after its pane closes, for the next pane that shows the same subject. */
 export const outlivesPane = (draft: StoredPaneDraft): boolean =>
-  // Also a command with a secret, as long as the page is there.
+  // Commands that may contain a secret are kept too, but only while the page is open.
   draft.path[0] === 'terminal-prompt'
     ? isText(draft.value)
-    : // Where a worktree is kept unless they say otherwise, that they did counts as well.
+    : // If worktrees are kept by default, the choice not to keep one counts as well.
       outlivesWindow(draft) || draft.path.at(-1) === 'keep'
 
-/** What is written into a pull request is the same in every pane that shows it, as its pending comments are, and what is said about a task. */
+/** Whether all panes that show the subject share the draft: comments on pull requests and tasks. */
 export const isSharedByPanes = (path: DraftPath): boolean =>
   path.includes('review-input') ||
   path.includes('new-comment') ||
   path[0] === 'pull-request-review-summary' ||
   (path[0] === 'pull-request-conversation' && path.at(-1) === 'body')
 
-/** Files that were on their way to a forge when the window closed never arrive. */
+/** Uploads that were unfinished when the window closed never complete. */
 function withoutUploads(value: unknown): unknown {
   if (typeof value === 'string') return withoutUploadPlaceholders(value)
   if (Array.isArray(value)) return value.map(withoutUploads)

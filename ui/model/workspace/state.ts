@@ -14,28 +14,28 @@ export interface PaneAddress {
   tabId: string
   paneId: string
 }
-/** A tab and, if it has panes, the pane in which the person was. */
+/** A tab and the pane that was focused in it, if it has panes. */
 export interface NavigationEntry {
   tabId: string
   paneId: string | null
 }
-/** What lies over the workspace holds a tab of its own, which is never saved. */
+/** A glance, overlay or preview. It contains its own tab, which is never saved. */
 export interface TransientTabHolder {
   tab: WorkspaceTab
 }
-/** A pane for a quick look. */
+/** A pane for a quick look, shown above the workspace. */
 export interface Glance extends TransientTabHolder {
-  /** Where the person was when it opened. */
+  /** The tab that was active when the glance opened. */
   originTabId: string | null
 }
 export type OverlayType = 'cover' | 'modal' | 'slideover'
-/** A pane over another one. Those of one host lie on each other. */
+/** A pane shown above another one. Overlays of the same host are stacked. */
 export interface PaneOverlay extends TransientTabHolder {
   type: OverlayType
   hostPaneId: string
-  /** Where the host is now. */
+  /** The current address of the host pane. */
   returnTo: PaneAddress
-  /** What had the keyboard before. */
+  /** The element that had the focus before. */
   returnElement: HTMLElement | null
 }
 export interface ProjectSpacesState {
@@ -46,12 +46,12 @@ export interface ProjectSpacesState {
 }
 /** The space of a project that is still being cloned. */
 export interface PendingProjectSpace {
-  /** In place of a project's id. */
+  /** Replaces the project's id. */
   key: string
   name: string
   source: 'clone'
   url: string
-  /** Where the person was when it began. */
+  /** The space that was active when cloning began. */
   previousSpace: string | null
   previousTabId: string
 }
@@ -64,7 +64,6 @@ export interface ProjectSetupState {
   loadingProjectIds: Set<string>
 }
 
-/** Projects, tabs and their panes, dashboards and templates. */
 export interface WorkspaceAreaState {
   data: AppData
   missingProjectIds: string[]
@@ -73,18 +72,21 @@ export interface WorkspaceAreaState {
 
   tabs: WorkspaceTab[]
   activeTabId: string
-  /** The most recently active first. */
+  /** The most recently active tab comes first. */
   recentTabIds: string[]
-  /** Over, a walk can still be gone back. */
+  /** The current walk through the recent tabs. After `expiresAt`, the next key press starts a new one. */
   recentTabCycle: { ids: string[]; index: number; expiresAt: number } | null
   focusedPaneByTab: Record<string, string | null>
-  /** What each open terminal and pane of changes is called, by its key: several of one name are told apart by a number that they keep. */
+  /**
+   * Displayed names of open terminals and git panes, by runtime key. They are kept so that the numbers of equal names don't
+   * change.
+   */
   terminalNames: Record<string, string>
   focusedTransientTabId: string | null
   paneFocusRequest: { paneId: string; token: number } | null
   pullRequestRevealRequest: { paneId: string; path: string; line: number | null; token: number } | null
   fullscreenPane: PaneAddress | null
-  /** The last one is in front. */
+  /** The last glance is in front. */
   glances: Glance[]
   paneOverlays: PaneOverlay[]
   inboxPreview: TransientTabHolder | null

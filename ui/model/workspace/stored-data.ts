@@ -36,7 +36,7 @@ function normalizeSavedDashboard(dashboard: SavedDashboard, projectIds: Readonly
   }
 }
 
-/** A complete record in which nothing points at a project that is gone. */
+/** Completes the record and removes references to deleted projects. */
 export function normalizeAppData(raw: Partial<AppData>): AppData {
   const list = <T>(value: T[] | undefined): T[] => (Array.isArray(value) ? value : [])
   const projects = list(raw.projects)
@@ -56,7 +56,7 @@ export function normalizeAppData(raw: Partial<AppData>): AppData {
 type Listed = { id: string }
 const LISTS: readonly AppDataList[] = ['projects', 'dashboards', 'automations', 'libraryItems', 'templates']
 
-/** The parts that a change gives new values. Records that it doesn't name stay the same objects. */
+/** The changed parts of the app data. Records that the change doesn't contain keep their identity. */
 export function changedAppData(data: AppData, change: Partial<AppDataChange>): Partial<AppData> {
   const { order = {}, ...given } = change
   function merge(list: AppDataList, records: readonly Listed[]): Listed[] {
@@ -76,7 +76,7 @@ export function changedAppData(data: AppData, change: Partial<AppDataChange>): P
   return changed
 }
 
-/** The template from which a new workspace of the project starts. */
+/** The template for new workspaces of a project. */
 export function getDefaultTemplateId(
   { data }: { data: Pick<AppData, 'defaultTemplateId' | 'projectTemplateDefaults'> },
   projectId: string,
@@ -86,7 +86,9 @@ export function getDefaultTemplateId(
   return data.defaultTemplateId || null
 }
 
-/** Dashboards of which something was lost from storage, with what a tab still shows of them; null when nothing was. */
+/**
+ * Restores layouts and environments that are missing in saved dashboards from the tabs that show them. Null if none is missing.
+ */
 export function repairDashboardLayouts(
   dashboards: readonly SavedDashboard[],
   tabs: readonly WorkspaceTab[],
@@ -97,7 +99,7 @@ export function repairDashboardLayouts(
     )
     if (!open) return dashboard
     const hasLostLayout = !hasBoundPane(dashboard.root) && hasBoundPane(open.root)
-    // Null is a choice: the dashboard shows every project in its own checkout.
+    // Null is a valid value: every project uses its own checkout.
     const hasLostEnvs = dashboard.activeEnvByProject === undefined && !!open.activeEnvByProject
     if (!hasLostLayout && !hasLostEnvs) return dashboard
     return {
@@ -109,7 +111,6 @@ export function repairDashboardLayouts(
   return result.some((dashboard, index) => dashboard !== dashboards[index]) ? result : null
 }
 
-/** Whether any new workspace starts from a template. */
 export function hasAnyTemplateDefault({
   defaultTemplateId,
   projectTemplateDefaults,

@@ -3,7 +3,7 @@ import { isPlainRecord, trimmedOrNull } from '@shared/value-coercers.ts'
 
 type TemplateEdit = NonNullable<WorkspaceTab['templateEdit']>
 
-/** Which template a tab edits, and for which project its placeholders are filled. */
+/** The template that a tab edits, and the project that fills its placeholders. */
 export function parseTemplateEdit(raw: unknown): TemplateEdit | null {
   if (!isPlainRecord(raw)) return null
   const [templateId, projectId] = [trimmedOrNull(raw.templateId), trimmedOrNull(raw.projectId)]

@@ -16,7 +16,7 @@ export function findWorkspaceTemplate(
 ): WorkspaceTemplate | null {
   return (id && [...builtinTemplates, ...data.templates].find(known => known.id === id)) || null
 }
-/** Those that come with the program first. */
+/** The built-in templates come first. */
 export function listAvailableWorkspaceTemplates(
   { builtinTemplates, data }: Templates,
   isRemoteControlClient = false,
@@ -24,12 +24,12 @@ export function listAvailableWorkspaceTemplates(
   const all = [...builtinTemplates, ...data.templates]
   return isRemoteControlClient ? all.filter(template => !hasExtensionPane(template)) : all
 }
-/** A phone can't show the panes of extensions. */
+/** The phone's page can't show panes of extensions. */
 export function hasExtensionPane({ root }: Pick<WorkspaceTemplate, 'root'>): boolean {
   return listLayoutPanes(root).some(({ binding }) => binding?.kind === 'extension')
 }
 
-/** The templates whose name and description hold every word. */
+/** The templates whose name or description contains every word. */
 export function searchTemplates(templates: readonly WorkspaceTemplate[], query: string): WorkspaceTemplate[] {
   const words = query.toLowerCase().split(/\s+/).filter(Boolean)
   return templates.filter(({ name, description }) => {

@@ -4,7 +4,7 @@ import { bindLeaf, findLeaf, mapLayoutPanes } from '@shared/workspace/layout-tre
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { AiBinding, PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 
-/** What a pane keeps of how its thread runs. */
+/** The settings of an AI pane that are merged into the saved one. */
 function pickAiSessionSettings(binding: AiBinding) {
   const { cwd, provider, projectRootPath, target } = binding
   const { model, effort, speed, mode, permissionMode, extendedContext } = binding
@@ -12,7 +12,9 @@ function pickAiSessionSettings(binding: AiBinding) {
   return { ...where, model, effort, speed, mode, permissionMode, extendedContext }
 }
 
-/** A saved pane with an agent as it went on since; null when it didn't, or when the two are not the same pane. */
+/**
+ * Updates a saved AI pane with the changes made in the open one. Null if there are none, or if the panes don't belong together.
+ */
 export function mergeAiBindings(stored: PaneBinding | null, live: PaneBinding | null): AiBinding | null {
   if (stored?.kind !== 'ai' || live?.kind !== 'ai') return null
   const threads = paneThreadTabs(live)
@@ -42,7 +44,7 @@ export function mergeAiBindings(stored: PaneBinding | null, live: PaneBinding | 
   return textOf(merged) === textOf(stored) ? null : merged
 }
 
-/** A saved layout in which every thread is where it is in the open one; the same tree when nothing has moved on. */
+/** Updates the threads of a saved layout to those of the open one. Returns the same tree if nothing changed. */
 export function mergeDashboardAiBindings(
   saved: LayoutNode | null,
   open: LayoutNode | null,

@@ -15,7 +15,7 @@ export function findAiPaneNode(tab: Pick<WorkspaceTab, 'root'>, paneId: string):
   const node = findLeaf(tab.root, paneId)
   return node?.binding?.kind === 'ai' ? { node, binding: node.binding } : null
 }
-/** The pane that takes another thread: the one in which the person is, else a preferred one, else the first. */
+/** The pane that is reused for another thread: the focused one, else a preferred one, else the first. */
 export function findReusableAiPane(
   { activeTabId, focusedPaneByTab, tabs }: Pick<AppState, 'activeTabId' | 'focusedPaneByTab' | 'tabs'>,
   fits: (binding: AiBinding) => boolean,

@@ -1,11 +1,11 @@
 const SCHEME = /^([a-z][a-z\d+.-]*):/i
 const HOST_WITH_PORT = /^[^/:]+:\d+([/?#]|$)/
 const KNOWN_SCHEMES = ['http', 'https', 'file', 'about']
-/** This machine, or an address in numbers: rarely with a certificate. */
+/** This computer, or a numeric IP address. These rarely have a certificate, so they open with http. */
 const LOCAL = /^((?:[\w-]+\.)*localhost|\d{1,3}(\.\d{1,3}){3}|\[[\da-f:]+\])(:\d+)?([/?#]|$)/i
 const DOTTED_HOST = /^[^/?#]+\.[^/?#]+/
 
-/** What was typed as an address as one that can be opened; null when it is none. */
+/** Completes a typed URL; null if it can't be opened. */
 export function normalizeBrowserUrl(text: string): string | null {
   const url = text.trim()
   const scheme = HOST_WITH_PORT.test(url) ? null : SCHEME.exec(url)?.[1]

@@ -7,7 +7,7 @@ export type OpenInAction =
   | { type: 'reveal' }
   | { type: 'copyPath' }
 
-/** What can be done with a file that something names: panes that can show it, then what this machine offers. */
+/** Menu for a file reference: panes that can show the file, then the editor and folder of this computer. */
 export function buildOpenInMenuItems(options: {
   candidates: readonly RoutingCandidate[]
   editorLabel: string | null

@@ -3,7 +3,7 @@ import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 import { type EnvLocation, isSameEnvLocation } from './pane-environments.ts'
 import type { OverlayType, PaneAddress } from '../state.ts'
 
-/** A path that something on screen names, with its place in the file if it says one. */
+/** A path found on screen, with its line and column if given. */
 export interface FileLinkTarget {
   kind: 'file'
   text: string
@@ -11,9 +11,9 @@ export interface FileLinkTarget {
   line: number | null
   column: number | null
 }
-/** The pane in which it began, and where that works. */
+/** The pane in which the action began, with its environment. */
 export type IntentSource = PaneAddress & { env: EnvLocation | null }
-/** Something that one pane hands to another without knowing it. */
+/** An action that any suitable pane can handle. */
 export type OpenIntent =
   | { kind: 'openFile'; link: FileLinkTarget; source: IntentSource | null; location: EnvLocation | null }
   | { kind: 'openTask'; projectId: string; taskId: string; source: IntentSource | null }
@@ -22,22 +22,22 @@ export type OpenIntent =
 /** A pane that can show a task over itself, or "pane" for a new tab. */
 export type OpenTaskTarget = { host: { paneId: string }; overlayType: OverlayType } | 'pane'
 
-/** "explicit" is offered, but only taken when a person chooses it. */
+/** An "explicit" target appears in menus but is never chosen automatically. */
 export type IntentRouting = 'default' | 'explicit'
-/** What a pane, or any pane of a kind, can take. */
+/** Options for a handler of intents. */
 export interface RouteOptions {
   icon?: string
   routing?: IntentRouting
-  /** The higher one comes first where nothing else tells. */
+  /** A higher priority wins when candidates are otherwise equal. */
   priority?: number
 }
 
-/** The workspace as it is while a target is looked for. */
+/** State of the workspace that the choice of a target depends on. */
 export interface RoutingEnvironment {
   activeTabId?: string | null
   focusedPaneId?: string | null
   envOf?: (tabId: string, paneId: string) => EnvLocation | null
-  /** The panes that a handler declared for their kind may stand for. */
+  /** All panes, for handlers that are registered for a kind of pane. */
   layoutPanes?: () => readonly { tabId: string; node: LayoutLeaf }[]
   isPaneVisible?: (tabId: string, paneId: string) => boolean
 }
@@ -56,11 +56,11 @@ export interface RoutingCandidate extends RouteRank, PaneAddress {
   routing: IntentRouting
 }
 export interface RoutingChoice extends RoutingCandidate {
-  /** One that the pane keeps behind another. */
+  /** Set for a thread that is in another tab of the pane. */
   threadId?: string
 }
 
-/** The pane that the person is in, then those that work at the same place, then those on screen. */
+/** Orders candidates: the focused pane, then those in the same environment, then visible ones. */
 export function compareRouteCandidates(
   a: RouteRank & { priority?: number },
   b: RouteRank & { priority?: number },
@@ -88,7 +88,7 @@ export function rankRoute(
   }
 }
 
-/** Where what is handed over belongs: a pane that works there is the better target. */
+/** The environment that an intent belongs to. Panes in the same one are preferred. */
 export function intentEnvironment(intent: OpenIntent, { envOf }: RoutingEnvironment): EnvLocation | null {
   if (intent.kind === 'openFile' && intent.location) return intent.location
   const source = intent.kind === 'context' ? intent.contexts[0]?.origin : intent.source
@@ -102,8 +102,8 @@ export type DefaultTarget<C> =
   | { kind: 'ambiguous'; candidates: C[] }
 
 /**
- * Where something goes when nobody was asked: only to a pane of the tab that the person looks at. Of several it is the one
- * that they used last: a key that asks only at times is a surprise both times.
+ * Chooses a target without asking. Only panes of the current tab qualify. Of several, the most recently used one wins, so that
+ * the shortcut never asks: it would be confusing if it did so only sometimes.
  */
 export function pickDefaultSink<C extends PaneAddress & RouteRank & { routing: IntentRouting }>(
   ranked: readonly C[],

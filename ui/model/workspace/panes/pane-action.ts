@@ -1,13 +1,13 @@
 import type { SplitDirection } from '@shared/workspace/layout-types.ts'
 
-/** What can be done with a pane as a whole, whatever it shows. */
+/** Actions for any kind of pane. */
 export type PaneAction =
   | { type: 'rename' | 'toggleFullscreen' | 'newStackTab' | 'replacePane' | 'clearPane' | 'close' }
   | { type: 'split'; direction: SplitDirection }
-  /** Null is a new workspace. */
+  /** Null creates a new workspace. */
   | { type: 'moveToTab'; tabId: string | null }
-  /** For what lies over the workspace. */
+  /** Only for panes shown above the workspace. */
   | { type: 'promoteGlance' }
-  /** For the panes of a stack. */
+  /** Only for panes in a stack. */
   | { type: 'moveOutOfStack'; zone: 'right' | 'bottom' }
   | { type: 'closeOthers' | 'closeToRight' }

@@ -10,13 +10,13 @@ const column = (ratio: number, first: string, second: string): LayoutNode => ({
   ratio,
 })
 
-it('leads to the pane in which one was last, of those that lie beside this one', () => {
+it('moves to the most recently used of the adjacent panes', () => {
   const root = row(pane('git'), column(0.3, 'agent', 'terminal'))
   expect(findPaneInDirection(root, 'git', 'right')).toBe('terminal')
   expect(findPaneInDirection(root, 'git', 'right', ['git', 'agent', 'terminal'])).toBe('agent')
 })
 
-it('stays in its row, though the dividers are not quite level', () => {
+it('stays in the same row if the dividers are slightly off', () => {
   const root = row(column(0.5, 'a', 'b'), column(0.55, 'c', 'd'))
   expect(findPaneInDirection(root, 'b', 'right', ['b', 'c'])).toBe('d')
 })

@@ -3,7 +3,7 @@ import type { LayoutNode, PaneRect } from '@shared/workspace/layout-types.ts'
 
 export type PaneDirection = 'left' | 'right' | 'up' | 'down'
 
-/** Room between the two on the way there; negative when the other isn't on that side. */
+/** Distance between two panes in a direction. Negative if the second isn't on that side. */
 const gaps: Record<PaneDirection, (from: PaneRect, to: PaneRect) => number> = {
   left: (from, to) => from.left - to.right,
   right: (from, to) => to.left - from.right,
@@ -12,14 +12,14 @@ const gaps: Record<PaneDirection, (from: PaneRect, to: PaneRect) => number> = {
 }
 
 /**
- * The nearest pane on that side; of several the one where the person was last, among those that really lie beside this one, or
- * else the one that lies beside most of it.
+ * The nearest pane on that side. Of several, the most recently used one that overlaps by more than half, or else the one that
+ * overlaps most.
  */
 export function findPaneInDirection(
   root: LayoutNode | null,
   paneId: string | null,
   direction: PaneDirection,
-  /** The panes where somebody was, the last one first. */
+  /** Recently focused panes, the latest first. */
   recent: readonly string[] = [],
 ): string | null {
   const rects = listPaneRects(root)
@@ -43,7 +43,7 @@ export function findPaneInDirection(
         distance: Math.abs(from[center] - to[center]),
       }
     })
-    // Rounding of nested ratios must not put a neighbour on the wrong side.
+    // Tolerates rounding errors of nested ratios.
     .filter(({ paneId: id, gap }) => id !== paneId && gap > -1e-9)
     .toSorted(
       (a, b) =>

@@ -17,7 +17,7 @@ const shell = (cwd: string): PaneBinding => ({
   cwd,
 })
 
-test('folders of a project move with it from one environment to another', () => {
+test('folders inside a project are moved to the corresponding folder of another environment', () => {
   const place = (cwd: string, env = fix) => retargetBindingToEnv(shell(cwd), env, roots)
   expect(place('/shop/web')).toEqual({ ...shell('/shop/.trees/fix/web'), envId: fix.id })
   expect(place('/shop/.trees/fix/web', local)).toEqual(shell('/shop/web'))
@@ -28,7 +28,7 @@ test('folders of a project move with it from one environment to another', () => 
   expect(retargetBindingToEnv(there, local, roots)).toEqual(script)
 })
 
-test('a pane finds again what it showed in an environment', () => {
+test('a pane restores what it showed in an environment before', () => {
   const leaf = createBoundLeaf(shell('/shop'))
   const away = switchLeafEnv(leaf, 'local', fix, roots)
   expect(away.envBindings).toEqual({ local: leaf.binding })
@@ -38,7 +38,7 @@ test('a pane finds again what it showed in an environment', () => {
   expect(switchLeafEnv(back, 'local', fix, roots).scriptId).toBe('s')
 })
 
-test("what was opened for a worktree's folder says so, wherever its tab is", () => {
+test("a pane opened for a worktree's folder belongs to that worktree, whatever the environment of its tab", () => {
   const shown = (cwd: string) => {
     const leaf = createBoundLeaf(createGitBlameBinding('p', cwd, 'Blame', 'cart.js'))
     return getPaneEnvId(leaf, { activeEnvByProject: null }, 'p', [local, fix])

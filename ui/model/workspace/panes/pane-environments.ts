@@ -19,7 +19,6 @@ import type {
 
 type EnvPlace = Pick<ProjectEnv, 'id' | 'rootPath'>
 
-/** The environment in which a pane works. */
 export interface EnvLocation {
   projectId: string
   envId: string
@@ -29,13 +28,13 @@ export function isSameEnvLocation(a: EnvLocation | null, b: EnvLocation | null):
   return a !== null && b !== null && a.projectId === b.projectId && a.envId === b.envId
 }
 
-/** The environment in which a folder lies; several may lie in one another. */
+/** The innermost environment that contains a folder. */
 export const findEnvOfFolder = <E extends EnvPlace>(envs: readonly E[], folder: string): E | undefined =>
   envs
     .filter(({ rootPath }) => isPathInside(folder, rootPath))
     .toSorted((a, b) => b.rootPath.length - a.rootPath.length)[0]
 
-/** The environment that a binding names itself; threads and changes tell it by their folder, if `envs` are given. */
+/** The environment that a binding refers to. For threads and git panes, it is found by their folder. */
 export function getBindingEnvId(binding: PaneBinding | null, envs: readonly EnvPlace[] = []): string {
   const isOfFolder = binding?.kind === 'ai' || isFollowingGit(binding)
   if (isOfFolder && binding.cwd && envs.length)
@@ -43,7 +42,7 @@ export function getBindingEnvId(binding: PaneBinding | null, envs: readonly EnvP
   if (binding?.kind === 'gitWorktree') return worktreeEnvId(binding.worktreePath)
   return (binding && 'envId' in binding && binding.envId) || LOCAL_ENV_ID
 }
-/** Where a pane works is told by what it shows. One that belongs to no environment goes with its tab. */
+/** The environment of a pane's binding, or that of its tab if the binding has none. */
 export function getPaneEnvId(
   leaf: LayoutLeaf,
   tab: Pick<WorkspaceTab, 'activeEnvByProject'> | undefined,
@@ -75,11 +74,11 @@ const FOLLOWING_GIT = [
 type FollowingGitBinding = Extract<PaneBinding, { kind: (typeof FOLLOWING_GIT)[number] }>
 const isFollowingGit = (binding: PaneBinding | null): binding is FollowingGitBinding =>
   FOLLOWING_GIT.some(kind => kind === binding?.kind)
-/** Whether a pane shows something else in another environment. An automation or a task doesn't. */
+/** Whether the pane's content depends on the environment. That of an automation or a task doesn't. */
 export const followsEnv = (binding: PaneBinding | null): boolean =>
   binding?.kind === 'ai' || isTerminalBinding(binding) || isFollowingGit(binding)
 
-/** The same thing in another environment of its project; `roots` are the folders of all that the project has or had. */
+/** Changes a binding to another environment of its project. `roots` are the folders of all present and former environments. */
 export function retargetBindingToEnv<B extends PaneBinding>(
   binding: B,
   env: EnvPlace,
@@ -91,7 +90,7 @@ export function retargetBindingToEnv(
   roots: readonly string[],
 ): PaneBinding {
   const { rootPath } = env
-  // One environment may lie inside another: the nearest root is the one that a folder belongs to.
+  // Environments may be nested: the innermost root is the one that the folder belongs to.
   const move = (path: string) => {
     const root = [rootPath, ...roots]
       .filter(known => isPathInside(path, known))
@@ -117,8 +116,8 @@ export function retargetBindingToEnv(
 }
 
 /**
- * Lets a pane show the same in another environment. What it showed is kept under the environment that it leaves, and is
- * there again when the pane comes back. A thread stays where it works.
+ * Moves a pane to another environment. Its binding is kept in `envBindings` and restored when the pane returns. AI threads stay
+ * in their environment.
  */
 export function switchLeafEnv(
   leaf: LayoutLeaf,

@@ -4,14 +4,14 @@ import { findTab, isTransientTabId, topGlance } from '../tabs/tab-lookup.ts'
 
 type Tabs = Pick<WorkspaceAreaState, 'tabs' | 'activeTabId' | 'glances' | 'paneOverlays' | 'inboxPreview'>
 
-/** What lies over the pane, the last one in front. */
+/** The overlays above a pane, the frontmost last. */
 export function overlaysOf({ paneOverlays }: Pick<Tabs, 'paneOverlays'>, hostPaneId: string): PaneOverlay[] {
   return paneOverlays.filter(overlay => overlay.hostPaneId === hostPaneId)
 }
 const overlayOfTab = ({ paneOverlays }: Tabs, tabId: string) =>
   paneOverlays.find(({ tab }) => tab.id === tabId)
 
-/** Whether the person sees the pane with nothing over its tab. */
+/** Whether the pane is visible and nothing covers its tab. */
 export function isPaneInForeground(state: Tabs, { tabId, paneId }: PaneAddress): boolean {
   const visible = listVisibleLayoutPanes(findTab(state, tabId)?.root ?? null)
   if (!visible.some(({ id }) => id === paneId)) return false
@@ -22,7 +22,7 @@ export function isPaneInForeground(state: Tabs, { tabId, paneId }: PaneAddress):
     )
   return isTransientTabId(tabId) ? topGlance(state)?.tab.id === tabId : state.activeTabId === tabId
 }
-/** The pane, the one it lies over, and so on. */
+/** The pane, then the pane below its overlay, and so on. */
 export function listOverlayReturnChain(state: Tabs, from: PaneAddress): PaneAddress[] {
   const chain = [from]
   for (;;) {
@@ -31,7 +31,7 @@ export function listOverlayReturnChain(state: Tabs, from: PaneAddress): PaneAddr
     chain.push(next)
   }
 }
-/** What is seen in the place of a pane: the pane that lies over it, if there is any. */
+/** The frontmost pane shown in a pane's place: that of an overlay, or else the pane itself. */
 export function frontPaneOver(state: Tabs, address: PaneAddress): PaneAddress {
   const top = overlaysOf(state, address.paneId).at(-1)
   const leaf = findLeaf(top?.tab.root ?? null, top?.tab.root?.id ?? '')

@@ -1,19 +1,18 @@
-/** Where a pane stands. */
 export type PaneHost =
   | { kind: 'workspace' }
-  /** Alone in a place with a frame of its own, as on the phone. */
+  /** Alone in its own frame, as on the phone. */
   | { kind: 'bare' }
-  /** Part of another view, which says whether the person works in it. What is read there stays unread. */
+  /** Part of another view, which decides whether the pane is active. Showing a thread here doesn't mark it as read. */
   | { kind: 'embedded'; isActive: () => boolean }
-  /** Over the workspace; with `back`, over another pane. */
+  /** Above the workspace; with `back`, above another pane. */
   | { kind: 'detached'; promoteLabel: string; promote: () => unknown; back?: () => unknown }
 
-/** What of the frame a pane has there. */
+/** The parts of a pane's frame that depend on its host. */
 export interface PaneForm {
   hasHeader: boolean
-  /** Can be dragged, be dropped on, and fill the window. */
+  /** The pane can be dragged, be a drop target and enter fullscreen. */
   isMovable: boolean
-  /** A press makes it the focused pane. */
+  /** Clicking it makes it the focused pane. */
   takesFocus: boolean
 }
 export function paneForm({ kind }: PaneHost): PaneForm {

@@ -2,7 +2,7 @@ import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding, PaneBindingKind } from '@shared/workspace/pane-binding-types.ts'
 
-/** Of two kinds that are there equally often in a tab, the one that stands first says more of it. */
+/** If two kinds are equally frequent in a tab, `dominantPaneKind` takes the first in this order. */
 export const paneKindIcons: Record<PaneBindingKind, string> = {
   extension: 'i-lucide-puzzle',
   ai: 'i-lucide-bot',
@@ -31,7 +31,7 @@ export function getPaneIcon(binding: PaneBinding | null): string {
   return paneKindIcons[binding?.kind ?? 'shell']
 }
 
-/** The icon of the kind that most panes of a tab have. */
+/** The icon of the most frequent kind of pane in a tab. */
 export function dominantPaneKind(root: LayoutNode | null): string {
   const bindings = listLayoutPanes(root).flatMap(({ binding }) => binding ?? [])
   const kinds = (Object.keys(paneKindIcons) as PaneBindingKind[]).map(kind => ({

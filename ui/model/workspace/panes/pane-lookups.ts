@@ -13,7 +13,7 @@ export function findPaneShowing(tabs: readonly WorkspaceTab[], shows: Shows): Pa
       if (binding && shows(binding)) return { tabId, paneId }
   return null
 }
-/** A tab that is there for nothing but this, or else one where it stands beside others; the active one first. */
+/** A tab that contains only the wanted pane. With `alsoBeside`, also a tab with other panes. The active tab is searched first. */
 export function findDedicatedPane(
   tabs: readonly WorkspaceTab[],
   activeTab: WorkspaceTab | null,
@@ -25,12 +25,12 @@ export function findDedicatedPane(
   return findPaneShowing(alone, shows) ?? (alsoBeside ? findPaneShowing(inOrder, shows) : null)
 }
 
-/** The changes of a pull request stand in the same pane as the rest of it. */
+/** One pane shows both the conversation and the changes of a pull request. */
 export function showsPullRequest(shown: PaneBinding, wanted: PullRequestBinding): boolean {
   if (shown.kind !== 'pullRequest' && shown.kind !== 'pullRequestDiff') return false
   return getBindingRuntimeKey({ ...shown, kind: 'pullRequest' }, '') === getBindingRuntimeKey(wanted, '')
 }
-/** Any pane of the workspace with that pull request of the project; the given tab is looked through first. */
+/** A pane with this pull request. `firstTabId` is searched first. */
 export function findPullRequestPane(
   tabs: readonly WorkspaceTab[],
   firstTabId: string | null,
@@ -44,8 +44,8 @@ export function findPullRequestPane(
 }
 
 /**
- * The panes that "run all", "restart all" and "stop all" mean, one for each session. Only "run all" means shells:
- * ending a shell would end an editor or a background job that somebody has open there.
+ * The panes that "run all", "restart all" and "stop all" act on, one for each session. Shells are only included for "run all":
+ * stopping them could end an open editor or background job.
  */
 export function listRunnablePanes(
   root: LayoutNode | null,

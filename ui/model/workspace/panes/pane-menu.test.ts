@@ -7,7 +7,7 @@ import { buildPaneMenu, buildStackTabMenu } from './pane-menu.ts'
 const tabs = { tabs: [{ id: 'a', label: 'A' }], currentTabId: 'a' }
 const labels = (groups: MenuGroups<PaneAction>) => groups.flat().map(({ label }) => label)
 
-it('a pane over the workspace can only go there or away', () => {
+it('a pane above the workspace can only be moved there or closed', () => {
   const host: PaneHost = { kind: 'detached', promoteLabel: 'Open in workspace', promote: () => {} }
   const menuIn = (place: PaneHost) =>
     buildPaneMenu({ ...tabs, host: place, fullscreen: false, isEmpty: false, canRename: false })
@@ -19,7 +19,7 @@ it('a pane over the workspace can only go there or away', () => {
   expect(labels(move!.children!)).toEqual(['New workspace'])
 })
 
-it('the last tab of a stack has none to its right, and only the shown one teaches keys', () => {
+it('the last tab of a stack has none to its right, and only the visible tab shows shortcuts', () => {
   const menuOf = (index: number) =>
     buildStackTabMenu({ ...tabs, index, count: 2, isShown: index === 0, fullscreen: false })
   expect(labels(menuOf(0))).toContain('Close tabs to the right')

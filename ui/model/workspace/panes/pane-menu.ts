@@ -49,7 +49,6 @@ interface PaneMenuState extends PaneTabs {
   isEmpty: boolean
   canRename: boolean
 }
-/** What can be done with a pane, where it stands. */
 export function buildPaneMenu(pane: PaneMenuState): MenuGroups<PaneAction> {
   const first = pane.canRename ? [RENAME] : []
   if (pane.host.kind === 'detached')
@@ -103,11 +102,10 @@ export function buildPaneMenu(pane: PaneMenuState): MenuGroups<PaneAction> {
 interface StackTabMenuState extends PaneTabs {
   index: number
   count: number
-  /** Keys act on the shown one, so only there they are taught. */
+  /** Shortcuts act on the visible tab, so only its menu shows them. */
   isShown: boolean
   fullscreen: boolean
 }
-/** What can be done with one tab of a stack. */
 export function buildStackTabMenu(tab: StackTabMenuState): MenuGroups<PaneAction> {
   const { count, fullscreen, index, isShown } = tab
   const closing: Entry[] = [

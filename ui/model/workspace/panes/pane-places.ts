@@ -7,7 +7,7 @@ import type {
 } from '@shared/workspace/layout-types.ts'
 import { shownPane } from '@shared/workspace/layout-tree.ts'
 
-/** In shares of the tab's area. */
+/** A rectangle in shares of the tab's area. */
 export interface Box {
   left: number
   top: number
@@ -17,7 +17,7 @@ export interface Box {
 export interface PanePlace {
   pane: LayoutLeaf
   stack: LayoutStack | null
-  /** False behind another pane of its stack. */
+  /** False if another pane of the stack covers it. */
   shown: boolean
   box: Box
 }
@@ -25,7 +25,7 @@ export interface DividerPlace {
   id: string
   direction: SplitDirection
   ratio: number
-  /** The area that the divider cuts in two. */
+  /** The area that the divider splits. */
   box: Box
 }
 export interface StackPlace {
@@ -51,8 +51,8 @@ function splitRect({ left, top, width, height }: Box, { direction, ratio }: Layo
 }
 
 /**
- * Where everything in a tab stands. Panes are laid out side by side in one list, not within one another, so that none has
- * to be built anew when the tree around it changes.
+ * The places of a tab's panes, stacks and dividers. They are rendered as flat lists: in nested elements, panes would be created
+ * again whenever the tree changes.
  */
 export function placeLayout(
   root: LayoutNode | null,
@@ -77,7 +77,7 @@ export function placeLayout(
   }
 }
 
-/** Where in a pane the border that marks it begins to be drawn: the side on which the last marked one stands. */
+/** Where the border of a newly focused pane begins to appear: the side nearest to the previously focused pane. */
 export function borderRevealOrigin(previous: Box, next: Box): { x: number; y: number } {
   const share = (center: number, start: number, length: number) =>
     Math.min(1, Math.max(0, (center - start) / length))
@@ -88,8 +88,8 @@ export function borderRevealOrigin(previous: Box, next: Box): { x: number; y: nu
 }
 
 /**
- * The part of a divider along which a pane stands, in shares of the divider's length; null when they don't touch. There the
- * pane's own border is seen in place of the line.
+ * The part of a divider that touches a pane, in shares of its length; null if there is none. There, the pane's border replaces
+ * the divider's line.
  */
 export function borderedStretch(
   { direction, ratio, box }: DividerPlace,
@@ -106,7 +106,7 @@ export function borderedStretch(
   return { from: (first - start) / length, to: (last - start) / length }
 }
 
-/** Such as "top left"; nothing for a pane that fills its tab. */
+/** Such as "top left"; empty for a pane that fills its tab. */
 export function describePlace(root: LayoutNode | null, paneId: string): string {
   const box = placeLayout(root).panes.find(({ pane }) => pane.id === paneId)?.box
   if (!box) return ''

@@ -8,7 +8,7 @@ test.each<[{ width: number; height: number; isThread?: boolean }, ('right' | 'bo
   [{ width: 2200, height: 1300 }, ['right', 'right', 'bottom', 'bottom', null]],
   [{ width: 780, height: 640 }, ['right', 'bottom', null]],
   [{ width: 600, height: 900, isThread: true }, ['bottom', null]],
-])('in %o each new pane goes where it can be used', (area, zones) => {
+])('in %o, new panes are placed where they are large enough', (area, zones) => {
   let root: LayoutNode = createBoundLeaf()
   let focused = root.id
   for (const zone of zones) {

@@ -1,13 +1,13 @@
 import { listPaneRects } from '@shared/workspace/layout-tree.ts'
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 
-/** Less and a terminal wraps what programs print, or shows too few lines of it. */
+/** In smaller terminals, output wraps too much or too few lines are visible. */
 const MIN_WIDTH = 340
 const MIN_HEIGHT = 180
-/** Less and a thread hides what its agent asks. */
+/** In a lower pane, an AI thread would hide the agent's questions. */
 const THREAD_MIN_HEIGHT = 280
 
-/** Where a further pane still has room beside one, both being equally large then; null when it has none. */
+/** The side on which a pane can be split in half without getting too small; null if there is none. */
 export function findRoomBeside(
   root: LayoutNode | null,
   paneId: string | null,

@@ -19,7 +19,7 @@ test.each([
   ],
   ['a pane turns to another of its threads', [pane('1', 'a', 'a', 'b')], [pane('1', 'b', 'a', 'b')], []],
   ['a pane with several threads goes', [pane('1', 'a', 'a', 'b')], [pane('2', 'b')], ['ai:a', 'ai:1']],
-])('when %s, only threads that nobody shows are let go', (_, before, after, released) => {
+])('when %s, only threads without a pane are released', (_, before, after, released) => {
   const gone = getChangedBindings(runtimes(...before), runtimes(...after))
   expect(listUnseenAiKeys(gone, runtimes(...after))).toEqual(released)
 })

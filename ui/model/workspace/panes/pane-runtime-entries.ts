@@ -3,11 +3,11 @@ import { listLayoutPanes, listLeafBindings } from '@shared/workspace/layout-tree
 import type { LayoutLeaf, LayoutNode } from '@shared/workspace/layout-types.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 
-/** A pane and what runs in it. A pane doesn't own its runtimes: others may show the same. */
+/** A pane with the keys of the sessions that it shows. Other panes may show the same sessions. */
 export interface PaneRuntime {
   paneId: string
   key: string | null
-  /** Of the threads that an AI pane has besides the one of its key. */
+  /** Keys of the threads in the pane's other tabs. */
   aiThreadKeys: readonly string[]
 }
 export type PaneRuntimes = ReadonlyMap<string, PaneRuntime>
@@ -32,7 +32,7 @@ export function getPaneBindingMap(roots: readonly (LayoutNode | null)[]): PaneRu
   return new Map(roots.flatMap(listLayoutPanes).map(leaf => [leaf.id, describePaneRuntime(leaf)]))
 }
 
-/** What closing a whole tree lets go of. */
+/** The runtimes that are released when the whole tree closes. */
 export function listPaneRuntimeEntries(root: LayoutNode | null): PaneRuntime[] {
   return listLayoutPanes(root)
     .map(describePaneRuntime)
@@ -42,7 +42,7 @@ export function listPaneRuntimeEntries(root: LayoutNode | null): PaneRuntime[] {
 function has(runtime: PaneRuntime | undefined, key: string): boolean {
   return runtime !== undefined && (runtime.key === key || runtime.aiThreadKeys.includes(key))
 }
-/** What panes showed before and have no longer. */
+/** The runtimes that panes no longer show. */
 export function getChangedBindings(before: PaneRuntimes, after: PaneRuntimes): PaneRuntime[] {
   return [...before.values()].flatMap(({ paneId, key, aiThreadKeys }) => {
     const now = after.get(paneId)
@@ -50,7 +50,7 @@ export function getChangedBindings(before: PaneRuntimes, after: PaneRuntimes): P
     return { paneId, key, aiThreadKeys: aiThreadKeys.filter(thread => !has(now, thread)) }
   })
 }
-/** The threads among those runtimes that nobody shows; a fresh one goes by the name of its pane. */
+/** The keys of threads that no pane shows any more. A thread that wasn't started yet has the pane's id as key. */
 export function listUnseenAiKeys(gone: readonly PaneRuntime[], shown: PaneRuntimes): string[] {
   const keys = gone.flatMap(({ paneId, key, aiThreadKeys }) => [
     ...(isAiRuntimeKey(key) ? [key, AI + paneId] : []),

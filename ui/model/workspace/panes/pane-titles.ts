@@ -17,7 +17,7 @@ const findWorktree = ({ git }: AppState, place: string) =>
   Object.values(git.linkedWorktrees)
     .flat()
     .find(worktree => worktree?.path === place || worktree?.folder === place)
-/** As everywhere; until the worktrees are read, and when it is gone, only its folder tells it. */
+/** The name of a worktree. Only its folder is known before the worktrees are read and after it is deleted. */
 function worktreeName(state: AppState, place: string | null): string {
   const worktree = place && findWorktree(state, place)
   return worktree ? worktreeEnvLabel(worktree) : folderName(place)
@@ -25,26 +25,26 @@ function worktreeName(state: AppState, place: string | null): string {
 const worktreeNameOf = (state: AppState, binding: PaneBinding | null) =>
   worktreeName(state, worktreePathOfEnvId(getBindingEnvId(binding)))
 
-/** Where a live record knows a better name than the one that the pane was opened with: one line a kind. */
+/** Titles from current records. They replace the label that was stored when the pane was opened. */
 const liveTitles: LiveTitles = {
   automation: ({ automationId }, { data }) =>
     data.automations.find(({ id }) => id === automationId)?.name ?? null,
   pullRequest: (binding, state) => findPullRequestTabLabel(state, binding),
   pullRequestDiff: (binding, state) => findPullRequestTabLabel(state, binding),
   extension: (binding, state) => findDeclaredPane(state, binding)?.title ?? null,
-  // Also when it is the only one: a command for the project itself must not go there.
+  // The worktree is named even if there is only one shell, so that no command meant for the project runs there by mistake.
   shell(binding, state) {
     const worktree = worktreeNameOf(state, binding)
     return worktree && `${getBindingTitle(binding, () => null)} · ${worktree}`
   },
-  // It may stand beside that of the project's own folder.
+  // Distinguishes the pane from that of the project's own folder.
   gitCommit(binding, state) {
     const project = state.data.projects.find(({ id }) => id === binding.projectId)
     return project && project.path !== binding.cwd
       ? `${getBindingTitle(binding, () => null)} · ${worktreeName(state, binding.cwd)}`
       : null
   },
-  // Several agents of one project would all have its name.
+  // With the stored label, all threads of a project would have the same title.
   ai: ({ threadId }, { aiThreadSummaries }) => startedThreadTitle(aiThreadSummaries[threadId ?? '']) ?? null,
 }
 
@@ -56,12 +56,12 @@ export function paneBindingTitle(
   const liveTitle = binding && (liveTitles as Record<string, LiveTitles['ai']>)[binding.kind]
   return liveTitle?.(binding as BindingOf<'ai'>, state) || getBindingTitle(binding, findScript)
 }
-/** What a pane is called wherever it is named: as the person called it, or else by what it shows. */
+/** The title that the person gave the pane, or else that of its content. */
 export function paneTitle(state: AppState, pane: LayoutLeaf | undefined, findScript: FindScript): string {
   return pane?.titleOverride?.trim() || paneBindingTitle(state, pane?.binding ?? null, findScript)
 }
 
-/** What tells two things of one name apart: the package of a script, its folder, the worktree in which it runs. */
+/** Details that distinguish panes with equal names: package, folder and worktree. */
 export function listBindingDetails(
   state: AppState,
   binding: PaneBinding | null,

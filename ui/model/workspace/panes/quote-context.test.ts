@@ -23,14 +23,24 @@ const transcript: ContextLocator = {
 }
 
 test.each<[name: string, locator: ContextLocator, text: string, quote: string]>([
-  ['code holds its own fences', terminal, 'a\n```\nb\n', '````\na\n```\nb\n````\n— dev, rows 1-2'],
   [
-    'a file has its language',
+    'the fence is longer than those in the code',
+    terminal,
+    'a\n```\nb\n',
+    '````\na\n```\nb\n````\n— dev, rows 1-2',
+  ],
+  [
+    'a file has the language of its extension',
     { kind: 'file', path: 'src/a.rs', startLine: 3, endLine: 3 },
     'x',
     '```rust\nx\n```\n— src/a.rs line 3',
   ],
-  ['prose stays prose', transcript, 'one\n\ntwo', '> one\n>\n> two\n\n— AI thread assistant message'],
+  [
+    'prose becomes a block quote',
+    transcript,
+    'one\n\ntwo',
+    '> one\n>\n> two\n\n— AI thread assistant message',
+  ],
 ])('%s', (_, locator, text, quote) => {
   expect(quoteContextAsMarkdown(createPaneContext(text, locator, { tabId: '', paneId: '' }))).toBe(quote)
 })

@@ -1,7 +1,7 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
 import { languageForPath } from '../../app/code/code-languages.ts'
 
-/** The language of code, empty for plain code; null for prose. */
+/** The language for a code block, empty if unknown; null if the text is prose. */
 function codeLanguage({ locator }: PaneContext): string | null {
   switch (locator.kind) {
     case 'aiTranscript':
@@ -18,7 +18,7 @@ function codeLanguage({ locator }: PaneContext): string | null {
   }
 }
 
-/** What was captured, as a quotation that says where it is from. */
+/** The captured text as a Markdown quote with its source. */
 export function quoteContextAsMarkdown(context: PaneContext): string {
   const text = context.text.trimEnd()
   const source = `— ${context.detail ?? context.label}`

@@ -10,7 +10,7 @@ export type RouteSelectionAction =
 export interface SplitCandidates<C> {
   sameTab: C[]
   otherTabs: C[]
-  /** What only takes something when it is chosen. */
+  /** Targets that are never chosen automatically. */
   tasks: C[]
 }
 export function splitRouteCandidates<C extends Pick<RoutingCandidate, 'routing' | 'isSameTab'>>(
@@ -25,17 +25,16 @@ export function splitRouteCandidates<C extends Pick<RoutingCandidate, 'routing' 
   }
 }
 
-/** The places to which a selection can go. */
 export function buildRouteSelectionMenu(options: {
   candidates: readonly RoutingChoice[]
-  /** Where the keys would send it. */
+  /** The pane that the shortcut would choose. */
   defaultPaneId: string | null
   canCreateTask: boolean
 }): MenuGroups<RouteSelectionAction> {
   const { candidates, canCreateTask, defaultPaneId } = options
   const { sameTab, otherTabs, tasks } = splitRouteCandidates(candidates)
   const entry = (candidate: RoutingChoice): MenuEntry<RouteSelectionAction> => ({
-    // What lies over a pane has a tab of its own, and yet is here.
+    // An overlay has its own tab, but is visible here.
     label:
       candidate.isSameTab || candidate.isVisible ? candidate.label : `${candidate.label} (other workspace)`,
     description: candidate.detail,

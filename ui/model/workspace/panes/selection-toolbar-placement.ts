@@ -5,7 +5,7 @@ interface Size {
 }
 const clamp = (value: number, max: number) => Math.max(GAP, Math.min(value, Math.max(GAP, max)))
 
-/** Below what is selected, or above it where there is no room. */
+/** Places the toolbar below the selection, or above it if there is no room. */
 export function placeSelectionToolbar(
   anchor: { left: number; top: number; bottom: number },
   viewport: Size,

@@ -21,33 +21,32 @@ export interface TinyPaneChipSpec {
   text: string
   icon?: string
   mono?: boolean
-  /** Its colour in the person's palette, before any tone. */
+  /** Status with a colour that the person can configure. Takes precedence over `tone`. */
   status?: ScriptStatus
   tone?: TinyPaneTone
 }
 export interface TinyPaneRow {
   text: string
-  /** Drawn in place of an icon. */
+  /** Drawn instead of an icon. */
   state?: TinyPaneState
   icon?: string
-  /** The shape of a picture. */
+  /** Size of a picture, whose shape is drawn. */
   aspect?: { width: number; height: number }
-  /** Initials. */
   avatar?: string
   dir?: string
-  /** May take a second line. */
+  /** The text may wrap to a second line. */
   wraps?: boolean
   meta?: string
   counts?: LineCounts
 }
 export interface TinyPanePillSpec {
   text: string
-  /** Drawn in place of an icon. */
+  /** Drawn instead of an icon. */
   state?: TinyPaneState
   icon?: string
   tone?: TinyPaneTone
 }
-/** One line as a terminal would show it. */
+/** One line in the style of a terminal. */
 export interface TinyPaneWellSpec {
   parts: string[]
   separator?: string
@@ -55,7 +54,7 @@ export interface TinyPaneWellSpec {
   muted?: boolean
 }
 export interface TinyPaneFooterSpec {
-  /** The last runs, oldest first. */
+  /** Results of the last runs, oldest first. */
   runs?: ('succeeded' | 'failed' | 'other')[]
   text?: string
   counts?: LineCounts
@@ -64,39 +63,38 @@ export interface TinyPaneFooterSpec {
   end?: string
 }
 
-/** What a small card tells of a pane that isn't on screen. */
+/** The content of a small preview card for a pane that isn't visible. */
 export interface TinyPaneFacts {
-  /** There was nothing more to know: the card needn't say that something is missing. */
+  /** The data is complete, so an empty card needs no placeholder. */
   loaded?: boolean
-  /** It is being read. */
   loading?: boolean
   label?: string
   statusMarker?: TaskStatusDisplay
   chip?: TinyPaneChipSpec
-  /** Follows the chip's text where there is little room. */
+  /** Appended to the chip's text in small layouts. */
   summary?: string
-  /** What asks to be seen, by its chip. */
+  /** Highlights the card, depending on its chip. */
   attention?: 'warning' | 'error'
   caption?: string
   headline?: string
   headlineLines?: 2 | 3
-  /** The first words of a longer text. */
+  /** The beginning of a longer text. */
   excerpt?: string
   well?: TinyPaneWellSpec
   stats?: { text: string; count: number; counts: LineCounts }[]
   rows?: TinyPaneRow[]
-  /** The rows are commits along a line, the newest first. */
+  /** The rows are commits, drawn along a line with the newest first. */
   isGraph?: boolean
   pills?: TinyPanePillSpec[]
-  /** How many of its files were looked at. */
+  /** Number of viewed files. */
   progress?: { done: number; total: number }
   columns?: { id: string; label: string; count: number; display: TaskStatusDisplay }[]
-  /** The first of a thread's sub-agents, and how many there are. */
+  /** The first subagents of a thread; `gridTotal` is the number of all. */
   grid?: readonly SubagentCell[]
   gridTotal?: number
-  /** Commands that go on behind a thread. */
+  /** Background commands of a thread. */
   background?: readonly { command: string }[]
-  /** Told in words where it is only drawn. */
+  /** Text for screen readers where the card only draws. */
   accessibleSummary?: string
   strip?: { text: string; tone: 'warning' | 'error' | 'primary'; icon: string }
   footer?: TinyPaneFooterSpec
@@ -116,7 +114,7 @@ export function tinyPaneAttention(chip: TinyPaneChipSpec | undefined): TinyPaneF
 }
 
 const ASPECT = 14
-/** A box of a picture's shape, small enough to stand in a row. */
+/** Scales a picture's size down to a small box of the same shape. */
 export function fitAspect(width: number, height: number): { width: number; height: number } {
   const scale = ASPECT / Math.max(1, width, height)
   const fit = (side: number) => Math.max(3, Math.round(side * scale))
@@ -124,13 +122,13 @@ export function fitAspect(width: number, height: number): { width: number; heigh
 }
 
 const CELL = 7
-/** How many cells fit beside the number of those that are left out. */
+/** Number of cells that fit, leaving room for the count of the remaining ones if not all do. */
 export function countGridCells(width: number, total: number): number {
   const fits = (room: number) => Math.max(0, Math.floor((room - 5) / CELL))
   return total <= fits(width) ? total : fits(width - Math.max(24, 6 * `${total}`.length + 10))
 }
 
-/** The end of a text, from the beginning of a word on. */
+/** The end of a text, starting at a word. */
 export function tailAtWord(text: string, limit = 600): string {
   if (text.length <= limit) return text.trim()
   const tail = text.slice(-limit)

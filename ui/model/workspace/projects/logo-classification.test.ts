@@ -3,7 +3,7 @@ import { classifyLogoPixels, logoTileBackground } from './logo-classification.ts
 
 type Color = [r: number, g: number, b: number, a: number]
 const CLEAR: Color = [0, 0, 0, 0]
-/** Four by four pixels: a border around a centre. */
+/** A 4 × 4 image with a border around the centre. */
 const image = (border: Color, center: Color) =>
   Array.from({ length: 16 }, (_, i) => ([5, 6, 9, 10].includes(i) ? center : border)).flat()
 
@@ -13,7 +13,7 @@ test.each([
   ['light', image(CLEAR, [250, 250, 250, 255]), 'var(--color-neutral-900)'],
   ['colored', image(CLEAR, [255, 0, 0, 255]), 'hsl(0 55% 15%)'],
   ['colored', image(CLEAR, [128, 128, 128, 255]), 'var(--ui-bg-elevated)'],
-])('a %s logo gets its tile', (kind, pixels, tile) => {
+])('a %s logo gets a tile that it is visible on', (kind, pixels, tile) => {
   const classification = classifyLogoPixels(pixels, 4, 4)
   expect(classification.kind).toBe(kind)
   expect(logoTileBackground(classification, 'auto', 'dark')).toBe(tile)

@@ -1,9 +1,9 @@
 import type { ProjectLogoTileBackground } from '@shared/contract/workspace.ts'
 
 export interface LogoClassification {
-  /** "fullBleed" fills its square; the others stand on a tile that they must be seen on. */
+  /** A "fullBleed" logo fills its square. The others need a tile with enough contrast. */
   kind: 'fullBleed' | 'dark' | 'light' | 'colored'
-  /** The dominant colour: hue in degrees, saturation in percent. */
+  /** Dominant colour: hue in degrees, saturation in percent. */
   tint: { h: number; s: number } | null
 }
 
@@ -15,7 +15,7 @@ function hueOf([r, g, b]: [number, number, number], max: number, chroma: number)
   return (sixth * 60 + 360) % 360
 }
 
-/** What an image looks like, from its RGBA bytes. */
+/** Classifies a logo by its RGBA bytes. */
 export function classifyLogoPixels(
   pixels: ArrayLike<number>,
   width: number,

@@ -3,7 +3,7 @@ import { hslToHex, PALETTE_LIGHT_STEP } from '../../app/colors/light-colors.ts'
 import { INK_PALETTE } from '../../app/colors/theme-palettes.ts'
 import type { LogoClassification } from './logo-classification.ts'
 
-/** The colours of projects without a logo. Class names stand whole, as the style sheet is made of them. */
+/** Colours of projects without a logo. Tailwind only finds class names that are written in full. */
 const MONOGRAM_COLORS = [
   ['orange', 'bg-orange-400'],
   ['amber', 'bg-amber-400'],
@@ -15,23 +15,21 @@ const MONOGRAM_COLORS = [
   ['rose', 'bg-rose-400'],
 ] as const
 
-/** The same for as long as the project exists. */
+/** The colour depends only on the project's id, so it never changes. */
 function monogramColor(key: string): (typeof MONOGRAM_COLORS)[number] {
   let hash = 0
   for (const character of key) hash = (hash * 31 + character.codePointAt(0)!) % 2 ** 32
   return MONOGRAM_COLORS[hash % MONOGRAM_COLORS.length]!
 }
 
-/** The letter by which a project without a logo is known. */
 export function monogramLetter(name: string): string {
   return (/\p{L}/u.exec(name)?.[0] ?? '#').toUpperCase()
 }
-/** What the letter stands on. */
 export function monogramColorClass(key: string): string {
   return monogramColor(key)[1]
 }
 
-/** The project's own colour, taken from its logo where that has one, and readable on what frames the workspace. */
+/** The project's colour: that of its logo if it has one, adjusted until it is readable on the window frame. */
 export function projectMonogramColor(
   key: string,
   scheme: 'dark' | 'light',

@@ -1,9 +1,9 @@
-/** What a project wants its person to know. */
+/** What a project's icon indicates. */
 export interface ProjectAttention {
   folderMissing: boolean
-  /** How many of its threads wait for the person. */
+  /** Number of threads that need input. */
   needsInput: number
-  /** On how many of its pull requests. */
+  /** Number of pull requests with failing checks. */
   checksFailing: number
   running: boolean
 }
@@ -15,7 +15,7 @@ export const NO_ATTENTION: ProjectAttention = Object.freeze({
   running: false,
 })
 
-/** Of several projects that one mark stands for. */
+/** Combines several projects that share one icon. */
 export function joinAttention(all: readonly ProjectAttention[]): ProjectAttention {
   return {
     folderMissing: all.some(({ folderMissing }) => folderMissing),

@@ -3,20 +3,20 @@ import { isPlainRecord, mapRecord } from '@shared/value-coercers.ts'
 import { filterKnownIds, knownIdOrNull } from '../../app/lists.ts'
 import { defaultProjectSpacesState, type ProjectSpacesState } from '../state.ts'
 
-/** The key of the space that shows all projects. */
+/** Key of the space that shows all projects. */
 const ALL = 'all'
 
 export function projectSpaceKey(projectId: string | null): string {
   return projectId ?? ALL
 }
-/** The projects to whose spaces a tab belongs, given those that its panes show. */
+/** The projects in whose spaces a tab appears. `projectIds` are those of its panes. */
 export function spaceProjectIds(
   tab: Pick<WorkspaceTab, 'spaceProjectId'>,
   projectIds: readonly string[],
 ): string[] {
   return tab.spaceProjectId ? [tab.spaceProjectId] : [...new Set(projectIds)]
 }
-/** Whether a tab shows in a project's space; the space of all projects shows every tab. */
+/** Whether a tab appears in a project's space. With `null`, the space of all projects, every tab does. */
 export function isProjectInSpace(
   tab: Pick<WorkspaceTab, 'spaceProjectId'>,
   projectIds: readonly string[],

@@ -5,7 +5,7 @@ const MAX_CLOSED = 20
 
 type Tabs = readonly Pick<WorkspaceTab, 'id' | 'dashboardId'>[]
 
-/** The saved dashboards that no tab shows, in the order of the explorer. */
+/** The saved dashboards without an open tab, in the explorer's order. */
 export function listUnopenedDashboards(
   dashboards: readonly SavedDashboard[],
   tabs: Tabs,
@@ -15,7 +15,7 @@ export function listUnopenedDashboards(
   const closed = new Map(dashboards.filter(({ id }) => !open.has(id)).map(saved => [saved.id, saved]))
   return mergeOrder(order, [...closed.keys()]).map(id => closed.get(id)!)
 }
-/** The closed tabs that can come back, the last one first. */
+/** The closed tabs that can be reopened, the latest first. */
 export function filterRecentlyClosedWorkspaces(
   closed: readonly ClosedWorkspace[],
   tabs: Tabs,
@@ -27,7 +27,7 @@ export function filterRecentlyClosedWorkspaces(
   )
 }
 
-/** What brings a tab back; a saved dashboard has its own record of what it shows. */
+/** The record for reopening a tab. A saved dashboard stores its layout itself. */
 export function toClosedWorkspace(
   { id, icon, root, dashboardId, activeEnvByProject, spaceProjectId }: WorkspaceTab,
   name: string,
@@ -43,7 +43,7 @@ export function toClosedWorkspace(
     closedAt: Date.now(),
   }
 }
-/** The list with what was closed just now, each tab and dashboard once. */
+/** Adds closed tabs to the list. Each tab and dashboard appears once. */
 export function pushClosedWorkspaces(
   list: readonly ClosedWorkspace[],
   closed: readonly ClosedWorkspace[],

@@ -13,7 +13,7 @@ export function iconDisplayName(name: string): string {
 
 let catalog: Promise<string[]> | undefined
 
-/** The names of all icons that a person can choose from; the set is large, so it is loaded when first asked for. */
+/** The names of all Lucide icons. The set is large, so it is loaded on demand. */
 export function loadIconCatalog(): Promise<string[]> {
   catalog ??= import('@iconify-json/lucide/icons.json').then(
     ({ default: { icons } }) => Object.keys(icons).map(name => `lucide:${name}`),

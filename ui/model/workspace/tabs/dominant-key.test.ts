@@ -4,7 +4,7 @@ import { dominantPaneBindingKey } from './dominant-key.ts'
 
 const script = (scriptId: string) => createBoundLeaf({ kind: 'script', scriptId })
 
-test('the first of equally common keys stands for a layout', () => {
+test('of equally common keys, the first one represents the layout', () => {
   const root = createSplitNode(
     'horizontal',
     createStackNode([script('a'), script('b'), createBoundLeaf()], 0),

@@ -2,7 +2,7 @@ import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import type { LayoutNode } from '@shared/workspace/layout-types.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 
-/** What most panes have in common, such as their project; of equally common ones the first. */
+/** The most common key of a layout's panes, such as their project. Of equally common ones, the first. */
 export function dominantPaneBindingKey(
   root: LayoutNode | null,
   keyOf: (binding: PaneBinding) => string | null,

@@ -1,8 +1,8 @@
 import { sameList } from '../../app/lists.ts'
 
 /**
- * The tabs whose panes are kept: the one shown, last, and before it the others in the order in which they were last shown.
- * Gives the same list when nothing changed.
+ * The tabs whose panes stay mounted: the active one last, and before it the others in the order in which they were last active.
+ * Returns the same list if nothing changed.
  */
 export function computeMountedTabIds(
   tabIds: readonly string[],

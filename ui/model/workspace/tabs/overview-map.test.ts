@@ -9,7 +9,7 @@ import {
 
 const metrics = { tileWidth: 640, tileAspect: 0.625, headerHeight: 28, gap: 24 }
 
-test('tabs are arranged to be seen as large as possible, a short row in the middle', () => {
+test('tiles are arranged as large as possible, and a short row is centred', () => {
   const fit = (count: number, width: number, height: number) =>
     fitOverviewTiles(
       Array.from({ length: count }, (_, index) => `${index}`),
@@ -29,7 +29,7 @@ test('tabs are arranged to be seen as large as possible, a short row in the midd
   expect(fit(3, 500, 4000)).toMatchObject({ columns: 1, rows: 3 })
 })
 
-test('what is under the pointer stays there while the map is zoomed', () => {
+test('the point under the pointer stays in place while zooming', () => {
   const at = { x: 300, y: 200 }
   let camera = { x: 12, y: -40, scale: 0.5 }
   const grid = gridPointAt(metrics, camera, at)
@@ -40,7 +40,7 @@ test('what is under the pointer stays there while the map is zoomed', () => {
   expect([after.x, after.y]).toEqual([expect.closeTo(grid.x), expect.closeTo(grid.y)])
 })
 
-test('a thrown map runs out, and one beyond its edge comes back to it without passing it', () => {
+test('a thrown map slows down, and springs back to its edge without overshooting', () => {
   const range = { min: -100, max: 0 }
   let axis = { pos: 80, vel: 0, settled: false }
   for (let frame = 0; frame < 200 && !axis.settled; frame++) {
@@ -57,14 +57,14 @@ test('a thrown map runs out, and one beyond its edge comes back to it without pa
   expect(second - first).toBeLessThan(first)
 })
 
-test('only a hand that lets go in motion throws', () => {
+test('the map is only thrown if the pointer moves when it is released', () => {
   const tracker = createVelocityTracker()
   for (const time of [0, 10, 20]) tracker.add(time, { x: time * 9, y: 0 })
   expect(tracker.velocity(25)).toEqual({ x: 3, y: 0 })
   expect(tracker.velocity(80)).toEqual({ x: 0, y: 0 })
 })
 
-test('a tile is laid exactly onto the panes from which the map opened', () => {
+test('mappingTransform scales a tile to the area of the panes', () => {
   const tile = { left: 100, top: 50, width: 200, height: 100 }
   const panel = { left: 400, top: 80, width: 800, height: 400 }
   expect(mappingTransform(tile, panel, { left: 0, top: 0 })).toBe('translate(0px, -120px) scale(4)')

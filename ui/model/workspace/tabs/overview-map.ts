@@ -10,21 +10,21 @@ export interface Rectangle extends Size {
   left: number
   top: number
 }
-/** The headers and the space between tiles are as large at every scale. */
+/** Headers and gaps have the same size at every scale. */
 export interface OverviewMetrics {
   tileWidth: number
-  /** Height by width, without the header. */
+  /** Height divided by width, without the header. */
   tileAspect: number
   headerHeight: number
   gap: number
 }
 export interface OverviewShape {
-  /** `cellX` may lie between two columns, in a short row that is centred. */
+  /** `cellX` can be a fraction, because a short row is centred. */
   tiles: { tabId: string; row: number; cellX: number }[]
   columns: number
   rows: number
 }
-/** Where the grid's corner stands on the screen, and how large its tiles are. */
+/** Screen position of the grid's corner, and the scale of its tiles. */
 export interface OverviewCamera extends Point {
   scale: number
 }
@@ -51,7 +51,7 @@ export function fitScale(
   return Math.max(SMALLEST_FIT, Math.min(byWidth, byHeight))
 }
 
-/** Arranges the tabs so that all of them can be seen as large as possible. */
+/** Arranges the tabs so that the tiles are as large as possible. */
 export function fitOverviewTiles(
   tabIds: readonly string[],
   { metrics, viewport, padding }: { metrics: OverviewMetrics; viewport: Size; padding: number },
@@ -61,7 +61,7 @@ export function fitOverviewTiles(
   let best = { columns: count, rows: 1, scale: 0 }
   for (let rows = 1; rows <= count; rows++) {
     const columns = Math.ceil(count / rows)
-    // The same columns would do with fewer rows.
+    // Fewer rows would suffice for these columns.
     if (Math.ceil(count / columns) !== rows) continue
     const scale = fitScale({ columns, rows }, metrics, viewport, padding)
     if (scale > best.scale) best = { columns, rows, scale }
@@ -101,17 +101,17 @@ export function tileRectangle(
     height: cell.height - metrics.gap,
   }
 }
-/** In cells. */
+/** Converts a screen position to cells of the grid. */
 export function gridPointAt(metrics: OverviewMetrics, camera: OverviewCamera, at: Point): Point {
   const cell = cellSize(metrics, camera.scale)
   return { x: (at.x - camera.x) / cell.width, y: (at.y - camera.y) / cell.height }
 }
-/** The camera that shows a point of the grid at that place of the screen. */
+/** The camera that shows the grid point `grid` at the screen position `at`. */
 export function cameraAt(metrics: OverviewMetrics, grid: Point, at: Point, scale: number): OverviewCamera {
   const cell = cellSize(metrics, scale)
   return { x: at.x - grid.x * cell.width, y: at.y - grid.y * cell.height, scale }
 }
-/** The grid can be moved until its far edge has just passed the middle of the screen. */
+/** The grid can be moved until its far edge is slightly past the middle of the screen. */
 export function panBounds(
   shape: OverviewShape,
   metrics: OverviewMetrics,
@@ -125,7 +125,7 @@ export function panBounds(
   })
   return { x: range(viewport.width, content.width), y: range(viewport.height, content.height) }
 }
-/** The transform that lays one rectangle onto another, for an element whose corner stands at `origin`. */
+/** The CSS transform that maps `from` onto `onto`, for an element whose top left corner is at `origin`. */
 export function mappingTransform(
   from: Rectangle | null,
   onto: Rectangle | null,

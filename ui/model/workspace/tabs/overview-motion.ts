@@ -12,13 +12,13 @@ const LATE_MS = 50
 const FASTEST = 3
 const SLOWEST = 0.3
 
-/** In pixels, and pixels a millisecond. */
+/** Position in pixels, velocity in pixels per millisecond. */
 export interface AxisMotion {
   pos: number
   vel: number
 }
 
-/** What was thrown runs out; beyond an edge it springs back to that. */
+/** One frame of a thrown map: it slows down, and springs back if it is past an edge. */
 export function stepInertialAxis(
   { pos, vel }: AxisMotion,
   { min, max }: Range,
@@ -42,7 +42,7 @@ export function stepInertialAxis(
     : { pos: edge + left, vel: speed, settled: false }
 }
 
-/** Draws a grid past its edge less and less far. */
+/** Position after dragging past the edge, with increasing resistance. */
 export function dragWithRubberBand(drawn: number, by: number, range: Range, length: number): number {
   const size = Math.max(1, length)
   const edge = clamp(drawn, range)
@@ -62,7 +62,7 @@ export function approachScale(scale: number, target: number, elapsed: number): n
 export interface VelocityTracker {
   reset: () => void
   add: (time: number, at: Point) => void
-  /** With which the hand let go at that time. */
+  /** Velocity when the pointer is released at this time. */
   velocity: (time: number) => Point
 }
 export function createVelocityTracker(): VelocityTracker {

@@ -6,7 +6,7 @@ import { findDeclaredPane } from '../../extensions/find-extension.ts'
 import { dominantPaneKind } from '../panes/pane-icons.ts'
 import { dashboardIcon } from './dashboard-icons.ts'
 
-/** What a tab mostly holds. A pane of an extension that has it to itself brings its own sign. */
+/** The icon of a tab's most frequent kind of pane. An extension's pane that is alone in its tab has its own icon. */
 export function workspaceTabIcon(
   state: Pick<AppState, 'extensions'>,
   { icon, kind, root }: Pick<WorkspaceTab, 'icon' | 'kind' | 'root'>,

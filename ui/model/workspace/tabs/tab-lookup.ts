@@ -5,7 +5,7 @@ import type { Glance, PaneAddress, WorkspaceAreaState } from '../state.ts'
 
 type Tabs = Pick<WorkspaceAreaState, 'tabs' | 'glances' | 'paneOverlays' | 'inboxPreview'>
 
-// What lies over the workspace holds a tab of its own, whose id says what it belongs to.
+// Glances, overlays and previews contain tabs of their own, whose ids begin with one of these prefixes.
 const GLANCE = 'glance:'
 const PANE_OVERLAY = 'pane-overlay:'
 const INBOX = 'inbox:'
@@ -25,12 +25,12 @@ export function isGlanceTabId(id: string): boolean {
 export function isPaneOverlayTabId(id: string): boolean {
   return id.startsWith(PANE_OVERLAY)
 }
-/** False for the tabs of the workspace itself. */
+/** False for tabs of the workspace itself. */
 export function isTransientTabId(id: string): boolean {
   return isGlanceTabId(id) || isPaneOverlayTabId(id) || id.startsWith(INBOX)
 }
 
-/** The tabs of the workspace, then those that lie over it, from the bottom to the top. */
+/** The workspace's tabs, then those of glances, overlays and the inbox preview. */
 export function allTabs({ tabs, glances, paneOverlays, inboxPreview }: Tabs): WorkspaceTab[] {
   const over = [...glances, ...paneOverlays, ...(inboxPreview ? [inboxPreview] : [])]
   return [...tabs, ...over.map(({ tab }) => tab)]
@@ -38,7 +38,6 @@ export function allTabs({ tabs, glances, paneOverlays, inboxPreview }: Tabs): Wo
 export function topGlance({ glances }: Pick<Tabs, 'glances'>): Glance | null {
   return glances.at(-1) ?? null
 }
-/** One that stands in the workspace itself. */
 export function findWorkspaceTab(
   { tabs }: Pick<Tabs, 'tabs'>,
   tabId: string | null | undefined,
@@ -54,7 +53,6 @@ export function getTab(state: Tabs, id: string): WorkspaceTab {
   return tab
 }
 
-/** A pane wherever it is, with its tab. */
 export function findPaneNode(state: Tabs, paneId: string): { tab: WorkspaceTab; leaf: LayoutLeaf } | null {
   for (const tab of allTabs(state)) {
     const leaf = findLeaf(tab.root, paneId)

@@ -13,7 +13,7 @@ const tabs = [
 ]
 
 test.each([
-  // position, index, offset, tab under the pointer
+  // position, expected index, expected offset, expected tab
   [0, 0, 10, null],
   [17, 0, 10, null],
   [18, 0, 10, 'a'],
@@ -27,12 +27,12 @@ test.each([
   expect(insertionOffset(index, tabs)).toBe(offset)
   expect(tabHitAt(position, tabs)).toBe(hit)
 })
-test('an index is a place beside a tab', () => {
+test('insertionTarget converts an index to a place before or after a tab', () => {
   expect(insertionTarget(1, ['a', 'b'])).toEqual({ targetTabId: 'b', placement: 'before' })
   expect(insertionTarget(2, ['a', 'b'])).toEqual({ targetTabId: 'b', placement: 'after' })
   expect(insertionTarget(0, [])).toBeNull()
 })
-test('a tab put beside itself stays', () => {
+test('isSamePlace is true for both places beside the tab itself', () => {
   expect([0, 1, 2, 3].map(index => isSamePlace(index, 'b', ['a', 'b', 'c']))).toEqual([
     false,
     true,

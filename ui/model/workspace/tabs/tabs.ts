@@ -8,14 +8,14 @@ import type { WorkspaceAreaState } from '../state.ts'
 import { templateEditTitle } from '../template-edit.ts'
 
 /**
- * A layout tree is a value: an edit makes a new tree that shares what it didn't touch. So the page's state holds it as it
- * is, and a snapshot of it costs nothing.
+ * Layout trees are immutable: an edit creates a new tree that shares the unchanged parts. `markRaw` keeps Vue from making them
+ * reactive.
  */
 export function layoutValue(root: LayoutNode | null): LayoutNode | null {
   return root && markRaw(toRaw(root))
 }
 
-/** The pane of a tab that takes the keyboard: the focused one, or what hides it in its stack. */
+/** The pane of a tab that gets the focus: the last focused one, or the pane that covers it in its stack. */
 export function getPreferredPaneId(
   { focusedPaneByTab }: Pick<WorkspaceAreaState, 'focusedPaneByTab'>,
   tab: Pick<WorkspaceTab, 'id' | 'root'>,
@@ -48,7 +48,7 @@ export function workspaceTabTitle(
   return panes[0] ? titleOf(panes[0]) : tab.name
 }
 
-/** The last empty tab stays: there is always one to work in. */
+/** The last tab can't be closed while it is empty. */
 export function canCloseTab(
   tab: Pick<WorkspaceTab, 'id' | 'kind' | 'root'>,
   visible: readonly WorkspaceTab[],

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { elideLongText } from './text-elision.ts'
 
-test('only the middle of a long text is left out, by whole characters', () => {
+test('a long text loses its middle, and characters stay whole', () => {
   const short = '😀'.repeat(8000)
   expect(elideLongText(short)).toEqual({ text: short, truncated: false, originalCharCount: 8000 })
   const { text } = elideLongText(`a${short}`)

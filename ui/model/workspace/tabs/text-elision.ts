@@ -1,9 +1,9 @@
-/** Longer texts lose their middle. */
+/** Longer texts are shortened in the middle. */
 export const ELISION_THRESHOLD = 8000
 const HEAD = 6000
 const TAIL = 2000
 
-/** A long text with its middle left out; a character outside the basic plane counts once and stays whole. */
+/** Counts code points, so that an emoji counts once and isn't cut in half. */
 export function elideLongText(text: string): {
   text: string
   truncated: boolean
