@@ -4,17 +4,16 @@ import type { DisplayStatus } from '@shared/contract/terminals.ts'
 import { aggregateScriptStatus } from '../terminals/script-status.ts'
 import type { ExplorerTreeNode } from './tree-nodes.ts'
 
-/** Its id is the runtime key of what runs. */
+/** The node's id is the runtime key of the item. */
 export interface ActivityItemNode extends ExplorerTreeNode {
   kind: 'item'
   item: ActivityItem
   status: DisplayStatus
-  /** What a thread wants of the person. */
+  /** Set if an AI thread needs input. */
   aiActivity: AiThreadActivity | null
   projectName: string | null
-  /** Whether a pane shows it. */
   isShown: boolean
-  /** The environment in which it runs, unless it is this machine. */
+  /** The environment in which the item runs; null for the project's own folder. */
   envId: string | null
 }
 export interface ActivityGroupNode extends ExplorerTreeNode {
@@ -27,7 +26,7 @@ export type ActivityTreeNode = ActivityGroupNode | ActivityItemNode
 interface Source {
   items: readonly ActivityItem[]
   labelOf: (item: ActivityItem) => string
-  /** What is known now, which may be newer than the list. */
+  /** The current status, which may be newer than that in the list. */
   statusOf: (item: ActivityItem) => DisplayStatus
   attentionOf: (item: ActivityItem) => AiThreadActivity | null
   projectNameOf: (item: ActivityItem) => string | null
@@ -42,7 +41,7 @@ const GROUPS = [
 
 const RANKS: readonly DisplayStatus[] = ['running', 'failed', 'succeeded', 'stopped', 'idle']
 
-/** What calls for attention first, and of that what no pane shows. */
+/** Items that need input first, then by status, then those without a pane. */
 function compareItems(one: ActivityItemNode, other: ActivityItemNode): number {
   return (
     Number(!one.aiActivity) - Number(!other.aiActivity) ||
@@ -53,7 +52,6 @@ function compareItems(one: ActivityItemNode, other: ActivityItemNode): number {
   )
 }
 
-/** What the activity panel lists. */
 export function buildActivityTreeNodes(source: Source): ActivityGroupNode[] {
   return GROUPS.flatMap(({ id, label, kinds }): ActivityGroupNode[] => {
     const children = source.items
@@ -89,13 +87,13 @@ export function buildActivityTreeNodes(source: Source): ActivityGroupNode[] {
 }
 
 const COMMAND_LENGTH = 60
-/** In a question about several: what a terminal runs says more than its name. */
+/** Name of an item in the confirmation for stopping several. A terminal's command says more than its label. */
 export function nameActivity({ command, label }: ActivityItem): string {
   const line = (command ?? label).trim().replace(/\s+/g, ' ')
   return line.length > COMMAND_LENGTH ? `${line.slice(0, COMMAND_LENGTH - 1)}…` : line
 }
 
-/** Whether stopping it would interrupt work, by what is known now. */
+/** Whether stopping the item would interrupt work. Its current status may be newer than the item. */
 export function interruptsWork({ item, status }: Pick<ActivityItemNode, 'item' | 'status'>): boolean {
   return status === 'running' || (item.live && item.displayStatus !== 'running')
 }

@@ -10,21 +10,21 @@ const threads = (count: number) => Array.from({ length: count }, (_, index) => e
 
 test.each([
   [
-    'cuts the threads of one among several projects, but for one at work',
+    'shows some threads of each project, and always those that are running',
     [2, 8],
     [],
     false,
     ['New session t0 t1', '…', 'New session t0 t1 t2 t3 t4 t6 Show 2 more'],
   ],
   [
-    'shows them whole on request',
+    'shows all threads of an expanded project',
     [0, 6],
     ['p1'],
     false,
     ['New session', '…', 'New session t0 t1 t2 t3 t4 t5 Show less'],
   ],
-  ['shows the threads of the only project whole', [7], [], false, ['New session t0 t1 t2 t3 t4 t5 t6']],
-  ['names no project in its own space', [1], [], true, ['t0']],
+  ['shows all threads of a single project', [7], [], false, ['New session t0 t1 t2 t3 t4 t5 t6']],
+  ['leaves out the project row in the space of a project', [1], [], true, ['t0']],
 ])('%s', (_, counts, whole, inSpace, shown) => {
   const groups: AiHistoryProjectGroup[] = counts.map((count, index) => ({
     project: project(`p${index}`),

@@ -3,7 +3,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { threadDisplayTitle } from '../ai/threads/thread-entries.ts'
 import { type ExplorerTreeNode, folderMissingNode, PROJECT_CAPTION } from './tree-nodes.ts'
 
-/** The threads of a project, or those that belong to none. */
+/** Threads of one project, or of none. */
 export interface AiHistoryProjectGroup {
   project: Project | null
   /** Pinned ones first, then the newest. */
@@ -28,11 +28,11 @@ export const sortThreadEntries = (entries: readonly AiSessionHistoryEntry[]): Ai
 export function buildAiTreeNodes(
   groups: readonly AiHistoryProjectGroup[],
   options: {
-    /** How many of a project's threads are shown at first. */
+    /** Number of threads shown before "Show more". */
     limit: number
-    /** The groups that are shown whole. */
+    /** Keys of the groups that show all threads. */
     shownWhole: ReadonlySet<string>
-    /** Such threads are always shown. */
+    /** Running threads are shown even beyond the limit. */
     isAtWork: (threadId: string) => boolean
     isMissing: (projectId: string) => boolean
     inSpace: boolean
@@ -61,7 +61,7 @@ export function buildAiTreeNodes(
         label: isWhole ? 'Show less' : `Show ${entries.length - first.length} more`,
         groupKey: key,
       })
-    // Always there: who pressed it for a first session looks for it at the same place for the next.
+    // The row stays after the first session, so that it can be found at the same place again.
     if (!inSpace && project)
       children.unshift({ ...base, id: `${key}__new-session`, kind: 'new-session', label: 'New session' })
     const isGone = !inSpace && project !== null && isMissing(project.id)

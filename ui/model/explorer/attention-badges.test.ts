@@ -13,9 +13,13 @@ const question = { pending: [{ kind: 'question' }] }
 
 test.each<[string, Partial<AttentionThread>, string | undefined]>([
   ['a question', question, 'aiAttention'],
-  ['a plan', { activity: 'planReady', unreadBadge: 'completion' }, 'aiAttention'],
+  ['a plan to review', { activity: 'planReady', unreadBadge: 'completion' }, 'aiAttention'],
   ['a call to another agent', { pending: [{ kind: 'agentCall' }] }, undefined],
-  ['the same, finished', { pending: [{ kind: 'agentCall' }], unreadBadge: 'completion' }, 'aiCompletion'],
+  [
+    'a finished call to another agent',
+    { pending: [{ kind: 'agentCall' }], unreadBadge: 'completion' },
+    'aiCompletion',
+  ],
   ['an archived thread', { ...question, archived: true }, undefined],
   ['a thread of a git view', { ...question, link: { kind: 'gitCommitSplit' } }, undefined],
   ['a snoozed thread', { ...question, threadId: 'snoozed' }, undefined],
@@ -28,7 +32,7 @@ test.each<[string, Partial<AttentionThread>, string | undefined]>([
   expect(badges.ai?.kind).toBe(kind)
 })
 
-test('badges tell of the wanted projects only, and of reviews before failing checks', () => {
+test('badges only cover the given projects, and a requested review outranks failing checks', () => {
   const all = {
     aiThreadSummaries: { t: thread(question) },
     failedScriptItemIds: ['dev'],

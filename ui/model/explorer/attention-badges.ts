@@ -3,7 +3,7 @@ import { isListableThreadLink } from '../ai/threads/thread-purposes.ts'
 import { aiThreadKey, pullRequestKey } from '../app/keys.ts'
 import { emptyPanelChipSnooze, type PanelChipSnooze } from './state.ts'
 
-/** What an explorer tree's chip shows when something in it wants to be seen. */
+/** The badge on the tab of an explorer panel. */
 export interface AttentionBadge {
   kind: keyof typeof BADGES
   color: 'warning' | 'info' | 'error'
@@ -18,7 +18,7 @@ const BADGES = {
 } as const
 const badge = (kind: AttentionBadge['kind']): AttentionBadge => ({ kind, ...BADGES[kind] })
 
-/** The part of a thread's summary that decides whether it asks for the person. */
+/** The fields of a thread's summary that the badge depends on. */
 export interface AttentionThread {
   threadId: string
   archived: boolean
@@ -36,7 +36,7 @@ export interface PullRequestAttention {
 export function isAttentionEligibleThread({ archived, purpose, link }: AttentionThread): boolean {
   return !archived && purpose !== 'ephemeral' && purpose !== 'appAiPrompt' && isListableThreadLink(link)
 }
-/** An agent that waits for another agent doesn't wait for the person. */
+/** Waiting for another agent isn't waiting for the person. */
 export function threadNeedsInput(thread: AttentionThread): boolean {
   return (
     isAttentionEligibleThread(thread) &&
@@ -91,7 +91,7 @@ export interface ExplorerAttention {
   failedScriptItemIds: readonly string[]
   pullRequestSignals?: Readonly<Record<string, PullRequestAttention>>
   snooze?: PanelChipSnooze
-  /** Limits the badges to some projects; needs to know where threads and scripts belong. */
+  /** Limits the badges to some projects. Needs the projects of threads and scripts. */
   only?: {
     projectIds: readonly string[]
     aiSessionProjectIds: Readonly<Record<string, string | null>>

@@ -11,7 +11,7 @@ export type AutomationTreeItem =
   | (AutomationNodeBase & { kind: 'automation'; automation: Automation })
   | (AutomationNodeBase & { kind: 'add' | 'folder-missing' | 'project' })
 
-/** Every project with its automations; in a project's space its automations alone. */
+/** The automations by project, or only the automations when a single project is shown. */
 export function buildAutomationNodes(
   projects: readonly Project[],
   automations: readonly Automation[],
@@ -27,7 +27,7 @@ export function buildAutomationNodes(
         return { id, kind: 'automation', label, project, projectId, automation }
       })
   }
-  // Where there is no row of the project with its button, a row of its own makes more of them.
+  // Project rows have a button for new automations. Without them, there is an extra row.
   if (!hasProjectRows)
     return projects.flatMap(project => {
       const children = childrenOf(project)

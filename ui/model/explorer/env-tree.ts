@@ -14,7 +14,7 @@ interface EnvNodeBase extends ExplorerTreeNode {
 export type EnvTreeNode =
   | (EnvNodeBase & { kind: 'project' })
   | (EnvNodeBase & { kind: 'env'; env: Env })
-  /** The place where a new worktree is named. */
+  /** Input row for the name of a new worktree. */
   | (EnvNodeBase & { kind: 'create' })
 
 export function envRowId(projectId: string, envId: string): string {
@@ -23,16 +23,15 @@ export function envRowId(projectId: string, envId: string): string {
 
 interface Source {
   projects: readonly Project[]
-  /** Without them there is only the first project to show. */
+  /** False in the space of a single project. */
   hasProjectRows: boolean
   envsOf: (projectId: string) => readonly Env[]
   checkoutOf: (projectId: string) => GitStatus | null | undefined
   threadTitleOf: (threadId: string | null | undefined) => string | null
-  /** The project for which a worktree is being named. */
+  /** The project for which a new worktree is being named. */
   creatingProjectId: string | null
 }
 
-/** What the environments panel lists. */
 export function buildEnvNodes(source: Source): readonly EnvTreeNode[] {
   const { projects, hasProjectRows, creatingProjectId } = source
   function childrenOf(project: Project): EnvTreeNode[] {
@@ -66,11 +65,11 @@ export function buildEnvNodes(source: Source): readonly EnvTreeNode[] {
 export interface EnvLabel {
   label: string
   subtitle: string | null
-  /** The label stands for a name that is still to come. */
+  /** The label is a placeholder until the worktree has a name. */
   placeholder: boolean
 }
 
-/** How an environment is named, with its branch where the name doesn't tell it. */
+/** Name of an environment, with its branch as subtitle if the name doesn't contain it. */
 export function describeEnv(
   env: Env,
   {
@@ -78,7 +77,7 @@ export function describeEnv(
     threadTitle,
   }: {
     checkout?: GitStatus | null
-    /** Of the thread that the worktree was made for. */
+    /** Title of the thread for which the worktree was created. */
     threadTitle?: string | null
   } = {},
 ): EnvLabel {
@@ -89,7 +88,7 @@ export function describeEnv(
   if (!isNamed && worktree.awaitingName)
     return { label: NO_NAME_YET_LABEL, subtitle: label, placeholder: true }
   const branch = worktree.branch && worktreeEnvLabel({ ...worktree, displayName: null })
-  // A branch is called after the name that its worktree was made with.
+  // The branch is named after the worktree by default.
   const isTold = !branch || branch === label || branch.startsWith(slugify(label) || ' ')
   return { label, subtitle: isTold ? null : branch, placeholder: false }
 }

@@ -2,10 +2,10 @@ import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { ExplorerPaneState } from './state.ts'
 
 const DEFAULT_SIZE = 25
-/** Names of rows can still be read, also when everything is larger. */
+/** Minimum width at which row labels are readable, also when zoomed in. */
 export const LEAST_EXPLORER_PX = 200
 
-/** A share of the window's width in percent. */
+/** Width in percent of the window. */
 export function clampExplorerPaneSize(value: unknown, fallback = DEFAULT_SIZE): number {
   const size =
     typeof value === 'number' ? value : typeof value === 'string' && value.trim() ? Number(value) : NaN

@@ -14,7 +14,7 @@ export const EXPLORER_TREES: readonly { value: ExplorerTreeId; label: string; ic
   { value: 'activity', label: 'Activity', icon: 'lucide:activity' },
 ]
 
-/** Marks the drag of a panel's tab. */
+/** Drag data type for the tab of a panel. */
 export const EXPLORER_PANEL_DRAG = 'application/x-velmora-explorer-panel'
 
 export function isExplorerTreeId(value: unknown): value is ExplorerTreeId {
@@ -57,7 +57,7 @@ export function availableExplorerTrees(
 ): ExplorerTreeId[] {
   return visibleExplorerTrees(layout).filter(id => isExplorerTreeAvailable(id, settings))
 }
-/** The tree after the current one, round and round; null when there is none to show. */
+/** The next tree, cyclically; null if none is visible. */
 export function nextExplorerTree(
   current: ExplorerTreeId | null,
   trees: readonly ExplorerTreeId[],

@@ -1,19 +1,19 @@
 import type { ExplorerRowUi, ExplorerTreeNode } from './tree-nodes.ts'
 
-/** A row that is in sight, or would be with more room. */
+/** A row of the virtual list, which is visible or can be scrolled to. */
 export interface ExplorerFlatRow<N extends ExplorerTreeNode = ExplorerTreeNode> {
   id: string
   item: N
   parentId: string | null
   depth: number
   captionBand: ExplorerRowUi['captionBand'] | null
-  /** Has room above. */
+  /** Has a gap above it. */
   separator: boolean
   expandable: boolean
   expanded: boolean
 }
 
-/** The rows from top to bottom, without those inside closed ones. */
+/** The rows from top to bottom, without the children of collapsed ones. */
 export function flattenExplorerTree<N extends ExplorerTreeNode>(
   nodes: readonly N[],
   expandedIds: ReadonlySet<string>,
@@ -47,11 +47,11 @@ export interface ExplorerRowHeights {
   project: number
   group: number
   leaf: number
-  /** The room above a project. */
+  /** The gap above a project. */
   separator: number
 }
 
-/** The height of the row itself, without the room above it. */
+/** The row's height without the gap above it. */
 export function explorerRowHeight(
   { item: { ui } }: Pick<ExplorerFlatRow, 'item'>,
   heights: ExplorerRowHeights,

@@ -60,7 +60,7 @@ function build(
 }
 
 describe('buildGitTreeItems', () => {
-  it('puts the checked out branch first, then the newest, and cuts each list by itself', () => {
+  it('puts the current branch first, then the latest, and limits each list separately', () => {
     const branches = [
       branch('old', { updatedAt: '2020-01-01T00:00:00Z' }),
       remote('upstream/main', 'upstream'),
@@ -95,11 +95,11 @@ describe('buildGitTreeItems', () => {
       '    Show less',
     ])
   })
-  it('shows the groups alone in the space of their project, one branch at least, and none before they were read', () => {
+  it('has no project row in a space, no branches before they are read, and at least one afterwards', () => {
     expect(build(undefined, { inSpace: true })).toEqual(['Worktrees', 'Branches', 'Commits'])
     expect(build([branch('a'), branch('b')], { limit: 0 })).toContain('    Show 1 more')
   })
-  it('marks the row of the branch whose history is shown', () => {
+  it('uses the row ids that explorerRowForBinding returns for a branch', () => {
     const branches = [branch('fix/a'), remote('origin/fix/a')]
     const ids = build(branches, {}, ({ id }) => id).map(id => id.trim())
     for (const shown of branches)
@@ -112,11 +112,11 @@ it.each([
   { ahead: 0, behind: 1, text: '↓1', hint: '1 behind', label: 'Pull' },
   { ahead: 1, behind: 3, text: '↑1\u00A0↓3', hint: '1 ahead, 3 behind', label: 'Sync repository' },
   { ahead: 0, behind: 0, text: '', hint: '', label: 'Fetch' },
-])('offers $label when $ahead ahead and $behind behind', ({ ahead, behind, text, hint, label }) => {
+])('offers $label if $ahead ahead and $behind behind', ({ ahead, behind, text, hint, label }) => {
   expect(describeGitSummary({ ...summary, ahead, behind }).tracking).toEqual({ text, hint })
   expect(gitRemoteActionOf({ ahead, behind }).label).toBe(label)
 })
-it('names the commit where no branch is checked out', () => {
+it('shows the commit on a detached HEAD', () => {
   expect(describeGitSummary({ ...summary, branch: null, detached: true }).head).toEqual({
     text: 'c0ffee1',
     hint: 'Detached HEAD at c0ffee1',

@@ -17,11 +17,11 @@ import {
   unwrapSingleTreeRoot,
 } from './tree-nodes.ts'
 
-/** A project that is a repository. */
+/** A project with a git repository. */
 export interface GitExplorerProject {
   project: Project
   snapshot: GitRepoSnapshot
-  /** Null until they were read. */
+  /** Null until read. */
   worktrees: readonly GitLinkedWorktree[] | null
 }
 
@@ -35,7 +35,7 @@ export type GitTreeItem =
   | (GitItemBase & {
       kind: 'group'
       group: 'worktrees' | 'branches' | 'commits'
-      /** What is in it is known by now. */
+      /** Whether the children were read. */
       isRead: boolean
       count?: number
     })
@@ -43,11 +43,11 @@ export type GitTreeItem =
   | (GitItemBase & { kind: 'worktree'; worktree: GitLinkedWorktree })
   | (GitItemBase & { kind: 'branch'; branch: GitBranch })
   | (GitItemBase & { kind: 'commit'; commit: GitLogCommit })
-  /** Leads from the newest commits to all of them. */
+  /** Opens the commit graph, which shows all commits. */
   | (GitItemBase & { kind: 'showMore' })
   | ListToggleNode<GitTreeItem>
 
-/** The full name of a remote's branch tells the remote. */
+/** For a remote branch, the ref contains the name of its remote. */
 export const branchRowId = (projectId: string, name: string): string => {
   const [, remote] = /^refs\/remotes\/([^/]+)\//.exec(name) ?? []
   return [projectId, 'branches', ...(remote ? ['remote', remote] : []), name].join(':')
@@ -55,17 +55,16 @@ export const branchRowId = (projectId: string, name: string): string => {
 export const worktreeRowId = (projectId: string, path: string): string => `${projectId}:worktrees:${path}`
 
 interface Options {
-  /** How many worktrees and branches are shown at first. */
+  /** Number of worktrees and branches shown before "Show more". */
   limit: number
   commitDefaultVisibleItems: number
-  /** The lists that are shown whole. */
+  /** Ids of the lists that are shown completely. */
   expandedListIds: readonly string[]
-  /** Ends the commits with a row that opens the commit tree. */
+  /** Adds a row below the commits that opens the commit graph. */
   showCommitGraphListAction: boolean
   inSpace: boolean
 }
 
-/** What the Git panel lists. */
 export function buildGitTreeItems(
   projects: readonly GitExplorerProject[],
   options: Options,
@@ -142,7 +141,7 @@ export function buildGitTreeItems(
               ...base,
               id: worktreeRowId(projectId, worktree.path),
               kind: 'worktree',
-              // One that was just made is only known by its folder, which is named as its branch will be.
+              // A new worktree has neither branch nor commit yet. Its folder's name will also be that of its branch.
               label: worktree.branch
                 ? branchLabel(worktree.branch)
                 : worktree.headSha
@@ -177,7 +176,7 @@ const REMOTE_ACTIONS: Readonly<Record<GitRemoteAction, { label: string; icon: st
   fetch: { label: 'Fetch', icon: 'i-lucide-refresh-cw' },
 }
 
-/** What brings a repository and its remote together from where they stand. */
+/** The remote action that fits the repository's state. */
 export function gitRemoteActionOf(summary: Pick<GitRepoSummary, 'ahead' | 'behind'> | null | undefined): {
   type: GitRemoteAction
   label: string
@@ -188,7 +187,7 @@ export function gitRemoteActionOf(summary: Pick<GitRepoSummary, 'ahead' | 'behin
   return { type, ...REMOTE_ACTIONS[type] }
 }
 
-/** What a project's own row tells of its repository, each with the words that say it whole. */
+/** Texts for a project's row, each with a tooltip. */
 export function describeGitSummary({
   branch,
   detached,

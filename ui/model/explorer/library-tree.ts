@@ -3,7 +3,7 @@ import type { LibraryOverviewGroup, RecentArtifact } from '@shared/library/artif
 import { artifactTypes } from '../library/artifact-types.ts'
 import { type ExplorerTreeNode, INNER_CAPTION, PROJECT_CAPTION, unwrapSingleTreeRoot } from './tree-nodes.ts'
 
-/** What the library holds for a project, or for none. */
+/** The library items of one project, or of none. */
 export interface LibraryGroup {
   project: Project | null
   label: string
@@ -16,11 +16,11 @@ interface LibraryNodeBase extends ExplorerTreeNode {
 }
 export type LibraryTreeNode =
   | (LibraryNodeBase & { kind: 'project' | 'recentHeading' })
-  /** Opens the list of one type; `type` is "screenshot" or that of an artifact. */
+  /** Opens the list of one type: "screenshot" or a type of artifact. */
   | (LibraryNodeBase & { kind: 'list'; type: string; icon: string; count: number })
   | (LibraryNodeBase & { kind: 'recentArtifact'; artifact: RecentArtifact })
 
-/** Who has no project comes last, and only where all projects are listed. */
+/** Items without a project come last, and only if all projects are shown. */
 export function buildLibraryGroups(
   projects: readonly Project[],
   items: readonly LibraryItem[],
@@ -91,7 +91,6 @@ function buildLibraryProjectChildren(group: LibraryGroup): LibraryTreeNode[] {
   ]
 }
 
-/** In the space of a project its rows stand alone. */
 export function buildLibraryTree(
   groups: readonly LibraryGroup[],
   { isSpace }: { isSpace: boolean },

@@ -1,28 +1,28 @@
-/** The least and the usual width of the shelf, and what it has to leave to the workspace. */
+/** Minimum and default width of the pinned column, and the minimum width of the workspace beside it. */
 const MIN_PX = 260
 const USUAL_PX = 360
 const WORKSPACE_PX = 480
-/** The lines between the columns. */
+/** Lines between the columns. */
 const DIVIDERS_PX = 2
 
 export interface PinnedRailRoom {
   /** 0 until it is measured. */
   shellPx: number
   railPx: number
-  /** The explorer's share of what lies beside the rail, from 0 to 1. */
+  /** The explorer's share of the width beside the rail, from 0 to 1. */
   explorerShare: number
-  /** As the person left it. */
+  /** The width that the person chose. */
   storedPx: number | undefined
   narrowBehavior: 'squeeze' | 'autoHide'
 }
 export interface PinnedRailFit {
   widthPx: number
   maxPx: number
-  /** Without room the shelf isn't there, and what is pinned to it shows in the explorer's column when asked for. */
+  /** If false, the pinned column is hidden, and its views open in the explorer's column instead. */
   fits: boolean
 }
 
-/** Never more than half of the shell. */
+/** At most half of the window. */
 function clampPinnedRailSize(size: number | undefined, shellPx: number): number {
   const half = shellPx > 0 ? shellPx * 0.5 : Infinity
   return Math.min(Math.max(size ?? USUAL_PX, MIN_PX), Math.max(MIN_PX, half))

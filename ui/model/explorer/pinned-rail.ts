@@ -2,10 +2,10 @@ import { isPlainRecord, mapRecord } from '@shared/value-coercers.ts'
 import { filterKnownIds, toggleListMember } from '../app/lists.ts'
 import type { ExplorerState } from './state.ts'
 
-/** Views of the explorer column that can also stand in a column of their own. */
+/** Views that can be pinned to a column of their own beside the explorer. */
 export const PINNABLE_RAIL_VIEWS = ['ai', 'gettingStarted'] as const
 export type PinnableRailView = (typeof PINNABLE_RAIL_VIEWS)[number]
-/** All that can stand in the explorer's column in its place. */
+/** All views that can replace the explorer in its column. */
 export type RailView = PinnableRailView | 'extension' | 'pipelines'
 export type PinnedRailState = Pick<
   ExplorerState,
@@ -42,7 +42,8 @@ export function activatePinnedRailView(rail: PinnedRailState, view: PinnableRail
 }
 export function addPinnedRailView(rail: PinnedRailState, view: PinnableRailView): void {
   activatePinnedRailView(rail, view)
-  // Last, so that at no moment the view stands neither in the column nor on the shelf: it would give its focus away.
+  // Added last, so that the view is always in one of the two columns. Otherwise it would be removed for a moment and lose the
+  // focus.
   if (!rail.pinnedRailViews.includes(view)) rail.pinnedRailViews.push(view)
 }
 export function removePinnedRailView(rail: PinnedRailState, view: PinnableRailView): void {

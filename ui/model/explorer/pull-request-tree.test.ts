@@ -44,7 +44,7 @@ const build = (entries: PullRequestProjectEntry[], rest: Partial<PullRequestTree
 const labels = (node: PullRequestTreeNode | undefined) => node?.children?.map(({ label }) => label)
 const allOpen = (nodes: readonly PullRequestTreeNode[]) => nodes.find(({ id }) => id === 'shop:allOpen')
 
-test('only projects on a forge are listed, and one whose remote cannot be read says so', () => {
+test('lists only projects on a forge, and shows an error if the remote cannot be read', () => {
   const nodes = build([
     entry('shop'),
     entry('local', { repo: null }),
@@ -55,7 +55,7 @@ test('only projects on a forge are listed, and one whose remote cannot be read s
   expect(labels(nodes[1])).toEqual(['No such remote.'])
 })
 
-test('a long list is cut until all of it is wanted or searched', () => {
+test('a long list is shortened until it is expanded or searched', () => {
   const many = Array.from({ length: 26 }, (_, i) => pull(i + 1, `Change ${i + 1}`))
   const shop = [entry('shop', { lists: { allOpen: list(many) } })]
   const space = { inSpace: true, sort: 'number' as const }
@@ -67,7 +67,7 @@ test('a long list is cut until all of it is wanted or searched', () => {
   expect(labels(allOpen(build(shop, { ...space, query: '2 bob' })))).toEqual(['No matches'])
 })
 
-test('a forge that is down is told once above the tree, and in place of lists that were never read', () => {
+test('an unreachable forge is reported above the tree, and in lists that were never read', () => {
   const offline = { kind: 'offline', message: 'No route.', projectId: 'shop' } as ForgeAvailability
   const limited = { kind: 'rateLimited', projectId: 'shop' } as ForgeAvailability
   const shop = entry('shop', {

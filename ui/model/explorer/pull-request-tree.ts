@@ -22,19 +22,19 @@ export const PULL_REQUEST_FILTER_LABELS: Readonly<Record<PullRequestFilter, stri
   allOpen: 'All open',
 }
 export type PullRequestSort = NonNullable<ExplorerState['pullRequestSort']>
-/** Of a longer list only the first are shown until the person wants all. */
+/** Number of pull requests shown before "Show more". */
 const SHOWN_AT_FIRST = 25
 
-/** A project with what is known of its pull requests. */
+/** A project with its pull request lists. */
 export interface PullRequestProjectEntry {
   project: Project
-  /** Null without a repository on a forge, undefined until that is known. */
+  /** Null without a repository on a forge, undefined until read. */
   repo: ForgeRepo | null | undefined
   repoError: string | null
   availability: ForgeAvailability | null
-  /** Those of its lists. */
+  /** Availability of each list. */
   listAvailability: Readonly<Record<PullRequestFilter, ForgeAvailability | null>>
-  /** Without those that weren't read yet. */
+  /** Lists that weren't read yet are absent. */
   lists: Readonly<Partial<Record<PullRequestFilter, PullRequestList>>>
 }
 
@@ -49,9 +49,9 @@ export type PullRequestTreeNode = Base &
     | {
         kind: 'group'
         filter: PullRequestFilter
-        /** Absent until the list was read. */
+        /** Absent until the list is read. */
         count?: number
-        /** Set while the forge had enough of us and the list is an older one. */
+        /** Text about a rate limit, because of which the list is outdated. */
         limited: string | null
       }
     | { kind: 'pullRequest'; rowId: string; reference: string; pullRequest: PullRequestSummary }
@@ -60,11 +60,11 @@ export type PullRequestTreeNode = Base &
     | { kind: 'empty'; loading: boolean }
   )
 
-/** By which the rest of the program knows the row of a pull request. */
+/** The id by which other code refers to a pull request's row. Node ids also contain the list. */
 export const pullRequestTreeNodeId = (projectId: string, number: number): string =>
   `${projectId}:pr:${number}`
 
-/** Finds a pull request by its number, or by words of what a person remembers of it. */
+/** Matches a number, or words in title, author, branch and labels. */
 export function pullRequestMatchesFilter(
   { authorLogin, headRef, labels, number, title }: PullRequestSummary,
   query: string,
@@ -86,13 +86,13 @@ function sortPullRequests(list: readonly PullRequestSummary[], sort: PullRequest
 export interface PullRequestTreeOptions {
   sort: PullRequestSort
   query: string
-  /** The groups that are shown whole. */
+  /** Ids of the groups that show all pull requests. */
   showAllGroupIds: ReadonlySet<string>
   github: GitHubAuthStatus | null
-  /** The name of the one project that is shown stands above the tree. */
+  /** Only one project is shown, whose name is above the tree. */
   inSpace: boolean
   nowMs: number
-  /** Tells of a rate limit. */
+  /** The text about a rate limit. */
   limitText: (origin: ForgeFields, retryAtMs: number | null | undefined) => string
 }
 
@@ -124,7 +124,7 @@ function buildGroup(
     const notice =
       !list && isProblem
         ? buildForgeAccessNotice({
-            // Read only here: else the whole tree would follow the clock.
+            // Read `nowMs` only here: otherwise the whole tree would be built again whenever the time changes.
             ...noticeInput(github, origin, options.nowMs),
             availability,
             signedOut: false,
@@ -171,7 +171,6 @@ function buildGroup(
   }
 }
 
-/** The projects on forges, each with the lists of its pull requests. */
 export function buildPullRequestTree(
   entries: readonly PullRequestProjectEntry[],
   options: PullRequestTreeOptions,
@@ -193,7 +192,7 @@ export function buildPullRequestTree(
   return options.inSpace ? unwrapSingleTreeRoot(nodes, ({ kind }) => kind === 'project') : nodes
 }
 
-/** What wants attention most among all that is known of the forges. */
+/** The most urgent problem of all forges. */
 export function firstForgeProblem(entries: readonly PullRequestProjectEntry[]): ForgeAvailability | null {
   const known = entries.flatMap(({ availability, listAvailability }) =>
     [availability, ...PULL_REQUEST_FILTERS.map(filter => listAvailability[filter])].filter(
@@ -207,7 +206,7 @@ export function firstForgeProblem(entries: readonly PullRequestProjectEntry[]): 
   return null
 }
 
-/** What stands above the tree while a forge can't be read as it should. */
+/** The notice above the tree when a forge is unavailable or the person isn't signed in. */
 export function buildPullRequestPanelNotice(
   entries: readonly PullRequestProjectEntry[],
   github: GitHubAuthStatus | null,
@@ -217,7 +216,7 @@ export function buildPullRequestPanelNotice(
   const isOnGitHub = entries.some(({ repo }) => repo && isDefaultForgeRef(repo))
   const signedOut = isOnGitHub && github !== null && !github.authenticated
   if (!problem && !signedOut) return null
-  // It is GitHub that one is signed out of, whatever else is down.
+  // The sign-in notice is always about GitHub, even if another forge has a problem.
   const repo = signedOut ? null : entries.find(({ project }) => project.id === problem?.projectId)?.repo
   const origin = repo ?? {}
   return buildForgeAccessNotice({
@@ -229,7 +228,7 @@ export function buildPullRequestPanelNotice(
   })
 }
 
-/** The one forge of all projects; null when they are on several. */
+/** The forge of all projects; null if they use several. */
 export function soleForgeOrigin(entries: readonly PullRequestProjectEntry[]): ForgeRepo | null {
   const repos = entries.flatMap(({ repo }) => repo ?? [])
   return repos.every(repo => isSameForge(repo, repos[0]!)) ? (repos[0] ?? null) : null

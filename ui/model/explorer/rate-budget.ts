@@ -1,9 +1,9 @@
 export interface RateBudget {
-  /** False when it would be too much. */
+  /** Returns false if the cost would exceed the limit. */
   tryConsume: (cost: number) => boolean
 }
 
-/** Allows so much within any stretch of time of the given length. */
+/** Limits the total cost within any period of length `windowMs`. */
 export function createRateBudget({
   limit,
   now = Date.now,

@@ -4,13 +4,12 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
 import { branchRowId, worktreeRowId } from './git-tree.ts'
 
-/** One row of one panel of the explorer. */
 export interface ExplorerRowRef {
   panel: ExplorerTreeId
   rowId: string
 }
 
-/** The row that stands for what a pane shows; by the projects it is known which folder is a worktree. */
+/** The explorer row for a pane's content. `projects` are needed to recognize a worktree's folder. */
 export function explorerRowForBinding(
   binding: PaneBinding | null,
   projects: readonly Pick<Project, 'id' | 'path'>[] = [],

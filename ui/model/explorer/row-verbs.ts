@@ -1,6 +1,6 @@
 import type { MenuGroups } from '../app/menu-entry.ts'
 
-/** What a key can do with the row that has the keyboard, and the command whose key it is. */
+/** The actions of the focused row, with the commands whose shortcuts trigger them. */
 export const explorerTreeShortcutActions = {
   rename: 'renameExplorerRow',
   newItem: 'newExplorerProjectItem',
@@ -26,10 +26,10 @@ export const explorerTreeShortcutActions = {
 } as const
 
 export type ExplorerRowVerb = keyof typeof explorerTreeShortcutActions
-/** What of it a row knows. */
+/** The actions that a row supports. */
 export type ExplorerRowVerbs = Partial<Record<ExplorerRowVerb, () => unknown>>
 
-/** The keys that stand beside the entries of a row's menu do what the entries do. */
+/** Takes the actions from a row's menu, so that the shortcuts shown there do the same as the entries. */
 export function verbsOfMenu<Action>(
   groups: MenuGroups<Action>,
   run: (action: Action) => unknown,
@@ -42,7 +42,7 @@ export function verbsOfMenu<Action>(
   return verbs
 }
 
-/** What every tree with rows of projects does with one. */
+/** The actions of a project's row, which several trees have. */
 export function projectRowVerbs(
   projectId: string,
   {
@@ -51,7 +51,7 @@ export function projectRowVerbs(
     openTerminal,
     remove,
   }: {
-    /** The projects that have a row, from top to bottom. */
+    /** The projects in the order of their rows. */
     projectIds: readonly string[]
     reorder: (projectId: string, targetId: string, position: 'before' | 'after') => unknown
     openTerminal: () => unknown

@@ -1,7 +1,10 @@
 import type { ScriptGroup } from '@shared/contract/workspace.ts'
 import { withoutTrailingSeparators } from '@shared/paths.ts'
 
-/** The order in which the explorer, the palette and an empty pane offer what a project consists of. */
+/**
+ * Orders the script groups of a project for the explorer, the command palette and empty panes: pinned ones first, then the one in
+ * the root folder, and custom scripts last.
+ */
 export function sortScriptGroups(
   projectPath: string,
   groups: readonly ScriptGroup[],

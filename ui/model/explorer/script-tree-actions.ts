@@ -2,7 +2,7 @@ import type { ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { MenuEntry, MenuGroups } from '../app/menu-entry.ts'
 import type { ExplorerItem } from './scripts-tree.ts'
 
-/** What can be done with a row of the scripts panel, wherever the same thing is shown. */
+/** Actions of the rows in the scripts panel. */
 export type ScriptTreeAction =
   | {
       type: 'openScript' | 'openScriptInNewTab' | 'addScriptToDashboard' | 'togglePinnedScript'
@@ -16,13 +16,13 @@ export type ScriptTreeAction =
 
 export interface ScriptTreePin {
   pinned: boolean
-  /** Of the button that changes it. */
+  /** Label of the button that pins or unpins the row. */
   label: string
-  /** Of the mark on the row. */
+  /** Label of the pin mark on the row. */
   pinnedLabel: string
   toggle: ScriptTreeAction
 }
-/** Null for what can't be pinned. */
+/** Null for rows that can't be pinned. */
 export function scriptTreePin(node: ExplorerItem): ScriptTreePin | null {
   if (node.kind !== 'group' && node.kind !== 'script' && node.kind !== 'terminal') return null
   const { id, kind, pinned } = node
@@ -113,7 +113,7 @@ function ownGroups(node: ExplorerItem, canManageScripts: boolean): Groups {
   ]
 }
 
-/** The menu of a row; a project has that of projects. */
+/** The context menu of a row. Projects have a menu of their own. */
 export function scriptTreeMenu(
   node: ExplorerItem,
   { canManageScripts }: { canManageScripts: boolean },

@@ -39,7 +39,7 @@ function build(source: Partial<ScriptsTreeSource>) {
   return { nodes, labels: rows.map(({ depth, item }) => `${'- '.repeat(depth)}${item.label}`) }
 }
 
-test('packages stand in a sensible order, and long lists are cut, which hides no status and no way to a row', () => {
+test('packages are sorted, and shortened lists keep the status and the path of hidden rows', () => {
   const shop = project('shop', { mine: ['deploy'], web: ['dev'], api: ['test'], root: ['a', 'b', 'c'] })
   const explorer = { ...defaultExplorerState(), pinnedGroupIds: ['web'], pinnedScriptIds: ['c'] }
   const { nodes, labels } = build({ projects: [shop], explorer })
@@ -60,10 +60,10 @@ test('packages stand in a sensible order, and long lists are cut, which hides no
 
 const data = (...projects: Project[]): AppData => ({ ...defaultAppData(), projects })
 
-test('what is new is open, what was closed stays closed, also over a time away', () => {
+test('new containers are expanded, and collapsed ones stay collapsed, even if they were missing for a while', () => {
   const state = defaultExplorerAreaState({ collapsed: false, size: 25 })
   const open = () => state.explorer.expandedItemIds.toSorted()
-  // A record of before named what was closed.
+  // Older versions stored collapsed rows with the prefix "closed:".
   Object.assign(state.explorer, restoreExplorer({ expandedItemIds: ['closed:web'] }, new Set(['shop'])))
   followAppData(state, data(project('shop', { web: [], api: [] })))
   expect(open()).toEqual(['api', 'shared-dashboards', 'shop'])

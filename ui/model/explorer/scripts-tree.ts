@@ -25,9 +25,8 @@ interface ScriptsNodeBase extends ExplorerTreeNode {
 export interface ScriptNode extends ScriptsNodeBase {
   kind: 'script'
   projectId: string
-  /** What is shown of what it does: the text of the script, not the command that runs it. */
+  /** The script's text for people to read, rather than the command that runs it. */
   hint: string
-  /** The person's own. */
   custom: boolean
   pinned: boolean
 }
@@ -46,7 +45,7 @@ export type ExplorerItem =
   | (ScriptsNodeBase & { kind: 'folder-missing' | 'add-script'; projectId: string })
   | ListToggleNode<ExplorerItem>
 
-/** The terminal that belongs to the place of a row. */
+/** The terminal for the folder of a row. */
 export function scriptTreeShellBinding(node: ExplorerItem): ShellBinding | null {
   if (node.kind === 'terminal') return node.binding
   if (node.kind === 'project') return node.missing ? null : createProjectShellBinding(node.project)
@@ -55,7 +54,7 @@ export function scriptTreeShellBinding(node: ExplorerItem): ShellBinding | null 
 
 const SHARED_DASHBOARDS = 'shared-dashboards'
 
-/** The rows that others lie in, each with its project: what a person can close. */
+/** The rows that can be collapsed, with their project. */
 export function listScriptsContainers(projects: readonly Project[]): Map<string, string | null> {
   return new Map<string, string | null>([
     [SHARED_DASHBOARDS, null],
@@ -114,7 +113,7 @@ const dashboardStatusKeys = ({ root }: SavedDashboard) =>
 
 export interface ScriptsTreeSource {
   projects: readonly Project[]
-  /** Shows this project alone. */
+  /** Only this project is shown. */
   spaceProjectId: string | null
   dashboards: readonly SavedDashboard[]
   explorer: Pick<
@@ -130,11 +129,11 @@ export interface ScriptsTreeSource {
   >
   missingProjectIds: readonly string[]
   canManageScripts: boolean
-  /** How many of a long list are shown until someone asks for all. */
+  /** Number of rows shown before "Show more". */
   limit: number
-  /** Null for one that several projects share. */
+  /** Null for a dashboard with panes of several projects. */
   projectOfDashboard: (dashboard: SavedDashboard) => string | null
-  /** All projects that it has something of. */
+  /** All projects that the dashboard's panes belong to. */
   projectsOfDashboard: (dashboard: SavedDashboard) => readonly string[]
 }
 
@@ -143,7 +142,7 @@ function savedShell(binding: ShellBinding, explorer: ScriptsTreeSource['explorer
     ? [terminalNode(binding, explorer)]
     : []
 }
-/** The packages of a project with their scripts: nearly all that the panel holds. */
+/** The packages of a project with their scripts, which are most of the panel's rows. */
 export function buildPackageNodes(
   project: Project,
   { explorer, limit }: Pick<ScriptsTreeSource, 'explorer' | 'limit'>,
@@ -172,7 +171,7 @@ export function buildPackageNodes(
   })
 }
 
-/** What the scripts panel lists. Who builds it often keeps the packages of each project. */
+/** The nodes of the scripts panel. Callers that build them often pass a cached `packagesOf`. */
 export function buildScriptsNodes(
   source: ScriptsTreeSource,
   packagesOf = (project: Project) => buildPackageNodes(project, source),
@@ -227,13 +226,13 @@ export function buildScriptsNodes(
   return [...roots, section]
 }
 
-/** A row that something runs in, whatever is closed, cut or pinned. */
+/** A row with a status, including hidden ones. */
 export interface ScriptsLeaf {
   id: string
   projectIds: readonly string[]
   statusKeys: readonly string[]
 }
-/** The places of terminals that the panel lists. */
+/** The saved terminals of the panel. */
 export function listShellLeaves(
   projects: readonly Project[],
   { savedShellIds }: Pick<ExplorerState, 'savedShellIds'>,

@@ -15,7 +15,7 @@ export function emptyPanelChipSnooze(): PanelChipSnooze {
 
 export interface ExplorerState {
   sidebarView: string
-  /** What the views "extension" and "pipelines" show. */
+  /** Content of the views "extension" and "pipelines". */
   extensionPanel: ExtensionPanel | null
   pipelinesChannel: PipelineChannel
   pinnedRailViews: string[]
@@ -23,16 +23,16 @@ export interface ExplorerState {
   pinnedRailHidden: boolean
   /** Width in pixels by view. */
   pinnedRailSizes: Record<string, number>
-  /** The open rows of the Scripts tree. */
+  /** Expanded rows of the scripts tree. */
   expandedItemIds: string[]
-  /** The closed ones; what is in neither list is new, and is opened. */
+  /** Collapsed rows. A row in neither list is new and gets expanded. */
   collapsedItemIds: string[]
   expandedListIds: string[]
   collapsedEnvProjectIds: string[]
   expandedPullRequestIds?: string[]
   pullRequestSort?: 'updated' | 'number' | 'title'
   pullRequestLastViewedAt?: Record<string, string>
-  /** -1 until first scrolled. */
+  /** -1 until the first scroll. */
   scrollTop: number
   projectOrder: string[]
   dashboardOrder: string[]
@@ -51,17 +51,16 @@ export interface ExplorerPaneState {
   size: number
 }
 
-/** What the backend said last of everything that runs or ran. */
+/** The running and finished items that the backend reported last. */
 export interface ActivityState {
   items: ActivityItem[]
   loaded: boolean
 }
 
-/** The explorer column. */
 export interface ExplorerAreaState {
   activity: ActivityState
   explorer: ExplorerState
-  /** What of the Scripts tree others lie in and was there at some time, with its project. */
+  /** All collapsible rows of the scripts tree that have existed since the start, with their project. */
   knownExplorerRows: ReadonlyMap<string, string | null>
   explorerPane: ExplorerPaneState
   envSidePane: { collapsed: boolean; width: number }

@@ -20,13 +20,13 @@ const PULL_REQUEST_SORTS = ['updated', 'number', 'title'] as const
 
 const texts = (raw: unknown): string[] => filterKnownIds(raw, () => true)
 
-/** Scripts that run anew are shown anew: their part is not kept. */
+/** Snoozed scripts aren't restored: their next failure should show the badge again. */
 function normalizePanelChipSnooze(raw: unknown): PanelChipSnooze {
   const { aiSessionKeys, pullRequestKeys } = isPlainRecord(raw) ? raw : {}
   return { aiSessionKeys: texts(aiSessionKeys), scriptItemIds: [], pullRequestKeys: texts(pullRequestKeys) }
 }
 
-/** The newest entries of a map of times. */
+/** Keeps only the latest entries. */
 export function normalizeTimestampMap(raw: unknown): Record<string, string> {
   const newestFirst = Object.entries(textMap(raw)).toSorted(
     ([a, at], [b, bt]) => (at < bt ? 1 : at > bt ? -1 : 0) || (a < b ? 1 : -1),
@@ -39,7 +39,7 @@ function normalizeExtensionPanel(raw: unknown): ExplorerState['extensionPanel'] 
   return extensionId && railItemId ? { extensionId, railItemId } : null
 }
 
-/** A record of before named what was closed, among what is open now. */
+/** Older versions stored collapsed rows in `expandedItemIds` with this prefix. */
 const CLOSED_BEFORE = 'closed:'
 function restoreExpansion(
   raw: Record<string, unknown>,
@@ -52,7 +52,7 @@ function restoreExpansion(
   }
 }
 
-/** A complete record, whatever was stored; what is missing or broken has its initial value. */
+/** Missing or invalid values are replaced by the defaults. */
 export function restoreExplorer(
   raw: Record<string, unknown>,
   projectIds: ReadonlySet<string>,
@@ -91,7 +91,7 @@ export function restoreExplorer(
   }
 }
 
-/** Opens what is new, and forgets what went with its project; a package that is missing for a moment stays as it was. */
+/** Expands new rows and removes those of deleted projects. A package that is only missing for a while keeps its state. */
 function followContainers(state: ExplorerAreaState, projects: readonly Project[]): void {
   const { explorer, knownExplorerRows: known } = state
   const rows = listScriptsContainers(projects)
@@ -117,10 +117,10 @@ function keepKnown(list: readonly string[], listKnown: () => readonly string[]):
 export function followDashboards({ explorer }: ExplorerAreaState, { dashboards }: AppData): void {
   const ids = dashboards.map(({ id }) => id)
   const order = mergeOrder(explorer.dashboardOrder, ids)
-  // What hangs on a list is drawn anew when it is replaced.
+  // Replacing an unchanged list would needlessly update its watchers.
   if (!sameList(explorer.dashboardOrder, order)) explorer.dashboardOrder = order
 }
-/** Follows projects, packages, scripts and dashboards that come and go. */
+/** Updates the explorer's state after projects, packages, scripts or dashboards were added or removed. */
 export function followAppData(state: ExplorerAreaState, data: AppData): void {
   const { projects } = data
   followContainers(state, projects)
@@ -144,7 +144,7 @@ export function followAppData(state: ExplorerAreaState, data: AppData): void {
     if (!sameList(explorer[list], next[list])) explorer[list] = next[list]
 }
 
-/** Gives every terminal that a stored layout shows its row. */
+/** Adds the terminals of stored layouts to the scripts tree. */
 export function saveShownShells(explorer: ExplorerState, layouts: readonly (LayoutNode | null)[]): void {
   const shown = layouts
     .flatMap(listLayoutPanes)

@@ -1,42 +1,42 @@
-/** How a row is drawn among the others. */
+/** Appearance of a row. */
 export interface ExplorerRowUi {
-  /** A caption stays in sight while what lies in it is on screen; a "second" one stands within another. */
+  /** A caption sticks to the top while its children are visible. A "second" caption is inside another one. */
   captionBand?: 'top' | 'second'
-  /** Has room above, unless it is the first. */
+  /** Adds a gap above the row unless it is the first. */
   projectSeparator?: boolean
-  /** In place of the height that the caption gives. */
+  /** Overrides the height that follows from `captionBand`. */
   rowHeight?: 'project' | 'group' | 'leaf'
 }
 export const PROJECT_CAPTION: ExplorerRowUi = { captionBand: 'top', projectSeparator: true }
 export const INNER_CAPTION: ExplorerRowUi = { captionBand: 'second' }
 
-/** What every tree of the explorer is made of; each adds fields of its own. */
+/** Base of the nodes in all explorer trees. */
 export interface ExplorerTreeNode {
-  /** Once in its tree. */
+  /** Unique in the tree. */
   id: string
   kind: string
   label: string
   projectId?: string | null
   children?: readonly ExplorerTreeNode[]
-  /** Open until the person closes it. */
+  /** Expanded until the person collapses it. */
   defaultExpanded?: boolean
   ui?: ExplorerRowUi
-  /** What runs in it and in all that it holds, also behind "Show more". */
+  /** Runtime keys whose status the row shows, including those of hidden children. */
   statusKeys?: readonly string[]
 }
 
-/** What a project holds while its folder isn't where it was. */
+/** The only child of a project whose folder was moved or deleted. */
 export function folderMissingNode(
   projectId: string,
 ): ExplorerTreeNode & { kind: 'folder-missing'; projectId: string; children?: undefined } {
   return { id: `${projectId}__folder-missing`, kind: 'folder-missing', label: 'Folder missing', projectId }
 }
 
-/** Ends a long list that is cut, or shown whole. */
+/** The last row of a long list: "Show more" or "Show less". */
 export interface ListToggleNode<N extends ExplorerTreeNode = ExplorerTreeNode> extends ExplorerTreeNode {
   kind: 'list-toggle'
   listId: string
-  /** Empty while all are shown. */
+  /** The hidden items; empty while all are shown. */
   hidden: readonly N[]
 }
 export function isListToggle(node: ExplorerTreeNode): node is ListToggleNode {
@@ -45,13 +45,13 @@ export function isListToggle(node: ExplorerTreeNode): node is ListToggleNode {
 
 interface ListCut {
   listId: string
-  /** Of what the list consists: packages and scripts of one project may have the same id. */
+  /** Kind of the list's items. Packages and scripts of one project may have the same id. */
   scope: string
   limit: number
   expandedListIds: readonly string[]
   projectId?: string | null
 }
-/** The first of a long list, with a row that shows the others. */
+/** Shortens a long list and adds a row that shows the rest. */
 export function collapsedListToggle<N extends ExplorerTreeNode>(
   items: readonly N[],
   { listId, scope, limit, expandedListIds, projectId }: ListCut,
@@ -74,12 +74,12 @@ export function collapsedListToggle<N extends ExplorerTreeNode>(
 
 interface NodePath<N> {
   node: N
-  /** The rows that it lies in, from the inner to the outer. */
+  /** Ids of the parents, from the innermost to the outermost. */
   ancestors: string[]
-  /** The lists that must be shown whole. */
+  /** Ids of the lists that must be expanded to show the node. */
   lists: string[]
 }
-/** Finds a node with what hides it. */
+/** Finds a node together with the rows and lists that must be expanded to show it. */
 export function findTreePath<N extends ExplorerTreeNode>(
   nodes: readonly N[],
   id: string,
@@ -103,7 +103,7 @@ function* walk(nodes: readonly ExplorerTreeNode[]): Generator<ExplorerTreeNode> 
     yield* walk(node.children ?? [])
   }
 }
-/** Everything that can be opened, the given nodes included. */
+/** Ids of all nodes with children, including the given nodes. */
 export function expandableDescendantIds(nodes: readonly ExplorerTreeNode[]): string[] {
   return [...walk(nodes)].filter(({ children }) => children?.length).map(({ id }) => id)
 }
@@ -111,7 +111,7 @@ export function defaultExpandedIds(nodes: readonly ExplorerTreeNode[]): string[]
   return [...walk(nodes)].filter(({ defaultExpanded }) => defaultExpanded).map(({ id }) => id)
 }
 
-/** What lies in the one project that is shown, whose name stands above the tree. */
+/** If a single project is shown, returns its children: the project's name is already above the tree. */
 export function unwrapSingleTreeRoot<N extends ExplorerTreeNode>(
   nodes: readonly N[],
   isWrapper: (node: N) => boolean,

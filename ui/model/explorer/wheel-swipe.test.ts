@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createWheelSwipeRecognizer, isSwipeFar, swipeOffset } from './wheel-swipe.ts'
 
-/** The deltas of events 10 ms apart. */
+/** Runs wheel events that are 10 ms apart, and returns the recognized strokes. */
 function swipe(deltas: readonly [x: number, y: number][], { blockedFrom = Infinity, mayGo = true } = {}) {
   const recognizer = createWheelSwipeRecognizer()
   const answers = deltas.map(([deltaX, deltaY], index) =>
@@ -31,7 +31,7 @@ test.each([
     '',
   ],
   [
-    'aslant',
+    'diagonally',
     [
       [10, 9],
       [20, 1],
@@ -39,9 +39,9 @@ test.each([
     {},
     '',
   ],
-  ['where something else scrolls', [[10, 1]], { mayGo: false }, ''],
+  ['over an element that scrolls itself', [[10, 1]], { mayGo: false }, ''],
   [
-    'and a key is pressed',
+    'and a key is pressed meanwhile',
     [
       [10, 1],
       [20, 1],
@@ -50,7 +50,7 @@ test.each([
     'begin 10, cancel 10',
   ],
   [
-    'and what rolls on after it',
+    'and the momentum continues',
     [
       [10, 1],
       [20, 1],
@@ -60,12 +60,9 @@ test.each([
     {},
     'begin 10, update 30, end 30',
   ],
-] satisfies [string, [number, number][], object, string][])(
-  'fingers go %s',
-  (_, deltas, options, expected) => {
-    expect(swipe(deltas, options)).toBe(expected)
-  },
-)
+] satisfies [string, [number, number][], object, string][])('a swipe %s', (_, deltas, options, expected) => {
+  expect(swipe(deltas, options)).toBe(expected)
+})
 
 test.each([
   ['a third of the way', 90, 0, true],
@@ -74,10 +71,10 @@ test.each([
   ['a slow one', 20, 0.4, false],
   ['a tiny one', 12, 2, false],
   ['back at the end', 60, -2, false],
-])('%s turns to the next panel: %s px at %s', (_, x, velocityX, expected) => {
+])('%s switches the panel: %s px at %s', (_, x, velocityX, expected) => {
   expect(isSwipeFar({ x, velocityX }, 300)).toBe(expected)
 })
-test('the last panel gives way by no more than a little', () => {
+test('a swipe past the last panel moves it only slightly', () => {
   expect(swipeOffset(5000, 300, false)).toBeLessThanOrEqual(45)
   expect(swipeOffset(5000, 300, true)).toBe(300)
 })

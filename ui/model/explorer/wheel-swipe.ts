@@ -1,16 +1,16 @@
-/** What a swipe across the explorer tells while the fingers move. */
+/** State of a swipe across the explorer. */
 export interface SwipeStroke {
   kind: 'begin' | 'update' | 'end' | 'cancel'
-  /** How far the fingers went since the start, in pixels; positive towards the next panel. */
+  /** Distance since the start in pixels, positive towards the next panel. */
   x: number
-  /** Pixels a millisecond. */
+  /** In pixels per millisecond. */
   velocityX: number
 }
 interface WheelStep {
   deltaX: number
   deltaY: number
   at: number
-  /** It belongs to somebody else: a key is held, or it was handled. */
+  /** The event isn't meant for the explorer: a modifier key is pressed, or another handler took it. */
   blocked: boolean
 }
 export interface WheelAnswer {
@@ -18,9 +18,9 @@ export interface WheelAnswer {
   strokes: SwipeStroke[]
 }
 export interface WheelSwipeRecognizer {
-  /** `mayGo` says whether what is under the pointer lets go in a direction, 1 being the next panel's. */
+  /** `mayGo` tells whether the element under the pointer leaves this direction to the swipe. 1 is towards the next panel. */
   wheel: (step: WheelStep, mayGo: (direction: 1 | -1) => boolean) => WheelAnswer
-  /** No event has come for a while. */
+  /** Call this when no wheel event has come for `RELEASE_MS`. */
   release: () => WheelAnswer
   reset: () => void
   awaitsRelease: () => boolean
@@ -32,9 +32,9 @@ const SAMPLE_MS = 60
 const DECISION_PX = 6
 const SIDEWAYS_RATIO = 1.25
 
-/** Tells swipes from scrolling, out of the wheel events of a trackpad, which never say when the fingers leave. */
+/** Distinguishes swipes from scrolling. A trackpad's wheel events don't tell when the fingers are lifted. */
 export function createWheelSwipeRecognizer(): WheelSwipeRecognizer {
-  /** "released" swallows what rolls on by itself; "scroll" is left to the page. */
+  /** "released" ignores the remaining momentum; "scroll" leaves the events to the page. */
   let phase: 'pending' | 'swipe' | 'released' | 'scroll' = 'scroll'
   let previous: WheelStep | null = null
   let sawVertical = false
@@ -76,7 +76,7 @@ export function createWheelSwipeRecognizer(): WheelSwipeRecognizer {
       previous = step
       if (phase === 'released') return taken()
       if (phase === 'scroll') return left()
-      // Only what rolls on by itself goes exactly sideways.
+      // Only momentum is exactly horizontal, so the fingers were lifted.
       if (phase === 'swipe' && sawVertical && deltaY === 0 && deltaX !== 0) {
         phase = 'released'
         return taken([stroke('end', at)])
@@ -111,13 +111,13 @@ export function createWheelSwipeRecognizer(): WheelSwipeRecognizer {
 }
 
 const RUBBER_SHARE = 0.15
-/** Where the panels stand while the fingers are that far: beyond the last one they give way less and less. */
+/** Offset of the panels during a swipe. Past the last one, they move less and less. */
 export function swipeOffset(x: number, width: number, hasTarget: boolean): number {
   if (hasTarget) return Math.max(-width, Math.min(width, x))
   const most = RUBBER_SHARE * width
   return Math.sign(x) * most * (1 - Math.exp((-Math.abs(x) * 0.3) / most))
 }
-/** Whether fingers that leave there mean the next panel. */
+/** Whether releasing the swipe here switches the panel. */
 export function isSwipeFar({ velocityX, x }: Pick<SwipeStroke, 'x' | 'velocityX'>, width: number): boolean {
   const isFlick = Math.abs(x) >= 16 && Math.abs(velocityX) >= 0.5 && Math.sign(velocityX) === Math.sign(x)
   return isFlick || Math.abs(x) >= width / 4

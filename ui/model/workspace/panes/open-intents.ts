@@ -19,7 +19,7 @@ export type OpenIntent =
   | { kind: 'openTask'; projectId: string; taskId: string; source: IntentSource | null }
   | { kind: 'context'; contexts: PaneContext[]; promptText?: string }
 
-/** A pane that can show a task over itself, or "pane" for a new tab. */
+/** The pane that shows the task in an overlay, or "pane" for a new tab. */
 export type OpenTaskTarget = { host: { paneId: string }; overlayType: OverlayType } | 'pane'
 
 /** An "explicit" target appears in menus but is never chosen automatically. */
