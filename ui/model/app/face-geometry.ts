@@ -89,7 +89,7 @@ const FACE_MICRO_GEOMETRY: Record<StatusFaceMood, MicroDrawing> = {
   },
 }
 
-/** The tile behind the face: a superellipse that fills a box of 200. */
+/** The tile behind the face: a superellipse in a box of 200 × 200. */
 export const SQUIRCLE_OUTLINE = `M${Array.from({ length: 96 }, (_, k) => {
   const t = (k * 3.75 * Math.PI) / 180
   const at = (v: number) => (100 + 100 * Math.sign(v) * Math.abs(v) ** 0.4).toFixed(1)

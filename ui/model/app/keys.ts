@@ -1,4 +1,4 @@
-// Keys under which the store keeps things of a project, a thread or an extension.
+// Keys of records in the store that belong to a project, a thread or an extension.
 
 export function projectScopedKey(projectId: string, name: string): string {
   return `${projectId}:${name}`
@@ -9,7 +9,6 @@ export function projectIdOfKey(key: string): string {
 export function pullRequestKey(projectId: string, number: number): string {
   return `${projectId}#${number}`
 }
-/** The project of a pull request's key. */
 export function pullRequestKeyBase(key: string): string {
   const end = key.lastIndexOf('#')
   return end < 0 ? key : key.slice(0, end)

@@ -1,7 +1,7 @@
 const MAX_IDS = 64
 const MAX_ID_LENGTH = 280
 
-/** The texts of a list that come from outside: distinct, of sensible length and number. */
+/** Sanitizes a list of ids from outside: removes duplicates, and limits their length and number. */
 export function normalizeIdList(raw: unknown): string[] {
   const texts = (Array.isArray(raw) ? raw : []).filter(
     (id): id is string => typeof id === 'string' && id.length > 0 && id.length <= MAX_ID_LENGTH,
@@ -17,7 +17,7 @@ export function filterKnownIds(raw: unknown, isKnown: (id: string) => boolean): 
 export function knownIdOrNull(value: unknown, known: ReadonlySet<string>): string | null {
   return typeof value === 'string' && known.has(value) ? value : null
 }
-/** The backend's ids are numbers where they look like numbers. */
+/** Numeric ids are stored as numbers in the backend. */
 export function coerceNumericId(text: string | null | undefined): string | number | null {
   if (!text) return null
   const number = Number(text)
@@ -35,7 +35,7 @@ export function sameList(a: readonly unknown[], b: readonly unknown[]): boolean 
   return a.length === b.length && a.every((item, index) => item === b[index])
 }
 
-/** The known items in their present order, then the new ones. */
+/** The known ids in their current order, then new ones. */
 export function mergeOrder(order: readonly string[], ids: readonly string[]): string[] {
   const known = new Set(ids)
   return [...new Set([...order.filter(id => known.has(id)), ...ids])]
@@ -43,7 +43,7 @@ export function mergeOrder(order: readonly string[], ids: readonly string[]): st
 
 export type DropPosition = 'before' | 'after'
 
-/** The list with one item moved right before or after another; the same list when there is nothing to move. */
+/** Moves an item before or after another one. Returns the same list if there is nothing to move. */
 export function moveListItem<T, K>(
   list: T[],
   keyOf: (item: T) => K,

@@ -1,21 +1,21 @@
 import type { RemoteControlPermission } from '@shared/remote-control/permissions.ts'
 
-/** What a menu says of one thing that can be done; who shows the menu does it. */
+/** An entry of a context menu. The component that shows the menu runs its action. */
 export interface MenuEntry<Action> {
   label: string
   description?: string
   icon?: string
-  /** Absent where the entry only opens further ones. */
+  /** Absent if the entry only opens a submenu. */
   action?: Action
-  /** The command whose keys do the same. */
+  /** The command with the same effect, whose shortcut is shown. */
   command?: string
-  /** It isn't offered to a paired device that may not do it. */
+  /** Hidden on a paired device without this permission. */
   needs?: RemoteControlPermission
   color?: 'error'
   disabled?: boolean
-  /** It is being done right now. */
+  /** The action is running. */
   loading?: boolean
-  /** A middle click opens it in a new tab. */
+  /** A middle click runs the action in a new tab. */
   opensPane?: boolean
   children?: MenuGroups<Action>
 }

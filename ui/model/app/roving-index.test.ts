@@ -25,7 +25,7 @@ test.each([
   expect(rovingIndexForKey(press(key), 0, 0, options)).toBeNull()
 })
 
-test('up and down lead to the nearest cell of the next row, a short one too', () => {
+test('ArrowUp and ArrowDown go to the nearest cell of the next row, even if it is shorter', () => {
   const cell = (left: number, top: number) => ({ left, top })
   const cells = [cell(0, 0), cell(10, 0), cell(20, 0), cell(0, 10), cell(10, 10)]
   expect(nextRowCellIndex(cells, 2, 1)).toBe(4)

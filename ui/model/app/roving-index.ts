@@ -1,8 +1,8 @@
 export interface RovingOptions {
   orientation?: 'vertical' | 'horizontal'
-  /** From the last to the first and back. */
+  /** Continue at the other end. */
   wrap?: boolean
-  /** Without it, Page Up and Page Down mean nothing. */
+  /** Without a page size, Page Up and Page Down do nothing. */
   pageSize?: number
 }
 type Key = Pick<KeyboardEvent, 'key' | 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>
@@ -10,7 +10,7 @@ type Key = Pick<KeyboardEvent, 'key' | 'altKey' | 'ctrlKey' | 'metaKey' | 'shift
 export const hasModifier = ({ altKey, ctrlKey, metaKey, shiftKey }: Key): boolean =>
   altKey || ctrlKey || metaKey || shiftKey
 
-/** Where a key leads in a list of `count` items; null when it means nothing here. */
+/** The index that a key leads to in a list of `count` items; null if the key does nothing. */
 export function rovingIndexForKey(
   event: Key,
   index: number,
@@ -29,7 +29,7 @@ export function rovingIndexForKey(
   return wrap ? (next + count) % count : Math.min(count - 1, Math.max(0, next))
 }
 
-/** The cell in the next row up or down that stands nearest to the current one; null at the edge. */
+/** Index of the nearest cell in the next row up or down; null at the edge. */
 export function nextRowCellIndex(
   boxes: readonly Pick<DOMRect, 'top' | 'left'>[],
   index: number,

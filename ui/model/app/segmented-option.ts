@@ -2,17 +2,16 @@ import type { BadgeProps } from '@nuxt/ui'
 
 export type SegmentTone = 'neutral' | 'primary' | 'warning'
 
-/** One choice of a segmented control. */
 export interface SegmentedOption<T = string | boolean | null> {
   value: T
   label?: string
   icon?: string
-  /** Its colour while chosen, in place of the control's. */
+  /** Colour of the selected option. Replaces that of the control. */
   tone?: SegmentTone
   disabled?: boolean
   disabledReason?: string | null
   description?: string
-  /** Chosen, but not in force yet. */
+  /** Selected, but not applied yet. */
   pending?: boolean
   pendingHint?: string
   bolts?: number

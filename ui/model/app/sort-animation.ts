@@ -5,7 +5,7 @@ export interface SheetPose {
   scale: number
 }
 interface Keyframe {
-  /** Milliseconds from the beginning. */
+  /** Milliseconds since the start. */
   at: number
   pose: SheetPose
   opacity: number
@@ -27,7 +27,7 @@ export const LANES = TONES.map((color, i) => ({
   width: 178.9,
 }))
 
-/** How the sheets lie on the pile: aside, down, turned. */
+/** Offset and rotation of each sheet on the pile. */
 const SCATTER = [
   [0, 0, -4],
   [3, -2, 3],
@@ -54,7 +54,7 @@ export const SORTED: readonly SheetPose[] = SCATTER.map((_, index) => {
 const EASE = 'cubic-bezier(0.2, 0.8, 0.2, 1)'
 const [CLEAR_MS, BACK_MS, END_MS] = [7700, 8200, 9000]
 const startOf = (index: number) => 600 + 700 * index
-/** While it is read a sheet takes the color of its tray. */
+/** The sheet takes the colour of its lane while it is read. */
 export function toneKeyframes(index: number): { at: number; opacity: number }[] {
   const start = startOf(index)
   return [
@@ -66,7 +66,7 @@ export function toneKeyframes(index: number): { at: number; opacity: number }[] 
     { at: END_MS, opacity: 0 },
   ]
 }
-/** Reading goes over it from top to bottom. */
+/** A line moves over the sheet from top to bottom while it is read. */
 export function sweepKeyframes(index: number): { at: number; y: number; opacity: number }[] {
   const start = startOf(index)
   return [
@@ -77,7 +77,7 @@ export function sweepKeyframes(index: number): { at: number; y: number; opacity:
     { at: END_MS, y: SLOT.height, opacity: 0 },
   ]
 }
-/** One sheet is taken, read and put into its tray; at the end all are on the pile again. */
+/** The sheet is taken from the pile, read and put into its lane. At the end, all sheets return to the pile. */
 export function sheetKeyframes(index: number): Keyframe[] {
   const [pile, sorted] = [piled(index), SORTED[index]!]
   const start = startOf(index)

@@ -27,7 +27,7 @@ test.each([
   expect(resolveSplitPanelKey(key, shift, size, metrics, { vertical: false, primaryEnd: false })).toBe(next),
 )
 
-test('the other half grows the other way, in pixels by shares of the whole', () => {
+test('a panel at the end grows in the opposite direction, and steps in pixels depend on the whole length', () => {
   const px: SplitMetrics = { ...metrics, unit: 'px', min: 100, max: undefined, snapPoints: [] }
   const end = { vertical: false, primaryEnd: true }
   expect(resolveSplitPanelKey('ArrowLeft', false, 300, px, end)).toBe(350)

@@ -1,7 +1,7 @@
-/** Measures and limits of a split, in its unit: percent of the whole, or pixels. */
+/** Measures and limits of a split, in percent or pixels depending on `unit`. */
 export interface SplitMetrics {
   unit: '%' | 'px'
-  /** Length of the whole in pixels; 0 while it isn't measured. */
+  /** Total length in pixels; 0 until measured. */
   axis: number
   /** Thickness of the divider in pixels. */
   divider: number
@@ -25,7 +25,7 @@ export function pxToSplitSize(px: number, { unit, axis }: Pick<SplitMetrics, 'un
   return unit === 'px' ? px : axis > 0 ? (px / axis) * 100 : 0
 }
 
-/** The size that a drag asks for, pulled to a snap point that is near enough. */
+/** The size after a drag, moved to a snap point within `threshold` pixels. */
 export function snapSplitSize(size: number, threshold: number, metrics: SplitMetrics): number {
   const clamped = clampSplitSize(size, metrics)
   const distance = (point: number) =>
@@ -35,7 +35,7 @@ export function snapSplitSize(size: number, threshold: number, metrics: SplitMet
   return clampSplitSize(snapped, metrics)
 }
 
-/** The size after a key on the divider; null when the key does nothing. */
+/** The size after a key press on the divider; null if the key does nothing. */
 export function resolveSplitPanelKey(
   key: string,
   shift: boolean,

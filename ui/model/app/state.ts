@@ -3,7 +3,7 @@ import { type BackendHealthSnapshot, createInitialBackendHealthSnapshot } from '
 export interface AppLogEntry {
   id: string
   timestamp: number
-  /** Of the latest occurrence. */
+  /** Time of the latest occurrence. */
   lastTimestamp: number
   occurrenceCount: number
   level: 'info' | 'warn' | 'error'
@@ -24,9 +24,9 @@ export interface UpdateState {
     | 'disabled'
     | 'error'
   supported: boolean
-  /** Why there are no updates here; empty when there are. */
+  /** Why updates aren't supported here; else empty. */
   unsupportedReason: string
-  /** Where to get an update that has to be installed by hand. */
+  /** Download page for updates that must be installed manually. */
   downloadUrl: string | null
   availableVersion: string | null
   currentVersionText: string
@@ -38,20 +38,19 @@ export interface UpdateState {
   dismissedVersionThisSession: string | null
 }
 
-/** Start-up, the backend's condition and what the application says of itself. */
+/** Start-up, backend health, log and updates. */
 export interface AppAreaState {
-  /** The first load has finished. */
   ready: boolean
-  /** A start is waiting for the backend or loading. */
+  /** Starting: the page waits for the backend or loads data. */
   initializing: boolean
   /** The current error message; empty when there is none. */
   error: string
   logs: AppLogEntry[]
-  /** What somebody wrote where it has no place any more, until they put it away. */
+  /** Unsent texts whose form no longer exists. They are shown until the person dismisses them. */
   keptTexts: string[]
   backendHealth: BackendHealthSnapshot
   backendRecovering: boolean
-  /** The last backend generation whose data is loaded. */
+  /** The last generation of the backend whose data was loaded. */
   backendRecoveredGeneration: number
   update: UpdateState
 }

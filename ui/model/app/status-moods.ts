@@ -3,7 +3,7 @@ import { hasPendingPlanReview } from '@shared/ai/session-status.ts'
 import type { ScriptStatus } from '../settings/status-colors.ts'
 
 export type StatusFaceMood = 'running' | 'done' | 'failed' | 'waiting' | 'idle' | 'plan' | 'brand'
-/** Tells apart how something ended or stopped; shown by the simple icons alone. */
+/** How something ended. Only affects the simple icons. */
 export type StatusFaceKind = 'cancelled' | 'declined' | 'interrupted'
 
 export const MOOD_LABELS: Record<StatusFaceMood, string> = {
@@ -48,7 +48,7 @@ export const AI_ACTIVITY_MOODS: Record<
 export function isAttentionActivity(activity: AiThreadActivity | null | undefined): boolean {
   return activity === 'needsAttention' || activity === 'planReady'
 }
-/** What a session that needs the person waits for. */
+/** What a session that needs input is waiting for. */
 export function attentionActivityFor(session: Parameters<typeof hasPendingPlanReview>[0]): AiThreadActivity {
   return hasPendingPlanReview(session) ? 'planReady' : 'needsAttention'
 }

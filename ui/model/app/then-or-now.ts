@@ -1,6 +1,6 @@
 export type MaybePromise<T> = T | Promise<T>
 
-/** Goes on at once where it can: what a click does is on screen before the click ends. */
+/** Continues synchronously if the value isn't a promise, so that the result of a click is drawn without delay. */
 export function thenOrNow<T, R>(
   value: MaybePromise<T>,
   goOn: (value: T) => MaybePromise<R>,

@@ -1,4 +1,4 @@
-/** Rejects with the message when the call takes longer. */
+/** Rejects with the message if the call takes longer. */
 export async function withTimeLimit<T>(call: Promise<T>, ms: number, message: string): Promise<T> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const tooLate = new Promise<never>((_, reject) => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { buildSheetRows, hasMenuItems } from './touch-sheet.ts'
 
-test('a menu becomes one list with its groups apart and its submenus below their names', () => {
+test('a menu becomes one list, with separators between groups and submenus below their labels', () => {
   const rows = buildSheetRows([
     [{ label: 'Open' }, { type: 'separator' }, { label: 'Move to', children: [[{ label: 'Archive' }]] }],
     [{ label: 'Delete' }],
@@ -13,7 +13,7 @@ test('a menu becomes one list with its groups apart and its submenus below their
   expect(new Set(rows.map(({ key }) => key)).size).toBe(rows.length)
 })
 
-test('groups without items are no menu', () => {
+test('a menu with empty groups has no items', () => {
   expect([undefined, [], [[], []], [[], [{ label: 'Open' }]]].map(hasMenuItems)).toEqual([
     false,
     false,

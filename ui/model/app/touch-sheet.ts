@@ -13,7 +13,7 @@ export function hasMenuItems(items: MenuItems | undefined): boolean {
   return !!items && groupsOf(items).some(group => group.length > 0)
 }
 
-/** A menu as one list, since a sheet opens no menus beside itself. */
+/** Flattens a menu, because a sheet can't open submenus beside itself. */
 export function buildSheetRows(items: MenuItems): SheetRow[] {
   return groupsOf(items).flatMap((group, g) => [
     ...(g ? [{ kind: 'separator' as const, key: `sep-${g}` }] : []),

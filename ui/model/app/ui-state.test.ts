@@ -13,7 +13,7 @@ import type { LayoutLeaf } from '@shared/workspace/layout-types.ts'
 const known = new Set(['shop'])
 const shop: Project = { id: 'shop', name: 'shop', path: '/shop', scriptGroups: [] }
 
-test('an explorer record from anywhere comes back sound', () => {
+test('an invalid explorer record is repaired', () => {
   const raw = {
     sidebarView: 'settings',
     scrollTop: '12',
@@ -43,14 +43,14 @@ test('an explorer record from anywhere comes back sound', () => {
   expect(normalizePinnedRailState({ pinnedRailHidden: true }).pinnedRailHidden).toBe(false)
 })
 
-test('of too many times the newest stay', () => {
+test('only the latest timestamps are kept', () => {
   const times = Object.fromEntries(Array.from({ length: 501 }, (_, i) => [`k${i}`, String(1000 + i)]))
   const kept = normalizeTimestampMap(times)
   expect(Object.keys(kept)).toHaveLength(500)
   expect(kept).not.toHaveProperty('k0')
 })
 
-test('tabs, closed tabs and spaces keep only what still makes sense', () => {
+test('tabs, closed tabs and spaces lose invalid values', () => {
   const [tab, ...others] = restoreTabs(
     [
       { id: 't', spaceProjectId: 'gone', dirty: 1, templateEdit: { templateId: 'a', projectId: '' } },
@@ -81,7 +81,7 @@ test('tabs, closed tabs and spaces keep only what still makes sense', () => {
   })
 })
 
-test('first steps come back with known ids and a possible time', () => {
+test('onboarding keeps only known ids and a valid time', () => {
   const raw = { checklistDone: ['commit', 'fly', 'commit'], hintsSeen: 'all', checklistCompletedAtMs: -1 }
   expect(normalizeOnboardingState(raw)).toEqual({ ...defaultOnboardingState(), checklistDone: ['commit'] })
   expect(normalizeOnboardingState([])).toEqual(defaultOnboardingState())
@@ -105,7 +105,7 @@ const dashboard = (fields: Partial<SavedDashboard>): SavedDashboard => ({
   ...fields,
 })
 
-test('nothing in the stored records points at a project that is gone', () => {
+test('stored records lose references to deleted projects', () => {
   expect(normalizeAppData({})).toEqual(defaultAppData())
   const data = normalizeAppData({
     projects: [shop],
@@ -116,7 +116,7 @@ test('nothing in the stored records points at a project that is gone', () => {
   expect(data.projectTemplateDefaults).toEqual({ shop: { kind: 'none' } })
 })
 
-test('a dashboard whose layout was lost takes that of the tab that shows it', () => {
+test('a dashboard that lost its layout gets that of its open tab', () => {
   const tab = { id: 't', kind: 'dashboard', dashboardId: 'd', root: pane('dev') } as WorkspaceTab
   expect(repairDashboardLayouts([dashboard({ root: pane(null) })], [tab])).toMatchObject([
     { root: { scriptId: 'dev' } },

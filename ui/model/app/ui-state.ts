@@ -16,7 +16,7 @@ import type { AppState } from './app-state.ts'
 
 const SIDE_PANE_WIDTH = [160, 420] as const
 
-/** Nothing is left of a clone that the end of the program broke off, but for what was opened beside it meanwhile. */
+/** A clone doesn't survive the end of the program. Its tabs aren't stored, unless they have panes. */
 function withoutPendingProjects(state: AppState): Pick<AppState, 'tabs' | 'activeTabId' | 'projectSpaces'> {
   const { activeTabId, pendingProjects, projectSpaces, tabs } = state
   if (!pendingProjects.length) return state
@@ -31,7 +31,7 @@ function withoutPendingProjects(state: AppState): Pick<AppState, 'tabs' | 'activ
   }
 }
 
-/** What the page stores of itself, whole records at a time. Keep large data out: each change writes nearly all of it. */
+/** The stored state of the page. Each change writes nearly all of it, so large data doesn't belong here. */
 export function buildUiState(
   state: AppState,
 ): StoredUiState & { workspace: { tabs: WorkspaceTab[]; recentlyClosedWorkspaces: ClosedWorkspace[] } } {
@@ -63,20 +63,20 @@ function restoreSidePane(raw: unknown): ExplorerAreaState['envSidePane'] {
   return { collapsed: collapsed === true, width: clampRoundedInt(width, SIDE_PANE_WIDTH) ?? 220 }
 }
 
-/** Puts stored records back into the state; what is missing or broken in them keeps its initial value. */
+/** Restores the stored state. Missing or invalid values keep their defaults. */
 export function restoreUiState(
   state: AppState,
   { workspace, explorer }: StoredUiState,
   projectIds: ReadonlySet<string>,
 ): void {
-  // The object stays, since parts of the store hold on to it.
+  // Keep the object, because parts of the store refer to it.
   Object.assign(state.explorer, restoreExplorer(explorer, projectIds))
   state.onboarding = normalizeOnboardingState(explorer.onboarding)
   state.explorerPane = normalizeExplorerPaneState(workspace.explorerPane, state.explorerPane)
   state.envSidePane = restoreSidePane(workspace.envSidePane)
   state.aiRail = normalizeAiRailState(workspace.aiRail)
   state.git.commitMessageDrafts = textMap(workspace.gitCommitMessageDrafts)
-  // Once there was a single one.
+  // Older versions stored a single draft.
   state.git.conflictDrafts = [workspace.gitConflictDraft].flat().flatMap(draft => {
     const { before, cwd, path, text } = textMap(draft)
     return cwd && path && before && text !== undefined ? { before, cwd, path, text } : []
@@ -102,8 +102,8 @@ export function restoreUiState(
 }
 
 /**
- * Takes away the drafts that the backend has dropped, unless they were edited since they were sent. An empty answer says
- * nothing about drafts and costs none.
+ * Removes drafts that the backend dropped, unless they were edited since they were sent. An empty `kept` is ignored, because it
+ * contains no information about drafts.
  */
 export function dropUnchangedEntries(
   drafts: Record<string, string>,

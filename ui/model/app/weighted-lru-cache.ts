@@ -1,6 +1,6 @@
-/** Keeps what was used last, within limits of number and weight. */
+/** A cache that evicts the least recently used entries above a number or total weight. */
 export class WeightedLruCache<K, V> {
-  /** The first entry was not used for the longest time. */
+  /** The least recently used entry comes first. */
   private readonly entries = new Map<K, { value: V; weight: number }>()
   private totalWeight = 0
 
@@ -22,7 +22,7 @@ export class WeightedLruCache<K, V> {
     this.entries.set(key, entry)
     return entry.value
   }
-  /** What is too heavy by itself isn't kept. */
+  /** A value that exceeds the maximum weight alone isn't stored. */
   set(key: K, value: V): void {
     const { maxEntries = Infinity, maxWeight = Infinity, weigh } = this.options
     this.delete(key)

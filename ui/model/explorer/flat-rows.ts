@@ -30,7 +30,7 @@ export function flattenExplorerTree<N extends ExplorerTreeNode>(
         item,
         parentId,
         depth,
-        // Whatever heads others at the top does so for as long as they are on screen.
+        // Top-level captions always stick to the top while their children are visible.
         captionBand: ui.captionBand ? (depth ? ui.captionBand : 'top') : null,
         separator: !depth && index > 0 && ui.projectSeparator === true,
         expandable,

@@ -10,7 +10,7 @@ const client = createHighlighterWorkerClient({
 /** From the least to the most recently used. */
 const results = new Map<string, Promise<string[] | null>>()
 
-/** The markup of each line of a text; null when it can't be highlighted. A failure isn't kept for those who ask later. */
+/** The HTML of each line; null if the language can't be highlighted. Failures aren't cached, so the next request tries again. */
 export function highlightCodeCached(text: string, lang: string): Promise<string[] | null> {
   const key = `${lang}\n${text}`
   const known = results.get(key)

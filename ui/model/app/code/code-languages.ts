@@ -1,4 +1,4 @@
-/** The highlighter's language of each file extension, and of the names by which Markdown calls it. */
+/** The highlighter's language for file extensions and for the language names in Markdown. */
 const LANGUAGES: Record<string, string> = {
   ts: 'ts',
   tsx: 'tsx',
@@ -41,7 +41,7 @@ export function languageForName(name: string): string | null {
   return Object.hasOwn(LANGUAGES, key) ? LANGUAGES[key]! : null
 }
 
-/** The language in which a file is highlighted, by its name; null for plain text. */
+/** Null for plain text. */
 export function languageForPath(path: string): string | null {
   const name = path.slice(path.lastIndexOf('/') + 1).toLowerCase()
   if (name === 'dockerfile') return 'docker'

@@ -1,10 +1,13 @@
 import { createHighlighterCore, type HighlighterCore, type ThemeRegistration } from 'shiki/core'
 import { createJavaScriptRegexEngine } from 'shiki/engine/javascript'
 
-/** Longer texts would keep everybody else waiting for seconds. */
+/** Longer texts would block the worker for seconds. */
 const MAX_TEXT = 1_500_000
 const MAX_LINE = 2000
-/** For one line. A language's first one takes long on a busy machine, and would keep half its colours. */
+/**
+ * Time limit for one line. The first line of a language may take long on a busy computer, and would lose half its colours with
+ * less.
+ */
 const MAX_LINE_MS = 10_000
 
 const languages: Record<string, () => Promise<unknown>> = {
@@ -32,7 +35,7 @@ const languages: Record<string, () => Promise<unknown>> = {
   yaml: () => import('shiki/langs/yaml.mjs'),
 }
 
-/** Which parts of code the style sheet colours, for every scheme; all else is plain. */
+/** Scopes of the highlighter, grouped by the CSS classes of the style sheet. All others are plain text. */
 const ROLES = {
   comment: ['comment', 'punctuation.definition.comment'],
   string: ['string', 'punctuation.definition.string', 'markup.inline.raw', 'markup.fenced_code'],
@@ -52,7 +55,7 @@ const ROLES = {
 }
 type Role = keyof typeof ROLES
 const names = Object.keys(ROLES) as Role[]
-/** The highlighter only knows colours; each of ours stands for a name. */
+/** The highlighter only returns colours, so each of these stands for a role. */
 const colorOf = (index: number) => `#00000${index + 1}`
 const roleOf = new Map(names.map((name, index) => [colorOf(index), name]))
 const theme: ThemeRegistration = {
@@ -84,7 +87,7 @@ async function prepare(lang: string): Promise<HighlighterCore> {
 
 const escape = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 
-/** Gives each line of a text its markup; null when that can't be had. Rejects when the language doesn't load now. */
+/** The HTML of each line; null if the text can't be highlighted. Rejects if loading the language fails. */
 export async function highlightLines(text: string, lang: string | null): Promise<string[] | null> {
   if (!lang || !Object.hasOwn(languages, lang) || text.length > MAX_TEXT) return null
   const core = await prepare(lang)
@@ -101,7 +104,7 @@ export async function highlightLines(text: string, lang: string | null): Promise
       for (const { color, content } of tokens) {
         const named = roleOf.get(color?.toLowerCase() ?? '')
         const role = named && named !== 'plain' ? named : ''
-        // Neighbours of one colour share their markup, and blanks have none.
+        // Tokens with the same role share one element, and white space gets none.
         if (role !== open && content.trim()) {
           if (open) html += '</span>'
           if (role) html += `<span class="code-${role}">`

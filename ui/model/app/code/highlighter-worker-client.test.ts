@@ -20,21 +20,21 @@ function open(spawn?: () => never) {
   return { worker, starts, highlight }
 }
 
-test('answers that come in another order reach those who asked', async () => {
+test('replies in a different order reach the right requests', async () => {
   const { worker, highlight } = open()
   const answers = [highlight('a', 'ts'), highlight('b', 'ts')]
   for (const { id, text } of worker.requests.toReversed()) worker.tell('message', { id, lines: [text] })
   expect(await Promise.all(answers)).toEqual([['a'], ['b']])
 })
 
-test('a text that could not be highlighted now is no text without colours', async () => {
+test('a failed request rejects instead of returning text without colours', async () => {
   const { worker, highlight } = open()
   const answer = highlight('a', 'ts')
   worker.tell('message', { id: worker.requests[0]!.id, lines: null, isFailed: true })
   await expect(answer).rejects.toThrow('Could not highlight ts.')
 })
 
-test('a worker that fails or never starts leaves nobody waiting', async () => {
+test('if the worker fails or cannot start, all requests use the fallback', async () => {
   const { worker, starts, highlight } = open()
   const answers = [highlight('a', 'ts'), highlight('b', 'ts')]
   worker.tell('error')

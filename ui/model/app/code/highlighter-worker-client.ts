@@ -1,4 +1,4 @@
-/** What the highlighting worker is sent, and what it answers. */
+/** Messages between the page and the highlighting worker. */
 export interface HighlightRequest {
   id: number
   text: string
@@ -6,16 +6,16 @@ export interface HighlightRequest {
 }
 export interface HighlightReply {
   id: number
-  /** The text's lines in the page's markup; null when its language can't be highlighted. */
+  /** The HTML of each line; null if the language can't be highlighted. */
   lines: string[] | null
-  /** It may go well another time. */
+  /** The request failed, but may succeed later. */
   isFailed?: true
 }
 
 export type Highlight = (text: string, lang: string) => Promise<string[] | null>
 type HighlightWorker = Pick<Worker, 'addEventListener' | 'postMessage' | 'terminate'>
 
-/** Highlights in a worker, which is started when first needed; without one in the page itself. */
+/** Highlights in a worker, which starts on demand. Without workers, `fallback` runs in the page. */
 export function createHighlighterWorkerClient(options: {
   spawn: () => HighlightWorker
   fallback: Highlight

@@ -1,6 +1,6 @@
 import { BRAND_PALETTE, NEUTRAL_TONE_PALETTES, type Palette, PALETTE_STEPS } from './theme-palettes.ts'
 
-/** Lightness, chroma and hue (in radians) as the eye sees them. */
+/** Perceptual lightness, chroma, and hue in radians. */
 interface Oklch {
   l: number
   c: number
@@ -11,7 +11,7 @@ type Rgb = [number, number, number]
 const LIGHTNESS = [0.985, 0.955, 0.91, 0.855, 0.785, 0.705, 0.62, 0.54, 0.46, 0.4, 0.3]
 const CHROMA = [0.22, 0.38, 0.58, 0.8, 0.95, 1, 1, 0.95, 0.85, 0.72, 0.55]
 
-/** "#" and six upper-case digits; null when the value is no hex colour. */
+/** Returns "#" and six upper-case digits; null for anything but a hex colour. */
 export function normalizeHexColor(value: unknown): string | null {
   const digits =
     typeof value === 'string' ? /^#?([\da-f]{3}|[\da-f]{6})$/i.exec(value.trim())?.[1] : undefined
@@ -48,7 +48,7 @@ function hexToOklch(text: string): Oklch | null {
     h: Math.atan2(y, x),
   }
 }
-/** Null when the screen can't show the colour. */
+/** Null if the colour is outside the sRGB gamut. */
 function oklchToSrgb({ l: lightness, c, h }: Oklch): Rgb | null {
   const x = c * Math.cos(h)
   const y = c * Math.sin(h)
@@ -82,7 +82,7 @@ function oklchToHex(color: Oklch): string {
   return `#${digits.join('')}`
 }
 
-/** Eleven steps around one colour, which stands unchanged at the step nearest to it; null when it is no colour. */
+/** A palette of eleven steps that contains the colour itself unchanged; null for anything but a hex colour. */
 export function buildPaletteFromHex(text: string): Palette | null {
   const hex = text.trim().toLowerCase()
   const color = hexToOklch(hex)
@@ -108,7 +108,7 @@ function relativeLuminance(color: unknown): number | null {
   }) as Rgb
   return 0.2126 * r + 0.7152 * g + 0.0722 * b
 }
-/** From 1 to 21; null when either is no colour. */
+/** From 1 to 21; null if one of them isn't a hex colour. */
 export function contrastRatio(color: string, background = CONTRAST_BACKGROUNDS.dark): number | null {
   const [a, b] = [relativeLuminance(color), relativeLuminance(background)]
   return a === null || b === null ? null : (Math.max(a, b) + 0.05) / (Math.min(a, b) + 0.05)
@@ -116,11 +116,11 @@ export function contrastRatio(color: string, background = CONTRAST_BACKGROUNDS.d
 
 export const MINIMUM_CONTRAST = 3
 
-/** Lists ask for the same few colours again and again, and each is a search. */
+/** Cache for `darkenForLight`: lists use few colours many times, and each takes a binary search. */
 const darkened = new Map<string, string>()
 const MAX_KNOWN = 200
 
-/** Darkens a colour on the light scheme just enough to be seen. */
+/** Darkens a colour for the light scheme until its contrast suffices. */
 export function adjustColorForScheme(color: string, scheme: 'dark' | 'light'): string {
   if (scheme === 'dark') return color
   if (darkened.size > MAX_KNOWN) darkened.clear()

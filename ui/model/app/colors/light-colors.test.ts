@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { buildPaletteFromHex, CONTRAST_BACKGROUNDS, contrastRatio } from './color-palette.ts'
 import { adjustTileColorForScheme, hslToHex, lightAccentStep, lightColorStepsCss } from './light-colors.ts'
 
-test('each role gets the step that can be read on a light page', () => {
+test('each role uses the palette step that is readable on a light background', () => {
   const colors = { primary: 'orvo', success: 'green', info: '#123456', neutral: 'neutral' }
   expect(lightColorStepsCss(colors)).toBe(`:where(:root:not(.dark)) {
   --ui-primary: var(--ui-color-primary-600);
@@ -20,7 +20,7 @@ test.each([
   expect(hslToHex(color)).toBe(hex)
 })
 
-test('a lane and the text of its badge stay readable in the light scheme', () => {
+test('a git lane and the text of its badge stay readable in the light scheme', () => {
   const read = (text: string) => {
     const [h, s, l] = text.match(/[\d.]+/g)!.map(Number)
     return { h: h!, s: s!, l: l! }

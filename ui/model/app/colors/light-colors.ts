@@ -1,7 +1,7 @@
 import { CONTRAST_BACKGROUNDS, contrastRatio } from './color-palette.ts'
 import { type Palette, PALETTE_STEPS, type PaletteStep } from './theme-palettes.ts'
 
-/** The step of each colour that stays readable on the light scheme. */
+/** The palette step of each colour that is readable in the light scheme. */
 export const PALETTE_LIGHT_STEP: Readonly<Record<string, number>> = {
   ...Object.fromEntries(['slate', 'gray', 'zinc', 'neutral', 'stone', 'indigo'].map(name => [name, 500])),
   ...Object.fromEntries(
@@ -12,7 +12,7 @@ export const PALETTE_LIGHT_STEP: Readonly<Record<string, number>> = {
   ),
 }
 
-/** Gives way to every more specific rule. */
+/** `:where` gives these rules no specificity, so that any other rule overrides them. */
 export function lightColorStepsCss(colors: Record<string, string | undefined>): string {
   const lines = Object.entries(colors).flatMap(([role, name]) =>
     role !== 'neutral' && name && Object.hasOwn(PALETTE_LIGHT_STEP, name)
@@ -30,7 +30,7 @@ export function lightAccentStep(palette: Palette): PaletteStep {
 }
 
 interface Hsl {
-  /** In degrees; the others in percent. */
+  /** In degrees; `s` and `l` in percent. */
   h: number
   s: number
   l: number
@@ -52,12 +52,12 @@ export function hslToHex(color: Hsl): string {
   return rgbToHex(hslToRgb(color))
 }
 
-/** The share of its lane's colour in the background of a branch badge. */
+/** Share of the lane's colour in the background of a branch badge. */
 export const BADGE_TINT_MIX = 0.18
 const MAX_LIGHTNESS = 42
 const HSL = /^hsl\(\s*(-?\d*\.?\d+)(?:deg)?(?:\s?,\s?|\s+)(\d*\.?\d+)%(?:\s?,\s?|\s+)(\d*\.?\d+)%\s*\)$/i
 
-/** Darkened as far as the contrast asks for, and no further. */
+/** Darkens a colour just enough to reach the contrast ratio. */
 function darken(color: Hsl, background: string, ratio: number): Hsl {
   const readable = (l: number) => (contrastRatio(hslToHex({ ...color, l }), background) ?? 0) >= ratio
   if (readable(color.l)) return color
@@ -70,7 +70,7 @@ function darken(color: Hsl, background: string, ratio: number): Hsl {
   return { ...color, l: Math.floor(low * 10) / 10 }
 }
 
-/** The colour of a git lane, or of the text in its badge, so that it can be read in either scheme. */
+/** Adjusts the colour of a git lane, or of the text in its badge, to the scheme. */
 export function adjustTileColorForScheme(
   text: string,
   scheme: 'dark' | 'light',

@@ -30,14 +30,14 @@ test.each([
   [7, null],
 ])('%o is the colour %s', (value, hex) => expect(normalizeHexColor(value)).toBe(hex))
 
-test('a scale keeps the colour that it was made from', () => {
+test('a palette contains the colour that it was made from', () => {
   const scale = buildPaletteFromHex('#F2852B')!
   expect(Object.values(scale).filter(color => color === '#f2852b')).toHaveLength(1)
   expect(new Set(Object.values(scale)).size).toBe(11)
   expect(buildPaletteFromHex('#fff')).toBeNull()
 })
 
-test('a light colour is darkened on the light scheme, and only there', () => {
+test('a light colour is only darkened for the light scheme', () => {
   const yellow = '#FCD34D'
   expect(adjustColorForScheme(yellow, 'dark')).toBe(yellow)
   const ratio = contrastRatio(adjustColorForScheme(yellow, 'light'), CONTRAST_BACKGROUNDS.light)!
@@ -46,7 +46,7 @@ test('a light colour is darkened on the light scheme, and only there', () => {
   expect(hexToRgba('#FB7185', 2)).toBe('rgba(251, 113, 133, 1)')
 })
 
-test('following the system is a choice, not a colour', () => {
+test('"system" is a valid choice, but not a colour', () => {
   expect(normalizePrimaryColor('system')).toBe('orvo')
   expect(normalizePrimaryColorChoice('system')).toBe('system')
 })

@@ -21,7 +21,7 @@ function palette(colors: string): Palette {
   return Object.fromEntries(PALETTE_STEPS.map((step, index) => [step, `#${list[index]}`])) as Palette
 }
 
-/** The colour "orvo". */
+/** Palette of the colour "orvo". */
 export const BRAND_PALETTE = palette(
   'FFF7F0 FFECDE FFD7B9 FFB987 F2852B E46D00 C25200 A43F0B 843312 6A2B13 421707',
 )
@@ -29,7 +29,7 @@ export const INK_PALETTE = palette(
   'F7F8FA EAEBF1 DADDE6 C3C7D5 959BB3 696F88 4E546D 393E55 252A3C 171A2E 11131D',
 )
 
-/** The grey scale of each neutral tone, and the kit's name for it. */
+/** The palette of each neutral tone, and its name in the UI kit. */
 export const NEUTRAL_TONE_PALETTES: Record<NeutralTone, { scale: string; colors: Palette }> = {
   cold: { scale: 'ink', colors: INK_PALETTE },
   neutral: {
@@ -52,7 +52,7 @@ export function normalizeNeutralTone(value: unknown, fallback = DEFAULT_NEUTRAL_
   return NEUTRAL_TONE_OPTIONS.find(option => option.value === value)?.value ?? fallback
 }
 
-/** The swatch of each colour; the order decides between equally near ones. */
+/** The swatch of each colour. Of equally near colours, `nearestPaletteColorName` takes the first. */
 const PRIMARY_SWATCH_HEX: Readonly<Record<string, string>> = {
   orvo: BRAND_PALETTE['400'],
   slate: '#94a3b8',
@@ -101,7 +101,6 @@ const PRIMARY_COLOR_LABELS = [
 ]
 export const PRIMARY_COLOR_OPTIONS = PRIMARY_COLOR_LABELS.map(label => {
   const value = label.toLowerCase()
-  /** What the settings show of it. */
   const swatch = value === DEFAULT_PRIMARY_COLOR ? 'var(--color-orvo-400)' : `var(--color-${value}-500)`
   return { label, value, swatch }
 })
@@ -109,7 +108,7 @@ export const PRIMARY_COLOR_OPTIONS = PRIMARY_COLOR_LABELS.map(label => {
 export function normalizePrimaryColor(value: unknown, fallback = DEFAULT_PRIMARY_COLOR): string {
   return PRIMARY_COLOR_OPTIONS.find(option => option.value === value)?.value ?? fallback
 }
-/** "system" follows the accent colour of the operating system. */
+/** "system" follows the operating system's accent colour. */
 export function isPrimaryColorChoice(value: unknown): value is string {
   return value === 'system' || PRIMARY_COLOR_OPTIONS.some(option => option.value === value)
 }
@@ -120,7 +119,7 @@ export function primaryColorHex(name: string): string {
   return PRIMARY_SWATCH_HEX[name] ?? PRIMARY_SWATCH_HEX[DEFAULT_PRIMARY_COLOR]!
 }
 
-/** Accent colours that systems report, and what we call them. */
+/** Accent colours of operating systems, with the corresponding palette names. */
 const SYSTEM_ACCENT_ALIASES: Readonly<Record<string, string>> = {
   '#3584e4': 'blue',
   '#2190a4': 'teal',

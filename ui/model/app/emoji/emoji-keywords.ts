@@ -1,4 +1,4 @@
-/** What people look for when they mean an emoji without knowing its name. */
+/** Search words for emojis besides their names. */
 const KEYWORDS = `
 happy 😀 😃 😄 😁 😊 🙂 ☺️ 🥳 😺
 glad 😀 😄 😊 🙂
@@ -237,7 +237,7 @@ bless 🙏 😇
 angel 😇 👼
 `
 
-/** The words for each emoji. */
+/** The search words of each emoji. */
 export const emojiKeywords: ReadonlyMap<string, readonly string[]> = readKeywords()
 
 function readKeywords(): Map<string, string[]> {

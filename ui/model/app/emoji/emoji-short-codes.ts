@@ -1,4 +1,4 @@
-/** The short codes that people and agents type most, as the large forges know them. */
+/** The most common short codes, as GitHub and GitLab define them. */
 const CODES = `
 +1 👍 thumbsup 👍 -1 👎 thumbsdown 👎 ok_hand 👌 wave 👋 clap 👏 raised_hands 🙌 pray 🙏 muscle 💪 point_right 👉
 point_left 👈 point_up ☝️ point_down 👇 raised_hand ✋ handshake 🤝 writing_hand ✍️ eyes 👀 brain 🧠 eye 👁️
@@ -41,7 +41,7 @@ passport_control 🛂 triangular_ruler 📐 straight_ruler 📏 monocle_face �
 `
 let table: ReadonlyMap<string, string> | undefined
 
-/** The emoji of a short code's name; undefined for names that stay as they were typed. */
+/** Undefined for unknown names, which stay as typed. */
 export function emojiForShortCode(name: string): string | undefined {
   if (!table) {
     const words = CODES.trim().split(/\s+/)
@@ -56,7 +56,7 @@ export function replaceEmojiShortcodes(text: string): string {
   return text.replace(new RegExp(SHORT_CODE, 'g'), (typed, name: string) => emojiForShortCode(name) ?? typed)
 }
 
-/** The names of an emoji, the usual one first. */
+/** The short codes of an emoji, the usual one first. */
 export function shortCodesOf(emoji: string): string[] {
   emojiForShortCode('')
   return [...table!].flatMap(([name, sign]) => (sign === emoji ? [name] : []))

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { loadEmoji, searchEmoji } from './emoji.ts'
 
-test('an emoji is found by what people mean with it, after those that are called so', async () => {
+test('a search also matches related words, but prefers names', async () => {
   const all = await loadEmoji()
   const find = (query: string, usage = new Map<string, number>()) =>
     searchEmoji(all, query, usage, 3).map(({ emoji }) => emoji)

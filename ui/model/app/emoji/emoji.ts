@@ -2,10 +2,10 @@ import { shortCodesOf } from './emoji-short-codes.ts'
 
 export interface Emoji {
   emoji: string
-  /** The first of its names. */
+  /** The first of `names`. */
   name: string
   names: readonly string[]
-  /** Words that lead to it. */
+  /** Search words. */
   tags: readonly string[]
   description: string
   category: string
@@ -25,7 +25,7 @@ export const emojiCategories = [
 ] as const
 
 let all: Promise<readonly Emoji[]> | undefined
-/** Every emoji in its usual order. The list is large and seldom wanted. */
+/** All emojis in Unicode order. The list is large, so it is loaded on demand. */
 export function loadEmoji(): Promise<readonly Emoji[]> {
   return (all ??= readEmoji())
 }
@@ -43,7 +43,7 @@ async function readEmoji(): Promise<readonly Emoji[]> {
   )
 }
 
-/** How well an emoji answers a query, from 0; null when it doesn't. */
+/** Rank of a match, 0 being the best; null without a match. */
 function rank({ description, names, tags }: Emoji, query: string): number | null {
   if (!query || names.includes(query)) return 0
   if (names.some(name => name.startsWith(query))) return 1
@@ -52,7 +52,7 @@ function rank({ description, names, tags }: Emoji, query: string): number | null
   return description.toLowerCase().includes(query) || names.some(name => name.includes(query)) ? 4 : null
 }
 
-/** The best first, among equals those that the person uses most. */
+/** The best matches come first, and of equal ones the most used. */
 export function searchEmoji(
   emoji: readonly Emoji[],
   text: string,

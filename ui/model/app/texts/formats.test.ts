@@ -36,7 +36,7 @@ test.each([
   [3_420_000, '3.4M'],
 ])('%d counts as %s', (count, text) => expect(formatCompactCount(count)).toBe(text))
 
-test('names become words, and what is no date stays away', () => {
+test('identifiers become words, and an invalid date is empty', () => {
   expect(humanizeIdentifier('planReady')).toBe('Plan ready')
   expect(formatDateTime('soon')).toBe('')
   expect(formatDateTime(undefined)).toBe('')

@@ -1,4 +1,4 @@
-// Times, counts and words as the whole page shows them. Dates and numbers follow the person's locale.
+// Formats for times, counts and words. Dates and numbers follow the person's locale.
 
 export function formatDuration(ms: number): string {
   const seconds = Math.max(0, Math.floor(ms / 1000))
@@ -7,7 +7,6 @@ export function formatDuration(ms: number): string {
   if (minutes < 60) return withRest(`${minutes}m`, seconds % 60, 's')
   return withRest(`${Math.floor(minutes / 60)}h`, minutes % 60, 'm')
 }
-/** In whole minutes, as nobody waits for the seconds. */
 export function formatTimeLeft(targetMs: number, nowMs: number): string {
   const minutes = Math.floor(Math.max(0, targetMs - nowMs) / 60_000)
   if (minutes < 1) return '<1m'
@@ -19,7 +18,7 @@ function withRest(text: string, rest: number, unit: string): string {
 }
 
 export function formatCompactCount(count: number): string {
-  // Tenths are rounded as whole numbers: 1.15 itself lies a little below the half.
+  // Round integers: 1.15 is stored as slightly less, and would be rounded down.
   const tenths = (unit: number) => (Math.round(count / (unit / 10)) / 10).toFixed(1)
   if (count < 1000) return count.toLocaleString()
   if (count < 10_000) return `${tenths(1000)}k`
@@ -27,12 +26,12 @@ export function formatCompactCount(count: number): string {
 }
 
 export const ESTIMATED_COST_HINT = 'Estimated at API rates. Subscriptions are not billed per token.'
-/** Those that are paid by subscription only know what it would cost otherwise. */
+/** For subscriptions, the cost is only an estimate at API rates. */
 export function formatCost(usd: number, isEstimate = false): string {
   return `${isEstimate ? 'est. ' : ''}$${usd.toFixed(2)}`
 }
 
-// Made once, and not before a time is shown: finding out how the locale writes takes longer than writing.
+// Created on first use and then kept: creating a format takes longer than formatting.
 let clockTime: Intl.DateTimeFormat | undefined
 let dateTime: Intl.DateTimeFormat | undefined
 
@@ -48,7 +47,7 @@ export function formatDateTime(time: string | number | null | undefined): string
   return dateTime.format(date)
 }
 
-/** "planReady" as "plan ready". */
+/** "planReady" becomes "plan ready". */
 export function splitCamelCase(identifier: string): string {
   return identifier.replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase()
 }

@@ -1,9 +1,9 @@
 import { withoutTrailingSeparators } from '@shared/paths.ts'
-/** Windows writes long paths with a prefix that says nothing to a person. */
+/** Removes the prefix of long Windows paths, such as `\\?\C:\`. */
 const withoutLongPrefix = (path: string) =>
   path.replace(/^\\\\\?\\UNC\\/i, '\\\\').replace(/^\\\\\?\\(?=[a-z]:)/i, '')
 
-/** Writes the person's home folder as "~". */
+/** Replaces the home folder by "~". */
 export function abbreviateHomePath(fullPath: string, homeFolder: string): string {
   const path = withoutLongPrefix(fullPath)
   const home = withoutTrailingSeparators(withoutLongPrefix(homeFolder))

@@ -1,12 +1,12 @@
 const LOCAL = ['localhost', '127.0.0.1', '[::1]']
 
 export interface LinkSafety {
-  /** The host that the link leads to, or the text itself where that can't be told. */
+  /** The host of the link, or the text itself if it isn't a valid URL. */
   host: string
   warning: string | null
 }
 
-/** What a person should know before they follow a link from outside. */
+/** Checks a link for signs of fraud before it is opened. */
 export function inspectLinkSafety(address: string): LinkSafety {
   if (!URL.canParse(address))
     return { host: address, warning: "This link is malformed — its destination can't be verified." }

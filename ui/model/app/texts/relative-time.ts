@@ -5,7 +5,7 @@ const DAY = 24 * HOUR
 
 const ago = (count: number, unit: string) => `${pluralizeCount(count, unit)} ago`
 
-/** How long ago something was, in a column of a list; empty for what is no time. */
+/** Short form for columns, such as "5m"; empty for an invalid time. */
 export function formatRelativeAge(time: string, now = Date.now()): string {
   const age = now - Date.parse(time)
   if (!Number.isFinite(age)) return ''
@@ -15,7 +15,6 @@ export function formatRelativeAge(time: string, now = Date.now()): string {
   return age < 30 * DAY ? `${Math.floor(age / DAY)}d` : new Date(time).toLocaleDateString()
 }
 
-/** How soon something will be. */
 export function formatDueTime(atMs: number, now = Date.now()): string {
   const wait = atMs - now
   const within = (count: number, unit: string) => `in ${pluralizeCount(count, unit)}`
@@ -24,7 +23,7 @@ export function formatDueTime(atMs: number, now = Date.now()): string {
   return wait < DAY ? within(Math.round(wait / HOUR), 'hour') : within(Math.round(wait / DAY), 'day')
 }
 
-/** How long ago something was, in words; empty for what is no time. */
+/** Long form, such as "5 minutes ago"; empty for an invalid time. */
 export function formatRelativeTime(time: string, now = Date.now()): string {
   const age = Math.max(0, now - Date.parse(time))
   if (!Number.isFinite(age)) return ''

@@ -7,7 +7,7 @@ const render = (text: string) => {
   return root
 }
 
-test('tags are characters like any other, and no address runs anything', () => {
+test('HTML is shown as text, and no link can run a script', () => {
   const root = render(
     [
       '<img src=x onerror="steal()"><script>steal()</script>',
@@ -19,7 +19,7 @@ test('tags are characters like any other, and no address runs anything', () => {
   expect(root.textContent).toContain('<script>steal()</script>')
 })
 
-test('a picture is a link that names its host, and nothing is fetched before it is pressed', () => {
+test('an image becomes a link with its host, so that nothing is loaded before a click', () => {
   const root = render('![Chart](https://tracker.dev/?token=1) [![](https://badge.dev/a.svg)](https://ci.dev)')
   expect(root.querySelector('img')).toBeNull()
   expect([...root.querySelectorAll('a')].map(({ href, textContent }) => [textContent, href])).toEqual([
@@ -28,7 +28,7 @@ test('a picture is a link that names its host, and nothing is fetched before it 
   ])
 })
 
-test('links lead outside, and lists of tasks can only be read', () => {
+test('links open outside the application, and task lists are read-only', () => {
   const root = render('[notes](https://example.org/a) and [here](docs/a.md)\n\n- [x] done :tada:')
   const links = [...root.querySelectorAll('a')]
   expect(links.map(({ href }) => href)).toEqual(['https://example.org/a', 'https://github.com/docs/a.md'])
@@ -42,14 +42,14 @@ test.each([
   ['dashes', '- '.repeat(3000)],
   ['quotes', '> '.repeat(3000)],
   ['stars', `${'*a '.repeat(1500)}${' a*'.repeat(1500)}`],
-])('what follows %s within each other is shown, and soon', (_, text) => {
+])('text after deeply nested %s is still shown, within a reasonable time', (_, text) => {
   const startedAt = performance.now()
   expect(render(`${text}\n\nThe answer.`).textContent).toContain('The answer.')
-  // Without a limit these take from many seconds to forever, or fail.
+  // Without limits, these texts take many seconds, or forever, or fail.
   expect(performance.now() - startedAt).toBeLessThan(5000)
 })
 
-test('a text in one line has its words apart, and no marks but those of names', () => {
+test('markdownToLine separates words and removes markup', () => {
   const text =
     'Ran it **once**.\nThen:\n\n- see `cart.ts` and [the notes](notes.md)\n- mend __init__ and my_cart'
   expect(markdownToLine(text)).toBe('Ran it once. Then: see cart.ts and the notes mend init and my_cart')

@@ -3,7 +3,7 @@ import { Marked, type MarkedExtension, Renderer, type TokenizerAndRendererExtens
 import { parseAppLink } from '@shared/app-links.ts'
 import { emojiForShortCode, SHORT_CODE } from '../emoji/emoji-short-codes.ts'
 
-/** Where relative addresses lead when the caller doesn't know better. */
+/** Base of relative links if the caller has none. */
 export const DEFAULT_BASE_ADDRESS = 'https://github.com/'
 export type LinkResolver = (address: string) => string
 
@@ -18,7 +18,7 @@ const emojiExtension: TokenizerAndRendererExtension = {
   },
   renderer: token => token.emoji as string,
 }
-/** Of lists, quotes and marked words within each other. What lies deeper is text: each further level takes ever longer. */
+/** Maximum depth of nested lists, quotes and emphasis. Deeper ones stay text, because each level multiplies the parser's time. */
 const DEEPEST = 30
 let depth = 0
 function readWithin<T>(read: () => T): T | undefined {
@@ -31,7 +31,10 @@ function readWithin<T>(read: () => T): T | undefined {
   }
 }
 const NESTING = /^ {0,3}(?:[*+>-]|\d{1,9}[.)])/
-/** A block is read once more for each one around it. Of a very long text only so much, or the page would stand still. */
+/**
+ * Nested blocks are parsed again for each block around them. This limits the total length, because a long text would block the
+ * page.
+ */
 const FREE = 1_000_000
 let left = 0
 function readBlock<T>(source: string, read: () => T): T | undefined {
@@ -60,20 +63,20 @@ const options: MarkedExtension = {
     },
   },
   renderer: {
-    /** Classes don't pass the sanitiser, so the language of a code block stands in an attribute that does. */
+    /** The sanitizer removes classes, so the language of a code block is stored in `type`, which it keeps. */
     code(token) {
       return Renderer.prototype.code.call(this, token).replace(' class="language-', ' type="')
     },
   },
 }
 
-/** Two ways to take HTML in a text: for what it means, or for characters like any other. */
+/** Whether HTML in the text is rendered or shown as text. */
 export type MarkdownMode = 'allow' | 'escape'
 const parsers: Record<MarkdownMode, Marked> = {
   allow: new Marked(options, { extensions: [emojiExtension] }),
   escape: new Marked(options, {
     extensions: [emojiExtension],
-    // Without tokens of its own, a tag is text.
+    // Without an HTML token, the parser treats a tag as text.
     tokenizer: { html: () => undefined, tag: () => undefined },
   }),
 }
@@ -97,7 +100,7 @@ export function escapeHtml(text: string): string {
   return text.replace(/[&<>"']/g, sign => `&${names[sign]};`)
 }
 
-/** Keeps an address that may be opened, written out in full; takes away any other. */
+/** Makes an allowed URL absolute and removes any other. Returns whether one is left. */
 function checkAddress(
   element: Element,
   attribute: 'href' | 'src',
@@ -126,8 +129,8 @@ function markExternalLink(anchor: Element): void {
 }
 
 /**
- * Turns pictures into links that name their host, except those of addresses that the caller trusts. Fetching a picture
- * sends its address, and in an address an agent that was tricked can write down a secret.
+ * Replaces images by links with their host, except for trusted URLs. Loading an image sends its URL, and a manipulated agent
+ * could hide a secret in it.
  */
 export function replaceForeignPictures(
   root: Element,
@@ -147,7 +150,9 @@ export function replaceForeignPictures(
   }
 }
 
-/** Makes links and pictures lead where they say, and nothing else. `keepLink` takes over the links it knows. */
+/**
+ * Removes unsafe links, images and inputs, and marks external links. `keepLink` returns true for links that it handles itself.
+ */
 export function rewriteSanitizedMarkdown(
   root: Element,
   base: string = DEFAULT_BASE_ADDRESS,
@@ -174,14 +179,14 @@ export function rewriteSanitizedMarkdown(
   }
 }
 
-/** The sanitised tree of a text; null for an empty one, or where there is no document to make it with. */
+/** The sanitized DOM of a text; null for an empty text or without a document. */
 export function buildSafeMarkdown(text: string, mode: MarkdownMode): HTMLElement | null {
   if (!text.trim() || typeof document === 'undefined' || !DOMPurify.isSupported) return null
   const html = parsers[mode].parse(text) as string
   return DOMPurify.sanitize(html, SANITIZER) as HTMLElement | null
 }
 
-/** The words of a text in one line, without its marks. */
+/** The text without markup, in a single line. */
 export function markdownToLine(text: string): string {
   const root = buildSafeMarkdown(text, 'escape')
   for (const lineBreak of root?.querySelectorAll('br') ?? []) lineBreak.replaceWith(' ')

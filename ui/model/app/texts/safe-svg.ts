@@ -4,7 +4,7 @@ const DRAWING =
   'svg g path circle ellipse rect line polyline polygon defs lineargradient radialgradient stop clippath mask title desc symbol use'
 const cleaned = new Map<string, string>()
 
-/** A drawing from outside that can be put into the page: shapes and nothing that runs or loads. */
+/** Sanitizes an SVG from outside: only shapes are kept, nothing that runs scripts or loads files. */
 export function sanitizeSvg(markup: string): string {
   const known = cleaned.get(markup)
   if (known !== undefined) return known

@@ -1,4 +1,4 @@
-/** At most so many characters, ending with a whole word. */
+/** Shortens a text to `maximum` characters, at a word boundary. */
 export function truncateAtWord(text: string, maximum: number): string {
   if (maximum <= 0) return ''
   if (text.length <= maximum) return text
@@ -20,17 +20,16 @@ const MARKUP: readonly (readonly [RegExp, string])[] = [
   [/[*_~`]/g, ''],
   [/\s+/g, ' '],
 ]
-/** No more of a Markdown text is looked at than can matter for its first words. */
+/** Only this many characters are searched for the first words. */
 const LOOKED_AT = 20_000
 
-/** The first words of a Markdown text, without its marks. */
+/** The first words of a Markdown text, without markup. */
 export function toPlainExcerpt(markdown: string, maximum = 280): string {
   let text = markdown.slice(0, LOOKED_AT)
   for (const [pattern, replacement] of MARKUP) text = text.replace(pattern, replacement)
   return truncateAtWord(text.trim(), maximum)
 }
 
-/** The first few, and how many more there are. */
 export function splitShownItems<T>(items: readonly T[], count: number): { shown: T[]; hidden: number } {
   return { shown: items.slice(0, count), hidden: Math.max(0, items.length - count) }
 }

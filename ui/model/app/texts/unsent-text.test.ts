@@ -11,6 +11,6 @@ test.each([
   ['Fix carts', '', 'Fix carts\n\nMend prices', 'Mend prices'],
   ['Fix carts', 'Mend all', 'Fix prices', 'Mend all\n\nFix prices'],
   ['aa', 'aaa', 'a', 'aa'],
-])('of "%s", "%s" and "%s" comes "%s"', (before, stands, written, merged) => {
+])('merging "%s" with "%s" and "%s" gives "%s"', (before, stands, written, merged) => {
   expect(mergeWritten(before, stands, written)).toBe(merged)
 })

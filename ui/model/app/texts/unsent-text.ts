@@ -1,19 +1,19 @@
-/** What was written on while the start of it was being sent. */
+/** The text typed after `sent`, which was submitted meanwhile. */
 export const withoutSent = (text: string, sent: string): string =>
   text.startsWith(sent) ? text.slice(sent.length).trimStart() : text
-/** A draft once its start was taken or refused. What follows is the next text, also beside one that stays. */
+/** The draft after its beginning was accepted or refused. If it was refused, both texts are kept, one below the other. */
 export function settleSent(draft: string, sent: string, isTaken: boolean): string {
   const next = withoutSent(draft, sent)
   if (isTaken) return next
   return next && next !== draft ? `${sent.trimEnd()}\n\n${next}` : draft
 }
 const APART = '\n\n'
-/** Two texts below each other, unless one goes on with the other. */
+/** Joins two texts one below the other, unless one contains the beginning of the other. */
 function joinWritten(first: string, second: string): string {
   if (second.startsWith(first)) return second
   return first.startsWith(second) ? first : `${first}${APART}${second}`
 }
-/** Which piece was replaced, and by what. */
+/** The changed range of `before` and the text that replaces it. */
 function changeOf(before: string, after: string): { from: number; to: number; text: string } {
   const longest = Math.min(before.length, after.length)
   let from = 0
@@ -22,14 +22,17 @@ function changeOf(before: string, after: string): { from: number; to: number; te
   while (rest < longest - from && before.at(-1 - rest) === after.at(-1 - rest)) rest++
   return { from, to: before.length - rest, text: after.slice(from, after.length - rest) }
 }
-/** What stands there now and what was written meanwhile elsewhere: both changes, or both texts where they are at one place. */
+/**
+ * Merges the current text `stands` with `written`, which was edited elsewhere meanwhile. Changes in the same place are kept one
+ * below the other.
+ */
 export function mergeWritten(before: string, stands: string, written: string): string {
-  // It was sent, and what follows is the next text.
+  // The text was sent meanwhile, so only what follows it is new.
   if (!stands) return withoutSent(written, before)
   const [theirs, own] = [changeOf(before, stands), changeOf(before, written)]
   const isBehind = own.from >= theirs.to
   if (isBehind && own.to <= theirs.from) {
-    // What was put below the text once stays there while somebody writes on above.
+    // Text that was added below stays below while the person continues above it.
     const texts = theirs.text.startsWith(APART) ? [own.text, theirs.text] : [theirs.text, own.text]
     const text = texts[1]!.startsWith(APART) ? texts.join('') : joinWritten(texts[0]!, texts[1]!)
     return before.slice(0, own.from) + text + before.slice(own.to)
