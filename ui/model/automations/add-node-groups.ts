@@ -17,7 +17,7 @@ export interface AddNodeGroup {
   label: string
   items: AddNodeItem[]
 }
-/** The nodes that can be added, by kind; after a connection only what can follow one. */
+/** The node types that can be added, by group. Triggers are left out after a connection, because they can't follow a node. */
 export function listAddNodeGroups(actionsOnly: boolean): AddNodeGroup[] {
   return NODE_GROUPS.map(({ id, label, nodes }) => ({
     id,

@@ -9,7 +9,7 @@ export interface AutomationMenuTrigger {
   label: string
   icon: string
 }
-/** What a menu needs to know of an automation. */
+/** The fields of an automation that its menu needs. */
 export interface AutomationMenuSummary {
   automationId: string
   enabled: boolean
@@ -24,7 +24,7 @@ export type AutomationMenuAction =
   | { type: 'runTrigger'; automationId: string; triggerNodeId: string }
   | { type: 'setEnabled'; automationId: string; enabled: boolean }
 
-/** Icons are stored as `collection:name`. */
+/** Icons are stored as `collection:name`, but the class needs `i-collection-name`. */
 export const nodeIconName = (icon: unknown, fallback: string): string =>
   `i-${(trimmedText(icon) || `lucide:${fallback}`).replace(':', '-')}`
 
@@ -38,14 +38,14 @@ export function toAutomationMenuSummary({ enabled, graph, id, name }: Automation
     }))
   return { automationId: id, enabled, name, triggers }
 }
-/** The one trigger that "run" can mean. */
+/** The trigger that "run" starts; null if the choice isn't clear. */
 export function soleManualTrigger({
   enabled,
   triggers,
 }: AutomationMenuSummary): AutomationMenuTrigger | null {
   return enabled && triggers.length === 1 ? triggers[0]! : null
 }
-/** The trigger that the key fires in an open automation. */
+/** The trigger that the shortcut fires in an open automation. */
 export function selectedOrSoleManualTrigger(
   { nodes }: Pick<AutomationGraph, 'nodes'>,
   selectedNodeId: string | null,
@@ -60,9 +60,9 @@ type ActionType = AutomationMenuAction['type']
 interface MenuOptions {
   omit?: readonly ActionType[]
   labels?: Partial<Record<ActionType, string>>
-  /** The commands whose keys stand beside the items. */
+  /** The commands whose shortcuts are shown. */
   commands?: Partial<Record<ActionType, string>>
-  /** Which trigger the key fires; by default the only one there is. */
+  /** The trigger whose entry shows the shortcut. By default the only manual trigger. */
   shortcutTriggerNodeId?: string | null
 }
 export function buildAutomationMenuItems(

@@ -5,14 +5,14 @@ export interface CanvasPoint {
   x: number
   y: number
 }
-/** What a right click on the canvas means. */
+/** The element that was right-clicked. */
 export type CanvasContextTarget =
   | { kind: 'node'; nodeId: string }
   | { kind: 'edge'; edgeId: string }
-  /** `anchorPoint` in the window, `position` in the graph. */
+  /** `anchorPoint` is a position in the window, `position` one in the graph. */
   | { kind: 'canvas'; anchorPoint: CanvasPoint; position: CanvasPoint }
 
-/** A connection that a node can still get. */
+/** A connection that can still be added to a node. */
 export interface PossibleConnection {
   source: string
   sourceHandle: string | null
@@ -29,11 +29,10 @@ export type AutomationCanvasAction =
 
 interface CanvasState {
   target: CanvasContextTarget
-  /** The node can be fired by hand. */
+  /** The node is a trigger that can be fired manually. */
   trigger: boolean
-  /** The node has connections. */
   connected: boolean
-  /** Where a connection from the node could lead. */
+  /** Possible connections from the node. */
   connections?: readonly PossibleConnection[]
   nodeCount: number
   clipboard: AutomationNode | null

@@ -15,7 +15,7 @@ export interface CustomScriptSuggestion extends CustomScript {
 
 export const customScriptKey = ({ command, cwd, name }: CustomScript): string =>
   JSON.stringify([name.trim(), command.trim(), cwd.trim()])
-/** Null for one that couldn't run. */
+/** Null without a command or folder. */
 export function completeCustomScript(script: unknown): CustomScript | null {
   const { command, cwd, name } = isPlainRecord(script) ? script : {}
   const [given, line, folder] = [name, command, cwd].map(text =>
@@ -23,7 +23,7 @@ export function completeCustomScript(script: unknown): CustomScript | null {
   )
   return line && folder ? { name: given!, command: line, cwd: folder } : null
 }
-/** The commands that the person has written elsewhere, each once. */
+/** The distinct commands from custom script panes and other automations. */
 export function collectCustomScriptSuggestions(
   roots: readonly LayoutNode[],
   automations: readonly Automation[],

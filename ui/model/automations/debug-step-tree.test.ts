@@ -17,7 +17,7 @@ const draw = (nodes: DebugStepTreeNode[]): unknown[] =>
       : label,
   )
 
-test('steps of loops lie in their turns, in their order, whichever came first', () => {
+test('steps of a loop are sorted by iteration, whichever came first', () => {
   const steps = [
     step('start'),
     step('loop'),

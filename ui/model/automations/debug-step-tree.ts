@@ -2,7 +2,7 @@ import type { AutomationDebugStep, AutomationExecutionStatus } from '@shared/aut
 
 export interface DebugStepTreeNode {
   step: AutomationDebugStep
-  /** Of a loop: what ran in each of its turns. */
+  /** For a loop: the steps of each iteration. */
   iterations: DebugStepIteration[]
 }
 export interface DebugStepIteration {
@@ -27,10 +27,10 @@ function settle(node: DebugStepTreeNode): void {
         : 'succeeded'
   }
 }
-/** The steps of a run as they lie in each other: those of a loop in its turns, to any depth. */
+/** The steps of a run as a tree: a loop contains its iterations, to any depth. */
 export function buildDebugStepTree(steps: readonly AutomationDebugStep[]): DebugStepTreeNode[] {
   const roots: DebugStepTreeNode[] = []
-  /** The newest loop of each turn that they ran in. */
+  /** The latest loop for each iteration path. */
   const loops = new Map<string, DebugStepTreeNode>()
   for (const step of steps) {
     const node: DebugStepTreeNode = { step, iterations: [] }

@@ -5,7 +5,7 @@ export interface WrittenExpression {
   from: number
   to: number
 }
-/** What the backend has to judge: names and their parts are always right. */
+/** The expressions that the backend must check. Plain variable paths are always valid. */
 export function listExpressions(text: string, isExpression: boolean): WrittenExpression[] {
   if (!isExpression || text.includes('{{'))
     return templateSpans(text).filter(({ source }) => source && !isValidVariablePath(source))

@@ -1,7 +1,7 @@
 import { AUTOMATION_NODES, type AutomationNodeType } from '@shared/automations/node-catalog.ts'
 import type { NodeField, NodeValues } from '@shared/automations/nodes/field.ts'
 
-/** A field as it is shown for a node as it is now. */
+/** A field of the inspector, with texts that depend on the node's current data. */
 export interface InspectorField {
   key: string
   field: NodeField

@@ -27,12 +27,12 @@ export type AutomationIssueCode =
   | 'unknownTaskStatus'
 
 export interface AutomationIssue {
-  /** Null for an issue of the whole graph. */
+  /** Null for an issue with the whole graph. */
   nodeId: string | null
   severity: 'error' | 'warning'
   code: AutomationIssueCode
   message: string
-  /** Path of the field at fault in the node's data. */
+  /** Name of the invalid field in the node's data. */
   field?: string
   variableName?: string
 }

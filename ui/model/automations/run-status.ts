@@ -22,13 +22,13 @@ export const RUN_STATUS_LOOKS: Readonly<
   skipped: { word: 'Skipped', mood: 'idle', text: 'text-dimmed' },
 }
 
-/** What to show of a node that ran several times: the running step, or else the last one. */
+/** The step to show for a node that ran several times: the running one, or else the last. */
 export function findRunStep(run: AutomationDebugRun, nodeId: string): AutomationDebugStep | undefined {
   const steps = run.steps.filter(step => step.nodeId === nodeId)
   const running = run.status === 'running' && steps.findLast(({ status }) => status === 'running')
   return running || steps.at(-1)
 }
-/** The same for all nodes at once, as a long run has thousands of steps. */
+/** Like `findRunStep`, for all nodes at once: a long run has thousands of steps. */
 export function mapRunSteps(run: AutomationDebugRun): Map<string, AutomationDebugStep> {
   const last = run.steps.map(step => [step.nodeId, step] as const)
   const running = run.status === 'running' ? last.filter(([, { status }]) => status === 'running') : []
@@ -43,14 +43,14 @@ export function nodeRunStatus(
   if (run.triggerNodeId === nodeId) return 'succeeded'
   return run.status === 'running' ? 'pending' : 'skipped'
 }
-/** The thread in which an agent works for the step. */
+/** Id of the AI thread that the step started. */
 export function stepThreadId({ output }: AutomationDebugStep): string | null {
   const value = output?.value
   if (!isPlainRecord(value)) return null
   const id = (isPlainRecord(value.session) && value.session.threadId) || value.threadId
   return typeof id === 'string' ? id : null
 }
-/** The thread whose question the step waits for, or has left open for those after it. */
+/** The thread whose question the step waits for, or that was left open for later steps. */
 export function askingThreadId(step: AutomationDebugStep): string | null {
   const value = step.output?.value
   const isLeft = isPlainRecord(value) && value.status === 'needsInput'
@@ -62,7 +62,7 @@ export function formatRunDuration(ms: number): string {
   const seconds = Math.floor(whole / 1000)
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
 }
-/** Whether a record tells less than the one that is known: replies and events may overtake each other. */
+/** Whether a record is older than the known one. Replies and events can arrive in the wrong order. */
 export function isStaleRun(known: AutomationDebugRun | undefined, run: AutomationDebugRun): boolean {
   if (!known || run.status !== 'running') return false
   if (known.status !== 'running') return true
@@ -72,7 +72,7 @@ export function isStaleRun(known: AutomationDebugRun | undefined, run: Automatio
   return count(run) < count(known) || finished(run) < finished(known)
 }
 
-/** The connections along which a run is moving. */
+/** Ids of the edges that lead to a running node. */
 export function findRunningEdges(
   run: AutomationDebugRun,
   edges: readonly { id: string; source: string; sourceHandle: string | null; target: string }[],
@@ -93,7 +93,7 @@ export interface StepMark {
   label: string
   status: NodeRunStatus
 }
-/** What a run did, step by step, and then the steps that it didn't come to. */
+/** The executed steps, followed by nodes that the run hasn't reached. */
 export function listStepMarks(run: AutomationDebugRun, nodes: readonly AutomationNode[]): StepMark[] {
   const visited = new Set(run.steps.map(({ nodeId }) => nodeId))
   return [

@@ -1,19 +1,17 @@
 import type { AutomationDebugRun, AutomationDebugRunSummary } from '@shared/automations/records.ts'
 
-/** Automations and their runs. */
 export interface AutomationsAreaState {
   automationRuns: {
-    /** The newest first. */
+    /** Summaries by automation id, the latest first. */
     byAutomation: Record<string, AutomationDebugRunSummary[]>
-    /** Those that were looked at, or have run since the page began. */
+    /** Complete runs, by execution id. Only those that were opened or have run since the page was loaded. */
     whole: Record<string, AutomationDebugRun>
-    /** Those that go on, each with its automation. */
     runningAutomationIdByExecutionId: Record<string, string>
-    /** Automations whose runs are being read. */
+    /** Ids of automations whose runs are being loaded. */
     loading: Set<string>
-    /** Steps whose process is being ended, each as `execution:step`. */
+    /** Steps whose process is being stopped, as `execution:step`. */
     killing: Set<string>
-    /** What went wrong last with reading or ending runs. */
+    /** The last error from loading or stopping runs. */
     error: string | null
   }
 }

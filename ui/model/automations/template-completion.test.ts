@@ -16,7 +16,7 @@ const variables = [
   { name: 'log', source: 'local' as const, detail: 'Read file' },
   { name: 'lint', source: 'local' as const, detail: 'Read shell output', parts: ['stdout', 'exitCode'] },
 ]
-/** The cursor stands at the bar. */
+/** Completes the text at the cursor, which is marked by "|". */
 function offer(text: string) {
   const cursor = text.indexOf('|')
   const whole = text.replace('|', '')
@@ -29,17 +29,17 @@ function offer(text: string) {
 }
 
 test.each([
-  ['a variable closes the template', 'cat {{ l|', 'cat {{ log }}'],
-  ['a template that has its end keeps it', '{{ |  }}', '{{ log  }}'],
-  ['outside, a whole template is written', 'cat lo|', 'cat {{ log }}'],
-  ['after one template, another', '{{ log }} |', '{{ log }} {{ log }}'],
-  ['members of what is known', '{{ run.|', '{{ run.id }}'],
-  ['a call is closed first', '{{ size(l|', '{{ size(log'],
-  ['what has parts is gone on into', 'cat {{ lint|', 'cat {{ lint'],
-  ['parts of what a step gives', '{{ lint.|', '{{ lint.stdout }}'],
+  ['a variable adds the closing braces', 'cat {{ l|', 'cat {{ log }}'],
+  ['existing closing braces are kept', '{{ |  }}', '{{ log  }}'],
+  ['outside a template, the braces are added', 'cat lo|', 'cat {{ log }}'],
+  ['a second template can follow', '{{ log }} |', '{{ log }} {{ log }}'],
+  ['members of a known variable', '{{ run.|', '{{ run.id }}'],
+  ['an open call gets no closing braces', '{{ size(l|', '{{ size(log'],
+  ['a variable with parts gets no closing braces', 'cat {{ lint|', 'cat {{ lint'],
+  ["parts of a step's output", '{{ lint.|', '{{ lint.stdout }}'],
 ])('%s', (_, text, written) => expect(offer(text).first).toBe(written))
 
-test('a list offers what can be done with lists, not the fields of its items', () => {
+test('a list offers the functions of lists, not the fields of its items', () => {
   const { labels } = offer('{{ projects.|')
   expect(labels).toContain('filter')
   expect(labels).toContain('size')

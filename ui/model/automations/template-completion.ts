@@ -38,21 +38,21 @@ export interface TemplateCompletion {
   type: 'function' | 'property' | 'text' | 'variable'
   detail: string
   info?: string
-  /** What choosing it writes. */
+  /** The inserted text. */
   apply: string
   boost?: number
 }
 export interface TemplateContext {
-  /** Where the word begins that a choice replaces. */
+  /** Start of the word that a completion replaces. */
   from: number
   isInside: boolean
-  /** After a dot: the path before it, or an empty one where there is none to follow. */
+  /** The path before a dot; empty if it can't be determined, and null without a dot. */
   basePath: string[] | null
-  /** The template's end isn't written yet, and could stand here. */
+  /** The closing braces are missing and can be added here. */
   needsClosing: boolean
 }
 
-/** Where the cursor stands: in a template, after a dot, in a word. */
+/** Analyses the text before the cursor. */
 export function readTemplateContext(text: string, cursor: number): TemplateContext {
   const before = text.slice(0, cursor)
   const open = before.lastIndexOf('{{')
@@ -78,7 +78,7 @@ const functionsFor = (...receivers: Receiver[]): TemplateCompletion[] =>
     apply: `${name}(`,
     boost: -5,
   }))
-/** What can follow a dot. */
+/** Completions after a dot. */
 export function memberCompletionsFor(
   path: readonly string[],
   schema: readonly SystemVariableSchema[],
@@ -113,7 +113,7 @@ const describeParts = ({ detail, name, parts }: TemplateVariable): SystemVariabl
   const part = (of: string) => ({ name: of, type: 'any', description: '', children: [] })
   return parts ? [{ name, type: 'object', description: detail, children: parts.map(part) }] : []
 }
-/** What can be written at the cursor; outside of a template whole ones are offered. */
+/** The completions at the cursor. Outside a template, they include the braces. */
 export function listTemplateCompletions(
   { basePath, isInside, needsClosing }: TemplateContext,
   variables: readonly TemplateVariable[],
@@ -124,7 +124,7 @@ export function listTemplateCompletions(
     return memberCompletionsFor(basePath, [...variables.flatMap(describeParts), ...schema], closing)
   const functions = isInside ? functionsFor('global') : []
   const write = (name: string) => (isInside ? `${name}${closing}` : `{{ ${name} }}`)
-  // What has parts is gone on into.
+  // Variables with parts get no closing braces, because a dot may follow.
   const goInto = (name: string, hasParts: boolean) => (isInside && hasParts ? name : write(name))
   if (!variables.length && !schema.length)
     return isInside

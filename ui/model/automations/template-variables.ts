@@ -7,19 +7,19 @@ export interface TemplateVariable {
   name: string
   source: 'local' | 'global'
   detail: string
-  /** What can be read of it, where that is known. */
+  /** Known members of the value. */
   parts?: readonly string[]
 }
 export const GLOBAL_VARIABLE_DETAIL = 'Global variable'
 
-/** What steps read of what a trigger tells. */
+/** Members of the values that triggers provide. */
 const SEED_PARTS: Readonly<Record<string, readonly string[]>> = {
   thread: ['title', 'status', 'error', 'id'],
   pullRequest: ['number', 'title', 'htmlUrl', 'headRef', 'baseRef', 'authorLogin', 'state'],
   task: ['number', 'title', 'body', 'status', 'size', 'id'],
   change: ['from', 'to'],
 }
-/** What the triggers of a graph tell its nodes beside the usual variables. */
+/** Names of the variables that a graph's triggers provide. */
 export const listSeeds = (nodes: readonly Pick<AutomationNode, 'type'>[]): string[] =>
   nodes.flatMap(({ type }) => Object.keys(AUTOMATION_NODES[type].seeds ?? {}))
 
@@ -39,7 +39,7 @@ export function collectLocalVariables({
       : [],
   )
 }
-/** What templates of a graph can read, each name once: the first to declare it counts. */
+/** All variables that templates of a graph can use. If a name occurs several times, the first one counts. */
 export function collectTemplateVariables(
   nodes: readonly AutomationNode[],
   globals: readonly { name: string; description?: string }[],

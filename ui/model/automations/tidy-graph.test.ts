@@ -18,14 +18,14 @@ it.each([
   const tidy = tidyAutomationGraph({ nodes, edges, viewport: null })
   expect(Object.fromEntries(tidy.nodes.map(({ id, position: { x, y } }) => [id, [x, y]]))).toEqual(places)
 })
-it('ends for a circle', () => {
+it('ends even if the graph contains a cycle', () => {
   const nodes = ['a', 'b'].map(id => createAutomationNode('setVariableAction', { x: 0, y: 0 }, id))
   const edge = (source: string, target: string) => ({ id: source, source, target, sourceHandle: null })
   expect(
     tidyAutomationGraph({ nodes, edges: [edge('a', 'b'), edge('b', 'a')], viewport: null }).nodes,
   ).toHaveLength(2)
 })
-it('a trigger stands before the first step, and a second one below it', () => {
+it('places a trigger left of the first step, and a second one below it', () => {
   const graph = {
     nodes: [createAutomationNode('runScriptAction', { x: 320, y: 120 })],
     edges: [],

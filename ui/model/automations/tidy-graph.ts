@@ -6,10 +6,10 @@ const LEFT = 80
 const TOP = 120
 const COLUMN = 240
 const ROW = 140
-/** What a node covers at least. */
+/** Minimum size of a node. */
 const NODE = { width: 176, height: 60 }
 
-/** Where the next node goes when nobody has chosen a place. */
+/** Position for a new node if none was chosen. */
 export function nextFreeSlot(
   { nodes }: AutomationGraph,
   type?: AutomationNodeType,
@@ -19,7 +19,7 @@ export function nextFreeSlot(
       ({ position }) => Math.abs(position.x - x) < NODE.width && Math.abs(position.y - y) < NODE.height,
     )
   const [first] = nodes.toSorted((a, b) => a.position.x - b.position.x)
-  // What begins stands before what it starts, with others of its kind.
+  // Triggers go to the left of the first step, below other triggers.
   if (first && type && isTriggerNode({ type })) {
     const { x, y } = first.position
     const place = { x: isTriggerNode(first) ? x : x - COLUMN, y }
@@ -38,12 +38,12 @@ function groupBy<T, K>(items: readonly T[], keyOf: (item: T) => K): Map<K, T[]> 
   return groups
 }
 
-/** Puts every node right of those that lead to it, and what isn't connected below. */
+/** Places each node to the right of its predecessors, and unconnected parts below each other. */
 export function tidyAutomationGraph(graph: AutomationGraph): AutomationGraph {
   const { nodes } = graph
   const layer = new Map(nodes.map(({ id }) => [id, 0]))
   const edges = graph.edges.filter(({ source, target }) => layer.has(source) && layer.has(target))
-  // A circle would rise for ever.
+  // The number of passes is limited, because a cycle would never settle.
   for (let pass = 0, changed = true; changed && pass < nodes.length; pass++) {
     changed = false
     for (const { source, target } of edges) {

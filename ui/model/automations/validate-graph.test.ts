@@ -30,27 +30,27 @@ it.each<[string, Step[], string, string[]]>([
     ['c unknownVariable value'],
   ],
   [
-    'one of another branch',
+    'a variable of another branch',
     [start, set('a', 'x'), set('b', 'y', '{{ x }}{{ y }}')],
     'start>a start>b',
     ['b unknownVariable value', 'b unknownVariable value'],
   ],
   [
-    'one that was only begun',
+    'an unfinished template',
     [start, set('a', 'x', '{{ now }} {{ tri'), set('b', 'y', '{{ x }}{{ y }} {{ x }}')],
     'start>a a>b',
     ['a openTemplate value', 'b unknownVariable value'],
   ],
-  ['one that nobody reads', [start, set('a', 'x')], 'start>a', ['a unusedOutputVariable']],
+  ['a variable that is never read', [start, set('a', 'x')], 'start>a', ['a unusedOutputVariable']],
   ['a reserved name', [start, set('a', 'now', '{{ now }}')], 'start>a', ['a missingRequiredField name']],
   [
-    'a task that there is none',
+    'a task action without a task',
     [start, ['a', 'commentTaskAction', { body: 'x' }]],
     'start>a',
     ['a taskNodeWithoutTaskTrigger'],
   ],
   [
-    'a loop that is entered from outside',
+    'a loop body that is entered from outside',
     [
       ['start', 'taskWorkflowTrigger', { steps: ['review'], sizes: ['m', 'gone'] }],
       ['loop', 'forEachAction', { items: '[1]', itemVariable: 'one', resultVariable: '' }],
@@ -66,7 +66,7 @@ it.each<[string, Step[], string, string[]]>([
     ],
   ],
   [
-    'a session that is none',
+    'a variable that is not a session',
     [
       start,
       [
@@ -82,13 +82,13 @@ it.each<[string, Step[], string, string[]]>([
     ['a invalidSessionRef sessionVariable', 'c invalidSessionRef threadVariable'],
   ],
   [
-    'what was written where it is no longer used',
+    'a template in a field that is no longer used',
     [start, ['a', 'openAction', { targetKind: 'url', url: 'x', path: '{{ gone }}' }]],
     'start>a',
     [],
   ],
   [
-    'the conversation that has started the run',
+    'the thread that started the run',
     [
       ['start', 'aiThreadTrigger'],
       ['a', 'stopAiSessionAction', { sessionVariable: 'thread' }],
@@ -97,7 +97,7 @@ it.each<[string, Step[], string, string[]]>([
     [],
   ],
   [
-    'a loop that is led back to, and what follows it',
+    'a loop with an edge back to it, and the steps after it',
     [
       start,
       ['loop', 'forEachAction', { items: '[]' }],
@@ -108,7 +108,7 @@ it.each<[string, Step[], string, string[]]>([
     ['a unusedOutputVariable', 'b unusedOutputVariable'],
   ],
   [
-    'a loop whose turns are read through its results',
+    'variables of a loop body that are read from the results',
     [
       start,
       ['loop', 'forEachAction', { items: '[]' }],
@@ -119,13 +119,13 @@ it.each<[string, Step[], string, string[]]>([
     ['b unusedOutputVariable'],
   ],
   [
-    'a status that there is none',
+    'an unknown status',
     [['a', 'taskStatusTrigger', { from: 'human Review', to: 'Finished' }]],
     '',
     ['a unknownTaskStatus to'],
   ],
   ['an impossible schedule', [['a', 'cronTrigger', { cron: '61 * * * *' }]], '', ['a invalidCron cron']],
-])('finds what is wrong with %s', (_name, steps, links, expected) => {
+])('finds the issues of %s', (_name, steps, links, expected) => {
   const nodes = steps.map(([id, type, data]) => {
     const node = createAutomationNode(type, { x: 0, y: 0 }, id)
     return { ...node, data: { ...node.data, ...data } }
@@ -147,11 +147,11 @@ it.each<[string, Step[], string, string[]]>([
       statuses: [{ id: 'humanReview', label: 'Human review', role: 'humanReview', colorKey: 'stopped' }],
     },
   )
-  const told = issues.map(({ code, field, nodeId }) => [nodeId, code, field].filter(Boolean).join(' '))
-  expect(told).toEqual(expected)
+  const found = issues.map(({ code, field, nodeId }) => [nodeId, code, field].filter(Boolean).join(' '))
+  expect(found).toEqual(expected)
 })
 
-it('warns of another automation that takes the same tasks', () => {
+it('warns about another automation for the same tasks', () => {
   const take = (id: string, enabled: boolean, sizes: string[]) => {
     const trigger = createAutomationNode('taskWorkflowTrigger', { x: 0, y: 0 }, id)
     const nodes = [{ ...trigger, data: { ...trigger.data, steps: ['planning'], sizes } }]

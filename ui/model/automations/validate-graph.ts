@@ -25,16 +25,16 @@ import {
 interface Known {
   projects: readonly Project[]
   globalVariables: readonly Pick<GlobalVariable, 'name'>[]
-  /** Of tasks. */
+  /** Sizes of tasks. */
   sizes?: readonly TaskSize[]
-  /** Of tasks. Empty while they aren't known. */
+  /** Statuses of tasks; empty until loaded. */
   statuses?: readonly TaskStatus[]
-  /** The one that is checked, and all there are. */
+  /** The automation that is checked, and all automations. */
   automation?: Automation | null
   automations?: readonly Automation[]
 }
 
-/** What would go wrong when the automation runs. */
+/** Finds everything that would go wrong when the automation runs. */
 export function validateAutomationGraph(graph: AutomationGraph, known: Known): AutomationIssue[] {
   const { nodes } = graph
   const issues: AutomationIssue[] = []

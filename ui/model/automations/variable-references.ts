@@ -19,14 +19,14 @@ interface Reference {
   node: AutomationNode
   field: string
   variableName: string
-  /** One that stands in an expression may also be a function or a name of the expression's own. */
+  /** The name occurs in an expression, where it may also be a function or a local name. */
   soft: boolean
-  /** The session of an AI prompt itself, not a value. */
+  /** The reference needs the session of an AI prompt rather than a value. */
   session?: boolean
 }
-/** Kinds of fields in which templates can stand. */
+/** Kinds of fields that can contain templates. */
 const TEMPLATED: readonly NodeField['kind'][] = ['agent', 'number', 'select', 'size', 'text']
-/** What a node doesn't look at as it is set; it may still hold what was written there before. */
+/** Whether the node uses the field with its current settings. Unused fields may contain old values. */
 const isRead = (field: NodeField, data: NodeValues) =>
   TEMPLATED.includes(field.kind) &&
   !(field.kind === 'text' && field.plain) &&
@@ -71,7 +71,7 @@ function referencesOf(node: AutomationNode): Reference[] {
   return found
 }
 
-/** What of a node is worked out when it runs, and more than the name of a variable. */
+/** The expressions of a node that are more than a variable path. */
 export function listNodeExpressions({ data, id, type }: AutomationNode) {
   return Object.entries(AUTOMATION_NODES[type].fields).flatMap(([field, shape]) => {
     const value = data[field]
@@ -82,7 +82,10 @@ export function listNodeExpressions({ data, id, type }: AutomationNode) {
 }
 export const readsVariable = (nodes: readonly AutomationNode[], name: string): boolean =>
   nodes.some(node => referencesOf(node).some(({ variableName }) => variableName === name))
-/** What follows goes out as it is written: the list of variables was closed before one was chosen. */
+/**
+ * Finds "{{" without "}}". The rest of the text would be used literally, as happens when the completion list was closed without a
+ * choice.
+ */
 function findOpenTemplate(text: string): string | null {
   const last = templateSpans(text).at(-1)
   const open = text.indexOf('{{', last && text.indexOf('}}', last.to) + 2)
@@ -106,7 +109,7 @@ function checkOpenTemplates({ data, id, type }: AutomationNode, issues: Automati
 const givesSession = ({ node: { data, type } }: Producer, name: string) =>
   type === 'runAiPromptAction' && data.sessionVariable === name
 
-/** Variables that are read where nothing has written them, and those that nobody reads. */
+/** Reports variables that are read before they are set, and those that are never read. */
 export function checkVariables(
   nodes: readonly AutomationNode[],
   edges: EdgesBySource,
@@ -123,7 +126,7 @@ export function checkVariables(
   const references = nodes.flatMap(referencesOf)
   for (const { field, node, session, soft, variableName } of references) {
     const isGiven = given.has(variableName) || isReservedVariableName(variableName)
-    // Of what a run knows from its start, only the thread that has started it is a session.
+    // Of the variables that are available from the start, only `thread` is a session.
     if (soft || (isGiven && (!session || variableName === 'thread'))) continue
     const known = producers.get(variableName) ?? []
     const before = known.filter(({ reaches }) => reaches.has(node.id))
@@ -139,7 +142,7 @@ export function checkVariables(
     const code = session ? 'invalidSessionRef' : 'unknownVariable'
     issues.push({ nodeId: node.id, severity: 'error', code, message, field, variableName })
   }
-  // What the turns of a loop have written is read from its results.
+  // Variables set in a loop body are read as members of the loop's results.
   const readOfTurns = nodes.some(({ type }) => type === 'forEachAction')
     ? nodes
         .flatMap(listNodeExpressions)

@@ -21,7 +21,7 @@ const listLoops = ({ nodes }: AutomationGraph) => nodes.filter(({ type }) => typ
 const placeIn = (node: AutomationNode, loop: AutomationNode) =>
   `"${nameOf(node)}" is in the body of For each "${nameOf(loop)}"`
 
-/** What a loop goes through, and ways into its turns from outside. */
+/** Checks the fields of loops, and that their bodies can't be entered from outside. */
 export function checkForEachNodes(graph: AutomationGraph, issues: AutomationIssue[]): void {
   for (const loop of listLoops(graph)) {
     checkMissingFields(loop, issues)
@@ -45,7 +45,7 @@ export function checkForEachNodes(graph: AutomationGraph, issues: AutomationIssu
   }
 }
 
-/** Nodes that work on the task of their run where nothing gives it one, and what a turn of a loop can't tell the run. */
+/** Checks that task nodes have a task, and warns if a loop body completes a task step, which has no effect. */
 export function checkTaskNodes(graph: AutomationGraph, issues: AutomationIssue[]): void {
   const hasWorkflow = graph.nodes.some(isTaskWorkflowTrigger)
   const hasTask = listSeeds(graph.nodes).includes('task')
@@ -100,7 +100,7 @@ const STATUS_FIELDS: Partial<Record<AutomationNode['type'], readonly string[]>> 
   createTaskAction: ['status'],
   moveTaskAction: ['status'],
 }
-/** A trigger with such a status would never fire, and nobody would know why. */
+/** A trigger with an unknown status would never fire, without any error. */
 export function checkTaskStatuses(
   nodes: readonly AutomationNode[],
   statuses: readonly TaskStatus[],
@@ -115,7 +115,7 @@ export function checkTaskStatuses(
     }
 }
 
-/** What a task workflow takes: each of its steps for tasks of each of its sizes. */
+/** The combinations of step and size that a task workflow handles. */
 function taskWorkflowStepSizeKeys({ data }: AutomationNode): string[] {
   return listOf(data.steps).flatMap(step => listOf(data.sizes).map(size => `${step}\0${size}`))
 }
@@ -123,7 +123,7 @@ function taskWorkflowKeyLabel(key: string, labelOf: (size: string) => string): s
   const [step, size = ''] = key.split('\0')
   return `${step} · ${labelOf(size)}`
 }
-/** Another automation that takes the same tasks: only one of them runs. */
+/** Warns if another automation handles the same tasks, because only one of them will run. */
 export function checkWorkflowOverlap(
   nodes: readonly AutomationNode[],
   automation: Automation,
