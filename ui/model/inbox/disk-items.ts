@@ -73,7 +73,6 @@ function buildLogItems(entry: DiskCleanupLogEntry): DiskInboxItem[] {
   return items
 }
 
-/** What the inbox tells of the person's disk. */
 export function buildDiskInboxItems(news: DiskInboxNews): DiskInboxItem[] {
   const low = buildLowItem(news)
   return [...(low ? [low] : []), ...(news.diskLogEntries ?? []).flatMap(buildLogItems)]

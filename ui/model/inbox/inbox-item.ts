@@ -1,6 +1,6 @@
 import type { InboxBucket, InboxItemKind } from './item-kinds.ts'
 
-/** Where an item comes from, so that it can be shown and opened. */
+/** The origin of an item, for showing and opening it. */
 export type InboxItemSource =
   | { kind: 'ai'; sessionKey: string; threadId: string }
   | {
@@ -13,13 +13,13 @@ export type InboxItemSource =
   | { kind: 'usage'; providerId: string; windowId: string }
   | { kind: 'diskSpace'; logEntryId?: string }
   | { kind: 'pullRequest'; projectId: string; number: number; htmlUrl: string }
-  /** A script, a dashboard, or the place of a terminal. */
+  /** `leafId` is the id of a script, dashboard or terminal location. */
   | { kind: 'script'; leafId: string }
 
 export interface InboxItem {
-  /** What wants the person: a thread, a signal of a pull request, a script. It begins with the name of its source. */
+  /** Identifies the subject that needs attention, such as a thread or script. Begins with the name of its source. */
   key: string
-  /** Another text when the same thing wants the person anew. */
+  /** Changes when the same subject needs attention again. */
   occurrence: string
   kind: InboxItemKind
   bucket: InboxBucket
@@ -28,13 +28,13 @@ export interface InboxItem {
   subtitle: string
   source: InboxItemSource
   atMs: number
-  /** Of an extension's item: whether it tells of itself as well. */
+  /** For items of extensions: whether a notification is shown as well. */
   notificationMode?: 'notify' | 'inbox'
 }
-/** As its source tells it, which may not know since when it waits. */
+/** An item as its source creates it. Some sources don't know the time. */
 export type UndatedInboxItem = Omit<InboxItem, 'atMs'> & { atMs?: number }
 
-/** What needs the person first, then the newest first. */
+/** Items that need the person come first, then the latest. */
 export function compareInboxItems(a: InboxItem, b: InboxItem): number {
   const rank = (item: InboxItem) => (item.bucket === 'needsYou' ? 0 : 1)
   return rank(a) - rank(b) || compareInboxAges(a, b)

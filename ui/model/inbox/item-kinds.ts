@@ -1,13 +1,13 @@
-/** Whether the person has to act, or is told something. */
+/** Whether the person has to act or is only informed. */
 export type InboxBucket = 'needsYou' | 'update'
 
 interface KindFacts {
   bucket: InboxBucket
-  /** Subtitle of an item, and title of its group. */
+  /** Subtitle of an item and title of its group. */
   caption: string
   icon: string
 }
-/** In the order in which groups of kinds are shown. */
+/** In the order of the groups. */
 export const INBOX_KINDS = {
   diskSpaceLow: { bucket: 'needsYou', caption: 'Disk space', icon: 'lucide:hard-drive' },
   diskSpaceSweep: { bucket: 'update', caption: 'Cleanup result', icon: 'lucide:hard-drive' },
@@ -33,10 +33,10 @@ export const INBOX_KINDS = {
 } as const satisfies Record<string, KindFacts>
 export type InboxItemKind = keyof typeof INBOX_KINDS
 
-/** An agent's notification older than this is no longer news. */
+/** Older notifications of agents are no longer shown. */
 export const INBOX_OCCURRENCE_WINDOW_MS = 72 * 3_600_000
 
-/** What a thread waits for, the most urgent first. */
+/** Kinds of pending requests, the most urgent first. */
 export const INBOX_PENDING_KINDS = [
   ['permission', 'aiPermission'],
   ['question', 'aiQuestion'],

@@ -5,11 +5,11 @@ export type InboxTone = 'warning' | 'info' | 'error' | 'success' | 'neutral'
 
 interface Looks {
   tone: InboxTone
-  /** What leads to the item, in a list of several. */
+  /** Label of the button that opens the item. */
   action: string
-  /** The tab of a pull request on which the news can be seen. */
+  /** The tab of the pull request that shows the news. */
   pullRequestTab?: 'changes' | 'comments'
-  /** What its pane brings into view. */
+  /** The part of the pane to scroll to. */
   reveal?: 'attention' | 'lastTurn' | 'firstUnviewedFile' | 'mergeBox'
 }
 export const INBOX_KIND_LOOKS: Readonly<Record<InboxItemKind, Looks>> = {

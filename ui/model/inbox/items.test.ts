@@ -15,7 +15,7 @@ const thread = (more: object) =>
     pending: [],
     ...more,
   }) as unknown as AiThreadSummary
-const told = (more: object) =>
+const describeItems = (more: object) =>
   buildThreadInboxItems(thread(more), () => 'shop').map(({ kind, occurrence, bucket }) => [
     kind,
     occurrence,
@@ -43,9 +43,9 @@ test.each([
   ],
   [{ unreadBadge: 'completion', archived: true }, []],
   [{ pending: [pending('question', 'q')], link: { kind: 'gitCommitSplit' } }, []],
-])('a thread with %j wants the person for %j', (more, expected) => expect(told(more)).toEqual(expected))
+])('a thread with %j has the items %j', (more, expected) => expect(describeItems(more)).toEqual(expected))
 
-test('a script that fails anew is another occurrence, and one of which the time is still to come is none yet', () => {
+test('a new failure is a new occurrence, and one without a time has no item yet', () => {
   const item = (...times: string[]) =>
     buildScriptFailedItem({
       leafId: 's',

@@ -12,7 +12,7 @@ const saysTheSame = (a: UndatedInboxItem | undefined, b: UndatedInboxItem) =>
     a.atMs === b.atMs &&
     a.notificationMode === b.notificationMode)
 
-/** The former list, or at least its items, as far as they say the same: then nothing that shows them runs again. */
+/** Keeps the former list, or at least its equal items, so that their watchers don't run again. */
 export function keepEqualItems<T extends UndatedInboxItem>(
   before: readonly T[] | undefined,
   now: readonly T[],

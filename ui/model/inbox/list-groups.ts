@@ -5,17 +5,17 @@ import type { InboxTriageState } from './triage-state.ts'
 
 export interface InboxListGroup {
   key: string
-  /** Empty where everything stands in one group. */
+  /** Empty if there is only one group. */
   label: string
   projectId: string | null
   items: readonly InboxItem[]
-  /** How many of them belong there still: what somebody is at stays, also once it is dealt with. */
+  /** Number of items without those that are done. A done item stays in the list while the person is looking at it. */
   count: number
 }
 
 type Filters = Pick<InboxTriageState, 'projectFilter' | 'kindFilter' | 'unreadOnly' | 'seen'>
 
-/** `held` is the item that was opened last: it stays among the unread ones until another is. */
+/** `held` is the item that was opened last. It stays in the list of unread items until another one is opened. */
 export function filterInboxItems(
   items: readonly InboxItem[],
   { kindFilter, projectFilter, seen, unreadOnly }: Filters,
@@ -35,7 +35,7 @@ export function sortInboxList(items: readonly InboxItem[], sort: InboxTriageStat
   return items.toSorted(sort === 'needsYou' ? compareInboxItems : compareInboxAges)
 }
 
-/** The order inside each group stays. */
+/** Keeps the order of the items within each group. */
 export function groupInboxItems(
   items: readonly InboxItem[],
   groupBy: InboxTriageState['groupBy'],
@@ -85,7 +85,7 @@ export function flattenInboxGroups(groups: readonly InboxListGroup[]): InboxList
     ...group.items.map(item => ({ id: `row:${item.key}`, type: 'row', item }) as const),
   ])
 }
-/** In pixels. */
+/** Height in pixels. */
 export function inboxListEntrySize(entry: InboxListEntry): number {
   if (entry.type === 'row') return 54
   return entry.first ? 32 : 44

@@ -6,7 +6,7 @@ export interface SignalledPullRequest {
   htmlUrl: string
 }
 export type ReviewEventKind = 'approved' | 'changesRequested' | 'merged'
-/** What a forge reports of a project's pull requests that may concern the person. */
+/** The events of a project's pull requests that may concern the person. */
 export interface PullRequestSignals {
   reviewRequested: readonly SignalledPullRequest[]
   checksFailing: readonly SignalledPullRequest[]
@@ -19,7 +19,7 @@ export interface PullRequestSignals {
 }
 export interface PullRequestInboxEntry {
   entry: SignalledPullRequest
-  /** Ends the inbox item's key. */
+  /** End of the inbox item's key. */
   suffix: string
   occurrence: string
   atMs?: number
@@ -37,7 +37,7 @@ function pullRequestEventEntries(news: PullRequestSignals, wanted: ReviewEventKi
     .map(({ id, entry, atMs }) => ({ entry, suffix: `event:${id}`, occurrence: id, atMs }))
 }
 
-/** How each kind of pull-request item is made from the news; in the order of the kinds. */
+/** Creates the entries for each kind of pull request item, in display order. */
 export const PULL_REQUEST_ENTRIES = {
   prReviewRequested: news => pullRequestNumberEntries(news.reviewRequested, 'review'),
   prChecksFailing: news => pullRequestNumberEntries(news.checksFailing, 'checks'),
@@ -46,5 +46,5 @@ export const PULL_REQUEST_ENTRIES = {
   prMerged: news => pullRequestEventEntries(news, 'merged'),
 } satisfies Partial<Record<InboxItemKind, (news: PullRequestSignals) => PullRequestInboxEntry[]>>
 
-/** Finds a pull request's key, and a colon, in an item's key without its "pr:". */
+/** Matches the pull request's key at the start of an item's key, after "pr:". */
 export const PR_INBOX_KEY_PATTERN = /^(.*#\d+):/

@@ -3,7 +3,6 @@ import type { UndatedInboxItem } from './inbox-item.ts'
 import { INBOX_KINDS, type InboxItemKind } from './item-kinds.ts'
 import { PULL_REQUEST_ENTRIES, type PullRequestSignals } from './pull-request-entries.ts'
 
-/** What a project's pull requests want, in the order of the kinds. */
 export function buildPullRequestItems(projectId: string, signals: PullRequestSignals): UndatedInboxItem[] {
   return Object.entries(PULL_REQUEST_ENTRIES).flatMap(([name, entriesOf]) => {
     const kind = name as InboxItemKind

@@ -2,7 +2,7 @@ import type { PendingInputResolution } from '@shared/ai/session-records.ts'
 import type { InboxItem } from './inbox-item.ts'
 import { type InboxItemKind, pendingKindOfInboxKind } from './item-kinds.ts'
 
-/** Why an item went away, in the words in which the person reads it. */
+/** Why an item disappeared, with the displayed text. */
 export const INBOX_RESOLUTION_REASONS = {
   allowed: 'Allowed',
   denied: 'Denied',
@@ -35,7 +35,7 @@ export interface InboxResolution {
 
 const MAX_RESOLUTIONS = 200
 
-/** The newest of today, the newest first. */
+/** Today's resolutions, the latest first. */
 export function resolutionsOfToday(
   resolved: Readonly<Record<string, InboxResolution>>,
   nowMs: number,
@@ -55,7 +55,7 @@ function parseList(text: string | undefined): unknown[] {
     return []
   }
 }
-/** Whether one of the inputs that an occurrence names is this one. */
+/** Whether the occurrence contains this request. */
 function hasRequest(occurrence: string | undefined, { inputKind, requestId }: PendingInputResolution) {
   return parseList(occurrence).some(key => {
     const parts = typeof key === 'string' ? parseList(key) : []
@@ -67,14 +67,14 @@ const ANSWERS: Readonly<Record<string, Partial<Record<string, InboxResolutionRea
   permission: { accepted: 'allowed', rejected: 'denied' },
   plan: { accepted: 'planApproved', rejected: 'keptPlanning' },
 }
-/** How the person, or somebody elsewhere, dealt with what a thread asked. */
+/** How a thread's item was resolved, here or on another device. */
 export function resolveThreadReason(
   item: InboxItem,
   now: {
     replacement: InboxItem | undefined
-    /** Whether the thread is still there. */
+    /** The thread still exists. */
     isKnown: boolean
-    /** It works on, or was put away by whoever had it work: nobody need have looked at it. */
+    /** The thread was deleted, archived or is running again, so the person may not have seen the item. */
     wentOn: boolean
     answers: readonly PendingInputResolution[]
   },

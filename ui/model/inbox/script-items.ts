@@ -6,11 +6,11 @@ export interface FailedScript {
   leafId: string
   label: string | null
   projectId: string | null
-  /** Of everything that runs or ran there. */
+  /** Statuses of everything that runs or ran there. */
   statuses: readonly PaneStatus[]
 }
 
-/** Null while nobody knows yet when it failed. */
+/** Null if the time of the failure isn't known yet. */
 export function buildScriptFailedItem({
   label,
   leafId,
@@ -18,7 +18,7 @@ export function buildScriptFailedItem({
   statuses,
 }: FailedScript): UndatedInboxItem | null {
   const failed = statuses.filter(({ displayStatus }) => displayStatus === 'failed')
-  // One of which the time is still to come must not take away what is known of the others.
+  // The time of a new failure arrives later. Until then, only the others count.
   const dated = failed.filter(({ updatedAt }) => updatedAt)
   if (failed.length && !dated.length) return null
   const failures = dated
@@ -47,10 +47,10 @@ function failuresOfOccurrence(occurrence: string): [key: string, at: string][] {
     return []
   }
 }
-/** The keys under which the failures ran that an item tells of. */
+/** Runtime keys of the failures that an item contains. */
 export const statusKeysOfOccurrence = (occurrence: string): string[] =>
   failuresOfOccurrence(occurrence).map(([key]) => key)
-/** Where the failure ran that made it news. */
+/** Runtime key of the latest failure. */
 export const newestKeyOfOccurrence = (occurrence: string): string | undefined =>
   failuresOfOccurrence(occurrence)
     .toSorted((a, b) => a[1].localeCompare(b[1]))

@@ -15,11 +15,11 @@ test.each([
     at(17, 23),
     ['Thu 18 Dec · 00:00', 'Thu 18 Dec · 09:00', 'Thu 18 Dec · 18:00', 'Mon 22 Dec · 09:00'],
   ],
-])('on %s the times are ahead, the next one first', (_, now, expected) =>
+])('on %s, the presets are in the future and in order', (_, now, expected) =>
   expect(labels(now)).toEqual(expected),
 )
 
-test('only what threads ask can wait for a reply, and a row tells until when it waits', () => {
+test('only items of threads can be snoozed until the next reply, and the row shows the end', () => {
   expect(buildSnoozePresets({ kind: 'aiPlan' }, at(17, 12)).at(-1)).toEqual({
     label: 'Next reply',
     options: { untilChange: true },

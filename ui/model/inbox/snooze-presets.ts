@@ -4,7 +4,7 @@ import type { InboxSnooze } from './triage-filters.ts'
 export type SnoozeOptions = { untilMs: number } | { untilChange: true }
 export interface SnoozePreset {
   label: string
-  /** When that is. */
+  /** The time that the label stands for. */
   timeLabel?: string
   options: SnoozeOptions
 }
@@ -13,7 +13,7 @@ const CLOCK = { hour: '2-digit', minute: '2-digit', hour12: false } as const
 const DAY = { weekday: 'short', day: 'numeric', month: 'short' } as const
 const isSameDay = (a: number, b: number) => new Date(a).toDateString() === new Date(b).toDateString()
 
-/** So many calendar days ahead, at a full hour; days may be longer or shorter than others. */
+/** A full hour some calendar days ahead. Adding 24 hours would be wrong when the clocks change. */
 function dayAt(nowMs: number, daysAhead: number, hour: number): number {
   const day = new Date(nowMs)
   day.setDate(day.getDate() + daysAhead)
@@ -27,7 +27,6 @@ function timed(label: string, untilMs: number, nowMs: number): SnoozePreset {
 
 export const NEXT_REPLY: SnoozePreset = { label: 'Next reply', options: { untilChange: true } }
 
-/** What the menu offers that was opened at this time. */
 export function buildSnoozePresets({ kind }: Pick<InboxItem, 'kind'>, nowMs: number): SnoozePreset[] {
   const evening = dayAt(nowMs, 0, 18)
   const isEvening = evening <= nowMs

@@ -1,12 +1,11 @@
 import type { InboxTriageState } from './triage-state.ts'
 
-/** What waits for the person. */
 export interface InboxAreaState {
-  /** Null until something was stored or seen. */
+  /** Null until something was stored or an item was seen. */
   inbox: InboxTriageState | null
-  /** Of the pane beside the list that lies in the workspace: it can't be drawn in both places. */
+  /** The pane of the workspace that the inbox shows beside its list. It can only be drawn in one place. */
   inboxPaneId: string | null
-  /** Whose rules the settings of the inbox show; null for those of all projects. */
+  /** The project whose rules the inbox settings show; null for the rules of all projects. */
   inboxSettingsProjectId: string | null
 }
 

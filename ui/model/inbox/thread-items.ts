@@ -4,13 +4,13 @@ import { isAttentionEligibleThread } from '../explorer/attention-badges.ts'
 import type { UndatedInboxItem } from './inbox-item.ts'
 import { INBOX_KINDS, inboxKindOfThread } from './item-kinds.ts'
 
-/** Asked only for a thread that has something to tell: hardly any has. */
+/** Called only for threads with items, which are few. */
 type FindProject = () => string | null
 
-/** Text order would depend on the person's language. */
+/** `localeCompare` would make the order depend on the person's language. */
 const byCodeUnits = (a: string, b: string) => (a < b ? -1 : Number(a > b))
 
-/** What a thread asks, or that it has finished. */
+/** The item for a thread's pending requests or its finished turn. */
 function buildThreadItem(thread: AiThreadSummary, findProject: FindProject): UndatedInboxItem | null {
   const kind = inboxKindOfThread(thread)
   if (!kind) return null
@@ -45,7 +45,7 @@ function buildThreadItem(thread: AiThreadSummary, findProject: FindProject): Und
   return { ...item, occurrence: JSON.stringify(keys.toSorted(byCodeUnits)) }
 }
 
-/** What its agent itself wanted to tell last. */
+/** The item for the last notification that the agent sent. */
 function buildAgentNotificationItem(
   { agentNotification, threadId, title }: AiThreadSummary,
   findProject: FindProject,
@@ -64,7 +64,7 @@ function buildAgentNotificationItem(
   }
 }
 
-/** Whether a thread has something to tell, whatever it is called by now. */
+/** Whether a thread has items, without creating them. */
 export const hasInboxItems = (thread: AiThreadSummary): boolean =>
   isAttentionEligibleThread(thread) && !!(thread.agentNotification || inboxKindOfThread(thread))
 

@@ -22,7 +22,7 @@ export function firstLine(text: string | undefined): string {
 export const isPlanReviewInput = ({ kind, planApproval }: PendingSummary): boolean =>
   kind === 'plan' || planApproval === true
 
-/** Null when the thread's own agent asks. */
+/** Null if the request comes from the thread's main agent. */
 export function subagentPermissionTitle(pending: PendingSummary): string | null {
   const { preview, subagentSessionId, subagentTitle, title, toolKind } = pending
   if (!subagentSessionId && !subagentTitle) return null
@@ -39,14 +39,14 @@ export function subagentPermissionTitle(pending: PendingSummary): string | null 
 }
 
 export interface InputToastText {
-  /** Null where the item itself says enough. */
+  /** Null if the description is sufficient. */
   title: string | null
   description: string
 }
 
 /**
- * What would be allowed, word for word; with a file alone nobody would know what happens to it. That is named as the thread
- * names it, from the folder on in which it works.
+ * What a permission would allow. A file's path gets a verb, because it wouldn't say what happens to the file, and is shortened to
+ * be relative to the thread's folder.
  */
 function wantedOf({ detailSummary, toolKind }: PendingSummary, cwd = ''): string {
   const detail = firstLine(detailSummary)
@@ -56,7 +56,7 @@ function wantedOf({ detailSummary, toolKind }: PendingSummary, cwd = ''): string
   return `${verb[0]!.toUpperCase()}${verb.slice(1)} ${isInside ? detail.slice(cwd.length + 1) : detail}`
 }
 
-/** What a thread asks, in a few words. Longer ones name projects by ids, for which `named` puts their names. */
+/** Text of the notification for a thread's request. `named` replaces ids in it by names. */
 export function inputToastText(
   pending: PendingSummary,
   body: string,
@@ -76,7 +76,7 @@ export function inputToastText(
   return { title: title && named(title), description: named(wantedOf(pending, cwd) || firstLine(usual)) }
 }
 
-/** Puts names in place of ids, the longest first, as one may begin like another. */
+/** Replaces ids by names. The longest ids go first, because one may be the beginning of another. */
 export function replaceIds(text: string, names: ReadonlyMap<string, string>): string {
   const ids = [...names.keys()].filter(Boolean).toSorted((a, b) => b.length - a.length)
   if (!ids.length) return text

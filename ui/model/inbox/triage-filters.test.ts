@@ -10,11 +10,11 @@ test.each([
   ['13', '12', false],
   ['12', '12', true],
   ['12', undefined, false],
-])('%s after %s is the same: %s', (current, recorded, same) =>
+])('%s is covered by the recorded %s: %s', (current, recorded, same) =>
   expect(sameOccurrence(current, recorded)).toBe(same),
 )
 
-test('an item is active unless it is done or snoozed for now', () => {
+test('an item is active unless it is done or currently snoozed', () => {
   const keys = ['new', 'done', 'later', 'past', 'untilChange', 'never']
   const items = keys.map(key => ({ key, occurrence: '1' }))
   const snooze = (untilMs: number | null, untilChange = false) => ({ occurrence: '1', untilMs, untilChange })
@@ -33,7 +33,7 @@ test('an item is active unless it is done or snoozed for now', () => {
   expect(named(snoozedInboxItems(items, triage, 10))).toEqual(['later', 'untilChange'])
 })
 
-test('a thread tells the most urgent thing that it waits for', () => {
+test('the item of a thread shows its most urgent request', () => {
   const pending = (...kinds: string[]) => ({
     pending: kinds.map(kind => ({ kind })),
     unreadBadge: 'completion',

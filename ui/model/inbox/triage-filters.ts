@@ -1,18 +1,18 @@
 import type { InboxBucket } from './item-kinds.ts'
 
-/** The part of an inbox item that tells whether the person has dealt with it. */
+/** The fields that show whether an item was already handled. */
 export interface TriagedItem {
   key: string
-  /** Changes when the same thing needs attention anew. */
+  /** Changes when the same subject needs attention again. */
   occurrence: string
 }
 export interface InboxSnooze {
   occurrence: string
   untilMs: number | null
-  /** Until there is something new. */
+  /** Snoozed until the occurrence changes. */
   untilChange: boolean
 }
-/** By the items' keys. */
+/** By the item's key. */
 export interface TriageRecord {
   done: Readonly<Record<string, { occurrence: string }>>
   snoozed: Readonly<Record<string, InboxSnooze>>
@@ -28,8 +28,8 @@ function parseList(text: string): unknown[] | null {
 }
 
 /**
- * Whether what was dealt with covers what an item tells now. Of a thread's inputs that wait, each must have been there
- * before; fewer of them are no news.
+ * Whether the recorded occurrence covers the current one. For a thread's requests, all current ones must have been recorded: if
+ * some were answered since, that is no news.
  */
 export function sameOccurrence(current: string, recorded: string | null | undefined): boolean {
   if (recorded === null || recorded === undefined) return false

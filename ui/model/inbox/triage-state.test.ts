@@ -4,7 +4,7 @@ import { normalizeInboxTriage, pruneInboxTriage } from './triage-state.ts'
 const now = new Date(2026, 5, 17, 15).getTime()
 const hours = (count: number) => now - count * 3_600_000
 
-test('of what was stored, only what makes sense comes back', () => {
+test('invalid stored values are dropped', () => {
   const snooze = { occurrence: '1', untilMs: now + 1, untilChange: false }
   const resolution = {
     occurrence: '1',
@@ -39,7 +39,7 @@ test('of what was stored, only what makes sense comes back', () => {
   expect(normalizeInboxTriage(null, now)).toMatchObject({ groupBy: 'urgency', sort: 'newest', done: {} })
 })
 
-test('no list grows for ever, and what was seen first goes first', () => {
+test('the lists have a maximum length, and the oldest entries are dropped first', () => {
   const marks = (from: number, to: number) =>
     Object.fromEntries(Array.from({ length: to - from }, (_, i) => [`k${from + i}`, from + i]))
   const firstSeen = Object.fromEntries(
@@ -52,7 +52,7 @@ test('no list grows for ever, and what was seen first goes first', () => {
   expect(triage.firstSeen).toHaveProperty('k101')
 })
 
-test('what is gone is forgotten, what is not known yet is kept, and so is what was done today', () => {
+test('marks of removed items are dropped, except for unloaded ones and items done today', () => {
   const mark = (atMs: number, occurrence = '1') => ({ occurrence, atMs })
   const before = normalizeInboxTriage(
     {

@@ -6,15 +6,15 @@ import type { InboxSnooze } from './triage-filters.ts'
 export type InboxFilter = 'needsYou' | 'updates' | 'all' | 'snoozed'
 export type InboxGrouping = 'urgency' | 'project' | 'kind' | 'none'
 export type InboxSorting = 'newest' | 'needsYou'
-/** At what time the person, or the page, first dealt with an item as it was then. */
+/** When an occurrence was first seen or marked as done. */
 export interface InboxMark {
   occurrence: string
   atMs: number
 }
 
 /**
- * What the person has done with their items, and how they like to see them; everything else about items is worked out anew.
- * Never changed inside: each change makes another record, so that whoever reads one list doesn't follow the others.
+ * The person's marks on items and the settings of the list. The items themselves are derived from their sources. The record is
+ * immutable: a change replaces it, so that a watcher of one list doesn't run when another changes.
  */
 export interface InboxTriageState {
   readonly open: boolean
@@ -25,11 +25,11 @@ export interface InboxTriageState {
   readonly unreadOnly: boolean
   readonly groupBy: InboxGrouping
   readonly sort: InboxSorting
-  /** The occurrence that was looked at last, by the item's key; so are the others. */
+  /** The occurrence that was seen last, by the item's key. The other records have the same keys. */
   readonly seen: Readonly<Record<string, string>>
-  /** Without an occurrence where the item itself is gone. */
+  /** `occurrence` is empty if the item no longer exists. */
   readonly done: Readonly<Record<string, InboxMark>>
-  /** Why items went away today. */
+  /** How items were resolved today. */
   readonly resolved: Readonly<Record<string, InboxResolution>>
   readonly firstSeen: Readonly<Record<string, InboxMark>>
   readonly snoozed: Readonly<Record<string, InboxSnooze>>
@@ -56,7 +56,7 @@ const isTime = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value >= 0
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
-/** The highest ranked entries, in the order in which they stand. */
+/** Keeps the entries with the highest rank, in their order. */
 function capEntries<T>(
   record: Readonly<Record<string, T>>,
   rankOf: (key: string, value: T) => number,
@@ -72,7 +72,7 @@ function capEntries<T>(
   )
   return Object.fromEntries(entries.filter(([key]) => kept.has(key)))
 }
-/** What is stored may not grow for ever. */
+/** Limits the size of the stored lists. */
 export function capTriage(triage: InboxTriageState): InboxTriageState {
   const firstSeen = capEntries(triage.firstSeen, (_, { atMs }) => atMs)
   const rankOf = (key: string) => triage.firstSeen[key]?.atMs ?? 0
@@ -111,7 +111,7 @@ const readTexts = (raw: unknown): string[] =>
 const oneOf = <T extends string>(raw: unknown, known: readonly T[], usual: T): T =>
   known.find(value => value === raw) ?? usual
 
-/** What was stored, as far as it makes sense. */
+/** Missing or invalid values are replaced by the defaults. */
 export function normalizeInboxTriage(raw: unknown, nowMs: number): InboxTriageState {
   const source = isPlainRecord(raw) ? raw : {}
   return capTriage({
@@ -133,7 +133,7 @@ export function normalizeInboxTriage(raw: unknown, nowMs: number): InboxTriageSt
   })
 }
 
-/** The same record where nothing goes, so that nobody who reads it runs again. */
+/** Returns the same record if nothing is removed, so that its watchers don't run. */
 function pick<T>(
   record: Readonly<Record<string, T>>,
   keeps: (key: string) => boolean,
@@ -148,8 +148,8 @@ export function startOfDay(nowMs: number): number {
 }
 
 /**
- * Forgets items that are gone; the same triage when none is. What isn't known yet, as after a start, isn't gone. That something was done today is kept,
- * also without the item.
+ * Removes the marks of items that no longer exist. Items whose source isn't loaded yet count as existing. Items done today keep
+ * their mark, without an occurrence. Returns the same record if nothing changes.
  */
 export function pruneInboxTriage(
   triage: InboxTriageState,

@@ -2,7 +2,7 @@ import { formatUsageReset } from '../ai/budget/usage-reset.ts'
 import type { UndatedInboxItem } from './inbox-item.ts'
 import { INBOX_KINDS } from './item-kinds.ts'
 
-/** For how long an agent may be used before its share is given out anew, and how much of that is gone. */
+/** A period with a usage limit, and how much of the limit is used. */
 export interface UsageWindow {
   id: string
   label: string
@@ -21,7 +21,7 @@ function stateOf({ kind, usedPercent }: UsageWindow): string {
   return `at ${Math.round(100 - used)}% left`
 }
 
-/** Only what is nearly spent wants the person. */
+/** Creates items only for limits that are nearly reached. */
 export function buildUsageLimitItems(
   providers: readonly ProviderUsage[],
   options: { criticalPercentLeft: number; nowMs: () => number; nameOf: (providerId: string) => string },
@@ -33,7 +33,7 @@ export function buildUsageLimitItems(
       if (usedPercent === null || !Number.isFinite(usedPercent)) return []
       const left = 100 - Math.min(100, Math.max(0, usedPercent))
       if (left > 0 && left >= criticalPercentLeft) return []
-      // Only who has such a limit follows the clock.
+      // `nowMs` is called only if there is a limit, so that others don't depend on the clock.
       if (resetsAtMs !== null && resetsAtMs <= options.nowMs()) return []
       const reset = resetsAtMs === null ? '' : formatUsageReset(resetsAtMs, options.nowMs())
       return [
