@@ -5,7 +5,7 @@ export const COLUMN_WIDTH = 288
 export const RAIL_WIDTH = 56
 export const COLUMN_GAP = 12
 
-/** Which columns are narrow: empty ones, where the board has no room for all. */
+/** Which columns are collapsed: empty ones, if the board is too narrow for all. */
 export function findRails(counts: readonly number[], width: number): boolean[] {
   const gaps = COLUMN_GAP * Math.max(0, counts.length - 1)
   const needed = counts.reduce((sum, count) => sum + (count ? COLUMN_WIDTH : RAIL_WIDTH), gaps)
@@ -19,7 +19,7 @@ export function findRails(counts: readonly number[], width: number): boolean[] {
 }
 
 export type DropSide = 'before' | 'after'
-/** Between which tasks a dropped one comes to stand; null when it stands there already. */
+/** The neighbours of a dropped task; null if it wouldn't move. */
 export function resolveTaskDropPlacement(
   dragged: Task,
   status: string,
@@ -39,7 +39,7 @@ interface Place {
   column: number
   row: number
 }
-/** Where an arrow key leads on the board; null when it means nothing there. */
+/** The card that an arrow key leads to; null if the key does nothing. */
 export function nextBoardFocus(
   event: Pick<KeyboardEvent, 'key' | 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>,
   { column, row }: Place,

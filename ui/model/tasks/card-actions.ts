@@ -4,13 +4,12 @@ import type { TaskStepMode } from '@shared/task-sizes.ts'
 import type { OpenTaskTarget } from '../workspace/panes/open-intents.ts'
 import { type TaskAdvanceAction, taskActionForAdvance, type TaskGate } from './task-advance.ts'
 
-/** Opens the automation that carries out a step, or makes one where there is none. */
+/** Opens the automation for a step, or creates one if there is none. */
 export interface WorkflowChange {
   type: 'customizeWorkflow' | 'createWorkflow'
   step: TaskWorkflowStep
   size: string
 }
-/** What a card asks for. */
 export type TaskCardAction = { taskId: string } & (
   | { type: 'open' | 'copyReference' | 'createEnv' | 'delete' | 'stopStep' | 'retryStep' }
   | { type: 'openIn'; target: OpenTaskTarget }
@@ -18,7 +17,7 @@ export type TaskCardAction = { taskId: string } & (
   | { type: 'advance'; advance: TaskAdvanceAction }
   | { type: 'setSize'; size: string | null }
   | { type: 'setEnv'; envId: string | null }
-  /** Null follows the project again. */
+  /** Null resets the mode to that of the project. */
   | { type: 'setStepMode'; step: TaskWorkflowStep; mode: TaskStepMode | null }
   | WorkflowChange
   | { type: 'resetWorkflow'; size: string; steps: TaskWorkflowStep[] }
@@ -45,7 +44,7 @@ export function taskActionForCardAction(action: TaskCardAction, task: Task): Tas
   return [GATES[action.type]!, { task }]
 }
 
-/** What the head of a column asks for. */
+/** An action from a column's header. */
 export type TaskColumnAction = { status: string } & (
   | { type: 'newTask' }
   | { type: 'setStepMode'; step: TaskWorkflowStep; mode: TaskStepMode | null }

@@ -7,7 +7,7 @@ import { pluralizeCount } from '@shared/count-text.ts'
 
 const code = (text: string | null | undefined, fallback: string) => (text ? `\`${text}\`` : fallback)
 
-/** `verb` stands on buttons, `failure` after "couldn't". */
+/** `verb` is used on buttons, `failure` after "couldn't". */
 const afterCompletionActionWording: Partial<Record<PostCompletionAction, { verb: string; failure: string }>> =
   {
     createBranch: { verb: 'create branch', failure: 'create a branch' },
@@ -18,20 +18,19 @@ const afterCompletionActionWording: Partial<Record<PostCompletionAction, { verb:
 export function afterCompletionVerb(action: PostCompletionAction): string | null {
   return afterCompletionActionWording[action]?.verb ?? null
 }
-/** Completing would leave work in the task's worktree that is merged nowhere. */
+/** Whether completing would leave unmerged work in the task's worktree. */
 export function completionLeavesWork({ action, files, commits }: TaskCompletionPreview): boolean {
   return action === 'nothing' && files + commits > 0
 }
 export function completionPreviewHasEffect({ action, skipped }: TaskCompletionPreview): boolean {
   return action !== 'nothing' && !skipped
 }
-/** There is something for the person to decide. */
+/** Whether the person must confirm the completion. */
 export const isCompletionAsked = (preview: TaskCompletionPreview): boolean =>
   completionLeavesWork(preview) || completionPreviewHasEffect(preview)
 
 const formatTargetBranch = (branch: string | null | undefined) => code(branch, "the project folder's branch")
 
-/** What completing will do. */
 export function describeCompletionPreview(preview: TaskCompletionPreview): string {
   const { action, push } = preview
   const branch = code(preview.branch, 'the task branch')
@@ -82,7 +81,7 @@ function describeMigration({ migrateMode, targetBranch, message }: PostCompletio
     : [`merged into ${target} in the project folder`, message].filter(Boolean).join('; ')
 }
 
-/** What completing has done; begins in lower case, so that it can follow a name. */
+/** Begins in lower case, because it may follow a name. */
 export function describePostCompletionResult(result: PostCompletionResult): string {
   const { action, outcome, message = '', branch, committedFiles, pushed } = result
   const committed = committedFiles !== undefined && describeCommittedFiles(result)
@@ -106,6 +105,6 @@ export function describePostCompletionResult(result: PostCompletionResult): stri
   if (action === 'openPullRequest') return describePullRequestOutcome(result)
   return 'ran the After completion action'
 }
-/** The same where the marks around code would be read as letters. */
+/** Without the backticks, for places that don't render Markdown. */
 export const describeResultPlainly = (result: PostCompletionResult): string =>
   describePostCompletionResult(result).replaceAll('`', '')

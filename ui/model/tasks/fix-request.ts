@@ -3,10 +3,10 @@ import type { TaskFixFinding } from '@shared/contract/tasks.ts'
 import { roleOfStatus } from '@shared/tasks/workflow-rules.ts'
 import { sortFindingsBySeverity } from './review-rounds.ts'
 
-/** The backend takes no more at once, instructions included. */
+/** The backend's limit, including the instructions. */
 export const MAX_FIXES = 60
 
-/** What the person wants done about one finding. */
+/** The person's choices for one finding. */
 export interface FixPick {
   selected: boolean
   choice: string | null
@@ -35,7 +35,7 @@ export function canRequestTaskFixes({ status, workflow }: Task, statuses: readon
   )
 }
 
-/** What goes back to the agents: the picked findings, the worst of each report first, then the person's own words. */
+/** The findings that agents should fix: the selected ones, the most severe of each report first, then the instructions. */
 export function buildFixFindings(
   reports: readonly TaskReviewRecord[],
   picks: FixPicks,

@@ -1,6 +1,5 @@
 const MAX_LENGTH = 280
 
-/** A Markdown text as one line of plain text. */
 export function toPlainExcerpt(markdown: string): string {
   const text = markdown
     .slice(0, MAX_LENGTH * 10)

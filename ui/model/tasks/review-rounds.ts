@@ -1,9 +1,8 @@
 import type { ReviewFinding, TaskReviewRecord } from '@shared/contract/task-records.ts'
 
-/** What the reviewers of one run have found. */
+/** The review reports of one run. */
 export interface ReviewRound {
   runId: string
-  /** Counted from 1. */
   number: number
   reports: TaskReviewRecord[]
   verdict: 'approve' | 'changesRequested'
@@ -25,7 +24,7 @@ export function groupReviewRounds(reports: readonly TaskReviewRecord[]): ReviewR
   })
 }
 
-/** The words that reviewers use, the worst first. */
+/** Words for the severity of findings, the most severe first. */
 const FINDING_SEVERITY_RANKS = [
   ['blocker', 'critical'],
   ['major', 'high'],
@@ -45,7 +44,7 @@ export function findingSeverityColor(severity: string | undefined): 'error' | 'w
 
 export interface PlacedFinding {
   finding: ReviewFinding
-  /** Its place in the report. */
+  /** The index in the report. */
   index: number
 }
 export function sortFindingsBySeverity(findings: readonly ReviewFinding[]): PlacedFinding[] {

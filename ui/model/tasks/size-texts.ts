@@ -13,7 +13,7 @@ import type { WorkflowCell } from './workflow-cells.ts'
 interface SizeTextContext {
   sizes: readonly TaskSize[]
   resolution: EffectiveTaskSettings | null
-  /** The task's own. */
+  /** Step modes of the task itself. */
   stepModes?: Partial<Record<TaskWorkflowPhase, TaskStepMode>>
   cells?: readonly WorkflowCell[]
 }
@@ -54,7 +54,7 @@ function describeTaskSizeShape(id: string, context: SizeTextContext, size?: Effe
   }
 }
 
-/** What a size means for who does what, in one paragraph. */
+/** Describes in one paragraph how tasks of a size are worked on. */
 export function describeTaskSizeWorkflow(id: string, context: SizeTextContext): string {
   const size = context.resolution?.sizes[id]?.effective
   const general = context.resolution?.effective

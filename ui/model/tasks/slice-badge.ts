@@ -1,7 +1,7 @@
 import type { Task } from '@shared/contract/task-records.ts'
 import type { TasksById } from './task-relations.ts'
 
-/** The place of a slice among those that were planned with it. */
+/** Position of a slice in its plan, such as "Slice 2/5". */
 export function sliceBadgeLabel({ slice, parentId }: Task, tasks: TasksById): string | null {
   if (!slice) return null
   const siblings = Object.values(tasks).filter(

@@ -13,14 +13,14 @@ export function mergeSliceEdits(
   })
 }
 
-/** The slices that can be done first, then those that wait for them, and so on. */
+/** Groups the slices by dependency depth: first those without dependencies, then those that depend on them, and so on. */
 export function sliceDependencyLevels(slices: readonly ProposedSlice[]): ProposedSlice[][] {
   const byKey = new Map(slices.map(slice => [slice.key, slice]))
   const depths = new Map<string, number>()
   function depthOf({ key, dependsOn }: ProposedSlice): number {
     const known = depths.get(key)
     if (known !== undefined) return known
-    // Whoever comes back here goes round in a circle.
+    // Ends the recursion if the dependencies contain a cycle.
     depths.set(key, 0)
     const needs = dependsOn.flatMap(other => byKey.get(other) ?? [])
     const depth = needs.length ? 1 + Math.max(...needs.map(depthOf)) : 0

@@ -21,27 +21,26 @@ export interface LoadedProposals {
   byId: Record<string, TaskSliceProposal>
   loaded: boolean
 }
-/** Where a person has put a task whose move isn't answered yet. */
+/** An optimistic move of a task, until the backend has answered. */
 export interface TaskMoveUnderWay {
   status: string
   rank: number
-  /** The task as the backend tells it. */
+  /** The task as the backend sent it. */
   known: Task
 }
 export interface TasksState {
-  /** The columns, in order; empty until loaded. */
+  /** The board's columns in order; empty until loaded. */
   statuses: TaskStatus[]
   byProject: Record<string, LoadedTasks>
   moves: Record<string, TaskMoveUnderWay>
   timelines: Record<string, TaskTimeline>
   proposals: Record<string, LoadedProposals>
-  /** New tasks that are being written. */
+  /** New tasks that aren't created yet, by draft id. */
   drafts: Record<string, TaskDraft>
-  /** Where the tasks that were begun belong. */
+  /** Project ids of the drafts. */
   draftProjects: Record<string, string>
-  /** The description with which some of them began, which nobody has written there. */
+  /** Text that a draft was created with, such as a selection. It alone doesn't make the draft worth keeping. */
   draftQuotes: Record<string, string>
-  /** The project whose task settings are open. */
   settingsProjectId: string | null
   summaries?: Record<string, TaskSummarySnapshot>
 }
@@ -59,7 +58,6 @@ export function defaultTasksState(): TasksState {
   }
 }
 
-/** Tasks, their boards and their timelines. */
 export interface TasksAreaState {
   tasks: TasksState
 }

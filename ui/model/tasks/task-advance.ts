@@ -20,23 +20,23 @@ export type TaskAdvanceKind =
   | 'retryCompletion'
   | 'skipCompletion'
   | 'aiCommit'
-/** A step that the task offers next. */
+/** The next action that the task offers. */
 export interface TaskAdvanceAction {
   kind: TaskAdvanceKind
   label: string
   icon: string
-  /** The column that it leads to. */
+  /** The column that the task moves to. */
   status: string
   role: TaskStatusRole
   disabledReason?: string
-  /** What it allows that its label doesn't say. */
+  /** Tooltip about consequences that the label doesn't mention. */
   note?: string
 }
 type Statuses = readonly TaskStatus[]
 type Wording = [label: string, icon: string]
 
 const AGENT_WORK = { planning: 'plans', implementation: 'implements', review: 'reviews' }
-/** What the rules look at in a task that isn't there yet. */
+/** A task that doesn't exist yet, with only the fields that the rules need. */
 export const newTaskIn = (size: string | null): Task =>
   ({
     size,
@@ -45,7 +45,7 @@ export const newTaskIn = (size: string | null): Task =>
     workflow: { pendingProposalId: null, acceptedProposalId: null },
     facts: { blocked: false, childTotal: 0, childDone: 0 },
   }) as unknown as Task
-/** What an agent begins with by itself once a task stands there; "" for nothing. */
+/** Text about the agent that would start if the task moved to this status; empty if none would. */
 export function agentStartIn(
   status: string,
   task: Task,
@@ -76,7 +76,7 @@ const TASK_COMPLETION_ADVANCES: Record<Exclude<TaskAdvanceKind, 'move'>, Wording
 }
 const APPROVED = 'Says that the work is good; merges nothing yet'
 const FULL_ACCESS = 'The agent may edit files and run commands without asking'
-/** While somebody works on the task, or it waits for work. */
+/** States in which an agent works on the task or the task waits to be worked on. */
 const ADVANCE_BLOCKING_STATES = ['running', 'awaitingInput', 'queued', 'waitingOnChildren']
 
 function moveTo(statuses: Statuses, role: TaskStatusRole, disabledReason?: string): TaskAdvanceAction | null {
@@ -86,14 +86,14 @@ function moveTo(statuses: Statuses, role: TaskStatusRole, disabledReason?: strin
   const [label, icon] = wording
   return { kind: 'move', label, icon, status: status.id, role, ...(disabledReason && { disabledReason }) }
 }
-/** What completing a task does with its work. */
+/** Describes what completing the task does with its changes. */
 function completionNote(task: Task, settings: FlatTaskSettings | null): string {
   if (task.isMerged && !task.envId) return 'Moves it to Done; its work is merged'
   const action = effectivePostCompletionAction(task, settings)
   const verb = action && action !== 'unknown' && afterCompletionVerb(action)
   if (verb) return `Moves it to Done, and asks to ${verb}`
   if (action === null && isNoEnvTask(task)) return 'Moves it to Done; its changes stay uncommitted'
-  // A part is merged with the whole.
+  // Slices are merged together with their parent task.
   const isMerged = !task.slice && task.envId?.startsWith('wt:')
   return isMerged ? 'Moves it to Done, and asks whether to merge' : 'Moves it to Done'
 }
@@ -112,11 +112,11 @@ function complete(
   return { kind, label, icon, status: status.id, role }
 }
 
-/** Its changes lie in the project's own folder, not committed yet. */
+/** Whether the task's uncommitted changes are in the project's own folder. */
 const hasLocalCommitBase = ({ envId, workflow }: Task) =>
   (!envId || envId === 'local') && !!workflow.changes?.localBaseSha
 
-/** The next step that a person can take, if it is theirs to take. */
+/** The next step if the person has to take it; null if an agent does. */
 export function resolveTaskAdvance(
   task: Task,
   statuses: Statuses,
@@ -156,7 +156,7 @@ export function resolveTaskAdvance(
   if (state === 'completing') return null
   if (state === 'failed') return complete(statuses, 'retryCompletion')
   const completes = task.overrides?.autoCompleteOnApproval ?? settings.autoCompleteOnApproval.value
-  // Who has merged the work has approved it.
+  // Merging the work counts as approval.
   const isApproved = state === 'approved' || !!task.isMerged
   const action = complete(statuses, isApproved ? 'complete' : 'approve', isApproved || completes)
   const note = isApproved || completes ? completionNote(task, settings) : APPROVED
@@ -181,7 +181,7 @@ export function resolveSecondaryTaskAdvances(
   return [kind === 'complete' ? { ...action, note: completionNote(task, settings) } : action]
 }
 
-/** What an action must be allowed as. */
+/** The permission that an action needs. */
 export type TaskGate = [TaskAction, Partial<TaskActionContext>]
 export function taskActionForAdvance({ kind, status, role }: TaskAdvanceAction, task: Task): TaskGate {
   const gates: Record<TaskAdvanceKind, TaskGate> = {

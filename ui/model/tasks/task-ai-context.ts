@@ -8,7 +8,7 @@ import { formatTaskRef } from './task-display.ts'
 
 type Known = Pick<TasksState, 'statuses' | 'byProject'>
 
-/** What an agent is told of a task. */
+/** The task as text for an AI agent. */
 export function formatTaskForAiContext(
   task: Task,
   { byProject, statuses }: Known,
@@ -31,7 +31,7 @@ export function formatTaskForAiContext(
   ].join('\n\n')
 }
 
-/** A whole task as something that a prompt can carry. */
+/** A context that attaches the whole task to a prompt. */
 export function createTaskAiContext(
   tasks: Known,
   task: Task,

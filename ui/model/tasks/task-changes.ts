@@ -11,10 +11,10 @@ import type { TasksState } from './state.ts'
 const byId = <T extends { id: string }>(list: readonly T[]) =>
   Object.fromEntries(list.map(item => [item.id, item] as const))
 
-/** Tasks are replaced, never changed: to watch each of their fields would make long boards slow. */
+/** Tasks are immutable. `markRaw` keeps Vue from making each field reactive, which would slow down long boards. */
 const whole = (task: Task): Task => markRaw(task)
 
-/** What is told of a task says nothing yet of a move that is still on its way. */
+/** Keeps a pending move in place when the backend sends the task again, because the answer to the move is still missing. */
 function withMove(tasks: TasksState, task: Task): Task {
   const move = tasks.moves[task.id]
   if (!move) return whole(task)
@@ -48,7 +48,6 @@ export function applyTaskProposalUpserts(
   if (known?.loaded) Object.assign(known.byId, byId(upserted))
 }
 
-/** In the first loaded project that has it. */
 export function findTaskById(tasks: TasksState, taskId: string): Task | null {
   for (const project of Object.values(tasks.byProject)) {
     const task = project.byId[taskId]
@@ -56,7 +55,7 @@ export function findTaskById(tasks: TasksState, taskId: string): Task | null {
   }
   return null
 }
-/** Only where the project's tasks are loaded: one alone would look like all of them. */
+/** Does nothing if the project's tasks aren't loaded: a single task would look like the complete list. */
 export function upsertLoadedTask(tasks: TasksState, task: Task): void {
   const project = tasks.byProject[task.projectId]
   if (project?.loaded) project.byId[task.id] = withMove(tasks, task)
@@ -96,14 +95,14 @@ export function forgetProjectTasks(tasks: TasksState, projectId: string): void {
 
 export interface TaskPlace {
   status: string
-  /** The task below. */
+  /** The next task in the column. */
   beforeTaskId?: string | null
-  /** The task above. */
+  /** The previous task in the column. */
   afterTaskId?: string | null
 }
 /**
- * Shows the task where it was put until the function that this gives is called, which shows it as the backend tells it. A second
- * move takes the place of the first, whose answer is then no longer waited for.
+ * Moves the task at once. The returned function ends the optimistic state and shows the task as the backend last sent it. After a
+ * second move, the function of the first does nothing.
  */
 export function moveTaskOptimistically(
   tasks: TasksState,

@@ -4,7 +4,7 @@ import type { TasksState } from './state.ts'
 
 export { formatTaskLabel }
 
-/** What the dot of a task or a column shows: one of its own looks, or a colour of the person's status palette. */
+/** Look of the status dot: one of the board's own looks, or a colour from the person's status palette. */
 export interface TaskStatusDisplay {
   status: string
   attention: boolean
@@ -30,10 +30,10 @@ export function taskStatusFace(
   return { status: base === 'inProgress' ? base : 'running', attention: state === 'awaitingInput' }
 }
 
-/** As it is written in texts. */
+/** The form in which texts refer to the task. */
 export const formatTaskRef = ({ number }: Pick<Task, 'number'>): string => `task#${number}`
 
-/** The task that an element names as "project:number". */
+/** Finds the task for a reference "project:number". */
 export function findTaskByRef(
   { byProject }: Pick<TasksState, 'byProject'>,
   ref: string | undefined,

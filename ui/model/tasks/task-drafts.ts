@@ -15,13 +15,13 @@ export const emptyTaskDraft = (): TaskDraft => ({
   attachments: [],
 })
 
-/** What is said to the addition begins below it. */
+/** Appends text to the body, and leaves an empty line below it for a comment. */
 export function joinTaskDraftBody(body: string, addition: string): string {
   const added = addition.trim()
   if (!added) return body
   return `${body.trim() ? `${body.trimEnd()}\n\n` : ''}${added}\n\n`
 }
-/** What the person chose already stays; a text is added below theirs. */
+/** The person's choices take precedence; the seed's text is appended to theirs. */
 export function mergeTaskDraft(draft: TaskDraft, seed: TaskSeed): void {
   draft.status ||= seed.status ?? null
   draft.size ||= seed.size ?? null
@@ -30,7 +30,7 @@ export function mergeTaskDraft(draft: TaskDraft, seed: TaskSeed): void {
 }
 export function ensureTaskDraft(tasks: TasksState, key: string, seed: TaskSeed = {}): TaskDraft {
   tasks.drafts[key] ??= emptyTaskDraft()
-  // Read back, so that changes are seen by whoever shows it.
+  // Read the draft from the store again: only that object is reactive.
   const draft = tasks.drafts[key]!
   const isWritten = isTaskDraftWritten(draft, tasks.draftQuotes[key])
   mergeTaskDraft(draft, seed)
@@ -43,12 +43,12 @@ export function deleteTaskDraft(tasks: TasksState, key: string): void {
   delete tasks.draftQuotes[key]
 }
 
-/** Whether anything stands there; with the quotation that it began with, whether somebody has added to that. */
+/** Whether the draft contains anything besides `quote`, the text that it was created with. */
 export const isTaskDraftWritten = ({ title, body, attachments }: TaskDraft, quote = ''): boolean =>
   !!(title.trim() || attachments.length || (body.trim() && body.trim() !== quote.trim()))
 
 type TaskDrafts = Pick<TasksState, 'drafts' | 'draftProjects' | 'draftQuotes'>
-/** What was written outlives the window. */
+/** Only drafts with content are stored. */
 export function storeTaskDrafts({ drafts, draftProjects, draftQuotes }: TaskDrafts): TaskDrafts {
   const written = Object.entries(drafts).filter(
     ([id, draft]) => draftProjects[id] && isTaskDraftWritten(draft),
@@ -82,7 +82,7 @@ export function restoreTaskDrafts(raw: unknown, projectIds: ReadonlySet<string>)
     draftQuotes: textMap(draftQuotes),
   }
 }
-/** A quotation to which nobody has added anything ends with its pane. */
+/** Deletes drafts that contain only their quote and that no pane shows. */
 export function forgetMereQuotes(tasks: TasksState, tabs: readonly WorkspaceTab[]): void {
   const { drafts, draftQuotes } = tasks
   const shown = tabs

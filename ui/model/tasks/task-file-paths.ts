@@ -3,7 +3,7 @@ import { isLocalEnvId, type ProjectEnv, resolvePaneEnv } from '@shared/project-e
 import { resolveLinkPath } from '../terminals/link-paths.ts'
 import { placedTaskOf, type TasksById } from './task-relations.ts'
 
-/** The folder in which a task is worked on, where its files lie; null when that isn't known. */
+/** The folder with the files of a task; null if it isn't known. */
 export function resolveTaskFileRoot(
   task: Task,
   tasks: TasksById,
@@ -15,7 +15,7 @@ export function resolveTaskFileRoot(
   if (placed.envId) return resolvePaneEnv(placed.envId, envs, listed)?.env?.rootPath ?? null
   return envs.find(({ id }) => isLocalEnvId(id))?.rootPath ?? null
 }
-/** The full path of a file that a reviewer named. */
+/** The absolute path of a file that a reviewer named. */
 export function resolveFindingPath(file: string, root: string | null): string | null {
   const text = file.trim()
   return text ? resolveLinkPath(text, root) : null

@@ -21,7 +21,7 @@ export function tasksBlockedBy(task: Task, tasks: TasksById): Task[] {
     .toSorted(byNumber)
 }
 
-/** The task in whose environment this one is worked on: itself, or the nearest above that has one. Null while one isn't loaded. */
+/** The task whose environment is used: the task itself, or its nearest ancestor with one. Null if an ancestor isn't loaded. */
 export function placedTaskOf(task: Task, tasks: TasksById): Task | null {
   const seen = new Set<string>()
   let current: Task | null = task
@@ -32,7 +32,7 @@ export function placedTaskOf(task: Task, tasks: TasksById): Task | null {
   return current
 }
 
-/** Whose environment it is, and what becomes of the work there; null for the task's own. */
+/** Text about an environment that belongs to a parent task; null for the task's own. */
 export function describeSharedPlace(
   task: Task,
   { envId, id, number, status }: Task,
@@ -43,13 +43,13 @@ export function describeSharedPlace(
   return `Worktree of #${number}${isDoneStatus(statuses, status) ? '' : ', and merged with it'}`
 }
 
-/** All that `next` leads to, without the task itself. */
+/** Ids of all tasks that `next` reaches repeatedly, without the task itself. */
 function reach(task: Task, next: (task: Task) => readonly Task[]): Set<string> {
   const found = new Set(next(task))
   for (const one of found) for (const further of next(one)) if (further !== task) found.add(further)
   return new Set([...found].map(({ id }) => id))
 }
-/** All sub-tasks, with theirs. */
+/** Ids of all direct and indirect sub-tasks. */
 export const tasksBelow = (task: Task, tasks: TasksById): Set<string> =>
   reach(task, one => childTasksOf(one, tasks))
 function others(task: Task, tasks: TasksById, without: ReadonlySet<string>): Task[] {
@@ -57,7 +57,10 @@ function others(task: Task, tasks: TasksById, without: ReadonlySet<string>): Tas
     .filter(({ id }) => id !== task.id && !without.has(id))
     .toSorted(byNumber)
 }
-/** Not what is above the task, nor what already waits for it: both would wait for ever. */
+/**
+ * Tasks that may block this one. Ancestors and tasks that already wait for it are excluded, because both tasks would wait
+ * forever.
+ */
 export function blockerCandidates(task: Task, tasks: TasksById): Task[] {
   const above = reach(task, one => [parentTaskOf(one, tasks) ?? []].flat())
   const waiting = reach(task, one => tasksBlockedBy(one, tasks))

@@ -9,7 +9,7 @@ export interface WorkflowThreadRow {
   step: TaskWorkflowStep
   threadId: string
   entry: AiSessionHistoryEntry | null
-  /** The thread has gone on to another step. */
+  /** The thread has moved on to another step. */
   completed: boolean
 }
 export function listWorkflowThreadRows(
@@ -26,7 +26,7 @@ export function listWorkflowThreadRows(
   )
 }
 
-/** The threads that work on a task, and those in which it is only talked about. */
+/** Separates threads that work on the task from those that only discuss it. */
 export function splitTaskThreads(
   history: readonly AiSessionHistoryEntry[],
   taskId: string,
@@ -36,7 +36,7 @@ export function splitTaskThreads(
   return { workflow: ofStep(true), discussion: ofStep(false) }
 }
 
-/** Those that are done with and ask nothing of the person. */
+/** Idle threads without a pending request or error. */
 export function threadsWithoutAttention(threads: readonly AiThreadSummary[]): AiThreadSummary[] {
   return threads.filter(
     ({ activity, archived, busy, pending }) =>

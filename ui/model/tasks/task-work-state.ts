@@ -36,7 +36,7 @@ const REASONS: Record<TaskWorkflowHoldReason, string> = {
 export interface TaskWorkState {
   badge: { kind: TaskBadgeKind; label: string } | null
   reasonKey: TaskWorkflowHoldReason | null
-  /** Absent where the badge says it already. */
+  /** Null if the badge already contains it. */
   reason: string | null
 }
 
@@ -57,7 +57,7 @@ function labelOf(
   return BADGE_LABELS[kind]
 }
 
-/** How the work on a task goes, and what it waits for. */
+/** The badge for the work on a task, and the reason why it waits. */
 export function taskWorkState(workflow: TaskWorkflow, progress?: ChildProgress): TaskWorkState {
   const waits = ['idle', 'queued', 'waitingOnChildren'].includes(workflow.state)
   const reasonKey = waits ? workflow.reason : null
@@ -75,11 +75,11 @@ const COMPLETION_KINDS = {
   completing: 'completing',
   failed: 'completionFailed',
 } as const
-/** Completing waits for a remote, and nobody has to wait with it. */
+/** Only the part of a completion that waits for a remote can be stopped. */
 export const canStopCompletion = ({ completion }: TaskWorkflow): boolean =>
   completion?.state === 'completing' && !!completion.reason
 
-/** The same, but that an agent works is shown elsewhere; then how completing goes. */
+/** Like `taskWorkState`, but without "Running", which is shown elsewhere. Without a badge, it shows the completion's state. */
 export function taskCompletionBadge(workflow: TaskWorkflow, progress?: ChildProgress): TaskWorkState {
   const work = taskWorkState(workflow, progress)
   if (work.badge) return work.badge.kind === 'running' ? { badge: null, reasonKey: null, reason: null } : work
@@ -93,7 +93,7 @@ export function taskCompletionBadge(workflow: TaskWorkflow, progress?: ChildProg
     reason: reasonKey && REASONS[reasonKey],
   }
 }
-/** How the work on a task goes, also that an agent works, for whoever can't see the dot; null where nothing is under way. */
+/** The task's state for screen readers, including "Running"; null if nothing is in progress. */
 export function spokenTaskState(workflow: TaskWorkflow): string | null {
   const work = taskWorkState(workflow)
   return taskCompletionText(work.badge ? work : taskCompletionBadge(workflow))

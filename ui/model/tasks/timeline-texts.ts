@@ -67,7 +67,7 @@ function describeStepEnd({ outcome, step, message }: EventOf<'stepFinished'>): s
   return message ? `${text}: ${message}` : text
 }
 
-/** What happened, as it follows the name of who did it. */
+/** Describes an event. The text follows the author's name. */
 export function describeTimelineEvent(
   event: TaskTimelineEvent,
   statuses: readonly TaskStatus[],

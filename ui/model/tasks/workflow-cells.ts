@@ -2,7 +2,7 @@ import type { Automation } from '@shared/automations/records.ts'
 import type { TaskWorkflowHandler, TaskWorkflowStep } from '@shared/contract/task-records.ts'
 import { type TaskSize, taskSizeLabel } from '@shared/task-sizes.ts'
 
-/** Who carries out a step for tasks of one size. */
+/** The automation that handles a step for tasks of one size. */
 export interface WorkflowCell {
   step: TaskWorkflowStep
   size: string
@@ -33,7 +33,7 @@ export function describeTaskWorkflowHandlers(
     }
   })
 }
-/** Nothing is there yet that could be changed. */
+/** Whether no automation exists yet that could be edited. */
 export const isNewAutomationCell = ({ handlerId, hasBuiltin }: WorkflowCell): boolean =>
   !handlerId && !hasBuiltin
 export function workflowCellMenuLabel(cell: WorkflowCell, stepLabel?: string): string {
