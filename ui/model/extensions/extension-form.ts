@@ -2,12 +2,11 @@ import type { ExtensionFormField, ExtensionLookupDescriptor } from '@shared/exte
 import { isPlainRecord } from '@shared/value-coercers.ts'
 
 export type FormValues = Readonly<Record<string, unknown>>
-/** Whose settings a form edits; lookups are told. */
+/** Whose settings the form edits. Lookups receive it. */
 export type ExtensionFormContext =
   | { scope: 'global' }
   | { scope: 'account'; accountId?: string }
   | { scope: 'links' }
-/** Something chosen from a lookup. */
 export interface LookupSelection {
   id: string
   label: string
@@ -33,7 +32,7 @@ export function isEmptyFormValue(value: unknown): boolean {
   return value === null || value === undefined || (Array.isArray(value) && !value.length)
 }
 
-/** What a record is called in a list: by the first of its fields that says something. */
+/** Title of a record in a list: its first field with a value. */
 export function extensionFormItemTitle(
   fields: readonly ExtensionFormField[],
   values: FormValues,

@@ -8,14 +8,13 @@ export function findExtension(
 ): InstalledExtension | undefined {
   return extensions.list.find(one => one.extensionId === extensionId)
 }
-/** What the extension says of the pane. */
+/** The extension's declaration of a pane. */
 export function findDeclaredPane(
   state: Pick<AppState, 'extensions'>,
   { extensionId, paneId }: Pick<ExtensionBinding, 'extensionId' | 'paneId'>,
 ): ExtensionPane | undefined {
   return findExtension(state, extensionId)?.panes.find(pane => pane.id === paneId)
 }
-/** Those that add something to the page now. */
 export function listEnabledExtensions({
   extensions,
   settings,

@@ -1,7 +1,7 @@
 import type { ExtensionRailPart } from '@shared/contract/extensions.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 
-/** Where a frame stands; the same for as long as it lives. */
+/** Where a frame is shown. Doesn't change during the frame's lifetime. */
 export type ExtensionFrameContext =
   | { kind: 'pane'; paneId: string; instanceId: string; projectId: string | null }
   | { kind: 'rail'; railItemId: string; part: ExtensionRailPart }
@@ -45,7 +45,7 @@ export function isId(value: unknown): value is number {
   return Number.isSafeInteger(value) && (value as number) >= 1
 }
 const utf8 = new TextEncoder()
-/** Also false for what can't be written as text at all. */
+/** Also false for values that can't be serialized. */
 export function fitsFrameMessage(message: unknown): boolean {
   try {
     const text = JSON.stringify(message)
@@ -56,7 +56,7 @@ export function fitsFrameMessage(message: unknown): boolean {
   }
 }
 
-/** A call as the frame has to write it; else the id to which the refusal can go, if there is one. */
+/** Validates a call from the frame. An invalid call returns its id for the error reply, if it has one. */
 export function readFrameCall(
   message: unknown,
 ): ExtensionFrameCall | { refused: number | null; isOversized: boolean } {
@@ -73,7 +73,7 @@ export function readFrameCall(
   if (isCall) return { id, method, ...('args' in message && { args }) }
   return { refused: Number.isSafeInteger(id) ? (id as number) : null, isOversized }
 }
-/** The arguments of a method that takes exactly one. */
+/** The value of `name`, if it is the only argument. */
 export function readOnlyArgument(args: unknown, name: string): unknown {
   const isOnly = isPlainRecord(args) && Object.keys(args).length === 1 && Object.hasOwn(args, name)
   return isOnly ? args[name] : undefined

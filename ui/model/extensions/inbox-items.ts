@@ -5,7 +5,7 @@ import type {
 } from '@shared/extensions/inbox.ts'
 import type { InboxItem } from '../inbox/inbox-item.ts'
 
-/** By "global" and by the id of a project. */
+/** By project id, or "global". */
 export type ExtensionRules = Readonly<Record<string, readonly ExtensionNotificationRuleSet[]>>
 export const GLOBAL_RULES = 'global'
 
@@ -17,7 +17,7 @@ export function extensionSourceKey({
   return `ext:${installationId}:${projectId ?? 'global'}:${sourceId}`
 }
 
-/** How the person wants to hear of it: a project's own word goes before the general one, and that before its urgency. */
+/** How the person is notified: by the project's rule, else the global one, else depending on the urgency. */
 export function extensionNotificationMode(
   { eventKind, installationId, projectId, urgency }: ExtensionInboxOccurrence,
   rules: ExtensionRules,

@@ -1,4 +1,4 @@
-/** Why a pane can't show its extension, and what the person can do about it. */
+/** Shown in a pane instead of its extension, with the action that may help. */
 export interface PanePlaceholder {
   message: string
   action?: string
@@ -40,7 +40,7 @@ const OTHER: PanePlaceholder = { message: 'Extension unavailable', action: 'Reop
 export function panePlaceholder(reason: string): PanePlaceholder {
   return Object.hasOwn(PLACEHOLDERS, reason) ? PLACEHOLDERS[reason]! : OTHER
 }
-/** What is told for the states in which an extension shows nothing. */
+/** The placeholder for each status in which an extension shows nothing. */
 export const REASON_OF_STATUS: Readonly<Record<string, string>> = {
   needsApproval: 'NotInstalled',
   disabled: 'Disabled',

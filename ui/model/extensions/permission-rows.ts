@@ -3,11 +3,11 @@ import type { ExtensionPermissions, PipelineChannel } from '@shared/extensions/p
 import { extensionIcon } from './extension-icons.ts'
 
 export interface ExtensionPermissionRow {
-  /** Unique within its group. */
+  /** Unique in its group. */
   key: string
   icon: string
   title: string
-  /** Tells two of one title apart. */
+  /** Distinguishes rows with the same title. */
   code?: string
   detail?: string
   badges?: string[]
@@ -18,7 +18,7 @@ const UNITS = [
   ['minute', 60],
   ['second', 1],
 ] as const
-/** In the largest unit that holds it exactly: "2 hours", "90 seconds". */
+/** In the largest unit without a remainder, such as "2 hours" or "90 seconds". */
 export function formatScheduleInterval(seconds: number): string {
   const [unit, size] = UNITS.find(([, length]) => seconds % length === 0) ?? UNITS[2]
   const count = seconds / size
@@ -122,7 +122,6 @@ function contributionRows(set: ExtensionPermissions): ExtensionPermissionRow[] {
   ]
 }
 
-/** What an extension may reach and what it adds, in words. */
 export function extensionPermissionRows(set: ExtensionPermissions) {
   return { access: accessRows(set), contributions: contributionRows(set) }
 }

@@ -18,7 +18,7 @@ export const pipelineChannelLooks: Readonly<Record<PipelineChannel, { label: str
 
 export interface PipelineFace {
   mood: StatusFaceMood
-  /** Whose colour it has. */
+  /** Status whose colour is used. */
   status: ScriptStatus
   dimmed?: boolean
   label: string
@@ -37,7 +37,7 @@ const FACES: Readonly<Record<PipelineRunStatus, PipelineFace>> = {
 const UNAVAILABLE: PipelineFace = { ...QUIET, label: 'Unavailable' }
 
 export function pipelineRunFace({ stale, status }: PipelineRun): PipelineFace {
-  // Nobody knows whether it still goes on.
+  // An outdated run may have ended since.
   return FACES[stale && (status === 'queued' || status === 'running') ? 'unknown' : status]
 }
 export function pipelineRowFace({ health, runs: [newest] }: PipelineRow): PipelineFace {
@@ -67,7 +67,7 @@ export function formatCheckCounts({ failed, running, succeeded, unavailable }: P
     [succeeded, 'ok'],
   ]).join(' · ')
 }
-/** What the button of a channel is called for who doesn't see its badge. */
+/** Accessible name of a channel's button, which includes the counts of its badge. */
 export function pipelineButtonLabel(channel: PipelineChannel, counts: PipelineCounts | undefined): string {
   const { label } = pipelineChannelLooks[channel]
   if (!counts) return label

@@ -15,7 +15,7 @@ const MAX_PROVIDERS = 6
 export function pipelineProjectLabel(projectId: string | null, nameOf: NameOf): string {
   return projectId === null ? 'No project' : (nameOf(projectId) ?? 'Unknown project')
 }
-/** Under the names of their projects where there are several, that of the person's first. */
+/** Groups the rows by project, the active one first. A single project gets no heading. */
 export function groupPipelineAttentionRows(
   rows: readonly PipelineRow[],
   activeProjectId: string | null,
@@ -40,7 +40,7 @@ export function groupPipelineAttentionRows(
   ])
 }
 
-/** What needs the person at a glance and, where there is far more, who reports it. */
+/** The content of the button's hover card: runs that need attention and, if there are many more, a summary by provider. */
 export function buildPipelineHoverModel(
   { attention, counts, providers }: PipelineChannelSummary,
   activeProjectId: string | null,

@@ -8,14 +8,13 @@ export interface ExtensionRailEntry {
   extension: InstalledExtension
   item: ExtensionRailItem
 }
-/** A panel of an extension in the explorer's column. */
 export interface ExtensionPanel {
   extensionId: string
   railItemId: string
 }
 type State = Pick<AppState, 'extensions' | 'settings'>
 
-/** The buttons that extensions add to the rail; with those that the person has hidden, where one can bring them back. */
+/** All buttons that extensions add to the rail, including hidden ones, which the settings can show again. */
 export function listExtensionRailEntries(state: State): ExtensionRailEntry[] {
   return listEnabledExtensions(state).flatMap(extension =>
     extension.railItems.map(item => ({

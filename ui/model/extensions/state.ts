@@ -2,25 +2,25 @@ import type { ExtensionsState, InstalledExtension } from '@shared/extensions/ins
 import type { PendingExtension } from '@shared/extensions/permissions.ts'
 import type { PipelinesSummary } from '@shared/extensions/pipelines.ts'
 
-/** What others have written for Orvo, and the questions about it that are open. */
+/** The installed extensions and the dialogs about them. */
 export interface ExtensionsView {
-  /** How the backend's side of it is doing. */
+  /** State of the extension host in the backend. */
   host: ExtensionsState
   list: InstalledExtension[]
-  /** Under review. */
+  /** The extension that is being reviewed before its installation. */
   pending: PendingExtension | null
-  /** Whose removal is to be confirmed. */
+  /** The extension whose removal must be confirmed. */
   uninstallTarget: InstalledExtension | null
-  /** The installations whose details, and whose setup, are open. */
+  /** Ids of the installations whose details and whose setup are open. */
   detailId: string | null
   setupTarget: string | null
-  /** Of the last thing that was done with an extension. */
+  /** Error of the last action. */
   error: string
   busy: boolean
 }
 export interface ExtensionsAreaState {
   extensions: ExtensionsView
-  /** Builds and deployments; null while nobody wants to see them. */
+  /** Builds and deployments; null while neither is shown. */
   pipelinesSummary: PipelinesSummary | null
 }
 

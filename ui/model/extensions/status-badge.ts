@@ -3,11 +3,11 @@ import type { InstalledExtension } from '@shared/extensions/installed.ts'
 export interface ExtensionStatusBadge {
   label: string
   icon: string
-  /** The class of its colour. */
+  /** Class for the colour. */
   tone: string
 }
 
-/** What of an extension wants to be known before anything else; null when all is well. */
+/** The most important notice about an extension; null if there is none. */
 export function extensionStatusBadge({
   needsSetup,
   pendingUpdate,

@@ -13,11 +13,11 @@ test.each([
   ['', false],
   [' #fff', false],
   ['#fff "a"', false],
-])('%j as a colour reaches extensions: %j', (color, expected) => {
+])('%j is accepted as a colour: %j', (color, expected) => {
   expect(validateThemeSnapshot(withText(color), isColor) !== null).toBe(expected)
 })
 
-test('a snapshot with anything more, or with a value that is computed, reaches nobody', () => {
+test('a snapshot with extra keys or a computed value is refused', () => {
   const theme = withText('#fff') as Record<string, object>
   expect(validateThemeSnapshot({ ...theme, more: 1 }, isColor)).toBeNull()
   const computed = Object.defineProperty({ ...theme.primary }, '50', { get: () => '#fff', enumerable: true })

@@ -47,7 +47,7 @@ const TOKENS = [
 type Colors<Name extends string> = Readonly<Record<Name, string>>
 type Shades = Colors<(typeof SHADES)[number]>
 
-/** The colours of the page, as extensions get them. */
+/** The theme's colours as extensions receive them. */
 export interface ExtensionThemeSnapshot {
   readonly version: 1
   readonly scheme: 'light' | 'dark'
@@ -68,7 +68,7 @@ const COLOR_WORDS = new Set(
   ).split(' '),
 )
 
-/** A copy without anything inherited or computed; null for what is more or less than these values. */
+/** Copies the record without inherited or computed properties. Null if its keys differ from `keys`. */
 export function readPlainRecord<Key extends string>(
   value: unknown,
   keys: readonly Key[],
@@ -87,7 +87,7 @@ export function readPlainRecord<Key extends string>(
   return copy
 }
 
-/** Nothing but plain colours reaches a frame: a value could name a file, or carry what the person has set. */
+/** Only accepts plain colours. Any other CSS value could load a file or reveal settings to the extension. */
 export function validateThemeSnapshot(
   value: unknown,
   isColor: ((text: string) => boolean) | undefined,
@@ -124,7 +124,7 @@ export function validateThemeSnapshot(
   }
 }
 
-/** Collects the snapshot from wherever the value of a variable can be read. */
+/** `read` returns the value of a CSS variable. */
 export function collectTheme(scheme: 'light' | 'dark', read: (variable: string) => string): unknown {
   const shadesOf = (color: string) =>
     Object.fromEntries(SHADES.map(shade => [shade, read(`--ui-color-${color}-${shade}`)]))
