@@ -21,23 +21,23 @@ import type { SessionSettingCycles } from './Settings/useSessionSettingCycles.ts
 import { useAiThreadMenuItems } from './Threads/useAiThreadMenuItems.ts'
 import type { TurnToc } from './Transcript/useTurnToc.ts'
 
-/** Lets commands act on a thread, in a pane or beside them. */
+/** Registers the commands that act on a thread, in a pane or in the rail. */
 export function useAiPaneController(options: {
   sessionKey: () => string
-  /** Empty for the thread beside the panes. */
+  /** Empty in the rail. */
   paneId: string
-  /** Closes the thread's tab, unless it is the only one. */
+  /** Returns false for the only tab. */
   closeTab: () => boolean
   messages: () => readonly UiMessage[]
   interactions: AiPaneInteractions
   toc: TurnToc
-  /** False when the end is in sight already. */
+  /** Returns false when the end is visible already. */
   jumpToLatest: () => boolean
   focusPrompt: () => boolean
   acceptNextStep: () => boolean
-  /** None while no prompt is there. */
+  /** Null while there is no composer. */
   settings: () => (SessionSettingCycles & { cycleMode: () => boolean }) | null
-  /** Null while nothing failed. */
+  /** Null unless the last turn failed. */
   retry: () => (() => void) | null
   revertTurnFiles: (turnId: string) => void
   runPaneAction: (failureTitle: string, work: Promise<unknown>) => void
@@ -93,7 +93,7 @@ export function useAiPaneController(options: {
       { obstacle: 'There is no response yet' },
     ),
     cycleAiMode() {
-      // There the key belongs to the list.
+      // While suggestions are open, their list uses the key.
       const isSuggesting = document.activeElement?.closest('[data-ai-prompt-suggestion-open]')
       return !isSuggesting && (options.settings()?.cycleMode() ?? false)
     },

@@ -14,23 +14,23 @@ import type { WorktreeMergeTarget } from './Worktree/worktree-merge-target.ts'
 const MAX_ROOTS = 8
 
 export interface AiThreadSession {
-  /** On screen, so that it may load and keep fresh what it shows. */
+  /** The thread is visible, so its data may be loaded and kept fresh. */
   dataVisible: ComputedRef<boolean>
   sessionKey: ComputedRef<string>
   session: ComputedRef<PageAiSession | undefined>
   chatStatus: ComputedRef<PageAiSession['status']>
-  /** Nobody writes here. */
+  /** Automated run in which the person can't write. */
   automatedReadOnly: ComputedRef<boolean>
   threadCwd: ComputedRef<string>
-  /** Where the next prompt finds its files: it makes a new worktree where the thread's own is gone. */
+  /** Working directory of the next prompt: the project if the thread's worktree is gone, as a new one is made from it. */
   promptCwd: ComputedRef<string>
-  /** Folders in which the transcript's relative paths are looked for. */
+  /** Folders against which relative paths in the transcript are resolved. */
   resolutionRoots: ComputedRef<string[]>
   messages: Readonly<Ref<readonly UiMessage[]>>
   mergeWorktree: ComputedRef<WorktreeMergeTarget | null>
 }
 
-/** What a view of a thread derives from the thread's record; it keeps the record fresh while it is on screen. */
+/** Session of a thread with derived values. Keeps the session fresh while the thread is visible. */
 export function useAiThreadSession(options: {
   threadId: () => string
   binding: () => AiBinding | null
@@ -51,7 +51,7 @@ export function useAiThreadSession(options: {
       if (!threadId) return
       const release = aiSessionViewInterest.acquire(threadId)
       const stopWatching = store.watchAiSessionStaleness(aiThreadSessionKey(threadId))
-      // What came while nobody looked was told to nobody.
+      // Events aren't received while no view shows the thread.
       if (session.value) void store.refreshAiSessionThread(threadId)
       onCleanup(() => {
         release()
@@ -85,7 +85,7 @@ export function useAiThreadSession(options: {
     }),
     messages: useThreadMessages(() => session.value),
     mergeWorktree: computed(() => {
-      // A task's plan comes before there is anything to merge.
+      // A planning run has changed no files, so there is nothing to merge.
       const isPlan = session.value?.link?.step === 'planning'
       if (session.value?.status !== 'ready' || isPlan || !projectRoot.value) return null
       const project = store.getProjectForCwd(projectRoot.value)

@@ -4,7 +4,7 @@ import { announceFromPane } from '@/components/Common/Panes/announce-from-pane.t
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
 const WORKING = new Set(['submitted', 'streaming', 'awaiting-input', 'cancelling'])
-/** Enough to know what the answer is about; the rest is read in the transcript. */
+/** Longest announcement; the whole answer is in the transcript. */
 const LONGEST = 200
 
 export function answerBeginning(text: string): string {
@@ -13,7 +13,7 @@ export function answerBeginning(text: string): string {
   return sentence.length > LONGEST ? `${sentence.slice(0, LONGEST)}…` : sentence
 }
 
-/** Tells those who can't see the thread that its agent has ended a turn, and how the answer begins. */
+/** Announces the end of a turn and the first sentence of its answer to screen readers. */
 export function useSpokenAnswers(thread: AiThreadSession, root: () => Element | null): void {
   const { chatStatus, dataVisible, messages, session, sessionKey } = thread
   watch([chatStatus, sessionKey], ([status, key], [before, keyBefore]) => {

@@ -2,7 +2,7 @@ import { hasPendingInput, isSessionBusy } from '@shared/ai/session-status.ts'
 import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** The key that stops an agent from its prompt does so from anywhere in its thread: who presses it is in a hurry. */
+/** Makes the prompt's shortcut for stopping the agent work in the whole pane. */
 export function useStopKey(sessionKey: () => string): (event: KeyboardEvent) => void {
   const { state, stopAiSession } = useVelmora()
   return useLocalShortcuts('aiPanePrompt', {

@@ -19,16 +19,16 @@ export interface ThreadKeys {
   leaveOrEnterPrompt: (event: KeyboardEvent) => void
 }
 
-/** The keys that move the focus between a transcript, the prompt and a request. */
+/** Keys that move the focus between the transcript, the prompt and a request. */
 export function useThreadKeys(options: {
   thread: AiThreadSession
   attention: AttentionItems
   root: () => HTMLElement | null
   focusPrompt: () => unknown
-  /** Also when the side panel covers the prompt. */
+  /** Like `focusPrompt`, but closes a side panel that covers the prompt. */
   enterPrompt: () => unknown
   isPromptEmpty: () => boolean
-  /** Whether this is the pane in use. */
+  /** Whether the thread is in the active pane. */
   isActive: () => boolean
   surface: () => 'pane' | 'rail'
   tellNoSearch: () => void
@@ -41,7 +41,7 @@ export function useThreadKeys(options: {
   const { hasTouchInput } = useLayoutMode()
   const transcript = () => root()?.querySelector<HTMLElement>('[data-ai-transcript]')
 
-  /** After the pressed button has gone, and the focus with it. A phone would open its keyboard. */
+  /** Focuses the prompt when a pressed button was removed and the focus with it. Not on touch screens: a keyboard would open. */
   async function goOnWriting(): Promise<void> {
     if (hasTouchInput.value) return
     await nextTick()
@@ -60,19 +60,19 @@ export function useThreadKeys(options: {
     ([length, held], before) => (length < before[0] || held < before[1]) && goOnWriting(),
   )
 
-  /** In a pane that fills the window Escape ends that. */
+  /** In a fullscreen pane, Escape leaves fullscreen. */
   const isFullscreen = () => root()?.closest('[data-pane-fullscreen="true"]') != null
 
-  /** Letters that are typed on a request or in the transcript begin a message. */
+  /** Text typed on a request or in the transcript goes to the prompt. */
   function isTextForPrompt({ key }: KeyboardEvent, place: Element): boolean {
     if (key.length !== 1 || isEditableElement(place)) return false
-    // Digits answer a request, the space bar presses buttons and scrolls.
+    // Digits choose an answer of the request. The space bar presses buttons and scrolls.
     if (key === ' ' && (isPromptEmpty() || place.closest(BUTTONS))) return false
     if (isOnRequest(place)) return !/\d/.test(key)
     return surface() === 'pane' && (place === root() || place.closest(READ) !== null)
   }
 
-  /** Tab leads to the first control in sight; the first of the transcript may be thousands of lines above. */
+  /** Tab from the transcript focuses the first visible control. The first one in the DOM may be thousands of lines above. */
   function enterSight(event: KeyboardEvent): void {
     const answers = transcript()
     const top = answers?.getBoundingClientRect().top ?? 0
@@ -87,8 +87,8 @@ export function useThreadKeys(options: {
 
   return {
     /**
-     * Escape leads from the prompt to the transcript, which the arrows then scroll, or from an empty prompt to the request, and
-     * from there back. The next letter leads to the prompt again.
+     * Escape moves the focus from the prompt to the transcript, where the arrow keys scroll. From an empty prompt it moves to a
+     * pending request, and from there back. Typing text returns to the prompt.
      */
     leaveOrEnterPrompt(event) {
       const { altKey, ctrlKey, defaultPrevented, isComposing, key: pressed, metaKey } = event

@@ -6,13 +6,12 @@ import type { UiMessage } from '@/model/ai/ui-message.ts'
 
 const STREAM_MS = 100
 const MAX_STREAM_MS = 1000
-/** So many times as long as it takes the page to follow it is left alone. */
+/** The pause between updates is at least this many times as long as an update takes. */
 const REST = 8
 
 /**
- * What the transcript of a session shows. While an answer is being written it follows ten times a second: a long thread is
- * looked through for every change, and the words come far more often than anyone reads. A turn of thousands of steps is
- * followed more slowly, so that the page can still do everything else.
+ * Messages of a session's transcript. While an answer streams they are updated at most every 100 ms, since each update goes
+ * through the whole thread. Slow updates are made less often, so that the page stays responsive.
  */
 export function useThreadMessages(
   session: () => PageAiSession | undefined,

@@ -6,7 +6,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import type { TranscriptScroll } from './Transcript/useTranscriptScroll.ts'
 import type { AiThreadSession } from './useAiThreadSession.ts'
 
-/** Takes what a person sees of a thread as read, and shows them the newest when they come back. */
+/** Marks a visible thread as read, and scrolls to its end when it is shown again. */
 export function useThreadReading(options: {
   thread: AiThreadSession
   threadId: () => string
@@ -18,17 +18,15 @@ export function useThreadReading(options: {
   const store = useVelmora()
   const isEmbedded = usePaneScope()?.host.kind === 'embedded'
 
-  // What the person sees is no longer new, unless they want to come back to it.
   const isSeen = computed(() => dataVisible.value && isPaneActive())
-  // So may those who only go through what waits; who works there, at the thread's end, has read it.
+  // In embedded views (a preview in a list) the thread counts as read only at its end.
   const isRead = computed(() => isSeen.value && (!isEmbedded || scroll.isPinned.value))
   function markRead(): void {
     markedUnreadThreads.delete(threadId())
     if (session.value?.unreadBadge) store.clearAiSessionBadge(sessionKey.value)
   }
   watch([isRead, sessionKey], () => isRead.value && markRead(), { immediate: true })
-  // Whoever comes back sees the newest, unless they had scrolled to what they write about now; a press in the transcript is
-  // about what is read there.
+  // Showing a thread scrolls to its end, unless the person had scrolled up or is pressing something in the transcript.
   watch(
     isSeen,
     async seen => {
@@ -42,7 +40,7 @@ export function useThreadReading(options: {
   watch(
     () => {
       const { archived, unreadBadge } = session.value ?? {}
-      // An answer is read beside the pane at work as well, but not from another program; a question wants somebody to come.
+      // A finished answer counts as read in any visible pane of a focused window. Questions and errors need the active pane.
       const isBeside = isEmbedded ? isRead.value : dataVisible.value
       const isNoticed = unreadBadge === 'completion' ? isBeside && isWindowInUse.value : isRead.value
       return !!unreadBadge && isNoticed && !archived && !markedUnreadThreads.has(threadId())
