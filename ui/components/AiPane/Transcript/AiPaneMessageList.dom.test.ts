@@ -3,7 +3,8 @@ import { flushPromises, mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { threadToChatMessages } from '@/model/ai/transcript/chat-messages.ts'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
-// What the scripted agent made of "run", "edit notes.md hello there" and "say <b>bold</b> **words** in `notes.md`".
+// A recorded thread: the scripted agent's answers to "run", "edit notes.md hello there" and "say <b>bold</b> **words** in
+// `notes.md`".
 import recorded from './recorded-turns.json'
 
 const turns = recorded as unknown as AiTurn[]
@@ -16,7 +17,7 @@ const messagesOf = (shown: AiTurn[]) =>
     threadId: 't1',
   })
 let list: VueWrapper
-// Most of this is reading the sources of the pane.
+// The timeout is long because the first import compiles the pane's sources.
 beforeEach(async () => {
   const backend = new FakeBackend()
   backend.addProject('/code/shop')
@@ -39,7 +40,7 @@ beforeEach(async () => {
 }, 90_000)
 afterEach(() => list.unmount())
 
-test('a thread is read as prompts, steps and answers', async () => {
+test('a thread shows prompts, steps and answers in order', async () => {
   const text = list.text()
   const order = [
     'run',
@@ -57,14 +58,14 @@ test('a thread is read as prompts, steps and answers', async () => {
   expect(list.find('[data-context-tool-step]').exists()).toBe(true)
 })
 
-test('what an agent writes is text, never a part of the page', () => {
+test('HTML in an answer is shown as text', () => {
   const answer = list.findAll('[data-turn-id]').at(-1)!
   expect(answer.find('b').exists()).toBe(false)
   expect(answer.text()).toContain('<b>bold</b> words')
   expect(answer.find('strong').text()).toBe('words')
 })
 
-test('undoing asks for the turn whose files it puts back', async () => {
+test('the undo button names the turn whose files are restored', async () => {
   await list
     .findAll('button')
     .find(button => button.text() === 'Undo')!
@@ -72,7 +73,7 @@ test('undoing asks for the turn whose files it puts back', async () => {
   expect(list.emitted('revertTurnFiles')).toEqual([[turns[3]!.id]])
 })
 
-test('who comes from the news of an answer sees the lines that it changed', async () => {
+test('opening a thread from its notification expands the changed files', async () => {
   const { state } = await import('@/store/app/state.ts')
   const { requestPaneReveal } = await import('@/store/workspace/panes/pane-reveal.ts')
   list.element.parentElement!.setAttribute('data-ai-transcript', '')
@@ -83,7 +84,7 @@ test('who comes from the news of an answer sees the lines that it changed', asyn
   expect(list.find('[data-test=file-change-toggle]').attributes('aria-expanded')).toBe('true')
 })
 
-test('a task that is named can be opened, as far as there is one', async () => {
+test('only references to existing tasks become links', async () => {
   const said: AiTurn = {
     id: 'said',
     role: 'assistant',

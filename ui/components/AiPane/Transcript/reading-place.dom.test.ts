@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { createReadingPlace } from './reading-place.ts'
 
-test('what is read stays in its place when something above it gets its size, and a scroll is no such thing', () => {
+test('the visible lines stay in place when an element above them grows, and scrolling still works', () => {
   const scroller = document.body.appendChild(document.createElement('div'))
-  // The wrapper has no box, as that of a menu.
+  // The wrapper has no box, like `display: contents`.
   scroller.innerHTML = '<div><p></p><p></p></div>'
   const [above, read] = scroller.querySelectorAll('p')
   let height = 56

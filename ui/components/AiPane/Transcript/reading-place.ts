@@ -1,10 +1,10 @@
 import type { HeldPlace } from '@/components/Common/useScrollPinning.ts'
 import { countTurnsBefore } from './turn-positions.ts'
 
-/** Some elements have no box themselves. */
+/** Children with a box. Elements without one (`display: contents`) are replaced by their children. */
 const partsOf = (parent: Element): Element[] =>
   [...parent.children].flatMap(part => (part.getClientRects().length ? [part] : partsOf(part)))
-/** The first that is whole in sight, or the innermost of those that reach up out of it. */
+/** The topmost element that is fully visible, or the innermost one that crosses the upper edge. */
 function findFirstSeen(scroller: HTMLElement): Element | null {
   const edge = scroller.getBoundingClientRect().top
   let found: Element | null = null
@@ -17,7 +17,7 @@ function findFirstSeen(scroller: HTMLElement): Element | null {
   }
 }
 
-/** Lines stay where they are read, while what lies above them is drawn, or only then gets its size. */
+/** Keeps the visible lines in place while elements above them are rendered or change their height. */
 export function createReadingPlace(): HeldPlace {
   let place: { element: Element; top: number; scrollTop: number } | null = null
   function note(scroller: HTMLElement): void {
@@ -27,7 +27,7 @@ export function createReadingPlace(): HeldPlace {
   return {
     note,
     keep(scroller) {
-      // Whoever has scrolled since is elsewhere.
+      // If the person has scrolled since, the noted place is outdated.
       if (place?.element.isConnected && place.scrollTop === scroller.scrollTop) {
         const moved = place.element.getBoundingClientRect().top - place.top
         if (Math.abs(moved) >= 1) scroller.scrollTop += moved

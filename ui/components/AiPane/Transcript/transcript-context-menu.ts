@@ -12,7 +12,6 @@ import type { ToolPart, UiMessage } from '@/model/ai/ui-message.ts'
 import type { MenuEntry, MenuGroups } from '@/model/app/menu-entry.ts'
 import type { FileChangeExpansion } from '../Context/useFileChangeExpansion.ts'
 
-/** What lies under the pointer. */
 export type TranscriptContextTarget =
   | { kind: 'externalLink'; url: string }
   | { kind: 'finding'; turnId: string; toolCallId: string; index: number }
@@ -29,7 +28,7 @@ export type TranscriptAction =
 
 type Groups = MenuGroups<TranscriptAction>
 
-/** Components mark themselves; nothing here looks at how they look. */
+/** Finds the target by `data-` attributes, which the transcript's components set for this. */
 export function resolveContextMenuTarget(element: Element): TranscriptContextTarget | null {
   const url = element.closest('[data-external-link]')?.getAttribute('href')
   if (url && url !== '#') return { kind: 'externalLink', url }
@@ -82,7 +81,6 @@ function toolStepItems(part: ToolPart, cwd: string): Groups {
   ]
 }
 
-/** What can be done with what lies under the pointer. */
 export function transcriptContextMenuItems(
   target: TranscriptContextTarget,
   context: {

@@ -1,4 +1,4 @@
-/** How many of a transcript's turns come before a place. They stand one below the other, so a few are measured, not all. */
+/** Counts the leading turns for which `isBefore` holds. A binary search, as measuring all turns of a long thread is slow. */
 export function countTurnsBefore(turns: readonly Element[], isBefore: (place: DOMRect) => boolean): number {
   let [start, end] = [0, turns.length]
   while (start < end) {

@@ -4,7 +4,7 @@ import type { UiMessage } from '@/model/ai/ui-message.ts'
 import { keepSelection } from '../Markdown/keep-selection.ts'
 import { useIncrementalTurnRendering } from './useIncrementalTurnRendering.ts'
 
-test('who goes far up a long thread at once has only what is near drawn', async () => {
+test('jumping far up a long thread renders only the turns around the target', async () => {
   const messages = Array.from(
     { length: 2000 },
     (_, i) => ({ id: `m${i}`, role: i % 2 ? 'assistant' : 'user' }) as UiMessage,
@@ -43,7 +43,7 @@ test('who goes far up a long thread at once has only what is near drawn', async 
   scope.stop()
 })
 
-test('what is selected stays selected in a text that is drawn anew', () => {
+test('a selection survives when its text is rendered again', () => {
   const text = document.body.appendChild(document.createElement('p'))
   text.textContent = 'See the big cart'
   getSelection()!.setBaseAndExtent(text.firstChild!, 8, text.firstChild!, 11)

@@ -5,36 +5,36 @@ import { frameDrawn } from '@/platform/frame-drawn.ts'
 import { countTurnsBefore } from './turn-positions.ts'
 
 const TURNS = 10
-/** So many are there when a thread opens; the others follow with the next frames. */
+/** Turns in the first frame when a thread opens; more follow frame by frame. */
 const FIRST_TURNS = 4
 const NEAR_PX = 600
-/** What is drawn above is shown at once, for which the whole view is painted anew: begun early, that is seldom. */
+/** Earlier turns are rendered when fewer than this many views are left above: early, as revealing them repaints the view. */
 const AHEAD = 3
 
 export interface IncrementalTurnRendering {
-  /** The first message to draw. */
+  /** Index of the first rendered message. */
   renderFrom: ComputedRef<number>
-  /** The message before which the drawing ends: that of the whole thread, unless somebody went far up at once. */
+  /** Index after the last rendered message; infinite unless the person jumped far up. */
   renderTo: ComputedRef<number>
-  /** False when the message is drawn only with the next render. */
+  /** Returns false if the message appears only after the next render. */
   ensureTurnRendered: (messageId: string) => boolean
 }
 
-/** Where the person's turns lie that come so many before an index; the first message when there are fewer. */
+/** Index of the user turn that is `count` turns before `index`, or 0. */
 function turnsBefore(messages: readonly UiMessage[], index: number, count: number): number {
   let left = count
   for (let i = index - 1; i >= 0; i--) if (messages[i]!.role === 'user' && !--left) return i
   return 0
 }
 
-/** Where the turn begins that comes so many after the one at an index; nowhere when there are fewer. */
+/** Index of the user turn that is `count` turns after `index`, or Infinity. */
 function turnsAfter(messages: readonly UiMessage[], index: number, count: number): number {
   let left = count
   for (let i = index + 1; i < messages.length; i++) if (messages[i]!.role === 'user' && !--left) return i
   return Infinity
 }
 
-/** Whether a prompt or an answer begins there. */
+/** Whether a prompt or an answer begins at `index`. */
 const begins = (messages: readonly UiMessage[], index: number) =>
   messages[index]!.role === 'user' || messages[index - 1]!.role === 'user'
 function pieceBefore(messages: readonly UiMessage[], index: number): number {
@@ -48,7 +48,7 @@ function pieceAfter(messages: readonly UiMessage[], index: number): number {
   return end
 }
 
-/** Draws the last turns of a thread, and earlier ones as the person comes near them. */
+/** Renders the last turns of a thread, and earlier ones as the person scrolls towards them. */
 export function useIncrementalTurnRendering(options: {
   messages: () => readonly UiMessage[]
   sessionKey: () => string | null | undefined
@@ -96,7 +96,7 @@ export function useIncrementalTurnRendering(options: {
     if (renderFrom.value && scroller.scrollTop < AHEAD * near) void grow(scroller)
     else if (renderTo.value < Infinity) void growDown(scroller, near)
   }
-  /** Above where one can scroll to: what is drawn there moves nothing, and so leaves all the rest painted as it is. */
+  /** Height of new turns that a negative margin keeps above the scroll range, where they cause no repaint. */
   let heldPx = 0
   function hold(scroller: HTMLElement, px: number): void {
     heldPx = px
@@ -109,7 +109,7 @@ export function useIncrementalTurnRendering(options: {
     hold(scroller, 0)
     scroller.scrollTop += px
   }
-  /** A prompt or an answer after each frame, as drawing more at once, or within a frame, would hold up the scrolling. */
+  /** Renders one prompt or answer per frame. More would interrupt the scrolling. */
   async function grow(scroller: HTMLElement): Promise<void> {
     const turns = [...scroller.querySelectorAll('[data-context-role]')]
     const edge = scroller.getBoundingClientRect().top
@@ -127,19 +127,19 @@ export function useIncrementalTurnRendering(options: {
       if (own !== generation) return
       keepPlace()
       await frameDrawn()
-      // The next piece is seldom urgent, and what a frame leaves behind is tidied up between them.
+      // Leave a frame between two pieces, unless the upper edge is near: garbage collection needs time as well.
       if (scroller.scrollTop > scroller.clientHeight) await frameDrawn()
       if (own !== generation) return
       if (scroller.scrollTop < scroller.clientHeight / 2) break
     }
-    // What was drawn may have settled meanwhile.
+    // Elements may have changed their height since they were rendered.
     keepPlace()
     reveal(scroller)
     isGrowing = false
-    // That has the whole view painted anew, which is enough for one frame.
+    // `reveal` repaints the whole view, which is enough for one frame.
     void onScroll()
   }
-  /** What comes below moves nothing. The list keeps a view's height free there, so that only who wants the end gets to it. */
+  /** Turns below move nothing. Scrolling to the very end of the rendered part jumps to the end of the thread. */
   async function growDown(scroller: HTMLElement, near: number): Promise<void> {
     const left = () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight
     if (left() <= 1) return goToEnd(scroller)
@@ -170,12 +170,12 @@ export function useIncrementalTurnRendering(options: {
     if (index < 0 || (index >= renderFrom.value && index < renderTo.value)) return true
     const own = turnsBefore(all, index + 1, 1)
     const after = turnsAfter(all, own, TURNS)
-    // All in between would take seconds in a long thread.
+    // Leave out the turns between, which would take seconds in a long thread.
     if (after < renderFrom.value || index >= renderTo.value) end.value = all[after]?.id ?? null
     anchor.value = all[turnsBefore(all, own, 2)]!.id
     return false
   }
-  /** To where the thread begins, not what is drawn of it. */
+  /** Home goes to the first message of the thread, not to the first rendered one. */
   async function onKey({ altKey, ctrlKey, key, metaKey, shiftKey, target }: KeyboardEvent): Promise<void> {
     const scroller = scrollRef.value
     const isPlain = !(altKey || ctrlKey || metaKey || shiftKey) && !isEditableElement(target)

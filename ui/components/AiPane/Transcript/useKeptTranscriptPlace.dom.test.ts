@@ -8,7 +8,7 @@ import { getPaneRevealRequests, requestPaneReveal } from '@/store/workspace/pane
 import { useKeptTranscriptPlace } from './useKeptTranscriptPlace.ts'
 
 const TURN_PX = 1000
-/** Three turns one below the other in a view of 500 px, as they lie when it is scrolled so far. */
+/** A 500 px high view of three turns, scrolled to `scrollTop`. */
 function createTranscript(scrollTop: number): HTMLElement {
   const scroller = document.createElement('div')
   Object.assign(scroller, { scrollTop })
@@ -22,7 +22,7 @@ function createTranscript(scrollTop: number): HTMLElement {
   return scroller
 }
 
-test('who had scrolled up in a thread comes back to the same place, and who was at its end to the newest', async () => {
+test('a reopened thread keeps its scroll position, or shows its end if it was there', async () => {
   const pane = createBoundLeaf()
   state.tabs = [{ ...createWorkspaceTab(), root: pane }]
   async function visit(thread: string, opensAt = 2500) {

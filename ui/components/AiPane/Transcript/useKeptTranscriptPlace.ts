@@ -7,13 +7,13 @@ import { countTurnsBefore } from './turn-positions.ts'
 import type { IncrementalTurnRendering } from './useIncrementalTurnRendering.ts'
 import type { TranscriptScroll } from './useTranscriptScroll.ts'
 
-/** A message, and how far below the upper edge it begins. */
+/** A message, and the distance of its top from the upper edge of the view. */
 interface TranscriptPlace {
   messageId: string
   top: number
 }
 
-/** Who had scrolled up in a thread and comes back reads on there, though the pane showed another thread meanwhile. */
+/** Restores the scroll position of a thread after its pane showed another thread. */
 export function useKeptTranscriptPlace(
   sessionKey: string,
   view: Pick<TranscriptScroll, 'scrollRef' | 'scrollToOffset' | 'showJumpToLatest'> &
@@ -21,7 +21,7 @@ export function useKeptTranscriptPlace(
 ): void {
   const { ensureTurnRendered, scrollRef, scrollToOffset, showJumpToLatest } = view
   const scope = usePaneScope()
-  // A view that shows the thread for a moment leaves the place as it was.
+  // Embedded views are short-lived and don't change the stored position.
   const isOwn = scope !== null && scope.host.kind !== 'embedded'
   const place = useWorkspaceDraft<TranscriptPlace | null>(
     () => (isOwn ? ['transcript-place', sessionKey] : null),
@@ -34,18 +34,19 @@ export function useKeptTranscriptPlace(
     const turns = [...scroller.querySelectorAll<HTMLElement>('[data-context-role]')]
     const edge = scroller.getBoundingClientRect().top
     const turn = turns[countTurnsBefore(turns, ({ bottom }) => bottom <= edge)]
-    // At its end a long answer isn't followed once something is selected, but they are still there.
+    // A selection also stops following a long answer, but the view is still at its end then. `showJumpToLatest` tells the
+    // difference.
     return turn && showJumpToLatest.value ? { messageId: turn.dataset.turnId!, top: topOf(turn) } : null
   }
   onBeforeUnmount(() => {
-    // Where it can't be seen nothing has a place.
+    // Positions can't be measured while the view is hidden.
     if (scrollRef.value?.clientHeight) place.value.value = findPlace(scrollRef.value)
   })
   onMounted(async () => {
     const [wanted, scroller] = [place.value.value, scrollRef.value]
-    // What the pane was opened for comes first.
+    // A pending reveal request wins over the stored position.
     if (!wanted || !scroller || getPaneRevealRequests(state).has(scope!.paneId)) return
-    // From now on nothing leads to the end by itself.
+    // Unpins the view, or it would scroll to the end again.
     scrollToOffset(scroller.scrollTop, false)
     ensureTurnRendered(wanted.messageId)
     await nextTick()

@@ -5,11 +5,11 @@ import { state } from '@/store/app/state.ts'
 import type { PaneRevealRequest } from '@/store/workspace/panes/pane-reveal.ts'
 import type { FileChangeExpansion } from '../Context/useFileChangeExpansion.ts'
 
-/** For who comes to read what an agent has just finished: the end of the answer, with all changed lines in sight. */
+/** Handles requests to reveal the last turn: expands its changed files and scrolls to the end. */
 export function useLastTurnReveal(options: {
   paneId: () => string
   messages: () => readonly UiMessage[]
-  /** What scrolls. */
+  /** The scrolling element. */
   viewport: () => Element | null | undefined
   expansion: FileChangeExpansion
 }): void {
@@ -31,7 +31,7 @@ export function useLastTurnReveal(options: {
       if (seen.has(request)) return false
       seen.add(request)
       const paths = answer.metadata.fileChanges?.fileList.map(({ path }) => path) ?? []
-      // Its height counts only once it is drawn.
+      // The expanded files must be rendered before their height counts.
       void nextTick(async () => {
         expansion.setExpanded(answer.id, paths, true)
         await nextTick()

@@ -20,7 +20,7 @@ export interface SteerEdit {
   resend: () => void
 }
 
-/** Changes or takes back a prompt that waits to steer a running turn, and waits on while it is being changed. */
+/** Edits or removes a prompt that is queued during a running turn. The prompt isn't sent while it is being edited. */
 export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdit {
   const store = useVelmora()
   const { correctQueuedPrompt, editQueuedPrompt, removeQueuedPrompt } = store
@@ -32,7 +32,7 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
   }
   const interactions = useAiPaneInteractions()
   let begun = { sessionKey: '', text: '', isResumed: false }
-  /** What ends the change may send it as well. */
+  /** Set while the edit is ended by an action that also sends the prompt. */
   let sending: typeof steerQueuedPrompt | undefined
   const isWaiting = (id: string) =>
     state.aiSessions[begun.sessionKey]?.queuedPrompts.some(prompt => prompt.id === id) ?? false
@@ -41,7 +41,7 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
     const send = sending
     if (text === before) return send ? send(sessionKey, id) : keepAsItWas(id)
     if (isWaiting(id) && (await editQueuedPrompt(sessionKey, id, text)).ok) {
-      // If its turn has come, it went out with the change.
+      // If the agent was ready for the prompt, saving has sent it already.
       if (send && isWaiting(id)) await send(sessionKey, id)
       return
     }
@@ -53,7 +53,7 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
       title: 'Already sent',
       description: 'The agent has your message as it was. What you changed stands in the prompt.',
     })
-    // Who was in the middle of a sentence writes on there.
+    // An open prompt takes the text at once. Otherwise it is added to the stored draft.
     if (interactions?.writeOnInPrompt(typed)) return
     const kept = state.aiSessions[sessionKey]?.composer ?? { text: '', document: null }
     store.updateAiSessionComposer(sessionKey, joinDrafts(kept, { text, document: null }))
@@ -90,7 +90,7 @@ export function useSteerEdit(pending: () => PendingPrompt | undefined): SteerEdi
     commitEdit: edit.commitEdit,
     cancelEdit: edit.cancelEdit,
     onEditorKey(event) {
-      // What wasn't sent waits for a hand: Enter sends it, as it does everywhere in a thread.
+      // Enter sends a prompt that failed before; it wouldn't be sent by itself.
       endBy(() => edit.onEditorKey(event), pending()?.state === 'notSent' ? steerQueuedPrompt : undefined)
     },
     cancel() {

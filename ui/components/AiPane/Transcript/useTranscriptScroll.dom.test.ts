@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import type { UiMessage } from '@/model/ai/ui-message.ts'
 import { useTranscriptScroll } from './useTranscriptScroll.ts'
 
-test('who reads further up stays there, whatever is said on another device', async () => {
+test('a prompt from another device does not scroll a transcript that is scrolled up', async () => {
   const messages = ref<UiMessage[]>([])
   let scroll!: ReturnType<typeof useTranscriptScroll>
   const view = mount({

@@ -11,7 +11,7 @@ function partSignature(part: UiMessagePart): string {
   const size = typeof value === 'string' ? value.length : value === undefined || value === null ? 0 : 1
   return `${part.type}:${fields.state ?? ''}:${size}`
 }
-/** Changes whenever the end of a transcript does. */
+/** Changes whenever the end of a transcript changes. */
 export function transcriptContentSignature(
   messages: readonly UiMessage[],
   status: AiSessionStatus,
@@ -37,7 +37,7 @@ export interface TranscriptScroll extends Omit<ScrollPinning, 'isFarFromBottom'>
   jumpToLatest: () => void
 }
 
-/** Follows a thread's newest output, unless the person reads further up: only what they send from here leads them to its end. */
+/** Follows new output unless the person has scrolled up. Prompts sent from this view scroll to the end, others don't. */
 export function useTranscriptScroll(options: {
   sessionKey?: () => string | null | undefined
   messages: () => readonly UiMessage[]
@@ -60,7 +60,7 @@ export function useTranscriptScroll(options: {
   }
   watch(
     () => transcriptContentSignature(messages(), status(), !!error?.()),
-    // With the next frame, which measures the page anyway; at once would measure it for every piece of text.
+    // In the next frame, as measuring the page for each piece of text would be slow.
     () => later(notifyContentChanged),
   )
   return { ...pinning, showJumpToLatest: isFarFromBottom, jumpToLatest: () => scrollToBottom(true) }

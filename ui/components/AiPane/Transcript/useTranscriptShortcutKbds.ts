@@ -7,7 +7,7 @@ import {
 import type { UiMessage } from '@/model/ai/ui-message.ts'
 import type { TranscriptShortcutKbds } from '../Context/transcript-keys.ts'
 
-/** The keys of "copy" and "undo", for the one message that each of them would take. */
+/** Shortcuts of "copy" and "undo", shown only at the messages on which they act. */
 export function useTranscriptShortcutKbds(
   messages: () => readonly UiMessage[],
   isEnabled: () => boolean,

@@ -7,11 +7,11 @@ export interface TranscriptTail {
   lastMessageId: ComputedRef<string | null>
   latestRun: ComputedRef<TranscriptRun | undefined>
   latestUserTurnId: ComputedRef<string | null>
-  /** Prompts wait at the end. */
+  /** There are queued prompts at the end. */
   hasPendingTail: ComputedRef<boolean>
 }
 
-/** The end of a transcript, without the prompts that aren't turns yet. */
+/** The end of a transcript, not counting queued prompts. */
 export function useTranscriptTail(
   messages: () => readonly UiMessage[],
   runs: () => readonly TranscriptRun[],

@@ -9,7 +9,7 @@ import { type TaskRefs, taskRefsKey } from '../Context/transcript-keys.ts'
 const namesTask = ({ parts }: UiMessage) =>
   parts.some(part => part.type === 'text' && findTaskReferences(part.text).length > 0)
 
-/** Makes links of the tasks that a transcript names; they are read as soon as one is named. */
+/** Links task references in a transcript. Tasks are loaded once a message contains one. */
 export function provideTranscriptTaskRefs(
   messages: () => readonly UiMessage[],
   folders: () => readonly string[],

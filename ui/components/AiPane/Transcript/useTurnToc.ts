@@ -38,7 +38,7 @@ export interface TurnToc {
   jumpToTurn: (turnId: string) => void
 }
 
-/** The person's turns as a list that shows where one is, and leads elsewhere. */
+/** Table of contents of a thread's prompts, with the one that is being read. */
 export function useTurnToc(options: {
   messages: () => readonly UiMessage[]
   scrollRef: Readonly<Ref<HTMLElement | null>>
@@ -55,7 +55,7 @@ export function useTurnToc(options: {
 
   const offsetOf = (scroller: HTMLElement, turn: Element) =>
     turn.getBoundingClientRect().top - scroller.getBoundingClientRect().top + scroller.scrollTop
-  /** At the end nothing is to be measured, and a frame less is drawn for each piece of an answer. */
+  /** At the end of the thread the last turn is the active one, without measuring in each frame of a streaming answer. */
   function isAtEnd(): boolean {
     const last = isPinned?.value ? entries.value.at(-1) : undefined
     if (last) activeTurnId.value = last.turnId
@@ -95,7 +95,7 @@ export function useTurnToc(options: {
     const scroller = scrollRef.value
     const turn = contentRef.value?.querySelector(`[data-turn-id="${CSS.escape(turnId)}"]`)
     if (!scroller || !turn) return
-    // At once: on a longer way, earlier turns would be drawn and move the goal.
+    // No smooth scrolling: earlier turns rendered on the way would move the target.
     scrollToOffset(Math.max(0, offsetOf(scroller, turn) - MARGIN_PX), false)
     activeTurnId.value = turnId
   }
