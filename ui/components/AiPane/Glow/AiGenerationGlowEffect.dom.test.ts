@@ -10,7 +10,7 @@ vi.mock('./glow-renderer.ts', () => ({
   ),
 }))
 
-it('lights up again when the next turn begins while the light of the last one fades', async () => {
+it('shows the glow again when a turn begins during the fade-out of the last one', async () => {
   const { default: AiGenerationGlowEffect } = await import('./AiGenerationGlowEffect.vue')
   const glow = mount(AiGenerationGlowEffect, {
     props: { active: true },

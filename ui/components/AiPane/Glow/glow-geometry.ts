@@ -1,8 +1,8 @@
-/** In CSS pixels, but for the ratio. */
+/** All lengths in CSS pixels. */
 export interface GlowGeometry {
   width: number
   height: number
-  /** From the middle of the canvas to that of what it surrounds. */
+  /** From the canvas's centre to that of the host element. */
   offsetX: number
   offsetY: number
   halfWidth: number
@@ -12,7 +12,7 @@ export interface GlowGeometry {
   dpr: number
 }
 
-/** Lays a canvas around its element so that its pixels are those of the screen. */
+/** Aligns the canvas to device pixels, so that it isn't blurred. */
 export function fitGlowCanvas(canvas: HTMLCanvasElement, host: Element, bleed: number): GlowGeometry {
   const dpr = window.devicePixelRatio || 1
   const frame = canvas.parentElement!.getBoundingClientRect()
@@ -30,7 +30,7 @@ export function fitGlowCanvas(canvas: HTMLCanvasElement, host: Element, bleed: n
     transformOrigin: '0 0',
     transform: `translate(${left - frame.left + bleed}px, ${top - frame.top + bleed}px)`,
   })
-  // Setting either clears the canvas.
+  // Assigning the same size would clear the canvas as well.
   if (canvas.width !== pixelWidth) canvas.width = pixelWidth
   if (canvas.height !== pixelHeight) canvas.height = pixelHeight
   const style = getComputedStyle(host)

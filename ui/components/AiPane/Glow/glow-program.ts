@@ -8,17 +8,17 @@ export interface DrawnGlow {
   cover: GlowCover
   parameters: GlowParameters
   geometry: GlowGeometry
-  /** Makes two of them differ. */
+  /** Makes the animations of several glows differ. */
   seed: number
 }
 export interface GlowProgram {
   draw: (glow: DrawnGlow, seconds: number, theme: GlowTheme) => void
   dispose: () => void
 }
-/** One triangle that covers everything. */
+/** A single triangle that covers the viewport. */
 const CORNERS = new Float32Array([-1, -1, 3, -1, -1, 3])
 
-/** Null where the machine can't draw it; what was made until then is gone again. */
+/** Returns null when the shaders don't compile or link. */
 export function createGlowProgram(
   offscreen: HTMLCanvasElement,
   gl: WebGLRenderingContext,
@@ -91,7 +91,7 @@ export function createGlowProgram(
       set('u_ground', ...(parameters.kind === 1 ? theme.pane : theme.field))
       gl.drawArrays(gl.TRIANGLES, 0, 3)
       context.clearRect(0, 0, width, height)
-      // Its rows are counted from below.
+      // WebGL counts rows from the bottom.
       context.drawImage(offscreen, 0, offscreen.height - height, width, height, 0, 0, width, height)
     },
   }

@@ -4,26 +4,26 @@ import { type GlowCover, glowFrameRate, glowParameters } from './glow-rules.ts'
 
 export interface GlowRegistration {
   canvas: HTMLCanvasElement
-  /** What the light surrounds. */
+  /** The element that the glow surrounds. */
   host: Element
   surface?: string
   cover: GlowCover
-  /** One picture, which doesn't move. */
+  /** Draw a still picture. */
   reducedMotion: boolean
-  /** True when it can't be drawn. */
+  /** Called with true when WebGL isn't available. */
   onFallback: (isFallback: boolean) => void
 }
 interface Glow extends GlowRegistration, DrawnGlow {
   isInView: boolean
-  /** Its place has to be measured before it is drawn again. */
+  /** The geometry must be measured before the next frame. */
   isDirty: boolean
 }
 
-/** At this second the picture shows all there is to see. */
+/** Time of the animation that the still picture shows. */
 const STILL_SECONDS = 5
 const UNSEEN = '[inert], [aria-hidden="true"]'
 
-/** Draws all glows of the page with one program, and only while somebody can see them. */
+/** Draws all glows of the page with one WebGL program, and only those that are visible. */
 export function createGlowRenderer(): (request: GlowRegistration) => () => void {
   const glows = new Set<Glow>()
   const offscreen = document.createElement('canvas')
@@ -57,7 +57,7 @@ export function createGlowRenderer(): (request: GlowRegistration) => () => void 
     const since = lastDrawn === null ? interval : now - lastDrawn
     if (since >= interval) {
       drawAll(now)
-      // On a steady grid, whatever a single frame takes.
+      // Keeps the frames on a regular grid when single ones are late.
       lastDrawn = lastDrawn === null ? now : now - (since % interval)
     }
     frame = requestAnimationFrame(loop)
@@ -98,7 +98,7 @@ export function createGlowRenderer(): (request: GlowRegistration) => () => void 
     hidden.observe(document.body, { subtree: true, attributeFilter: ['inert', 'aria-hidden'] })
     const end = new AbortController()
     document.addEventListener('visibilitychange', kick, end)
-    // Another screen or zoom changes the size in pixels as well.
+    // Another screen or zoom level changes the device pixel ratio.
     window.addEventListener('resize', measureAgain, end)
     return () => {
       end.abort()
@@ -163,7 +163,7 @@ export function createGlowRenderer(): (request: GlowRegistration) => () => void 
 }
 
 let register: ReturnType<typeof createGlowRenderer> | undefined
-/** Until the answer is called. */
+/** The returned function removes the glow. */
 export function registerGlowEffect(request: GlowRegistration): () => void {
   register ??= createGlowRenderer()
   return register(request)

@@ -1,10 +1,10 @@
 export type GlowCover = 'soft' | 'none'
 export interface GlowParameters {
-  /** A small field, a large surface, or the assistant's dock. */
+  /** 0: a small field, 1: a large surface, 2: the assistant's dock. */
   kind: 0 | 1 | 2
-  /** How far the light reaches beyond what it surrounds, in pixels. */
+  /** How far the glow extends beyond the host, in pixels. */
   bleed: number
-  /** A face looks out of the rain now and then. */
+  /** Show a face among the glyphs now and then. */
   face: boolean
 }
 const LARGE = ['pane', 'explorer', 'automation']
@@ -17,7 +17,7 @@ export function glowParameters(surface: string | undefined, cover: GlowCover = '
     face: shown === 'pane',
   }
 }
-/** In pictures a second, for all of them together. */
+/** Frames per second for all glows together. */
 export function glowFrameRate(animating: number): number {
   if (animating <= 0) return 0
   return animating > 4 ? 30 : 60

@@ -2,8 +2,8 @@ export const VERTEX_SHADER = `attribute vec2 a;
 void main() { gl_Position = vec4(a, 0.0, 1.0); }`
 
 /**
- * For each pixel, from below: a faint tint that drifts through the brand's colours, a rain of small glyphs, a line along
- * the border and a glow around it. What lies within never takes the text its contrast.
+ * Layers of a pixel, from the bottom: a slowly changing tint in the brand colours, falling glyphs, a line along the border and a
+ * glow around it. The text above keeps its contrast.
  */
 export const GLYPH_RAIN_SHADER = `precision highp float;
 uniform vec2 u_res, u_off, u_box, u_caret;
