@@ -2,7 +2,7 @@ import { mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
 import AiPaneNoSearch from './AiPaneNoSearch.vue'
 
-test('a word that somebody looks for in a thread isn’t written to the agent, nor sent', () => {
+test('text typed after the search shortcut never reaches the prompt', () => {
   document.body.innerHTML = '<textarea></textarea><div></div>'
   const [prompt, place] = [document.querySelector('textarea')!, document.querySelector('div')!]
   prompt.focus()

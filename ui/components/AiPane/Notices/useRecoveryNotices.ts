@@ -9,7 +9,7 @@ export interface RecoveryNotices {
   dismissRecoveredContextBanner: () => void
 }
 
-/** Notes about what happened to a thread elsewhere, until the person has put them away. */
+/** Notices about a restarted agent or a question that was resolved elsewhere, until they are dismissed. */
 export function useRecoveryNotices(
   session: () => PageAiSession | undefined,
   sessionKey: () => string,
@@ -27,7 +27,7 @@ export function useRecoveryNotices(
       const current = session()
       const resolution = isAiSessionView(current) ? current.lastPendingInputResolution : null
       if (resolution?.inputKind !== 'question') return null
-      // The person knows what they did here themselves.
+      // Needs no notice: the person did it.
       if (resolution.resolvedBy.kind === 'user') return null
       const key = `${sessionKey()}:question:${resolution.requestId}`
       const { reason, resolvedBy } = resolution

@@ -15,11 +15,11 @@ export interface TurnStallWatchdog {
   canRetry: ComputedRef<boolean>
   busy: Ref<boolean>
   stop: () => Promise<void>
-  /** Stops the turn and sends its prompt once more. */
+  /** Stops the turn and sends its prompt again. */
   retry: () => Promise<void>
 }
 
-/** Notices a running turn that has given no sign of life for minutes. */
+/** Detects a running turn without any sign of progress for minutes. */
 export function useTurnStallWatchdog(sessionKey: () => string): TurnStallWatchdog {
   const store = useVelmora()
   const session = computed(() => store.state.aiSessions[sessionKey()])
