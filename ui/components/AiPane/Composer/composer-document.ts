@@ -12,11 +12,11 @@ import { parsePaneContextPayload } from '@/model/ai/prompt/pane-contexts.ts'
 import { mentionTargetOf, plainTextDocument, type PromptNode } from '@/model/ai/prompt/prompt-document.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 
-/** The saved form of what stands in a composer. */
+/** Saved form of a prompt's document. */
 export interface ComposerDocument {
   version: 1
   content: JSONContent
-  /** The request of the agent that it answers. */
+  /** Id of the request that the prompt answers. */
   answers?: string
 }
 export const composerDocument = ({ state }: Pick<Editor, 'state'>, answers?: string): ComposerDocument => ({
@@ -35,7 +35,7 @@ export function focusComposer(editor: Editor | undefined): boolean {
   return editor !== undefined
 }
 
-/** As if it had been typed as a word of its own, which opens the list of a trigger character. */
+/** Inserts text as a word of its own, so that a trigger character opens its list. */
 export function insertComposerText(editor: Editor, text: string): void {
   const { $from } = editor.state.selection
   const before = $from.parent.textBetween(0, $from.parentOffset, undefined, ' ').slice(-1)
@@ -43,14 +43,14 @@ export function insertComposerText(editor: Editor, text: string): void {
   editor.chain().focus().insertContent({ type: 'text', text: inserted }).run()
 }
 
-/** Back to a blank, whatever else stands between. */
+/** Deletes the word before the caret, up to the last whitespace. */
 export function takeWordBack(editor: Editor): void {
   const { empty, from, $from } = editor.state.selection
   const before = $from.parent.textBetween(0, $from.parentOffset, undefined, leaf =>
     leaf.type.name === 'hardBreak' ? '\n' : '\ufffc',
   )
   const word = /\S*\s*$/.exec(before)![0]
-  // Ctrl+Z brings back the word alone, however quickly it was written.
+  // Make it an undo step of its own.
   editor.view.dispatch(closeHistory(editor.state.tr))
   if (!empty || !word) editor.commands.keyboardShortcut('Backspace')
   else
@@ -62,9 +62,8 @@ export function takeWordBack(editor: Editor): void {
 }
 
 /**
- * Puts text or a document in without taking it for something that the person has typed. The keyboard stays where it is:
- * a draft comes back late, when the person may be writing elsewhere. Ctrl+Z takes it back by itself, however quickly
- * they wrote before and after.
+ * Replaces the content without an update event, as the person didn't type it. Doesn't take the focus: a draft may be restored
+ * while the person writes elsewhere. The change is an undo step of its own.
  */
 export function applyComposerContent(editor: Editor, content: JSONContent | PromptNode): void {
   editor
@@ -80,16 +79,16 @@ export function applyComposerContent(editor: Editor, content: JSONContent | Prom
   editor.view.dispatch(closeHistory(editor.state.tr))
 }
 
-/** Which piece of a document was replaced, and up to where in the new one. */
+/** The range of `before` that was replaced, and where it ends in `after`. */
 function changeOf(before: Node, after: Node): { from: number; to: number; end: number } | null {
   const from = before.content.findDiffStart(after.content)
   const ends = before.content.findDiffEnd(after.content)
   if (from === null || !ends) return null
-  // What is repeated there may be counted from both sides.
+  // Repeated text matches from both ends; count it once.
   const twice = Math.max(0, from - Math.min(ends.a, ends.b))
   return { from, to: ends.a + twice, end: ends.b + twice }
 }
-/** Takes over what was changed elsewhere, around what has been written here since, and leaves the caret in its word. */
+/** Merges a change made elsewhere with what was typed here since, and keeps the caret in its word. */
 export function applyOtherChange(
   editor: Editor,
   before: PromptNode,
@@ -104,21 +103,18 @@ export function applyOtherChange(
   const from = map.map(theirs.from, 1)
   tr.replace(from, Math.max(from, map.map(theirs.to, -1)), other.slice(theirs.from, theirs.end))
   if (!own && !tr.doc.eq(other)) return applyComposerContent(editor, after)
-  // Who writes here doesn't write on what has come right behind their caret; who has only come goes on behind it.
+  // The caret stays before inserted text while the person is typing here, and moves behind it otherwise.
   const side = isWrittenIn ? -1 : 1
   const [anchor, head] = [selection.anchor, selection.head].map(at => tr.mapping.map(at, side))
   const isAtEnd = !isWrittenIn && selection.eq(Selection.atEnd(doc))
   tr.setSelection(
-    // It may have come as a line of its own.
+    // The inserted text may be a new paragraph.
     isAtEnd ? Selection.atEnd(tr.doc) : TextSelection.between(tr.doc.resolve(anchor!), tr.doc.resolve(head!)),
   )
   editor.view.dispatch(tr.setMeta('preventUpdate', true))
 }
 
-/**
- * Ctrl+Z goes no further back than to what stands there now: what was sent doesn't come back in pieces, and a draft that came
- * back doesn't go.
- */
+/** Clears the undo history. Otherwise Ctrl+Z would bring back a sent prompt, or remove a restored draft. */
 export function forgetEdits(editor: Editor): void {
   const before = editor.state.plugins
   editor.unregisterPlugin('history')
@@ -138,7 +134,7 @@ function isValidComposerNode(value: unknown, { schema }: Editor, depth = 0): val
   )
 }
 
-/** Whether what was mentioned is still there. */
+/** Whether the target of a mention still exists. */
 async function validateMentionTarget(target: MentionTarget, cwd: string): Promise<boolean> {
   if (target === 'orvo') return true
   try {
@@ -165,7 +161,7 @@ const isCompleteContext = (snapshot: unknown): boolean => {
   return areTexts && Number.isFinite(originalCharCount) && typeof truncated === 'boolean'
 }
 
-/** The document of a draft as it was saved; its text where the editor can't take that. */
+/** The saved document of a draft, or its plain text if the editor can't load the document. */
 export function savedComposerDocument(
   editor: Editor,
   { document, text }: Pick<ComposerDraft, 'document' | 'text'>,
@@ -177,12 +173,12 @@ export function savedComposerDocument(
       return content
     }
   } catch {
-    // Its text is still there.
+    // Use the plain text.
   }
   return plainTextDocument(text)
 }
 
-/** The same, where what it named and is gone stands as text. Never rejects. */
+/** Like `savedComposerDocument`, but turns mentions of deleted things into text. Never rejects. */
 export async function restoreComposerDocument(
   editor: Editor,
   draft: Pick<ComposerDraft, 'document' | 'text'>,

@@ -6,13 +6,13 @@ import { useLayoutMode } from '@/store/app/layout-mode.ts'
 import { state } from '@/store/app/state.ts'
 
 export interface ComposerKeys {
-  /** Before the editor sees the key. */
+  /** Called before the editor handles the key. */
   handleCapture: (event: KeyboardEvent) => void
-  /** Within the editor, before its lists of suggestions. True when the key is done with. */
+  /** Called by the editor before its suggestion lists. Returns true if the key was handled. */
   handleEditorKey: (event: KeyboardEvent) => boolean
 }
 
-/** On a phone, where no other key does, Enter begins a new line. */
+/** On phones Enter breaks the line, as no other key does. */
 export function useLineBreakKey(): (event: KeyboardEvent) => boolean {
   const { isMobile } = useLayoutMode()
   return event =>
@@ -26,17 +26,15 @@ export function useLineBreakKey(): (event: KeyboardEvent) => boolean {
     state.settings.touchEnterSends !== true
 }
 
-/** What the keys of a composer do, by the person's own bindings. */
+/** Runs the composer's actions by their configured shortcuts. */
 export function useComposerKeys(actions: {
   bindings: () => ShortcutBindings
   isSuggesting: () => boolean
   isStreaming: () => boolean
   canStop: () => boolean
   recallHistory: (event: KeyboardEvent) => boolean
-  /** Asked before a key sends: what stands there may not be meant for the agent. */
-  holdsBack?: (event: KeyboardEvent, waits?: boolean) => boolean
   submit: () => unknown
-  /** For after the turn, also while that waits for an answer. */
+  /** Sends after the current turn, even if that waits for an answer. */
   queue: () => unknown
   steer: (interrupt: boolean) => unknown
   stop: () => unknown
@@ -45,7 +43,7 @@ export function useComposerKeys(actions: {
   cyclePermissionMode: () => void
   openFilePicker: () => boolean
   captureScreenshot: () => boolean
-  /** Those that wait for a prompt. */
+  /** Attaches the queued screenshots. */
   attachScreenshots: () => boolean
   openModelPicker: () => void
   openSettings: () => void
@@ -55,17 +53,16 @@ export function useComposerKeys(actions: {
     matchShortcutEvent(event, ids, actions.bindings(), { extraScopes: ['aiPanePrompt', 'aiPane'] })
   const breaksLine = useLineBreakKey()
 
-  /** True when it acted. */
+  /** Returns true if an action ran. */
   function run(event: KeyboardEvent): boolean {
     if (isTabOnControl(event)) return false
     if (!actions.isSuggesting()) {
       if (match(event, 'cycleAiMode')) return actions.cycleMode()
-      // On a button Enter presses that.
+      // On a button, Enter presses it.
       const isWriting = isEditableElement(event.target) && !breaksLine(event)
       const steering = isWriting ? match(event, 'steerNowAiGeneration', 'steerAiGeneration') : null
       if (steering) {
-        if (actions.holdsBack?.(event)) return true
-        // It cuts off what the agent asks, too, whenever that was written.
+        // "Steer now" also interrupts a turn that waits for an answer.
         const isNow = steering === 'steerNowAiGeneration'
         if (isNow ? actions.canStop() : actions.isStreaming()) actions.steer(isNow)
         else actions.submit()
@@ -121,10 +118,9 @@ export function useComposerKeys(actions: {
       if (actions.recallHistory(event)) return true
       if (actions.isSuggesting() || breaksLine(event) || !match(event, 'sendAiPrompt')) return false
       const { acceptAiNextStep, steerAiGeneration } = actions.bindings()
-      if (actions.holdsBack?.(event, !!steerAiGeneration)) return true
-      // The pane's own command has the same key: with nothing written it means the proposal.
+      // The pane's command "accept next step" has the same key. It applies while the prompt is empty.
       const accepts = !!acceptAiNextStep && keyEventMatchesBinding(event, acceptAiNextStep)
-      // Where this is the only key that sends, it does all.
+      // Without a key for steering, this is the only key that sends.
       if (!accepts || !actions.acceptNextStep()) (steerAiGeneration ? actions.queue : actions.submit)()
       event.preventDefault()
       return true

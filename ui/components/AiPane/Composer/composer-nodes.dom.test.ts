@@ -11,7 +11,7 @@ const schema = getSchema([Document, Paragraph, Text, paneContextNode, appAiConte
 test.each([
   ['aiPaneContext', { contextId: 'a', contextKind: 'git', snapshot: '{}' }],
   ['appAiContext', { contextId: 'b', kind: 'task', taskId: 't', paths: ['/a'], tab: 'ai' }],
-])('a context (%s) is whole after it was cut and pasted', (type, attrs) => {
+])('a context (%s) survives cut and paste', (type, attrs) => {
   const chip = schema.node(type, { label: 'Chip', ...attrs })
   const doc = schema.node('doc', null, [schema.node('paragraph', null, [chip])])
   rememberCopiedContexts(new Slice(doc.content, 0, 0))

@@ -24,7 +24,7 @@ function readTarget(element: HTMLElement): unknown {
   }
 }
 
-/** One Backspace takes the whole of it. */
+/** Deletes a node with one Backspace. */
 function deleteNodeBefore(editor: Editor, name: string): boolean {
   const { empty, $from } = editor.state.selection
   const before = $from.nodeBefore
@@ -32,7 +32,7 @@ function deleteNodeBefore(editor: Editor, name: string): boolean {
   return editor.commands.deleteRange({ from: $from.pos - before.nodeSize, to: $from.pos })
 }
 
-/** Somebody or something that the prompt is about, as one piece. */
+/** A mention of an agent, thread or file. */
 export const mentionNode = Node.create({
   name: 'mention',
   group: 'inline',
@@ -47,7 +47,7 @@ export const mentionNode = Node.create({
     },
     label: { default: '' },
     id: { default: null },
-    /** The mentioned agent gets the prompt in a thread of its own. */
+    /** Send the prompt to a new thread of the mentioned agent. */
     ownThread: { default: false, rendered: false },
   }),
   parseHTML: () => [{ tag: 'span[data-ai-mention]' }, { tag: 'span[data-type="mention"]' }],
@@ -64,7 +64,7 @@ export const mentionNode = Node.create({
 })
 
 const copiedContexts = new Map<string, Attributes>()
-/** The clipboard has only the names of contexts: their text would be seen wherever it is pasted. */
+/** The clipboard contains only the ids of contexts, as their text would be visible wherever it is pasted. */
 export function rememberCopiedContexts(slice: Slice): void {
   slice.content.descendants(({ attrs, type }) => {
     if (type.name === 'aiPaneContext' || type.name === 'appAiContext')
@@ -78,13 +78,13 @@ const parseCopied = (attribute: string): TagParseRule[] => [
   },
 ]
 
-/** Those that were copied with what is being pasted. */
+/** The contexts that were copied with the pasted HTML. */
 export function findCopiedContexts(html: string): PaneContext[] {
   const ids = [...html.matchAll(/ data-pane-context="([^"]+)"/g)].map(([, id]) => id!)
   return ids.flatMap(id => parsePaneContextPayload(copiedContexts.get(id)?.snapshot) ?? [])
 }
 
-/** Text from elsewhere in the application that goes with the prompt, shown by its name. */
+/** A pill for text from a pane that is sent with the prompt. */
 export const paneContextNode = Node.create({
   name: 'aiPaneContext',
   group: 'inline',
@@ -111,14 +111,14 @@ export const paneContextNode = Node.create({
   },
 })
 
-/** Something of the application that the assistant is to work on. */
+/** A pill for an item of the application that the assistant shall work on, e.g. a task. */
 export const appAiContextNode = Node.create({
   name: 'appAiContext',
   group: 'inline',
   inline: true,
   atom: true,
   selectable: false,
-  // All fields of every kind: what isn't named here would be missing in a prompt that is recalled.
+  // Declares the fields of all kinds: others would be lost when a prompt is recalled.
   addAttributes: () => ({
     contextId: { default: '' },
     kind: { default: 'automationModify' },

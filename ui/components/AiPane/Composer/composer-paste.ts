@@ -6,15 +6,15 @@ import { rememberCopiedContexts } from './composer-nodes.ts'
 const CHIP = / data-(ai-mention|pane-context|app-ai-context)=/
 
 /**
- * What is pasted into a prompt comes as text: its formatting would cost a table its columns, code its indents and a link its
- * address. Only chips come with it.
+ * Pastes text without formatting: HTML would lose the columns of a table, the indentation of code and the address of a link.
+ * Only mentions and contexts are pasted as HTML.
  */
 export const composerPaste: Pick<EditorProps, 'clipboardTextParser' | 'handlePaste' | 'transformCopied'> = {
   transformCopied(slice) {
     rememberCopiedContexts(slice)
     return slice
   },
-  // With its empty lines, which the editor's own way would drop.
+  // Keeps empty lines, which the editor's own parser drops.
   clipboardTextParser: (text, _place, _plain, { state }) =>
     Slice.maxOpen(state.schema.nodeFromJSON(plainTextDocument(text)).content),
   handlePaste(view, { clipboardData }) {

@@ -13,7 +13,7 @@ test.each([
   [[], '', 'see @pack'],
   [['package.json'], 'et', 'see @packet'],
 ])(
-  'Enter before the files %j are found chooses the first, unless %j is typed on',
+  'Enter during the search picks the first of the files %j, unless %j is typed meanwhile',
   async (found, typed, text) => {
     const files = ref<string[]>([])
     const isSearching = ref(true)
@@ -55,12 +55,12 @@ test.each([
   ['for #dis', true],
   ['for #Disc', true],
   ['for #2', true],
-  // Another's number, a colour, and nothing yet: Enter sends what stands there.
+  // The number of another task, a colour, and no query: Enter sends the prompt.
   ['for #12', false],
   ['in #fff', false],
   ['in #c0de', false],
   ['a #', false],
-])('after %j Enter takes the task: %j', async (text, isTaken) => {
+])('after %j Enter picks the task: %j', async (text, isTaken) => {
   const task = { number: 2, title: 'Round totals, discount codes' } as Task
   let picked = 0
   const scope = effectScope()
@@ -98,7 +98,7 @@ test.each([
   scope.stop()
 })
 
-test('a thread chosen by arrow stays chosen when the news of another puts that one first', async () => {
+test('a row chosen with the arrow keys stays chosen when the list is reordered', async () => {
   const threads = ref(['prices', 'cart', 'docs'])
   const scope = effectScope()
   const { extension, menu } = scope.run(() =>

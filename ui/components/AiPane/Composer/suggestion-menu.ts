@@ -9,7 +9,7 @@ export interface SuggestionRow {
   key: string
   label: string
   description?: string
-  /** Stands before the label: an icon, an emoji, or somebody's face. */
+  /** An icon, emoji or avatar before the label. */
   icon?: string
   emoji?: string
   agent?: AgentDefinition
@@ -18,28 +18,28 @@ export interface SuggestionRow {
   isCode?: boolean
   isMuted?: boolean
   disabled?: boolean
-  /** Bears a tick. */
+  /** Shows a tick. */
   isInForce?: boolean
-  /** Isn't chosen by a key before somebody goes to it. */
+  /** Not highlighted by default. */
   isLastResort?: boolean
-  /** Is chosen before the rows above it that answer the query less well. */
+  /** Highlighted by default, before rows above it that match less well. */
   isBestMatch?: boolean
-  /** Rows with the same heading stand together below it; an empty one is only a line. */
+  /** Rows with the same heading are adjacent. An empty heading shows a separator. */
   heading?: string
-  /** Puts the choice in place of what was typed. */
+  /** Replaces the typed query by the choice. */
   pick: (editor: Editor, range: Range, how: { withShift: boolean }) => void
 }
-/** A list at the cursor, as its view draws it. */
+/** State of a suggestion list at the caret, for its view. */
 export interface SuggestionMenu {
   readonly label: string
   readonly isSmall: boolean
   readonly open: boolean
   readonly rows: readonly SuggestionRow[]
-  /** What stands there when nothing fits. */
+  /** Shown when no row matches. */
   readonly emptyText: string
-  /** -1 while none is chosen. */
+  /** -1 while no row is highlighted. */
   readonly active: number
-  /** The next Enter is for the list. */
+  /** Enter picks a row instead of sending the prompt. */
   readonly takesKeys: boolean
   readonly caret: DOMRect | null
   pick: (index: number, how?: { withShift: boolean }) => void
@@ -51,20 +51,20 @@ interface Match {
   editor: Editor
 }
 
-/** Offers what fits to the text after a trigger character. What is offered may change while the list is open. */
+/** Suggestions after a trigger character. The rows may change while the list is open. */
 export function createSuggestionExtension(options: {
   name: string
   char: string
   label: string
-  /** For short rows. */
+  /** A smaller menu, for short rows. */
   isSmall?: boolean
   rows: (query: string) => readonly SuggestionRow[]
   emptyText?: (query: string) => string
-  /** More rows are on their way. */
+  /** More rows are being loaded. */
   isSearching?: () => boolean
-  /** False where the character means itself. */
+  /** Returns false where the character is plain text. */
   isOffered?: (textBefore: string) => boolean
-  /** Only the best match is chosen before an arrow key: Enter still sends. */
+  /** Only a best match is highlighted before an arrow key is pressed, so that Enter still sends the prompt. */
   requiresNavigation?: boolean
 }): { extension: Extension; menu: SuggestionMenu; query: Readonly<{ value: string | null }> } {
   const match = shallowRef<Match | null>(null)
@@ -78,7 +78,7 @@ export function createSuggestionExtension(options: {
   const isFree = (index: number) => !!rows.value[index] && !rows.value[index].disabled
   const active = computed(() => {
     if (chosen.value) {
-      // Others may come before it: threads stand in the order of their news.
+      // Rows may have moved: threads are ordered by their last activity.
       const { index, key } = chosen.value
       const now = rows.value.findIndex(row => row.key === key)
       if (isFree(now < 0 ? index : now)) return now < 0 ? index : now
@@ -89,7 +89,7 @@ export function createSuggestionExtension(options: {
     return rows.value.findIndex(({ disabled, isLastResort }) => !disabled && !isLastResort)
   })
   watch([() => match.value?.query, () => rows.value.length > 0], ([query, hasRows]) => {
-    // The same place in another list is another row; but who went into the list stays there while typing on.
+    // Typing resets the selection, except in lists that are entered with the arrow keys.
     if (query === undefined || !hasRows || !options.requiresNavigation) chosen.value = null
   })
 
@@ -106,7 +106,7 @@ export function createSuggestionExtension(options: {
       return
     }
   }
-  /** Enter that was pressed before the rows were found. The first row is chosen then, unless the text has changed. */
+  /** Enter pressed before rows were found. It picks the first row once there is one, unless the text changes. */
   let early: KeyboardEvent | null = null
   const isEarly = () =>
     !!options.isSearching?.() && chosen.value === null && !rows.value[active.value]?.isBestMatch
@@ -137,7 +137,7 @@ export function createSuggestionExtension(options: {
       return active.value
     },
     get takesKeys() {
-      // What can't be done now must not be told to an agent instead.
+      // Don't send a disabled command to the agent as text.
       const isRefused = rows.value.length > 0 && rows.value.every(({ disabled }) => disabled)
       return open.value && (active.value >= 0 || isRefused || isEarly())
     },
@@ -155,7 +155,7 @@ export function createSuggestionExtension(options: {
 
   const extension = Extension.create({
     name: options.name,
-    // Before the editor's own keys: Enter picks instead of breaking the line.
+    // Handle keys before the editor does, so that Enter picks a row instead of breaking the line.
     priority: 1000,
     onFocus: () => void (hasFocus.value = true),
     onBlur: () => void (hasFocus.value = false),
@@ -169,7 +169,7 @@ export function createSuggestionExtension(options: {
           pluginKey,
           allow: ({ range, state }) =>
             options.isOffered?.(state.doc.textBetween(0, range.from, '\n')) ?? true,
-          // Only typing opens it: a prompt that was put back may end in a mention, and the next Enter sends it.
+          // Open on typing only. A restored prompt may end in a mention, and the next Enter must send it.
           shouldShow: ({ editor: now, transaction }) =>
             transaction.docChanged
               ? !transaction.getMeta('preventUpdate')

@@ -2,7 +2,7 @@ import type { ViewportBox } from '@/components/Common/visible-viewport.ts'
 
 const [MARGIN, GAP] = [8, 6]
 
-/** Above the line that is being written, or below it where there is no room. */
+/** Places the menu above the caret, or below it if there is no room. */
 export function placeSuggestionMenu(
   caret: { top: number; bottom: number; left: number },
   menu: { width: number; height: number },

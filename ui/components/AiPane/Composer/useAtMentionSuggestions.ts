@@ -45,10 +45,10 @@ export function insertMention(
     .run()
 }
 
-/** Agents, threads and files that a prompt can name after an "@". */
+/** Suggests agents, threads and files after an "@". */
 export function useAtMentionSuggestions(options: {
   place: () => ComposerPlace
-  /** Sends the prompt; given where a mentioned agent can get a thread of its own for it. */
+  /** Sends the prompt. Set where a mentioned agent can get the prompt in a new thread. */
   launch?: () => void
 }): ReturnType<typeof createSuggestionExtension> {
   const store = useVelmora()
@@ -73,7 +73,7 @@ export function useAtMentionSuggestions(options: {
         const others = doc.textBetween(0, range.from) + doc.textBetween(range.to, doc.content.size)
         const ownThread = withShift && !!shown.agent && !!options.launch
         insertMention(composer, range, target, label, ownThread)
-        // Without a text the agent is only chosen: what is written next is for it.
+        // Without other text, only the agent is chosen; the prompt is written next.
         if (ownThread && others.trim()) options.launch!()
       },
     }
@@ -103,7 +103,7 @@ export function useAtMentionSuggestions(options: {
       ),
     ]
   }
-  /** "car" or "src/car" means the file cart.js rather than a thread that is named after it. */
+  /** "car" or "src/car" should highlight the file cart.js, not a thread with a similar title. */
   const mayMeanFile = (query: string) =>
     query !== '' && (isSearching.value || found.value.some(file => isFileMeant(file, query)))
   function threads(query: string): SuggestionRow[] {
@@ -169,7 +169,7 @@ export function useAtMentionSuggestions(options: {
     () => suggestions.query.value,
     () => options.place().cwd,
   )
-  // Agents are files that people write by hand, too, and nobody tells of that.
+  // Agent files can be edited by hand, which sends no event.
   watch(
     () => suggestions.query.value !== null,
     isOpen => isOpen && void definitions.refresh().catch(() => {}),

@@ -13,7 +13,7 @@ const FIELD = 'textarea, [contenteditable="true"]'
 export interface ClipboardAttachments {
   isDropHovering: Ref<boolean>
   handlePaste: (event: ClipboardEvent) => void
-  /** For what enters and what moves. */
+  /** For `dragenter` and `dragover`. */
   handleDragOver: (event: DragEvent) => void
   handleDragLeave: (event: DragEvent) => void
   handleDrop: (event: DragEvent) => void
@@ -23,7 +23,7 @@ function filesOf({ files, items }: DataTransfer): File[] {
   if (files.length) return [...files]
   return [...items].flatMap(item => (item.kind === 'file' ? (item.getAsFile() ?? []) : []))
 }
-/** A picture of the system's clipboard that the page isn't given as a file. */
+/** Reads an image from the system clipboard, for browsers that don't put it into the paste event. */
 async function readNativeImage(): Promise<File[]> {
   try {
     const image = await getActivePlatformAdapter().clipboard.readImage()
@@ -33,11 +33,11 @@ async function readNativeImage(): Promise<File[]> {
   }
 }
 
-/** What is pasted into a composer or dropped on it, other than text. */
+/** Handles everything but text that is pasted into a composer or dropped on it. */
 export function useClipboardAttachments(options: {
   onFiles: (files: File[]) => unknown
   onContext?: (context: PaneContext) => unknown
-  /** For a picture that the system's clipboard is slow to give; there may be none. */
+  /** Called with an image that is still being read from the system clipboard. The list may turn out empty. */
   onNativePaste?: (images: Promise<File[]>) => unknown
 }): ClipboardAttachments {
   const isDropHovering = ref(false)
@@ -61,7 +61,7 @@ export function useClipboardAttachments(options: {
         return
       }
       const { types } = data
-      // Text is pasted as ever, also when a picture of it comes along.
+      // Paste text as text, even if the clipboard also contains an image of it.
       if (types.length && !types.every(type => type.startsWith('image/'))) return
       const images = readNativeImage()
       if (options.onNativePaste) options.onNativePaste(images)
@@ -89,7 +89,7 @@ export function useClipboardAttachments(options: {
       if (!files.length) return
       take(event)
       options.onFiles(files)
-      // What is typed next is about them.
+      // Focus the prompt, to write about the dropped files.
       const place = event.currentTarget as Element
       const field = place.matches(FIELD) ? place : place.querySelector(FIELD)
       if (field) (field as HTMLElement).focus({ preventScroll: true })

@@ -52,7 +52,7 @@ async function openPrompt(answers?: string) {
   return { ...sync, editor, type, close, text: () => composerText(editor), answers: () => answers }
 }
 
-test('a thread that is open in two places has one prompt, and what was written last stands in it', async () => {
+test('a thread that is open in two places has the same draft in both', async () => {
   comes('first')
   const [one, other] = [await openPrompt(), await openPrompt()]
   await Promise.all([one.whenRestored, other.whenRestored])
@@ -62,14 +62,14 @@ test('a thread that is open in two places has one prompt, and what was written l
   await nextTick()
   expect(other.text()).toBe('first and second')
   other.type(' and third')
-  // An agent's next words come with the draft as it was before.
+  // A session update still contains the older draft.
   comes('first and second', 2)
   await nextTick()
   expect(other.text()).toBe('first and second and third')
   await expect.poll(() => store.state.aiSessions[KEY]!.composer!.text).toBe('first and second and third')
 })
 
-test('a draft comes back with the request that it answers', async () => {
+test('a restored draft still answers the same request', async () => {
   comes('')
   const one = await openPrompt('request')
   one.type('no, ')
@@ -79,7 +79,7 @@ test('a draft comes back with the request that it answers', async () => {
   expect([other.text(), other.answers()]).toEqual(['no, ', 'request'])
 })
 
-test('who writes on while words from elsewhere come keeps those and their own, and the caret in them', async () => {
+test('a draft change from another device is merged with the text being typed', async () => {
   comes('say ')
   const { editor, text, whenRestored } = await openPrompt()
   await whenRestored
@@ -91,7 +91,7 @@ test('who writes on while words from elsewhere come keeps those and their own, a
   await expect.poll(() => store.state.aiSessions[KEY]!.composer!.text).toBe('say alpha betaone')
 })
 
-test('who goes on in another place writes behind their last words, also when those arrive late', async () => {
+test('typing continues behind text that arrives late from another device', async () => {
   comes('edit src/ca')
   const { editor, text, whenRestored } = await openPrompt()
   await whenRestored
@@ -101,23 +101,26 @@ test('who goes on in another place writes behind their last words, also when tho
   expect(text()).toBe('edit src/cart.ts one')
 })
 
-test.each([true, false])('a first blank goes on with the sentence that comes: known %s', async isKnown => {
-  const arrive = backend.hold('ensure_ai_session_view')
-  if (isKnown) store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
-  const prompt = await openPrompt()
-  prompt.type(' ')
-  comes('say what')
-  await prompt.whenRestored
-  prompt.type('is')
-  expect(prompt.text()).toBe('say what is')
-  arrive()
-})
+test.each([true, false])(
+  'a space typed before the draft is restored is appended to it: known %s',
+  async isKnown => {
+    const arrive = backend.hold('ensure_ai_session_view')
+    if (isKnown) store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+    const prompt = await openPrompt()
+    prompt.type(' ')
+    comes('say what')
+    await prompt.whenRestored
+    prompt.type('is')
+    expect(prompt.text()).toBe('say what is')
+    arrive()
+  },
+)
 
 test.each([
   { when: 'before its thread is known', isKnown: false, kept: '', both: 'new words' },
   { when: 'before its thread is known', isKnown: false, kept: 'say re', both: 'say renew words' },
-  { when: 'while its thread is on its way', isKnown: true, kept: 'say re', both: 'say renew words' },
-])('what is written $when follows what was kept: "$kept"', async ({ isKnown, kept, both }) => {
+  { when: 'while its thread is loading', isKnown: true, kept: 'say re', both: 'say renew words' },
+])('text typed $when is appended to the saved draft: "$kept"', async ({ isKnown, kept, both }) => {
   const arrive = backend.hold('ensure_ai_session_view')
   if (isKnown) store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   const prompt = await openPrompt()
@@ -131,7 +134,7 @@ test.each([
   arrive()
 })
 
-test('who writes without a pause loses no more than the last second when everything ends', async () => {
+test('continuous typing is saved at least once a second', async () => {
   comes('')
   const prompt = await openPrompt()
   await prompt.whenRestored
@@ -145,7 +148,7 @@ test('who writes without a pause loses no more than the last second when everyth
   expect((saved as ComposerDraft).text.length).toBeGreaterThanOrEqual(20)
 })
 
-test('what is sent right after its last letter is kept whole before the prompt is emptied', async () => {
+test('the last letters of a sent prompt are saved before it is cleared', async () => {
   comes('')
   const prompt = await openPrompt()
   await prompt.whenRestored

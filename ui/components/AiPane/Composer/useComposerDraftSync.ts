@@ -17,7 +17,7 @@ import {
 } from './composer-document.ts'
 
 const SAVE_DELAY_MS = 250
-/** Who writes on without a pause loses no more than that when everything ends at once. */
+/** Longest time without a save while the person types continuously. */
 const LONGEST_UNSAVED_MS = 1000
 const RESTORE_LIMIT_MS = 3000
 
@@ -26,8 +26,8 @@ const isSameDraft = (one: Draft, other: Draft | null) =>
   one.text === other?.text && JSON.stringify(one.document) === JSON.stringify(other.document)
 
 /**
- * Keeps what is being written with its thread, and brings it back when the thread is shown again. Wherever else the thread is
- * open stands the same: the words that were written last.
+ * Saves the draft with its session and restores it when the thread is shown again. Prompts of the same thread in other places
+ * show the same draft.
  */
 export function useComposerDraftSync(options: {
   sessionKey: () => string
@@ -35,13 +35,13 @@ export function useComposerDraftSync(options: {
   session: () => PageAiSession | undefined
   editor: () => Editor | undefined
   onEdited: () => void
-  /** The request that is answered by what stands in the prompt. */
+  /** Id of the request that the prompt answers. */
   answers: () => string | undefined
-  /** Before what was written earlier or elsewhere is put in. */
+  /** Called before a saved draft is put into the editor. */
   onKept: (answers: string | undefined) => void
 }): {
   syncComposerDraft: () => void
-  /** What was written before is there, or there was nothing. */
+  /** Resolves when the saved draft is restored, or there is none. */
   whenRestored: Promise<void>
 } {
   const store = useVelmora()
@@ -50,19 +50,19 @@ export function useComposerDraftSync(options: {
     document: composerDocument(editor, options.answers()),
   })
   let save: (() => void) | null = null
-  /** What the thread and this prompt had in common last. */
+  /** The last draft that this prompt and the session had in common. */
   let shared: Draft | null = null
-  /** Somebody has written here since the prompt got the keyboard. */
+  /** The person has typed here since the prompt got the focus. */
   let isWrittenIn = false
   let areNamesChecked = false
   let settle = (): void => {}
   const whenRestored = new Promise<void>(resolve => (settle = resolve))
-  // A thread that doesn't come keeps nobody waiting.
+  // Don't wait forever for a thread that can't be loaded.
   const limit = setTimeout(() => settle(), RESTORE_LIMIT_MS)
   onScopeDispose(() => clearTimeout(limit))
 
   function flush(): void {
-    // A thread that is still to come takes it then.
+    // The draft is saved once the session exists.
     if (!options.session()) return
     save?.()
     save = null
@@ -70,7 +70,7 @@ export function useComposerDraftSync(options: {
   const flushSoon = useDebounceFn(flush, SAVE_DELAY_MS, { maxWait: LONGEST_UNSAVED_MS })
   function remember({ state }: Editor): void {
     const key = options.sessionKey()
-    // A long text isn't gone through at each letter.
+    // Serialized only when saving, as that is slow for long texts.
     save = () => {
       shared = readDraft({ state })
       store.updateAiSessionComposer(key, shared)
@@ -90,7 +90,7 @@ export function useComposerDraftSync(options: {
         options.onEdited()
         isWrittenIn = true
         remember(editor)
-        // When a thread comes, what was kept and all that was typed until then meet in it.
+        // Until the session is loaded, save each change at once: the saved draft is merged with it then.
         if (!isAiSessionView(options.session())) flush()
         else void flushSoon()
       }
@@ -100,7 +100,7 @@ export function useComposerDraftSync(options: {
         flush()
       }
       editor.on('blur', leave)
-      // What comes next may close the pane, and with it the thread would be let go before its draft.
+      // A shortcut may close the pane, which releases the session before its draft is saved.
       const flushBeforeCommand = ({ ctrlKey, metaKey }: KeyboardEvent): void => {
         if (ctrlKey || metaKey) flush()
       }
@@ -117,7 +117,7 @@ export function useComposerDraftSync(options: {
   onScopeDispose(flush)
   useEventListener(window, 'pagehide', flush)
 
-  /** What was named and is gone becomes text, whatever is typed on meanwhile. */
+  /** Turns mentions of deleted things into text. Repeats the check if the text changed meanwhile. */
   async function checkNames(editor: Editor): Promise<void> {
     areNamesChecked = true
     const { doc } = editor.state
@@ -136,7 +136,7 @@ export function useComposerDraftSync(options: {
       const kept = savedComposerDocument(editor, composer)
       if (composer.text.trim()) options.onKept((composer.document as ComposerDocument | null)?.answers)
       if (shared) applyOtherChange(editor, savedComposerDocument(editor, shared), kept, isWrittenIn)
-      // What was typed before the thread came stands only here.
+      // Text typed before the session was loaded exists only here.
       else applyComposerContent(editor, joinDocuments(kept, editor.getJSON() as PromptNode, true))
       shared = composer
       forgetEdits(editor)

@@ -27,25 +27,25 @@ import { useTaskMentions } from './useTaskMentions.ts'
 export interface ComposerEditor {
   editor: ShallowRef<Editor | undefined>
   text: Readonly<Ref<string>>
-  /** Neither text nor mentions nor pills. */
+  /** No text, mentions or pills. */
   isEmpty: ComputedRef<boolean>
   contexts: PromptContexts
   menus: readonly SuggestionMenu[]
-  /** A list takes the keys that would send. */
+  /** An open list takes Enter. */
   isSuggesting: ComputedRef<boolean>
-  /** A mentioned agent can get a thread of its own. */
+  /** A mentioned agent can get the prompt in a new thread. */
   canLaunch: boolean
 }
 
-/** The text of a prompt, wherever one is written: with mentions, tasks, emoji, commands, and text from panes. */
+/** The editor of all prompts, with suggestions for mentions, tasks, emoji and commands, and text from panes. */
 export function useComposerEditor(options: {
   label: string
-  /** The id of what says more about it. */
+  /** Id of the element that describes the field. */
   describedBy?: string
   place: () => ComposerPlace
   content?: JSONContent
   autofocus?: boolean
-  /** Asked once the editor is there, which may be late after a start. */
+  /** Called when the editor is created, which may be late at startup. */
   mayTakeKeyboard?: () => boolean
   placeholder?: () => string
   isDisabled?: () => boolean
@@ -55,7 +55,7 @@ export function useComposerEditor(options: {
   canLaunch?: boolean
   handleKeyDown: (event: KeyboardEvent) => boolean
   onAttachments: (attachments: AiAttachment[]) => void
-  /** Where panes send their text to it. */
+  /** Makes the prompt a target for text from panes. */
   sink?: {
     paneId: string
     tabId: () => string
@@ -89,7 +89,7 @@ export function useComposerEditor(options: {
   const suggestions = [mentions, tasks, emoji, commands]
 
   let wasDeleting = false
-  /** Ctrl+Z takes back only what was deleted or pasted, however quickly that followed on what was written. */
+  /** Makes deletions and pasted text undo steps of their own, even directly after typing. */
   function separateStep(view: EditorView, event: KeyboardEvent): void {
     const { key } = event
     if (['Alt', 'Control', 'Meta', 'Shift'].includes(key)) return
@@ -129,26 +129,26 @@ export function useComposerEditor(options: {
         if (editor.value?.isEditable) takeWordBack(editor.value)
         return true
       },
-      // A mention brings the blank behind it along, and who writes on mostly types one.
+      // A mention inserts a space behind it. Ignore another one, which people type by habit.
       handleTextInput({ state: { doc } }, from, to, text) {
         const isAtBlank = text === ' ' && from === to && from > 1 && doc.textBetween(from - 1, from) === ' '
         return isAtBlank && doc.resolve(from - 1).nodeBefore?.type.name === mentionNode.name
       },
       handleDOMEvents: {
-        // The editor would keep it for itself, and a dialog around it couldn't be closed.
+        // Leave Escape to a surrounding dialog, as the editor would stop it.
         keydown: (_, event) => event.key === 'Escape' && !suggestions.some(({ menu }) => menu.open),
       },
       ...composerPaste,
     },
-    // Each line is a paragraph, which is no reason for empty lines where it is pasted.
+    // Lines are paragraphs, which would be copied with empty lines between them by default.
     coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
-    // What didn't fit in may do so now.
+    // A context that didn't fit may fit now.
     onUpdate: () => (contexts.contextError.value = null),
     onFocus: takeCaret,
     onTransaction: ({ editor: now }) => (text.value = composerText(now)),
   })
   if (options.autofocus) focusOnceMade(editor, options.mayTakeKeyboard)
-  /** While nothing can be written the browser takes the keyboard away. */
+  /** Browsers remove the focus from an editor that is disabled. */
   let hadFocus = false
   watch([isDisabled, editor], ([disabled, now]) => {
     if (!now) return
@@ -158,7 +158,7 @@ export function useComposerEditor(options: {
     if (hadFocus && isKeyboardFree()) now.view.focus()
     hadFocus = false
   })
-  // The placeholder is a decoration, which only a transaction draws anew.
+  // The placeholder is a decoration, which is only updated by a transaction.
   watch(placeholder, () => editor.value?.view.dispatch(editor.value.state.tr))
 
   return {

@@ -7,7 +7,7 @@ vi.mock('@/store/ai/prompts/attachment-files.ts', () => ({
   fileToAttachment: async ({ name }: File) => ({ name }),
 }))
 
-test('a picture that is still being read goes with the prompt that is sent, and the next one waits for the next', async () => {
+test('a file that is still being read goes with the sent prompt, and a later file with the next one', async () => {
   const waiting: string[] = []
   const fileDrop = effectScope().run(() =>
     useComposerFileDrop({

@@ -6,20 +6,20 @@ import { fileToAttachment } from '@/store/ai/prompts/attachment-files.ts'
 import { type ClipboardAttachments, useClipboardAttachments } from './useClipboardAttachments.ts'
 
 export interface ComposerFileDrop extends ClipboardAttachments {
-  /** Why something wasn't taken. */
+  /** Why a file wasn't attached. */
   attachmentError: Readonly<Ref<string | null>>
   addFiles: (files: Iterable<File> | Promise<File[]>) => Promise<void>
-  /** What is still being read, for the prompt that is sent before it is there; the composer doesn't get it then. */
+  /** Takes the files that are still being read, for a prompt that is sent now. The composer doesn't get them then. */
   takeUnread: () => Promise<AiAttachment[]>
   addAttachments: (attachments: readonly AiAttachment[]) => void
 }
 
-/** Files that are pasted, dropped or picked wait with the prompt; text from panes goes into it. */
+/** Attaches files that are pasted, dropped or chosen, and inserts text from panes. */
 export function useComposerFileDrop(options: {
   isDisabled: () => boolean
-  /** The agent takes none. */
+  /** The agent doesn't support attachments. */
   isUnsupported: () => boolean
-  /** Where they wait, as it is when the first one was given. */
+  /** Returns the function that attaches. Called before reading, as another thread may be shown afterwards. */
   target: () => (attachments: readonly AiAttachment[]) => void
   insertContext: (context: PaneContext) => unknown
 }): ComposerFileDrop {

@@ -23,21 +23,21 @@ export interface ComposerSessionState {
   isInputDisabled: ComputedRef<boolean>
   attachmentsUnsupported: ComputedRef<boolean>
   promptPlaceholder: ComputedRef<string>
-  /** All that the agent waits for: what is written there takes the place of all its answers. */
+  /** All pending requests: a text in the prompt answers them together. */
   asked: ComputedRef<{ id: string; requests: number; questions: number }>
   agentName: ComputedRef<string>
-  /** Why the mode can't be changed; null when it can. */
+  /** Why the mode can't be changed, or null. */
   modeLock: ComputedRef<string | null>
 }
 
-/** What the state of a thread means for its composer. */
+/** Derives the composer's state from that of the session. */
 export function useComposerSessionState(options: {
   session: () => PageAiSession | undefined
   dock: () => ComposerDock | null
-  /** What is written now waits behind what the agent asks. */
+  /** The prompt is queued behind the request instead of answering it. */
   isFollowUp: () => boolean
   hasNextStep: () => boolean
-  /** The thread works where there may be tasks. */
+  /** Tasks can be mentioned here. */
   offersTasks: () => boolean
 }): ComposerSessionState {
   const { isMobile } = useLayoutMode()
@@ -85,7 +85,7 @@ export function useComposerSessionState(options: {
     if (shown && asksForSubagent()) return 'Deny and tell the main agent what to do instead…'
     if (shown?.kind === 'question' && asked.value.questions > 1)
       return `Answer all ${asked.value.questions} questions in your own words…`
-    // Beside a call that waits for the person's word the turn goes on.
+    // Checked before `isStreaming`, as the turn continues while an agent call waits for permission.
     if (shown && DOCK_PLACEHOLDERS[shown.kind]) return DOCK_PLACEHOLDERS[shown.kind]!
     if (current?.status === 'awaiting-input') return 'Answer the question above...'
     if (isStreaming.value)
@@ -102,7 +102,7 @@ export function useComposerSessionState(options: {
     isInputDisabled: computed(() => {
       const status = session()?.status
       if (status === 'awaiting-input') return dock() === null
-      // Who has stopped the agent writes on at once; what is sent then waits for its end.
+      // Writing stays possible while the agent is being stopped. The prompt is sent afterwards.
       return status === 'authenticating'
     }),
     attachmentsUnsupported: isOmp,

@@ -2,28 +2,28 @@ import type { AvailableCommand } from '@shared/ai/agent-options.ts'
 import { composerText } from './composer-document.ts'
 import { createSuggestionExtension, type SuggestionRow } from './suggestion-menu.ts'
 
-/** What the application itself does after a "/". */
+/** A command of the application, listed after a "/". */
 export interface ComposerCommand {
   name: string
   description: string
   icon: string
-  /** What is written in place of the command; without it the command goes and something happens. */
+  /** Replaces the typed command. Without it the command is deleted. */
   text?: string
   run?: () => unknown
   isAvailable?: boolean
-  /** What it switches to is in force. */
+  /** Marks the current mode. */
   isActive?: boolean
   heading?: string
 }
 
 const isGoal = ({ name }: AvailableCommand) => /^\/?goal$/.test(name)
-/** What the agent of a thread can be told by a "/". Goals are the application's own. */
+/** Commands of the agent, except goals, which the application handles. */
 export const listAgentCommands = (
   own: readonly AvailableCommand[],
   known: readonly AvailableCommand[] | undefined,
 ): AvailableCommand[] => (own.length ? own : (known ?? [])).filter(command => !isGoal(command))
 
-/** Offers commands after a "/": those of the agent, then those of the application. */
+/** Suggests commands after a "/": the agent's first, then those of the application. */
 export function useComposerSlashCommands(options: {
   ofAgent: () => readonly AvailableCommand[]
   own?: () => readonly ComposerCommand[]
@@ -56,7 +56,7 @@ export function useComposerSlashCommands(options: {
     isInForce: command.isActive,
     pick(editor, range) {
       const { run, text } = command
-      // Only what was typed for the command goes, not the rest of the prompt.
+      // Delete only the typed command, not the rest of the prompt.
       if (text) editor.chain().focus().insertContentAt(range, { type: 'text', text }).run()
       else editor.chain().focus().deleteRange(range).run()
       run?.()

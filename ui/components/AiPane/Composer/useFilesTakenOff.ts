@@ -3,7 +3,7 @@ import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { keyEventMatchesBinding } from '@/commands/shortcuts/key-events.ts'
 
-/** Files that were taken off a prompt come back by the key that takes words back, until something is written. */
+/** Lets Ctrl+Z restore removed attachments until the text changes. */
 export function useFilesTakenOff(options: {
   editor: () => Editor | undefined
   add: (files: readonly AiAttachment[]) => void
@@ -12,7 +12,7 @@ export function useFilesTakenOff(options: {
   const docNow = () => options.editor()?.state.doc
   return {
     note(file) {
-      // What showed the picture is given up with the file.
+      // The preview URL is revoked when the attachment is removed.
       taken.push({ file: { ...file, previewUrl: null }, doc: docNow() })
     },
     handleKeydown(event) {

@@ -34,7 +34,7 @@ function openPrompt(state: { hasContext?: boolean; shown?: string } = {}) {
   return { ...draft, change }
 }
 
-test('a text answers the request at which it was begun', async () => {
+test('a text answers the request that was shown when it was begun', async () => {
   const { change, isAnswer } = openPrompt()
   await change({ hasContent: true })
   await change({ shown: 'one' })
@@ -42,27 +42,27 @@ test('a text answers the request at which it was begun', async () => {
   await change({ hasContent: false })
   await change({ hasContent: true })
   expect(isAnswer.value).toBe(true)
-  // The same request asks again, as a file was changed since.
+  // The same request asks again, as a file has changed.
   await change({ news: 'a.js was changed since.' })
   expect(isAnswer.value).toBe(false)
   await change({ shown: 'two', news: undefined })
   expect(isAnswer.value).toBe(false)
 })
 
-test('a quote from another pane refuses no permission', async () => {
+test('a quote from another pane does not reject a permission request', async () => {
   const { change, isAnswer } = openPrompt({ shown: 'one', hasContext: true })
   await change({ hasContent: true })
   expect(isAnswer.value).toBe(false)
 })
 
-test('a text that was begun while an answer was on its way answers nothing, also if the answer fails', async () => {
+test('a text begun while an answer is being sent answers nothing, even if sending fails', async () => {
   const { change, isAnswer } = openPrompt({ shown: 'one' })
   await change({ isAnswered: true, hasContent: true })
   await change({ isAnswered: false })
   expect(isAnswer.value).toBe(false)
 })
 
-test('a saved draft answers the request for which it was written, and no other one', async () => {
+test('a saved draft answers only the request for which it was written', async () => {
   const first = openPrompt({ shown: 'half' })
   await first.change({ hasContent: true })
   const { change, expectKept, isAnswer } = openPrompt({ shown: 'half' })

@@ -19,7 +19,7 @@ export function useFollowUpDraft(options: {
   hasContent: () => boolean
   /** The id of the request above the prompt. */
   shown: () => string | undefined
-  /** The answer to the request is on its way. */
+  /** The answer to the request is being sent. */
   isAnswered: () => boolean
   /** The prompt holds a quote that was sent from another pane. */
   hasContext: () => boolean
@@ -34,7 +34,7 @@ export function useFollowUpDraft(options: {
   const answers = ref<string>()
   let kept: { answers: string | undefined } | null = null
   function begin(): string | undefined {
-    // An error from a terminal, sent to the agent, doesn't refuse the step for which the agent waits.
+    // Text sent here from a terminal must not reject the agent's request.
     const isQuote = hasContext() && !!session()?.pendingPermissions.length
     return isAnswered() || isQuote ? undefined : shown()
   }

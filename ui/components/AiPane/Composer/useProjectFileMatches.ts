@@ -1,7 +1,7 @@
 import { type Ref, ref, shallowRef, watch } from 'vue'
 import { type ProjectFileMatch, searchProjectFiles } from '@/store/app/search-project-files.ts'
 
-/** The files that answer what is typed; none while nothing is. */
+/** Project files that match the query; none while it is null. */
 export function useProjectFileMatches(
   query: () => string | null,
   cwd: () => string,
@@ -11,7 +11,7 @@ export function useProjectFileMatches(
   watch([query, cwd], async ([text, folder], _, onCleanup) => {
     let isCurrent = true
     onCleanup(() => (isCurrent = false))
-    // What still fits stays until the answer is there, so that the list doesn't jump at every key.
+    // Keep files that still match until the search returns, so that the list doesn't jump at every key.
     const wanted = text?.toLowerCase()
     found.value = found.value.filter(
       ({ path }) => wanted !== undefined && path.toLowerCase().includes(wanted),

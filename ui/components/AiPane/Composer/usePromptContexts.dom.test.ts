@@ -27,7 +27,7 @@ const contextOf = (length: number) => ({
   text: 'x'.repeat(length),
 })
 
-test('a prompt holds so much and no more, and what is taken out makes room', () => {
+test('contexts are refused above the size limit, and removing one makes room', () => {
   const { contextError, insertContext } = open()
   const large = contextOf(PROMPT_CONTEXT_CHAR_LIMIT - 1)
   expect([large, large, contextOf(1)].map(insertContext)).toEqual([true, true, true])
@@ -35,7 +35,7 @@ test('a prompt holds so much and no more, and what is taken out makes room', () 
   expect(insertContext(contextOf(1))).toBe(false)
   expect(contextError.value).toBe('This prompt already carries as much context as it can hold.')
 
-  // The cursor stands behind the last pill and its blank.
+  // The caret is behind the last pill and its space.
   editor.commands.keyboardShortcut('Backspace')
   editor.commands.setTextSelection(2)
   editor.commands.keyboardShortcut('Backspace')
@@ -44,14 +44,14 @@ test('a prompt holds so much and no more, and what is taken out makes room', () 
   expect(contextError.value).toBeNull()
 })
 
-test('what is sent behind a word stands apart from it', () => {
+test('a context inserted after a word is separated by a space', () => {
   const { insertContext } = open('fix')
   editor.commands.focus('end')
   for (const length of [1, 2]) insertContext({ ...contextOf(length), label: `part ${length}` })
   expect(editor.getText()).toBe('fix part 1 part 2 ')
 })
 
-test('a context that is cut out and pasted still goes with the prompt', () => {
+test('a context that is cut and pasted is still sent with the prompt', () => {
   const { insertContext } = open()
   insertContext(contextOf(7))
   editor.commands.selectAll()
@@ -66,7 +66,7 @@ test('a context that is cut out and pasted still goes with the prompt', () => {
   expect(paneContextSnapshots(editor).map(({ text }) => text)).toEqual(['xxxxxxx'])
 })
 
-test('one Backspace takes a whole mention', () => {
+test('one Backspace deletes a whole mention', () => {
   open()
   const mention = { type: 'mention', attrs: { target: { file: 'src/a.ts' }, label: 'a.ts' } }
   editor.commands.insertContent([{ type: 'text', text: 'see ' }, mention])
@@ -75,13 +75,13 @@ test('one Backspace takes a whole mention', () => {
   expect(composerText(editor)).toBe('see ')
 })
 
-test('a draft that comes back leaves the keyboard where the person writes', async () => {
+test('restoring a draft does not take the focus', async () => {
   const elsewhere = document.body.appendChild(document.createElement('input'))
   open()
   document.body.append(editor.view.dom.parentElement ?? editor.view.dom)
   elsewhere.focus()
   applyComposerContent(editor, plainTextDocument('then also'))
-  // The editor takes the keyboard with the next picture.
+  // The editor would take the focus in the next frame.
   await new Promise(requestAnimationFrame)
   await new Promise(requestAnimationFrame)
   expect([document.activeElement, composerText(editor)]).toEqual([elsewhere, 'then also'])
@@ -90,7 +90,7 @@ test('a draft that comes back leaves the keyboard where the person writes', asyn
   elsewhere.remove()
 })
 
-test('Ctrl+Z leaves a draft that came back, and brings back nothing that was sent', () => {
+test('Ctrl+Z neither removes a restored draft nor brings back a sent prompt', () => {
   open()
   applyComposerContent(editor, plainTextDocument('a draft'))
   forgetEdits(editor)
@@ -104,7 +104,7 @@ test('Ctrl+Z leaves a draft that came back, and brings back nothing that was sen
   expect(composerText(editor)).toBe('')
 })
 
-test('Ctrl+Z brings back what was written before a former prompt took its place', () => {
+test('Ctrl+Z restores the draft that a recalled prompt replaced', () => {
   open()
   editor.commands.insertContent('a draft')
   applyComposerContent(editor, plainTextDocument('a former prompt'))
@@ -120,7 +120,7 @@ test.each([
   ['if (x)\n    return', '<div>if (x)</div><div><span>    </span><span>return</span></div>'],
   ['see https://a.example', 'see <a href="https://a.example">the docs</a>'],
   ['see @src/a.ts', `<p>see <span data-ai-mention="" data-target='{"file":"src/a.ts"}'></span></p>`],
-])('%j is pasted as it is read, whatever it looked like', (text, html) => {
+])('%j is pasted without its formatting', (text, html) => {
   open()
   const clipboardData = new DataTransfer()
   clipboardData.setData('text/plain', text)

@@ -7,16 +7,16 @@ import { isAtField } from '@/platform/hand.ts'
 import { AI_PROMPT_SINK } from '@/store/workspace/routing/context-routing.ts'
 import { useContextSinks } from '@/store/workspace/routing/context-sinks.ts'
 
-/** A context may bring files along. */
+/** A context with attachments. */
 export type OfferedContext = PaneContext & { attachments?: AiAttachment[] }
 
 export interface PromptContexts {
   contextError: Ref<string | null>
-  /** False when it doesn't fit in. */
+  /** Returns false if the context doesn't fit. */
   insertContext: (context: OfferedContext) => boolean
 }
 
-/** The contexts that stand in a document as pills. Only these count: one whose pill is gone is gone itself. */
+/** The contexts that are in the document as pills. Deleting a pill removes its context. */
 export function paneContextSnapshots(editor: Editor): PaneContext[] {
   const found = new Map<string, PaneContext>()
   editor.state.doc.descendants(({ attrs, type }) => {
@@ -26,18 +26,18 @@ export function paneContextSnapshots(editor: Editor): PaneContext[] {
   return [...found.values()]
 }
 
-/** Lets a composer take text from panes, also from those that don't know it. */
+/** Inserts contexts into a prompt, and makes it a target for text from panes. */
 export function usePromptContexts(options: {
   editor: () => Editor | undefined
   onAttachments: (attachments: AiAttachment[]) => void
-  /** None for a composer that nobody sends anything to. */
+  /** Missing for prompts that can't be such a target. */
   sink?: {
     paneId: string
     tabId: () => string
     label: () => string
     detail: () => string
     canAccept: () => boolean
-    /** What was written here before is there again. */
+    /** Resolves when the saved draft is restored. */
     whenReady: () => Promise<unknown>
   }
 }): PromptContexts {
@@ -59,10 +59,10 @@ export function usePromptContexts(options: {
     const pill = [{ type: 'aiPaneContext', attrs }, blank]
     const { $from } = editor.state.selection
     const chain = editor.chain().focus()
-    // It comes a moment after it was asked for, when somebody writes on already: not in the middle of their words.
+    // A context from another pane arrives a moment later. If the person is typing by then, put it before their paragraph.
     if (isFromElsewhere && editor.isFocused && isAtField())
       chain.insertContentAt($from.start(), pill, { updateSelection: false })
-    // Right behind a word it would count as the end of it, and go with it.
+    // Insert a space, or deleting the word before the pill would delete the pill as well.
     else chain.insertContent(/\S$/.test($from.nodeBefore?.text ?? '') ? [blank, ...pill] : pill)
     chain.run()
     if (attachments?.length) options.onAttachments(attachments)
@@ -74,7 +74,7 @@ export function usePromptContexts(options: {
   const { sink } = options
   if (sink?.paneId) {
     const { canAccept, paneId, whenReady } = sink
-    // Beside the workspace a composer belongs to what stands above it alone.
+    // A prompt outside the workspace only accepts contexts of the view above it.
     const isOutside = !sink.tabId()
     const remove = useContextSinks().register(paneId, {
       sinkId: AI_PROMPT_SINK,
@@ -96,7 +96,7 @@ export function usePromptContexts(options: {
       },
       insertPrompt: text => {
         const editor = options.editor()
-        // Who goes on writing begins a word of their own.
+        // End with a space, so that the next word is separate.
         if (editor)
           editor
             .chain()

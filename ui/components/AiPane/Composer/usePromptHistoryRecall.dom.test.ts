@@ -12,7 +12,7 @@ import { usePromptHistoryRecall } from './usePromptHistoryRecall.ts'
 function openEditor(text: string): Editor {
   const extensions = [Document, Paragraph, Text, UndoRedo]
   const editor = new Editor({ extensions, content: plainTextDocument(text) })
-  // It would look for its page once that is gone.
+  // An editor that is left open would access the document after the test's end.
   onTestFinished(() => editor.destroy())
   return editor
 }
@@ -24,9 +24,9 @@ const historyOf = (entries: readonly string[]) => ({
 const file = (id: string) => ({ id }) as AiAttachment
 
 test.each([
-  ['goes with its words', 'a draft', []],
-  ['without words waits for some', '', ['own']],
-])('a prompt is called back with its files, and a file that %s', (_, written, own) => {
+  ['belongs to the draft is put aside with it', 'a draft', []],
+  ['has no text stays attached', '', ['own']],
+])('a prompt is recalled with its files, and a file that %s', (_, written, own) => {
   const editor = openEditor(written)
   let files = [file('own')]
   const recall = usePromptHistoryRecall({
@@ -50,7 +50,7 @@ test.each([
   expect(press('ArrowDown')).toEqual([written, 'own'])
 })
 
-test('what was being written is found by the arrow when another one was called back and sent', () => {
+test('ArrowUp finds the draft after a recalled prompt was sent', () => {
   const editor = openEditor('half a')
   const history = ['old']
   const recall = usePromptHistoryRecall({
@@ -72,11 +72,11 @@ test('what was being written is found by the arrow when another one was called b
   send()
   expect([press('ArrowUp'), press('ArrowUp'), press('ArrowDown')]).toEqual(['half a', 'old', 'half a'])
   send()
-  // It is one of those that were sent by now.
+  // The draft is among the sent prompts by now.
   expect([press('ArrowUp'), press('ArrowUp')]).toEqual(['half a', 'old'])
 })
 
-test('the arrow down leads from a changed message back to what was being written, and up to the changed one', () => {
+test('ArrowDown leads from an edited recalled prompt to the draft, and ArrowUp back to the edited one', () => {
   const editor = openEditor('and push it')
   const recall = usePromptHistoryRecall({
     editor: () => editor,
@@ -95,14 +95,14 @@ test('the arrow down leads from a changed message back to what was being written
   expect([press('ArrowDown'), press('ArrowDown')]).toEqual(['and push it', 'and push it'])
   editor.commands.setTextSelection(1)
   expect([press('ArrowUp'), press('ArrowUp'), press('ArrowDown')]).toEqual(['older xy', 'old', 'older xy'])
-  // What was sent has nothing below it.
+  // After sending, ArrowDown finds no newer prompt.
   editor.commands.insertContent('z')
   recall.reset()
   editor.commands.clearContent(true)
   expect(press('ArrowDown')).toBe('')
 })
 
-test('what still waits is opened where it waits, also behind others, and what was being written stands there again', () => {
+test('recalling a queued prompt opens its editor and restores the draft', () => {
   const editor = openEditor('half a')
   const corrected: string[] = []
   const recall = usePromptHistoryRecall({
@@ -110,7 +110,7 @@ test('what still waits is opened where it waits, also behind others, and what wa
     countEntries: () => 3,
     entryAt: index => ({ ...plain(['old', 'waits', 'new'][index]!), ...(index === 1 && { queueId: 'q' }) }),
     isDisabled: () => false,
-    // Who has left it as it was gets it to say it again.
+    // A queued prompt that was left unchanged is recalled as a copy the next time.
     correctQueued: id => corrected.length === 0 && corrected.push(id) > 0,
   })
   const up = () => {
@@ -123,7 +123,7 @@ test('what still waits is opened where it waits, also behind others, and what wa
   expect([up(), up(), up()]).toEqual(['new', 'waits', 'old'])
 })
 
-test('one arrow calls back the last message also where all is marked and nothing stands', () => {
+test('ArrowUp recalls the last prompt even if everything is selected in the empty editor', () => {
   const editor = openEditor('')
   const recall = usePromptHistoryRecall({
     editor: () => editor,
@@ -135,7 +135,7 @@ test('one arrow calls back the last message also where all is marked and nothing
   expect(composerText(editor)).toBe('run it')
 })
 
-test('a word is taken back up to the blank before it, and comes back by itself', () => {
+test('takeWordBack deletes one word, and undo restores only that', () => {
   const editor = openEditor('look at\nsrc/cart.ts:3 ')
   editor.commands.setTextSelection(editor.state.doc.content.size - 1)
   const left = [1, 2, 3].map(() => {

@@ -5,26 +5,26 @@ import type { SentPrompt } from '@/store/ai/prompts/sent-prompts.ts'
 import { applyComposerContent } from './composer-document.ts'
 
 export interface PromptHistoryRecall {
-  /** True when it took the key. */
+  /** Returns true if the key was handled. */
   handleKeyDown: (event: KeyboardEvent) => boolean
-  /** What was called back is written on. */
+  /** Call when the text is edited. */
   edit: () => void
-  /** What stands there is sent. */
+  /** Call when the prompt is sent. */
   reset: () => void
 }
 type Prompt = Omit<SentPrompt, 'document'> & { document: JSONContent }
 
 const hasWords = ({ document }: Prompt) => JSON.stringify(document).includes('"text"')
 
-/** Arrows at the ends of the text walk through what was sent before, and back to what was being written. */
+/** ArrowUp and ArrowDown at the ends of the text go through the sent prompts, and back to the draft. */
 export function usePromptHistoryRecall(options: {
   editor: () => Editor | undefined
   countEntries: () => number
   entryAt: (index: number) => Prompt
   isDisabled: () => boolean
-  /** What still waits for its turn is opened there instead: a copy would be done as well. */
+  /** Opens the editor of a prompt that is still queued. A recalled copy would be sent in addition. */
   correctQueued?: (queueId: string) => boolean
-  /** Those that wait for a prompt. */
+  /** The attachments of the next prompt. */
   files?: {
     waiting: () => AiAttachment[]
     change: (files: AiAttachment[]) => void
@@ -33,9 +33,9 @@ export function usePromptHistoryRecall(options: {
   const { countEntries, files } = options
   let recalled: number | null = null
   let draft: Prompt | null = null
-  /** What was being written when another one was called back, and sent or changed: the next arrow finds it. */
+  /** A draft that was replaced by a recalled prompt, which was then sent or edited. ArrowUp finds it first. */
   let left: Prompt | null = null
-  /** It lies below what was called back and changed. */
+  /** `left` comes after the edited prompt, so ArrowDown leads to it. */
   let isBelow = false
 
   function end(): void {
@@ -55,7 +55,7 @@ export function usePromptHistoryRecall(options: {
     isBelow = before !== null && left === before
   }
   const read = (editor: Editor): Prompt => ({
-    // Mentions and pills are part of it.
+    // Save the document, as the text alone has no mentions and pills.
     document: editor.getJSON(),
     attachments: files?.waiting() ?? [],
   })
@@ -71,7 +71,7 @@ export function usePromptHistoryRecall(options: {
   function show(editor: Editor, index: number): void {
     recalled = index
     const entry = index < countEntries() ? options.entryAt(index) : left!
-    // Files go with the words that were written to them; those without any wait for some.
+    // Files belong to the text for which they were attached. Files without a text stay attached.
     put(editor, entry, hasWords(draft!) ? [] : draft!.attachments)
   }
   function goUp(editor: Editor): void {
@@ -85,7 +85,7 @@ export function usePromptHistoryRecall(options: {
     draft ??= read(editor)
     show(editor, index - 1)
   }
-  // Who leaves the thread finds there what they were writing, with its own files alone.
+  // When the thread is left, restore the draft's own files.
   tryOnScopeDispose(() => draft && files?.change([...draft.attachments]))
   return {
     edit,
@@ -96,10 +96,10 @@ export function usePromptHistoryRecall(options: {
       const hasModifier = event.shiftKey || event.ctrlKey || event.metaKey || event.altKey
       if (!isArrow || !editor || event.isComposing || hasModifier || options.isDisabled()) return false
       const { selection, doc } = editor.state
-      // All may be marked where nothing stands, as after a message that came back by Ctrl+Z and was sent.
+      // An empty editor may have everything selected, e.g. when a prompt restored by Ctrl+Z was sent.
       const isCaret = selection.empty || editor.isEmpty
       const count = countEntries() + (left ? 1 : 0)
-      // The cursor stands behind what was just called back: each press is a further step, as with the other arrow.
+      // A recalled prompt has the caret at its end, where ArrowUp goes on to the next one.
       const isBehindLine = doc.childCount === 1 && selection.to >= doc.content.size - 1
       const isAtStart = selection.from <= 1 || (recalled !== null && isBehindLine)
       if (event.key === 'ArrowUp' && isCaret && isAtStart && count) goUp(editor)

@@ -30,15 +30,15 @@ export interface ComposerDock {
   requestId?: string
 }
 export interface PromptSubmission {
-  /** Why the last prompt couldn't be put together. */
+  /** Why the last prompt wasn't sent, or that it is still being sent. */
   notice: Ref<string | null>
   hasContent: () => boolean
-  /** With the agent that was chosen to get a thread of its own for it. */
+  /** Sends the prompt, in a new thread if an agent was chosen for that. */
   handleSubmit: () => Promise<void>
-  /** Leaves alone what the agent waits for. */
+  /** Queues the prompt without answering a pending request. */
   handleQueue: () => Promise<void>
   handleSteer: (interrupt?: boolean) => Promise<void>
-  /** Sends or steers once more what failed. */
+  /** Repeats the last failed action. */
   retryLastSend: () => boolean
 }
 interface PromptPayload {
@@ -47,11 +47,11 @@ interface PromptPayload {
   attachments: AiAttachment[]
   options: PromptSendOptions
   editorJson: JSONContent
-  /** As it was when the prompt was sent: what is asked later wasn't meant. */
+  /** The pending request at the time of sending. A later one must not be answered. */
   dock: ComposerDock | null
   isAnswer: boolean
 }
-/** The numbers stand on the buttons, so people type them into the prompt, too. */
+/** Answers are numbered on their buttons, so people type the number into the prompt as well. */
 export const isAnswerNumber = (text: string): boolean => /^[1-9]$/.test(text)
 const isNumber = (
   text: string,
@@ -61,49 +61,49 @@ const isNumber = (
 
 type Action = 'send' | 'queue' | 'steer'
 
-/** Mostly it has arrived by then. */
+/** Most prompts have arrived by then. */
 const SENDING_MS = 1000
 const SENDING_LENGTH = 80
 
-/** Null for any other prompt; empty when the objective is still to be written. */
+/** The objective of a /goal command, empty if it is missing. Null for other prompts. */
 function goalOf(text: string): string | null {
   const found = /^\/goal(?:\s+([^]*))?$/.exec(text)
   return found && (found[1] ?? '').trim()
 }
 
-/** The agent that was chosen to get a thread of its own for the prompt. */
+/** The agent that shall get the prompt in a new thread. */
 function findChosenAgent({ attrs, content }: PromptNode): string | undefined {
   const target = attrs?.ownThread ? normalizeMentionTarget(attrs.target) : null
   if (target && typeof target === 'object' && 'agentId' in target) return target.agentId
   return content?.map(findChosenAgent).find(id => id !== undefined)
 }
 
-/** Takes the prompt out of the composer and gives it to the thread; what can't be sent comes back whole. */
+/** Sends the prompt to its thread, and restores it if that fails. */
 export function usePromptSubmission(options: {
   sessionKey: () => string
   session: () => PageAiSession | undefined
   editor: () => Editor | undefined
   isDisabled: () => boolean
-  /** What the agent waits for. */
+  /** The agent's pending request. */
   dock: () => ComposerDock | null
-  /** The prompt was written as the answer to that. */
+  /** The prompt was written as an answer to the request. */
   isAnswer: () => boolean
-  /** The answer with this number. */
+  /** The request's answer with this number. */
   findAnswer: (digit: string) => NumberedAnswer | undefined
   resetHistory: () => void
   syncComposerDraft: () => void
-  /** Files that were given to the prompt and aren't read yet. */
+  /** Takes the attachments that are still being read. */
   takeUnread: () => Promise<AiAttachment[]>
-  /** For a goal that is only announced. */
+  /** Called for a /goal command without an objective. */
   openGoalEditor: () => void
-  /** Something is being said in this thread. */
+  /** Called before a prompt is sent to this thread. */
   onSay: () => void
   cwd: () => string
 }): PromptSubmission {
   const store = useVelmora()
   const notice = ref<string | null>(null)
   let failed: { action: Action; document: PromptNode } | null = null
-  /** The next prompt doesn't overtake one whose files are being read. */
+  /** Prompts are sent in order, even if the files of an earlier one are still being read. */
   let files: Promise<AiAttachment[]> = Promise.resolve([])
   const launchAgentThread = createMentionedAgentLauncher(store, options.cwd)
 
@@ -128,7 +128,7 @@ export function usePromptSubmission(options: {
     const attachments = session?.pendingAttachments ?? []
     const isAnswer = options.isAnswer()
     options.resetHistory()
-    // A phone may lose its connection now and then its page: with it would go what was typed last.
+    // Save the last letters now. A phone may lose its connection and then its page, and the text with it.
     options.syncComposerDraft()
     editor.commands.clearContent()
     forgetEdits(editor)
@@ -149,7 +149,7 @@ export function usePromptSubmission(options: {
     }
   }
 
-  /** Back into the composer, before what was typed meanwhile; or with its thread, when another is shown by now. */
+  /** Puts an unsent prompt before text that was typed meanwhile. If another thread is shown by now, saves it as a draft. */
   function restorePayload({ attachments, editorJson, sessionKey, text }: PromptPayload): void {
     const editor = options.editor()
     if (!editor || editor.isDestroyed || sessionKey !== options.sessionKey())
@@ -160,7 +160,7 @@ export function usePromptSubmission(options: {
       })
     const others = store.state.aiSessions[sessionKey]?.pendingAttachments ?? []
     const restored = joinDocuments(editorJson as PromptNode, editor.getJSON() as PromptNode)
-    // Who believes it sent goes on with the next thought, which doesn't belong to this one.
+    // If the person is about to type the next prompt, begin a new paragraph for it.
     const next = editor.isEmpty && editor.isFocused ? [{ type: 'paragraph' }] : []
     applyComposerContent(editor, { ...restored, content: [...(restored.content ?? []), ...next] })
     forgetEdits(editor)
@@ -179,10 +179,10 @@ export function usePromptSubmission(options: {
       answer.choose()
       return true
     }
-    // To an agent at work a number alone says nothing: it was meant for a request that has gone, or is still to come.
+    // A number alone means nothing to a running agent. It was meant for a request that is gone or not shown yet.
     const isForRequest = isAlone && (!!options.dock() || payload.options.isForTurn)
     if (!isReply && isForRequest && action !== 'queue') {
-      // An emptied prompt takes its notice along.
+      // Clearing the prompt also clears the notice, so set it afterwards.
       await nextTick()
       notice.value = 'Nothing was answered. Read what the agent asks now, then send the number again.'
       return true
@@ -210,7 +210,7 @@ export function usePromptSubmission(options: {
     if (action !== 'steer') return store.sendAiPrompt(sessionKey, text, attachments, sent)
     return store.steerAiPrompt(sessionKey, text, attachments, { ...sent, interrupt })
   }
-  /** What joins a turn is shown once the thread has it. Till then nobody should think it lost. */
+  /** Shows a notice when sending takes long. A steering prompt is in no list until the session has it. */
   function tellLateSending({ options: { displayText }, sessionKey, text }: PromptPayload): () => void {
     let told: string | null = null
     const timer = setTimeout(() => {
@@ -222,13 +222,13 @@ export function usePromptSubmission(options: {
       if (told && notice.value === told) notice.value = null
     }
   }
-  /** The emptied prompt tells those who can't see the queue that the agent has it. */
+  /** Announces a queued prompt to screen readers. */
   function sayIfQueued({ sessionKey, text }: PromptPayload): void {
     const last = store.state.aiSessions[sessionKey]?.queuedPrompts.at(-1)
     if (last?.kind === 'queue' && (last.modelText ?? last.text) === text)
       announce(`Queued: ${truncateAtWord(last.text, SENDING_LENGTH)}`)
   }
-  /** Half a message may still be on its way with its thread. Who goes on writing until then sends that themselves. */
+  /** Waits for a session that is loading, as its draft may add text. False if the person typed on: they send it themselves. */
   async function isWhole(): Promise<boolean> {
     const editor = options.editor()
     if (!editor) return true
@@ -267,7 +267,7 @@ export function usePromptSubmission(options: {
       sayIfQueued(payload)
     } else {
       failed = { action, document: editorJson as PromptNode }
-      // The thread forgets why as soon as the backend is there again. On a phone it doesn't.
+      // The session's error disappears once the backend is back, so keep a notice here. Remote clients keep the error.
       if (store.state.backendHealth.status !== 'ready' && !isRemoteControlClient())
         notice.value ??= 'Not sent: the backend was being restored. Send it once more.'
       restorePayload(payload)
@@ -284,7 +284,7 @@ export function usePromptSubmission(options: {
       if (!editor || !hasContent()) return false
       const all = editor.getJSON() as PromptNode
       const next = failed && documentAfter(all, failed.document)
-      // What was begun since then is another prompt.
+      // Text written after the failure is another prompt.
       if (next) applyComposerContent(editor, failed!.document)
       void run(failed?.action ?? 'send')
       if (next) {

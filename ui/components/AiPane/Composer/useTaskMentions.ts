@@ -15,7 +15,7 @@ import type { PromptContexts } from './usePromptContexts.ts'
 
 const MAX_SHOWN = 8
 
-/** The tasks that answer a query, the last changed first where they do it equally well. */
+/** Tasks that match the query, best match first, then the most recently changed. */
 export function rankTaskMentions(tasks: readonly Task[], query: string, limit = MAX_SHOWN): Task[] {
   const byId = new Map(tasks.map(task => [task.id, task]))
   const recent = tasks.toSorted((a, b) => b.updatedAt - a.updatedAt)
@@ -29,7 +29,7 @@ export function rankTaskMentions(tasks: readonly Task[], query: string, limit = 
   return searchPaletteItems(items, query, { limit }).map(({ item }) => byId.get(item.id)!)
 }
 
-/** Who writes a task's number or a word of its title means the task. “#fff” may be a colour. */
+/** Whether the query is the task's number or begins a word of its title. “#fff” may be a colour. */
 export function meansTask({ number, title }: Task, query: string): boolean {
   const word = query.toLowerCase()
   if (query === String(number)) return true
@@ -42,7 +42,7 @@ export function meansTask({ number, title }: Task, query: string): boolean {
   )
 }
 
-/** The projects whose tasks a prompt can name: its own, or for the application's assistant all. */
+/** Projects whose tasks can be mentioned: the thread's own, or all for the assistant. */
 export function useTaskProjects(place: () => ComposerPlace): ComputedRef<readonly Project[]> {
   const { getProjectForCwd, state } = useVelmora()
   return computed(() => {
@@ -53,13 +53,13 @@ export function useTaskProjects(place: () => ComposerPlace): ComputedRef<readonl
   })
 }
 
-/** The characters that open a list of things to mention there. */
+/** The characters that open a suggestion list. */
 export function useComposerTriggers(place: () => ComposerPlace): ComputedRef<readonly string[]> {
   const projects = useTaskProjects(place)
   return computed(() => (projects.value.length ? ['@', '#', '/'] : ['@', '/']))
 }
 
-/** Offers tasks after a "#"; what is chosen goes with the prompt. */
+/** Suggests tasks after a "#". The chosen task is sent with the prompt as a context. */
 export function useTaskMentions(options: {
   place: () => ComposerPlace
   pane: () => PaneAddress
@@ -89,7 +89,7 @@ export function useTaskMentions(options: {
       return tasks?.loaded ? Object.values(tasks.byId) : []
     })
     const ranked = rankTaskMentions(loaded, query)
-    // Those of a project stand together, where its first one stands.
+    // Group tasks by project, in the order of each project's best match.
     const order = [...new Set(ranked.map(({ projectId }) => projectId))]
     return ranked.toSorted((a, b) => order.indexOf(a.projectId) - order.indexOf(b.projectId))
   }
@@ -122,7 +122,7 @@ export function useTaskMentions(options: {
             options.pane(),
             taskSizesFromSettings(state.settings),
           )
-          // It stands behind what was typed for it, which only then goes.
+          // The context is inserted behind the typed query, which is deleted only if that succeeds.
           if (options.contexts().insertContext(context)) editor.commands.deleteRange(range)
         },
       })),

@@ -4,7 +4,7 @@ import { clearConversation } from '@/store/ai/prompts/clear-conversation.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { ComposerCommand } from './useComposerSlashCommands.ts'
 
-/** What the application itself does in a thread after a "/". */
+/** The application's own commands in the "/" list of a thread. */
 export function useThreadSlashCommands(options: {
   sessionKey: () => string
   isTurnRunning: () => boolean
