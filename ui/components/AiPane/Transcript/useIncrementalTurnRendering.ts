@@ -127,7 +127,7 @@ export function useIncrementalTurnRendering(options: {
       if (own !== generation) return
       keepPlace()
       await frameDrawn()
-      // Leave a frame between two pieces, unless the upper edge is near: garbage collection needs time as well.
+      // Unless the upper edge is near, leave a free frame between two pieces for the browser’s own clean-up.
       if (scroller.scrollTop > scroller.clientHeight) await frameDrawn()
       if (own !== generation) return
       if (scroller.scrollTop < scroller.clientHeight / 2) break
