@@ -11,18 +11,18 @@ import { buildSettingsUndoPatch } from '@/settings/settings-snapshots.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface AppActionStepActions {
-  /** Why the last one failed; empty when it didn't. */
+  /** Error of the last action; empty if it succeeded. */
   error: Readonly<Ref<string>>
   pending: Readonly<Ref<boolean>>
   available: (action: ToolAction) => boolean
-  /** Says whether it went well. */
+  /** Resolves to false if the action failed. */
   run: (action: ToolAction) => Promise<boolean>
-  /** A pane couldn't be closed because its script runs. */
+  /** The assistant couldn't close a pane, as its script is running. */
   canStop: (part: ToolPart) => boolean
   stop: (part: ToolPart) => Promise<void>
 }
 
-/** What a person can do after the assistant did something: look at it, or take it back. */
+/** Follow-up actions for a step of the assistant: show its result, or undo it. */
 export function useAppActionStepActions(): AppActionStepActions {
   const store = useVelmora()
   const { state } = store

@@ -14,10 +14,10 @@ import { findSessionOfTurns } from '@/store/ai/sessions/session-of-turn.ts'
 import { state } from '@/store/app/state.ts'
 
 const NEEDS_NAMES = ['respond_thread_plan', 'respond_thread_permission', 'edit_thread_queue']
-/** Tools tell no more of a queued message. */
+/** The `get_thread` tool cuts queued messages to this length. */
 const QUEUE_TEXT_LENGTH = 200
 
-/** Finds words for the ids that a call names: in what the agent had read of the thread, and in the thread itself. */
+/** Finds names for the ids in a tool call: in earlier `get_thread` results and in the thread itself. */
 export function useThreadActionLabels(call: {
   tool: () => string
   part: () => ToolPart
@@ -27,7 +27,7 @@ export function useThreadActionLabels(call: {
 }): ComputedRef<ActionLabels> {
   const target = computed(() => state.aiSessions[`ai:${call.threadId.value}`])
 
-  /** What `get_thread` had told before this call. */
+  /** Adds the names from `get_thread` results before this call. */
   function addTold(options: Map<string, string>, queue: Map<string, string>): void {
     const { toolCallId } = call.part()
     const turns = findSessionOfTurns(state, new Set([call.turnId()]))?.turns ?? []
