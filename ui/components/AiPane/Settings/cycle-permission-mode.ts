@@ -7,15 +7,15 @@ import {
 import { useToastQueue } from '@/platform/toast-queue.ts'
 
 const ASKS_NOTHING = 'full-access'
-/** Who meant something else by the key must still see it when they go on. Later the thread's own button says it. */
+/** Long enough to notice a shortcut that was pressed by mistake. Afterwards the permissions button still shows the level. */
 const NOTICE_MS = 60_000
 
-/** Chooses the next level for a key, and says where it has led: in a narrow pane no word stands there. */
+/** Switches to the next permission level and shows a notice, as the button has no label in narrow panes. */
 export function cyclePermissionMode(
   configOptions: Parameters<typeof nextPermissionMode>[0],
   current: string | null | undefined,
   choose: (mode: string | null) => void,
-  /** By then they may be beside another agent. */
+  /** Title for the notice, which is still shown when the person has gone to another thread. */
   thread?: string | null,
 ): void {
   const next = nextPermissionMode(configOptions, current)

@@ -26,17 +26,17 @@ export interface AiSessionSettingsModel {
   sessionMode: WritableComputedRef<AiMode>
   sessionPermissionMode: WritableComputedRef<string | null>
   sessionExtendedContext: WritableComputedRef<boolean>
-  /** What was chosen last, from where the keys go on; it may still wait for the next turn. */
+  /** The settings including pending changes. Shortcuts continue from these. */
   chosen: ComputedRef<ChosenSettings | null>
-  /** What the agent offers: as it said in this thread, or when it was last asked. */
+  /** Options that the agent reported in this thread, or else when it was last asked. */
   sessionConfigOptions: ComputedRef<readonly AgentConfigOption[]>
-  /** Agent and model are those of the settings, also when these change. */
+  /** The thread uses the default agent and model, also when the settings change. */
   followsDefaultProvider: ComputedRef<boolean>
   changeModel: (choice: { provider: string; model: string | null; followsDefaultProvider: boolean }) => void
   cycleMode: () => void
 }
 
-/** The settings of a thread, to be read and written one by one. */
+/** Reads and writes the settings of a thread. */
 export function useAiSessionSettingsModel(sessionKey: () => string): AiSessionSettingsModel {
   const { state, updateAiSessionSettings } = useVelmora()
   const session = computed(() => state.aiSessions[sessionKey()])
@@ -53,13 +53,13 @@ export function useAiSessionSettingsModel(sessionKey: () => string): AiSessionSe
     set: mode => update({ mode: isOmp() ? DEFAULT_AI_MODE : mode }),
   })
 
-  // A level that the agent doesn't know would stand there and do nothing. What was chosen counts: while a turn runs, the
-  // backend goes on answering with the old one.
+  // Reset a permission level that the agent doesn't know, as it would be shown without having an effect. Check the chosen level:
+  // during a turn the backend still reports the old one.
   let dropped: string | null = null
   watch(
     () => {
       const level = chosen.value?.permissionMode ?? null
-      // Until its turn is over it would be told as a change that nobody made.
+      // During a turn the reset would be shown as a pending change that nobody made.
       const isWorking =
         !!session.value && (isSessionBusy(session.value) || session.value.status === 'awaiting-input')
       if (level === null || isWorking) return null
@@ -69,7 +69,7 @@ export function useAiSessionSettingsModel(sessionKey: () => string): AiSessionSe
       return isUnknown ? `${sessionKey()} ${level}` : null
     },
     unknown => {
-      // A refusal puts it back; asking again would never end.
+      // If the reset is refused, the level comes back. Don't reset it again.
       if (unknown === null || unknown === dropped) return
       dropped = unknown
       update({ permissionMode: null, automatic: true })

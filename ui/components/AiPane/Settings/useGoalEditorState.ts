@@ -6,9 +6,9 @@ import { useVelmora } from '@/store/useVelmora.ts'
 export interface GoalEditorState {
   goalEditorOpen: Ref<boolean>
   goalEditorObjective: Ref<string>
-  /** A goal is being started or changed: a second one waits for it. */
+  /** A goal is being started or changed. Further changes are ignored until then. */
   goalPending: Ref<boolean>
-  /** Fresh for "/goal" in the composer, else with the goal that is there. */
+  /** Opens empty for "/goal" in the composer, else with the current goal. */
   openGoalEditor: (isFresh: boolean) => void
   submitGoal: (objective: string) => Promise<void>
   changeGoal: (verb: 'pause' | 'resume' | 'end') => Promise<void>
@@ -47,7 +47,7 @@ export function useGoalEditorState(options: {
         })
       const editor = options.getEditor()
       if (!editor) return
-      // The command stands there already, with what else is given to the agent.
+      // The composer contains "/goal" and perhaps attachments, so append the objective there.
       const lines = ` ${objective}`
         .split('\n')
         .flatMap((text, index) => [

@@ -22,10 +22,10 @@ export interface ModelPalette {
   selectableCount: ComputedRef<number>
   active: ComputedRef<ModelPaletteItem | undefined>
   activate: (item: ModelPaletteItem | undefined) => void
-  /** Around the ends, or for a page up to them. */
+  /** Single steps wrap around at the ends, pages don't. */
   move: (step: 1 | -1, byPage?: boolean) => void
   moveToEnd: (end: 'first' | 'last') => void
-  /** The marked and recently used models, in the order of their numbers. */
+  /** Favorites and recent models, which are chosen by Ctrl and a digit. */
   quickPicks: ComputedRef<ModelPaletteItem[]>
   isSelected: (item: ModelPaletteItem) => boolean
   isFavorite: (item: ModelPaletteItem) => boolean
@@ -35,7 +35,7 @@ export interface ModelPalette {
   probe: (agentId?: string) => void
 }
 
-/** What the list of models holds, and which of its lines the keyboard is on. */
+/** Rows of the model list, its search and the highlighted row. */
 export function useModelPalette(options: {
   agents: () => readonly AgentInfo[]
   selected: () => SelectedModel
@@ -47,7 +47,7 @@ export function useModelPalette(options: {
   const { loadAvailableAgents, probeAgentConfigOptions, state } = useVelmora()
   const query = ref('')
 
-  /** Null until the agent was heard; one that was heard may still have no models to choose from. */
+  /** Null until the agent has answered; an empty list if it offers no options. */
   function optionsOf(agentId: string) {
     const known = state.agentConfigOptions[agentId]
     if (known?.length) return known
@@ -91,7 +91,7 @@ export function useModelPalette(options: {
     [query, selectable],
     ([now], [before]) => {
       const [first] = selectable.value
-      // A model that is marked stands first among the marked ones, so the first that fits is the nearest.
+      // Favorites are listed first, so the first match is the best.
       if (now !== before && before !== undefined) activeId.value = first?.id
       else if (!active.value) activeId.value = ((!now && selectable.value.find(isSelected)) || first)?.id
     },
@@ -147,7 +147,7 @@ export function useModelPalette(options: {
         agents.forEach(({ id }) => void probeAgentConfigOptions(id, options.cwd()))
       const before = listAvailable()
       askAll(before)
-      // One may have been installed since.
+      // An agent may have been installed meanwhile.
       if (before.length < options.agents().length)
         void loadAvailableAgents().then(() =>
           askAll(listAvailable().filter(({ id }) => !before.some(one => one.id === id))),

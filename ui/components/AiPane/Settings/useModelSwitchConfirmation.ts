@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, ref, watch } from 'vue'
 import { type ModelPaletteItem, paletteItemAgentId } from '@/model/ai/models/model-palette.ts'
 
-/** A thread that changes its agent loses what the old one kept in mind: that wants to be said twice. */
+/** A thread that switches to another agent loses its native context, so this must be confirmed by choosing twice. */
 export function useModelSwitchConfirmation(options: {
   activeItem: () => ModelPaletteItem | undefined
   agentName: (agentId: string) => string

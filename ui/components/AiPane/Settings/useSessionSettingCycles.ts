@@ -3,14 +3,14 @@ import { supportsExtendedContext } from '@/model/ai/models/models.ts'
 import { getSpeedTierOptions, hasOnlyStandardSpeed, nextSpeedTier } from '@/model/ai/models/speed-tiers.ts'
 import type { AiSessionSettingsModel } from './useAiSessionSettingsModel.ts'
 
-/** Each answers whether there was anything to change. */
+/** Each function returns false if there was nothing to change. */
 export interface SessionSettingCycles {
   cycleReasoningEffort: () => boolean
   cycleSpeed: () => boolean
   toggleExtendedContext: () => boolean
 }
 
-/** Changes a thread's settings from the keyboard, without opening them. */
+/** Changes a thread's settings by shortcuts. */
 export function useSessionSettingCycles(model: AiSessionSettingsModel): SessionSettingCycles {
   const { chosen, sessionConfigOptions, sessionEffort, sessionExtendedContext, sessionModel, sessionSpeed } =
     model
