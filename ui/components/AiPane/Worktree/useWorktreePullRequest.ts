@@ -7,14 +7,14 @@ import type { WorktreeMergeTarget } from './worktree-merge-target.ts'
 
 export interface WorktreePullRequest {
   branch: ComputedRef<string | null>
-  /** The one that the branch has; null when none is known. */
+  /** Number of the branch's pull request, if one is known. */
   number: ComputedRef<number | null>
   canOpen: ComputedRef<boolean>
-  /** Shows it, or asks about a new one. */
+  /** Opens the pull request, or the form for a new one. */
   open: () => void
 }
 
-/** The pull request of the worktree in which a thread works. */
+/** The pull request for the worktree of a thread. */
 export function useWorktreePullRequest(target: () => WorktreeMergeTarget | null): WorktreePullRequest {
   const store = useVelmora()
   const worktree = computed(
@@ -26,7 +26,7 @@ export function useWorktreePullRequest(target: () => WorktreeMergeTarget | null)
     return projectId && worktree.value ? pullRequestOfWorktree(store.state, projectId, worktree.value) : null
   })
   const repos = computed(() => store.state.pullRequests.forgeRepoByProjectId)
-  // Most threads have no worktree, and need nothing of this.
+  // Imported only for threads with a worktree.
   watch(
     () => store.state.ready && target()?.projectId,
     async projectId => {
@@ -37,7 +37,7 @@ export function useWorktreePullRequest(target: () => WorktreeMergeTarget | null)
     { immediate: true },
   )
 
-  // The branch may have had one before the thread was opened here.
+  // The branch may have had a pull request before the thread was opened.
   watch(
     () => (repos.value[target()?.projectId ?? ''] ? branch.value : null),
     async shown => {
@@ -57,7 +57,7 @@ export function useWorktreePullRequest(target: () => WorktreeMergeTarget | null)
   return {
     branch,
     number,
-    // Without a forge there is nowhere to open one.
+    // A new one needs a forge.
     canOpen: computed(
       () => number.value !== null || (!!branch.value && !!repos.value[target()?.projectId ?? '']),
     ),

@@ -1,4 +1,3 @@
-/** A linked worktree whose work can be merged. */
 export interface WorktreeMergeTarget {
   projectId: string
   projectRootPath: string
