@@ -10,28 +10,28 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useShownThread } from './useShownThread.ts'
 
-/** What a chat beside a view is about. */
+/** What a side chat is about, for example a pull request. */
 export interface SideChatSubject {
-  /** Another one gets another chat. */
+  /** Each key has its own chat. */
   key: string
   label: string
-  /** Where its agent looks around. */
+  /** Working directory of the chat's agent. */
   cwd: string
   projectRootPath: string
-  /** What was said is taken along when that changes. */
+  /** Move a chat with messages along when `cwd` changes. */
   movesChat?: boolean
-  /** Begins the id of a thread whose agent has tools for the subject. */
+  /** Prefix of the thread's id, which gives its agent the tools for the subject. */
   threadPrefix?: string
   find: () => Promise<string | null>
-  /** Keeps a new thread as the subject's chat, and answers which one that is: another view may have been first. */
+  /** Stores a new thread as the subject's chat. Returns the stored thread, as another view may have been first. */
   link: (threadId: string) => Promise<string | null>
 }
 
-/** By which a chat asks for the keyboard beside the pane that it belongs to. */
+/** Id with which the chat next to a pane requests the focus. */
 export const sideChatPaneId = (paneId: string): string => `${paneId}:chat`
 
 const START_MS = 15_000
-/** What comes later is taken back. */
+/** Rejects after a timeout. If `start` succeeds later, its result is removed by `takeBack`. */
 async function inTime(start: Promise<unknown>, takeBack: () => Promise<unknown>): Promise<void> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const late = new Promise<never>((_, reject) => {
@@ -43,7 +43,7 @@ async function inTime(start: Promise<unknown>, takeBack: () => Promise<unknown>)
   await Promise.race([start, late]).finally(() => clearTimeout(timer))
 }
 
-/** The one thread in which a person talks with an agent about what a view shows, whichever pane shows it. */
+/** The thread for chatting about a view's subject. All panes with that subject share it. */
 export function useAiSideChat(source: { subject: () => SideChatSubject | null; open: () => boolean }): {
   threadId: Readonly<Ref<string | null>>
   error: Readonly<Ref<string | null>>
@@ -53,7 +53,7 @@ export function useAiSideChat(source: { subject: () => SideChatSubject | null; o
   const threadId = ref<string | null>(null)
   const error = ref<string | null>(null)
 
-  /** No agent starts before the first question. */
+  /** Creates the thread. Its agent starts with the first prompt. */
   async function create({ cwd, label, link, projectRootPath, threadPrefix = '' }: SideChatSubject) {
     const { defaultAiModel, defaultAiProvider } = store.state.settings
     const created = threadPrefix + createThreadId()
@@ -108,7 +108,7 @@ export function useAiSideChat(source: { subject: () => SideChatSubject | null; o
     const session = threadId.value ? store.state.aiSessions[aiThreadSessionKey(threadId.value)] : null
     return isAiSessionView(session) ? session : null
   }
-  // A pull request may get a folder of its own after its chat was opened, which goes along as soon as its agent rests.
+  // A pull request may get its own worktree after its chat was opened. Move the chat there when its agent is idle.
   watch(
     [() => findSession()?.status, () => source.subject()?.cwd],
     () => {

@@ -10,13 +10,13 @@ export interface ThreadPlaceholder {
   label: string
   projectRootPath: string | null
 }
-/** How many views show each thread outside of panes of its own. */
+/** Number of embedded views of each thread. */
 const shown = new Map<string, number>()
 
-/** Keeps the session of a thread that a view shows as its part, and lets go of it where nobody else shows it. */
+/** Keeps the session of a thread loaded while a view embeds it. */
 export function useShownThread(
   threadId: () => string | null,
-  /** For a thread that the page doesn't know yet. */
+  /** Used for threads that the page doesn't know yet. */
   fallback: () => ThreadPlaceholder | null,
 ): void {
   const store = useVelmora()
@@ -40,7 +40,7 @@ export function useShownThread(
     },
     { immediate: true },
   )
-  // A pane that showed it too may have let go of it.
+  // A pane that showed the thread as well may have released its session.
   watch(
     () => {
       const id = threadId()
