@@ -5,7 +5,7 @@ import { AgentConnection } from './agent-connection.ts'
 
 afterEach(() => vi.useRealTimers())
 
-test('an agent that floods is read a burst at a time, in order and to its end', async () => {
+test('a flood of messages is read in bursts, in order and to its end', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'performance'] })
   const heard: number[] = []
   const input = new PassThrough({ highWaterMark: 10_000_000 })

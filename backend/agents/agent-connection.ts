@@ -10,7 +10,6 @@ interface Message {
   error?: { code: number; message: string; data?: unknown }
 }
 
-/** An agent's refusal of a request. */
 export class AgentRefusal extends Error {
   constructor(
     readonly code: number,
@@ -20,7 +19,7 @@ export class AgentRefusal extends Error {
   }
 }
 
-/** What an agent says of its refusal; some say only in the details what is wrong. */
+/** The reason of a refusal. Some agents name it only in the error's details. */
 function readRefusal({ message, data }: NonNullable<Message['error']>): string {
   const { details, message: inner } = (typeof data === 'object' && data ? data : {}) as Record<
     string,
@@ -38,35 +37,34 @@ export const AUTH_REQUIRED = -32000
 const METHOD_NOT_FOUND = -32601
 const INTERNAL_ERROR = -32603
 
-/** Other areas wait while the messages of one agent are read. */
+/** Longest time that reading one agent's messages may block the backend. */
 const SLICE_MS = 8
 const MAX_LINE = 64 * 1024 * 1024
-/** Whoever says more than this in a quarter of a second waits, so that everybody else can catch up. */
+/** More text than this within BURST_MS pauses the agent, so that others get their turn. */
 const BURST = 1_000_000
 const BURST_MS = 250
 
 export interface ConnectionHandlers {
   request(method: string, params: unknown): Promise<unknown>
   notification(method: string, params: unknown): void
-  /** The agent broke the protocol in a way after which nothing it says can be relied on. */
+  /** The agent broke the protocol, so none of its messages can be trusted any more. */
   fault(sentence: string): void
-  /** Takes secrets out of the words of a refusal. */
+  /** Removes secrets from error messages. */
   clean(text: string): string
 }
 
-/** What is said to an agent. */
 export type AgentWire = Pick<AgentConnection, 'request' | 'notify' | 'close' | 'whenRead'>
 
 /**
- * JSON-RPC over an agent's input and output, one message a line. Messages take effect in the order in which they
- * arrive: the answer to a prompt ends the turn, so nothing said before it may come after it.
+ * JSON-RPC over an agent's standard input and output, one message per line. Messages are handled strictly in order: the response
+ * to a prompt ends the turn, so earlier messages must not arrive after it.
  */
 export class AgentConnection {
   private lastId = 0
   private readonly waiting = new Map<Id, { resolve(result: unknown): void; reject(error: Error): void }>()
   private closed: Error | undefined
   private lineLength = 0
-  /** Lines that came but weren't read yet. */
+  /** Received lines that aren't handled yet. */
   private lines: string[] = []
   private isReading = false
   private burst = { taken: 0, end: 0 }
@@ -90,7 +88,7 @@ export class AgentConnection {
     output.on('error', () => {})
   }
 
-  /** Takes what came, a slice at a time. */
+  /** Handles received lines, for at most one slice of time. */
   private read(input: Readable): void {
     const start = performance.now()
     if (start >= this.burst.end) this.burst = { taken: 0, end: start + BURST_MS }
@@ -113,7 +111,7 @@ export class AgentConnection {
     input.resume()
     this.onRead?.()
   }
-  /** Once all that came has been read. */
+  /** Calls `then` when all received lines are handled. */
   whenRead(then: () => void): void {
     if (this.isReading) this.onRead = then
     else then()
@@ -130,7 +128,7 @@ export class AgentConnection {
   notify(method: string, params: unknown): void {
     this.send({ method, params })
   }
-  /** Fails all open requests. */
+  /** Rejects all open requests. */
   close(reason: Error): void {
     if (this.closed) return
     this.closed = reason
@@ -146,7 +144,7 @@ export class AgentConnection {
   }
 
   private take(line: string): void {
-    // Some agents greet or warn on their output; only a broken message means that something was lost.
+    // Some agents print greetings or warnings. Only a broken JSON message means that something was lost.
     if (!line.trimStart().startsWith('{')) return
     let message: Message
     try {
@@ -161,7 +159,7 @@ export class AgentConnection {
       else void this.answer(id, method, params)
     } catch (error) {
       if (error instanceof TypeError) return this.fail('sent a message with parts missing')
-      // The fault is ours; what the agent says next must still be heard.
+      // This is an error of the backend itself, so report it and keep reading.
       setImmediate(() => {
         throw error
       })

@@ -1,7 +1,7 @@
 import { AgentRefusal, AUTH_REQUIRED } from './agent-connection.ts'
 import type { AgentLaunch } from './agent-process.ts'
 
-/** Why an agent can't run here; the page has a sentence for each reason. */
+/** Why an agent can't run here. The page has a text for each reason. */
 export type UnavailableReason =
   | 'registry-unreachable'
   | 'unknown-agent'
@@ -12,13 +12,13 @@ export type UnavailableReason =
 export const unavailableMessage = (reason: UnavailableReason, name: string, text: string): string =>
   `agent-unavailable:${reason}:Agent "${name}" ${text}`
 
-/** An agent's process is gone, or we ended it because it could no longer be relied on. */
+/** The agent's process has ended, or was ended because it broke the protocol. */
 export class AgentEnded extends Error {}
 
 const GO_ON = 'Your next prompt starts it again. Everything written so far is kept.'
 
 const MAX_REASON = 300
-/** The last thing that a program printed before it gave up, without colours and stack traces. */
+/** The most telling line that a program printed before it failed, without colours and stack traces. */
 function lastErrorLine(errors: string): string {
   const lines = errors
     // eslint-disable-next-line no-control-regex
@@ -29,7 +29,7 @@ function lastErrorLine(errors: string): string {
   const telling = lines.findLast(line => /error|not found|cannot|can't|failed|unable/i.test(line))
   return (telling ?? lines.at(-1) ?? '').slice(0, MAX_REASON)
 }
-/** For an agent that never said a word: nothing was lost, and sending again may not help. */
+/** The message for an agent that never answered. Nothing is lost, but sending again may not help. */
 export function startFailureMessage({ name }: AgentLaunch, what: string, errors: string): string {
   const reason = lastErrorLine(errors)
   const isOffline = /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ENETUNREACH|network/i.test(errors)
@@ -41,11 +41,11 @@ export function startFailureMessage({ name }: AgentLaunch, what: string, errors:
 
 export const endedMessage = ({ name }: AgentLaunch, what: string): string => `${name} ${what}. ${GO_ON}`
 
-/** Some agents say only in words that nobody is signed in. */
+/** Some agents only say in the text that a sign-in is missing. */
 const needsSignIn = ({ code, message }: AgentRefusal) =>
   code === AUTH_REQUIRED || /\/login\b|\bnot (logged|signed) in\b/i.test(message)
 
-/** What a thread shows of a failure: what happened and what to do next. */
+/** The message that a thread shows: what happened, and what to do next. */
 export function describeAgentFailure(launch: AgentLaunch, error: unknown): string {
   const { message, code, syscall } = error as NodeJS.ErrnoException
   if (error instanceof AgentRefusal)

@@ -14,34 +14,34 @@ import { toolDiffs } from './tool-texts.ts'
 const INVALID_PARAMS = -32602
 const NOT_FOUND = -32002
 
-/** What the agent is told, in words that it can pass on. */
+/** The error for the agent, in words that it can pass on to the person. */
 function toFileRefusal(path: string, error: unknown): AgentRefusal {
   const { code = '', message } = error as NodeJS.ErrnoException
   return new AgentRefusal(code === 'ENOENT' ? NOT_FOUND : INVALID_PARAMS, explainFile(error, path) ?? message)
 }
 
-/** Begins the id under which a write that we do for the agent is told. */
+/** Prefix of the call id for writes through `fs/write_text_file`. */
 export const WRITE_PREFIX = 'write:'
 
-/** Files that a tool call names, as soon as it names them. */
+/** The files of a tool call, reported as soon as the call names them. */
 export interface ToolFiles {
   toolId: string
   kind: string | null
   paths: string[]
   diffs: FileDiff[]
   ended: boolean
-  /** It ended without having done its work. */
+  /** The call failed. */
   failed?: boolean
-  /** It does nothing before the person has allowed it. */
+  /** The call waits for the person's permission. */
   waits?: boolean
-  /** The agent says that there was no such file before. */
+  /** The agent reports that the file is new. */
   made?: boolean
 }
 
 export function toolFiles(update: ToolCallUpdate): ToolFiles {
   const { toolCallId, kind, status, content, locations, rawOutput } = update
   const diffs = toolDiffs(content)
-  // Some tell of a new file without a change that would show it.
+  // Some agents report a new file without a diff.
   const { metadata } = (rawOutput ?? {}) as { metadata?: { exists?: unknown } | null }
   return {
     toolId: toolCallId,
@@ -54,7 +54,7 @@ export function toolFiles(update: ToolCallUpdate): ToolFiles {
   }
 }
 
-/** Opening a named pipe would wait for its other end, and with it everybody who works with files. */
+/** Opening a named pipe blocks until its other end is opened, and with it all other file operations. */
 async function checkRegular(path: string): Promise<void> {
   const found = await stat(path).catch(() => null)
   if (found && !found.isFile() && !found.isDirectory()) throw new Error(`${path} is no file.`)
@@ -64,7 +64,7 @@ async function readRegular(path: string): Promise<string> {
   return await readFile(path, 'utf8')
 }
 
-/** On a full disk a file would be left empty. */
+/** Restores the old content if writing fails. A full disk would leave the file empty. */
 async function writeWhole(path: string, content: string): Promise<void> {
   const before = existsSync(path) ? await readFile(path) : null
   try {
@@ -75,7 +75,7 @@ async function writeWhole(path: string, content: string): Promise<void> {
   }
 }
 
-/** Reads and writes files for an agent, only within the folder it works in. */
+/** Reads and writes files for an agent, within its working folder only. */
 export class AgentFiles {
   constructor(
     private readonly folder: string,
@@ -98,7 +98,7 @@ export class AgentFiles {
     const files = { toolId: WRITE_PREFIX + randomUUID(), kind: 'edit', paths: [full], diffs: [] }
     this.note({ ...files, ended: false })
     try {
-      // A worktree that somebody has removed would come back as a folder that no git knows.
+      // Don't recreate the folder of a removed worktree: Git wouldn't know it.
       const fault = explainFolder(this.folder)
       if (fault) throw new Error(fault)
       await mkdir(dirname(full), { recursive: true })
@@ -111,10 +111,10 @@ export class AgentFiles {
     return {}
   }
 
-  /** The full path; the agent and the person are told when the file is closed to this thread. */
+  /** Returns the full path. For a forbidden file it shows the refusal in the thread and throws. */
   private inside(path: string, verb: 'read' | 'written'): string {
     const full = resolveInside(this.folder, path)
-    // Git runs programs that its configuration and its hooks name, also for a mere status.
+    // Git's configuration and hooks can name programs, which run even with `git status`.
     const isGits = full !== null && verb === 'written' && isInGitFolder(this.folder, full)
     if (full && !isGits) return full
     const message = isGits

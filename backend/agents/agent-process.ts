@@ -4,36 +4,36 @@ import { startOf } from '@system/programs.ts'
 import { ownTree, signalTree } from '@system/process-trees.ts'
 import { createRunMark, endRun, type RunMark } from './marked-processes.ts'
 
-/** How to start an agent. `env` holds its sign-in: it is never logged, stored or shown. */
+/** How to start an agent. `env` may hold its keys, so it is never logged, stored or shown. */
 export interface AgentLaunch {
   id: string
   name: string
   program: string
   args: string[]
   env: Record<string, string>
-  /** The first start may have to fetch the agent's package. */
+  /** Longest time for the start, which may have to download the agent's package. */
   startMs: number
-  /** It is spoken to in the draft of the protocol's next version, if it knows that. */
+  /** Try the draft of the protocol's next version first. */
   triesDraft?: boolean
 }
 
 const GRACE_MS = 1000
-/** A child of an agent may hold its output open for ever. */
+/** Wait for the rest of the output. A child process may keep it open for ever. */
 const LAST_WORDS_MS = 500
 const MAX_ERRORS = 4000
 
-/** The person's environment without what is ours alone. */
+/** The person's environment without the app's own variables. */
 export function agentEnvironment({ env }: AgentLaunch): NodeJS.ProcessEnv {
   const own = Object.entries(process.env).filter(([name]) => !/^(ORVO_|VELMORA_|SIDECAR_PATH$)/.test(name))
   return { ...Object.fromEntries(own), ...env }
 }
 
-/** A running agent and what it started. */
+/** An agent's process, with all processes that it starts. */
 export class AgentProcess {
-  /** What it printed last beside the protocol. It may hold anything, keys included. */
+  /** The end of the error output. It may contain secrets. */
   lastErrors = ''
   private readonly child: ChildProcessByStdio<Writable, Readable, Readable>
-  /** Borne by all that the agent starts. */
+  /** An environment variable that all child processes inherit, to find and end them. */
   readonly mark: RunMark = createRunMark()
   private readonly gone: Promise<void>
   private ending: Promise<void> | undefined
@@ -41,7 +41,7 @@ export class AgentProcess {
   constructor(launch: AgentLaunch, cwd: string) {
     const { file, args, verbatim } = startOf(launch.program, launch.args)
     this.child = spawn(file, args, {
-      // So that what the agent started ends with it.
+      // A process group of its own, to end it together with its children.
       ...ownTree(),
       cwd,
       env: { ...agentEnvironment(launch), ...this.mark.env },
@@ -66,7 +66,7 @@ export class AgentProcess {
   onFailedStart(tell: (error: Error) => void): void {
     this.child.once('error', tell)
   }
-  /** What it said last is still read before. */
+  /** Called after the remaining output is read. */
   onEnd(tell: (how: string) => void): void {
     const how = () => {
       const { signalCode, exitCode } = this.child
@@ -76,7 +76,7 @@ export class AgentProcess {
     this.child.once('exit', () => setTimeout(() => tell(how()), LAST_WORDS_MS).unref())
   }
 
-  /** Ends the agent and what it started, by closing its input, then by signals; settles when it is gone. */
+  /** Closes the agent's input, then sends signals to it and its children. Resolves when the agent has ended. */
   end(): Promise<void> {
     return (this.ending ??= this.endAll())
   }

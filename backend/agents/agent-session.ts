@@ -37,32 +37,32 @@ import { UpdateTranslator } from './translate-updates.ts'
 import { readUsage, type TurnUsage } from './turn-usage.ts'
 
 const PROTOCOL_VERSION = 1
-/** An agent that goes on for longer after it was told to stop is ended. */
+/** An agent that doesn't stop within this time is ended. */
 const STOP_MS = 4000
-/** So long after its last word an agent has told all of an old conversation. */
+/** A replayed conversation counts as complete after this pause. */
 const QUIET_MS = 300
-/** An agent that got stuck would fill the memory and the disk. */
+/** An agent in an endless loop would fill memory and disk. */
 const MAX_WRITTEN = 10_000_000
 
 export interface AgentListener {
   event(event: AiSessionEvent): void
   files?(files: ToolFiles): void
-  /** A call was allowed, and begins once this has settled. */
+  /** Called when a call was allowed. The agent gets the answer once this has resolved. */
   allow?(toolId: string): Promise<void> | undefined
-  /** The agent works, but asks where it was allowed to go ahead. */
+  /** The agent refused a permission mode, and will ask the person instead. */
   refusedLevel?(message: string): void
 }
 export interface SessionRequest {
   cwd: string
   mcpServers: McpServer[]
   settings: AgentSettings
-  /** The agent's own name of a session to go on with. */
+  /** The agent's id of the session to resume. */
   resume: string | null
-  /** What that one offered, and what was chosen there. */
+  /** The options of that session, with the choices made there. */
   known?: readonly AgentConfigOption[]
-  /** Ends an agent that is still starting. */
+  /** Cancels the start. */
   signal?: AbortSignal
-  /** For an agent that has rules: what it may not do at all. */
+  /** Tools that a custom agent may not use. */
   off?: readonly TakenTool[]
 }
 export interface TurnEnd {
@@ -70,7 +70,7 @@ export interface TurnEnd {
   usage: TurnUsage | null
 }
 
-/** Some agents tell a change of their mode as a part of the answer. */
+/** Some agents report a mode change as text in their answer. */
 function toldMode(update: SessionNotification['update']): string | undefined {
   if (update.sessionUpdate === 'current_mode_update') return update.currentModeId
   const text = update.sessionUpdate === 'agent_message_chunk' ? contentText(update.content) : ''
@@ -78,7 +78,7 @@ function toldMode(update: SessionNotification['update']): string | undefined {
 }
 const secretsOf = (server: McpServer) =>
   ('headers' in server ? server.headers : server.env).map(({ name, value }) => [name, value] as const)
-/** Streamed text was cleaned on its way; it comes in pieces that may each hold half a secret. */
+/** Streamed text was cleaned by the translator already. Its pieces may contain only half a secret. */
 const isStreamed = ({ kind }: AiSessionEvent) => /^(text|reasoning)-/.test(kind)
 const OWN_SERVER = 'velmora-thread-'
 const DEEDS: Record<RuntimeTool, string> = {
@@ -88,13 +88,13 @@ const DEEDS: Record<RuntimeTool, string> = {
   web: 'went to the web',
 }
 
-/** One agent process with one session in it. */
+/** One agent process with one session. */
 export class AgentSession {
-  /** Names this session in events. */
+  /** The session's id in events. */
   readonly id: string = randomUUID()
   readonly options: SessionOptions
   promptCapabilities: PromptCapabilities = {}
-  /** What the agent said beside its sessions. */
+  /** The last notification of each method outside of `session/update`. */
   private readonly notices = new Map<string, unknown>()
   private onNotice: (() => void) | undefined
   private sessionId = ''
@@ -103,24 +103,24 @@ export class AgentSession {
   private replaying = false
   private replayedAt = 0
   private prompting = false
-  /** Settings that the agent was given and hasn't taken yet. */
+  /** Number of settings requests that the agent hasn't answered yet. */
   private settling = 0
-  /** How often the agent may still go and use tools in this turn. */
+  /** How many more rounds of tool calls this turn may have. */
   private roundsLeft = Infinity
   private stopTimer: NodeJS.Timeout | undefined
   private readonly process: AgentProcess
   private readonly connection: AgentWire
   private readonly translator: UpdateTranslator
-  /** By the call that started each. */
+  /** Translators of sub-agents, by the call that started each. */
   private readonly subagents = new Map<string, UpdateTranslator>()
   private readonly serverCalls: ServerCalls
   private readonly pending: PendingRequests
   private readonly files: AgentFiles
   private readonly secrets: SecretFilter
-  /** Calls of tools that are off, by their ids: agents name the kind of a call only once. */
+  /** Calls of forbidden tools, by id. Agents name the kind of a call only once. */
   private readonly forbidden = new Map<string, RuntimeTool>()
   private readonly asked = new Set<string>()
-  /** Titles of calls of our own tools that were allowed and didn't come yet, and of those that always are. */
+  /** Titles of allowed calls to the app's own tools: allowed once and not made yet, or always allowed. */
   private granted: { title: string; always: boolean }[] = []
 
   get mark(): RunMark {
@@ -141,7 +141,7 @@ export class AgentSession {
     ])
     this.serverCalls = new ServerCalls(mcpServers.map(({ name }) => name))
     this.translator = new UpdateTranslator(event => this.tell(event), this.secrets, MAX_WRITTEN)
-    // What was being written ends where something else begins.
+    // Any other event ends the text that is being streamed.
     const interject = (event: AiSessionEvent) => {
       this.translator.finishText()
       this.tell(event)
@@ -163,14 +163,14 @@ export class AgentSession {
       this.ended ??= new AgentEnded(error.message)
       this.connection.close(error)
     })
-    // What it said last is still read after its end.
+    // The remaining output is still read after the process has ended.
     this.process.onEnd(how => this.connection.whenRead(() => this.end(`ended unexpectedly (${how})`)))
   }
   private tell(event: AiSessionEvent): void {
     this.listener.event(isStreamed(event) ? event : cleanTalk(event, text => this.secrets.clean(text)))
   }
 
-  /** Starts the agent and a session in it; fails when the agent can't run or isn't signed in. */
+  /** Starts an agent with a session. Fails when the agent can't run or needs a sign-in. */
   static async open(
     launch: AgentLaunch,
     request: SessionRequest,
@@ -185,7 +185,7 @@ export class AgentSession {
       return session
     })
   }
-  /** Starts the agent only to learn what it offers. */
+  /** Starts an agent only to read its capabilities. */
   static async inspect<Found>(
     launch: AgentLaunch,
     cwd: string,
@@ -213,12 +213,12 @@ export class AgentSession {
   get isOpen(): boolean {
     return !this.ended
   }
-  /** Whether the agent is between two steps, where another prompt can take over. */
+  /** Whether no tool runs, so that another prompt can interrupt without loss. */
   get isBetweenSteps(): boolean {
     return this.translator.runningTools === 0
   }
 
-  /** `maxRounds`: how often the agent may use tools and think on; no limit without it. */
+  /** `maxRounds` limits the rounds of tool calls. */
   async prompt(prompt: ContentBlock[], maxRounds?: number | null): Promise<TurnEnd> {
     this.prompting = true
     this.roundsLeft = maxRounds ?? Infinity
@@ -229,7 +229,7 @@ export class AgentSession {
       const reason = (response.stopReason as StopReason) ?? 'end_turn'
       return { reason: this.roundsLeft < 0 ? 'max_turn_requests' : reason, usage: readUsage(response) }
     } catch (error) {
-      // Until it is gone it may still write files, which belong to this turn.
+      // The agent may write files until it has ended, and these belong to this turn.
       if (this.ended) await this.process.end()
       throw error
     } finally {
@@ -244,7 +244,7 @@ export class AgentSession {
     }
   }
 
-  /** Lets the agent work by other settings from its next turn on. */
+  /** Changes the session's settings for the next turn. */
   async apply(...given: Parameters<SessionOptions['apply']>): Promise<void> {
     this.settling++
     try {
@@ -255,23 +255,23 @@ export class AgentSession {
     }
   }
 
-  /** Asks the agent to end its turn, and ends the agent when it doesn't, or when it never takes the settings for one. */
+  /** Cancels the turn, or a pending change of settings. An agent that doesn't react in time is ended. */
   cancel(): void {
     if (!this.prompting && !this.settling) return
     if (this.prompting) this.connection.notify('session/cancel', { sessionId: this.sessionId })
-    // The agent waits for these answers before it looks at anything else.
+    // Agents handle the cancellation only after these requests are answered.
     this.pending.cancelAll()
     clearTimeout(this.stopTimer)
     const giveUp = () => this.end('did not stop when it was asked to, so it was ended')
     this.stopTimer = setTimeout(giveUp, STOP_MS).unref()
   }
 
-  /** False when nothing of that id waits. */
+  /** Returns false if the request isn't open. */
   answerPending(requestId: string, answer: PendingAnswer): boolean {
     return this.pending.answer(requestId, answer)
   }
 
-  /** Settles when the agent is gone. */
+  /** Resolves when the agent has ended. */
   close(): Promise<void> {
     this.ended ??= new AgentEnded('The agent was closed.')
     this.connection.close(this.ended)
@@ -288,7 +288,7 @@ export class AgentSession {
     this.connection.close(this.ended)
     void this.process.end()
   }
-  /** What an agent tells beside its sessions, such as who is signed in; nothing when that doesn't come in time. */
+  /** Waits for a notification outside of a session, such as the sign-in status. Undefined if none comes in time. */
   async waitForNotice(method: string, ms: number): Promise<unknown> {
     if (!this.notices.has(method))
       await new Promise<void>(done => {
@@ -302,7 +302,7 @@ export class AgentSession {
     return this.notices.get(method)
   }
 
-  /** Every request of ours is answered by a record; an agent that gives something else can't be used. */
+  /** Returns an empty record if the agent answers with anything else. */
   async request(method: string, params: unknown): Promise<Record<string, unknown>> {
     const answer = await this.connection.request<unknown>(method, params)
     return typeof answer === 'object' && answer !== null ? (answer as Record<string, unknown>) : {}
@@ -313,7 +313,7 @@ export class AgentSession {
       protocolVersion: PROTOCOL_VERSION,
       clientInfo: { name: 'orvo', title: 'Orvo', version: APP_VERSION },
       clientCapabilities: {
-        // Agents read files themselves; some don't understand the refusal for a file that is still to be made.
+        // Agents read files themselves: some don't understand the error for a file that doesn't exist yet.
         fs: { readTextFile: false, writeTextFile: true },
         elicitation: { form: {}, url: {} },
         auth: { terminal: true },
@@ -335,7 +335,7 @@ export class AgentSession {
     this.promptCapabilities = agentCapabilities?.promptCapabilities ?? {}
     const { http, sse } = agentCapabilities?.mcpCapabilities ?? {}
     const reached = mcpServers.filter(server => !('type' in server) || (server.type === 'http' ? http : sse))
-    // GitHub Copilot refuses servers that run as a program, which the protocol wants of every agent.
+    // GitHub Copilot refuses MCP servers that run as a program, though the protocol requires support for them.
     const servers = agentInfo?.name === 'Copilot' ? await this.withoutPrograms(reached, cwd) : reached
     const place = { cwd, mcpServers: servers, ...(this.off && withoutTools(this.off)) }
     const canResume = Boolean(agentCapabilities?.sessionCapabilities?.resume)
@@ -371,12 +371,12 @@ export class AgentSession {
       }),
     )
   }
-  /** Nothing when the agent has forgotten the session. */
+  /** Null when the agent no longer knows the session. */
   private async restore(method: string, params: { sessionId: string }): Promise<SessionStart | null> {
     this.replaying = true
     try {
       const answer: Partial<NewSessionResponse> = await this.request(method, params)
-      // Some agents answer first and tell the conversation afterwards.
+      // Some agents answer before they replay the conversation.
       if (method === 'session/load')
         for (let left = QUIET_MS; left > 0; left = this.replayedAt + QUIET_MS - performance.now())
           await sleep(left)
@@ -389,7 +389,7 @@ export class AgentSession {
     }
   }
 
-  /** Some agents have further sessions of their own, which are not this thread's. */
+  /** Some agents report further sessions of their own. */
   private isOurs(params: unknown): boolean {
     const { sessionId } = (params ?? {}) as { sessionId?: unknown }
     return !this.sessionId || sessionId === undefined || sessionId === this.sessionId
@@ -408,7 +408,7 @@ export class AgentSession {
     const isCall = told.sessionUpdate === 'tool_call' || told.sessionUpdate === 'tool_call_update'
     const update = isCall ? this.serverCalls.name(told) : told
     const isTalk = /_chunk$|^tool_call|^plan$/.test(update.sessionUpdate)
-    // We have the transcript already.
+    // The thread has its transcript already.
     if (this.replaying && isTalk) {
       this.replayedAt = performance.now()
       return
@@ -425,15 +425,15 @@ export class AgentSession {
     if (!this.prompting) return this.translator.translateLate(update)
     const wasBetweenSteps = this.isBetweenSteps
     this.translator.translate(update)
-    // Tools that run side by side are one round.
+    // Tools that run in parallel count as one round.
     if (update.sessionUpdate === 'tool_call' && wasBetweenSteps && --this.roundsLeft === -1) this.cancel()
     if (this.translator.isOver) this.end('wrote more in one turn than anybody can read, so it was ended')
   }
 
-  /** Some agents use tools without asking. One that goes on with what it may not do isn't let go on at all. */
+  /** Some agents use tools without asking. An agent that used a forbidden one is ended. */
   private watchForbidden({ kind, status, toolCallId }: ToolCallUpdate): void {
     const tool = toolOfKind(kind) ?? this.forbidden.get(toolCallId)
-    // Who asked was told no, whatever it calls the end of that.
+    // A call that asked for permission was refused, even if the agent reports it as completed.
     if (!tool || !this.off?.includes(tool) || this.asked.has(toolCallId)) return
     this.forbidden.set(toolCallId, tool)
     if (status === 'completed') this.end(`${DEEDS[tool]}, which is off for it, so it was ended`)
@@ -461,12 +461,12 @@ export class AgentSession {
     const isAllowed = chosen?.kind.startsWith('allow') === true
     if (isAllowed) await this.listener.allow?.(toolCall.toolCallId)
     if (!isAllowed) this.translator.drop(toolCall.toolCallId)
-    // The title of a command is the command, and may name anything.
+    // The title of a command is the command itself, which may contain any text.
     else if (toolCall.kind !== 'execute' && toolCall.title?.includes(OWN_SERVER))
       this.granted.push({ title: toolCall.title, always: chosen?.kind === 'allow_always' })
     return answer
   }
-  /** Asks the person for one of our own tools, unless the agent has done that already. */
+  /** Asks the person to allow one of the app's own tools, unless the agent has asked for this call already. */
   async askFor(tool: string, rawInput: unknown): Promise<boolean> {
     const known = this.granted.find(({ title }) => title.includes(tool))
     if (known) {
@@ -475,7 +475,7 @@ export class AgentSession {
     }
     return this.askPerson(tool, rawInput)
   }
-  /** `kind` is one of the agents' own, or one that the page knows besides. */
+  /** `kind` is a tool kind of the protocol, or another one that the page knows. */
   async askPerson(title: string, rawInput: unknown, kind = 'other'): Promise<boolean> {
     if (!this.prompting) return false
     const { outcome } = await this.pending.askPermission({
@@ -500,7 +500,7 @@ export class AgentSession {
       }
       case 'elicitation/create':
         return this.pending.askQuestion(params as CreateElicitationRequest)
-      // Not offered, but cheap to answer for agents that ask all the same.
+      // Not among the offered capabilities, but some agents call it anyway.
       case 'fs/read_text_file':
         return this.files.read(params as ReadTextFileRequest)
       case 'fs/write_text_file':

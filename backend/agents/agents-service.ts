@@ -8,15 +8,15 @@ import { endLeftOvers } from './marked-processes.ts'
 import { listEnabledAgents, listKnownAgents } from './resolve-agent.ts'
 import { AUTH_KIND, prepareSignIn, probeSignIn } from './sign-in.ts'
 
-/** The catalogue comes with the program, and is as new as that: nobody is asked for it who could be out of reach. */
+/** The catalogue is part of the app, so it is always up to date. */
 const REGISTRY = { state: 'fresh' } as const
 const LEFT_OVERS_MS = 2000
 
-/** Which agents there are, which the person uses, and whether they are signed in. */
+/** The known agents, those in use, and their sign-ins. */
 export function createAgentsService(backend: Backend): Service {
   const settings = () => readSettings(backend.database.documents)
-  // An earlier backend that was killed had no time to end its agents. All processes are looked through for them, which would
-  // hold up the window that opens just now.
+  // Ends agents that a killed backend left running. Delayed, because looking through all processes would slow down the window's
+  // start.
   setTimeout(() => void endLeftOvers(), LEFT_OVERS_MS).unref()
   const known = () => ({ agents: listKnownAgents(), registry: REGISTRY })
 

@@ -1,22 +1,22 @@
-/** An agent that the program knows before it ever was online. */
+/** An agent that the app knows without a network. */
 export interface KnownAgent {
   id: string
   name: string
   description: string
   version: string
-  /** Its package, run at exactly this version; absent for agents that the person installs. */
+  /** The npm package, started in exactly this version. Missing for agents that the person installs. */
   npmPackage?: string
-  /** The oldest Node.js that its package runs on. */
+  /** The oldest version of Node.js that the package supports. */
   minNode?: number
   args: string[]
   /**
-   * How its own program signs the person in, where the protocol has no word for it: a program of the package, if it isn't
-   * the agent itself, and its arguments by method.
+   * The agent's own sign-in command, for agents whose protocol offers none: a program of the package (by default the agent
+   * itself), and its arguments for each method.
    */
   signIn?: { program?: string; args: Record<string, string[]> }
-  /** It can be kept from loading skills that it finds by itself. */
+  /** The agent can be started without the skills that it finds by itself. */
   runtimeSkillsSupported?: true
-  /** The program by which we see that the person uses the agent already. */
+  /** If this program is installed, the person uses the agent already. */
   command: string
 }
 
@@ -56,7 +56,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     version: '0.61.0',
     npmPackage: '@google/gemini-cli',
     args: ['--acp'],
-    // It asks for the way to sign in by itself.
+    // The agent asks for the method itself, so no arguments are needed.
     signIn: { args: { 'oauth-personal': [], 'gemini-api-key': [], 'vertex-ai': [] } },
     command: 'gemini',
   },

@@ -13,7 +13,7 @@ import {
 import { isFullAccessModeValue } from '@shared/ai-modes.ts'
 import { isSpeedOption, normalizeSpeedTier } from '@shared/ai/speed-tier.ts'
 
-/** Some agents list their modes and models apart from the options; they get options of these ids. */
+/** Ids for the modes and models of agents that don't list them as options. */
 export const MODE_OPTION_ID = 'session-mode'
 export const MODEL_OPTION_ID = 'session-model'
 
@@ -22,7 +22,7 @@ export interface SessionModels {
   currentModelId: string
 }
 
-/** A context size as agents write it into a model's name or description: "1M context", "200k tokens". */
+/** The context size in a model's name or description, such as "1M context" or "200k tokens". */
 function contextSizeIn(text: string): number | undefined {
   const [, size, unit] = /\b(\d+(?:\.\d+)?) ?([km])\b[^.,;·]{0,20}(?:context|tokens)/i.exec(text) ?? []
   return size ? Math.round(Number(size) * (unit!.toLowerCase() === 'm' ? 1e6 : 1e3)) : undefined
@@ -43,7 +43,7 @@ function toOption(
     ...(category === 'mode' && isPlanValue(value) && value !== 'plan' && { hiddenPermissionMode: true }),
   }
 }
-/** Some agents list a model a second time for its larger memory: "name" and "name[1m]". */
+/** Suffix with which some agents list a model's variant with a larger context. */
 const LARGE = '[1m]'
 function markExtendable(options: AgentSelectOption[]): AgentSelectOption[] {
   const values = new Set(options.map(({ value }) => value))
@@ -68,7 +68,7 @@ function toSelectOptions(
   return { type: 'ungrouped', options: toOptions(options as SessionConfigSelectOption[]) }
 }
 
-/** A choice that the agent lists apart, as an option among the others. */
+/** Makes an option of modes or models that the agent lists separately. */
 function toExtraOption(
   id: string,
   category: 'mode' | 'model',
@@ -118,11 +118,11 @@ export interface OptionChange {
   value: string | boolean
 }
 
-/** Some agents name their modes by addresses that end in the word. */
+/** Some agents use URLs that end in "#plan" as mode values. */
 export const isPlanValue = (value: unknown): boolean =>
   typeof value === 'string' && /(?:^|#)plan$/.test(value)
 
-/** The option with which an agent is switched to planning: a permission mode, or a choice of its own. */
+/** The option that turns on plan mode: the permission mode, or a separate option. */
 export const findPlanOption = (options: readonly AgentConfigOption[]): AgentConfigOption | undefined =>
   options.find(
     option =>
@@ -132,7 +132,7 @@ export const findPlanOption = (options: readonly AgentConfigOption[]): AgentConf
 export const isPlanning = (options: readonly AgentConfigOption[]): boolean =>
   isPlanValue(findPlanOption(options)?.currentValue)
 
-/** The model that was chosen, or its twin with the larger memory where one is wanted and there. */
+/** The chosen model, or its variant with a larger context if that is wanted and available. */
 function findModel(
   option: AgentConfigOption | undefined,
   { extendedContext, model }: AgentSettings,
@@ -142,24 +142,24 @@ function findModel(
   return listSelectOptions(option).some(({ value }) => value === large) ? large : model
 }
 
-/** In the agent's own word. */
+/** The agent's own value for a speed. */
 function findSpeed(option: AgentConfigOption | undefined, speed: string | null): string | null {
   if (speed === null) return null
   const own = listSelectOptions(option).find(({ value }) => normalizeSpeedTier(value) === speed)
   return own?.value ?? speed
 }
 
-/** Every agent has words of its own for asking first, and for doing everything without asking. */
+/** The agent's own value for "ask first" or "full access". */
 function findPermission(option: AgentConfigOption | undefined, mode: string | null): string | null {
   const choices = listSelectOptions(option)
   if (choices.some(({ value }) => value === mode)) return mode
-  // Some agents ask only where they could otherwise just read.
+  // Some agents have no "default" mode. Their read-only mode asks before anything else.
   if (mode === 'default') return choices.find(({ value }) => /read-?only$/i.test(value))?.value ?? mode
   if (!isFullAccessModeValue(mode)) return mode
   return choices.find(({ autoAcceptPermissionMode }) => autoAcceptPermissionMode)?.value ?? mode
 }
 
-/** Some agents have no word for it: then whoever grants it has to answer their requests. */
+/** Without such an option, full access means that the app accepts the agent's requests. */
 export const offersFullAccess = (options: readonly AgentConfigOption[]): boolean =>
   options.some(
     option =>
@@ -170,7 +170,7 @@ export const offersFullAccess = (options: readonly AgentConfigOption[]): boolean
         )),
   )
 
-/** Some agents let everything run by a switch of its own. */
+/** The value that turns on full access in a separate option. */
 const findConsent = (option: AgentConfigOption | undefined): string | null =>
   option?.selectOptions
     ? (listSelectOptions(option).find(({ value }) => /^(?:on|true|yes|all|allow|enabled)/i.test(value))
@@ -178,8 +178,8 @@ const findConsent = (option: AgentConfigOption | undefined): string | null =>
     : 'true'
 
 /**
- * The options to change, and to what, so that a session works as the person chose. Null leaves it to the agent: what we
- * changed goes back to what the agent had before, also when it was switched to planning.
+ * The option changes that bring a session to the wanted settings. Null stands for the agent's own choice: options that the app
+ * changed return to their value from before, and so does the mode after planning.
  */
 export function findOptionChanges(
   options: readonly AgentConfigOption[],
@@ -193,7 +193,7 @@ export function findOptionChanges(
   const model = options.find(({ category }) => category === 'model')
   const speed = options.find(isSpeedOption)
   const allowAll = options.find(({ category }) => category === 'permissions')
-  // What the person lets an agent do is for its work; while it plans, it asks.
+  // The permission mode applies to work. While it plans, the agent asks.
   const level = settings.mode === 'plan' ? null : settings.permissionMode
   const wanted = new Map<AgentConfigOption | undefined, string | null>([
     [model, findModel(model, settings)],

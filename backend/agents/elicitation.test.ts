@@ -10,7 +10,7 @@ const ask = (properties: object, required: string[] = []) =>
     requestedSchema: { type: 'object', properties, required },
   } as unknown as CreateElicitationRequest)
 
-test('a form keeps its bounds, so that an agent gets no answer that it refuses', () => {
+test('a form keeps its limits, so that the agent gets no answer that it refuses', () => {
   const questions = ask({
     count: { type: 'integer', minimum: 1, maximum: 9 },
     tags: { type: 'array', minItems: 1, maxItems: 2, items: { enum: ['a', 'b', 'c'] } },
@@ -23,7 +23,7 @@ test('a form keeps its bounds, so that an agent gets no answer that it refuses',
   ])
 })
 
-test('the field for other words belongs to its question, and an option says its name and what it is apart', () => {
+test('a free-text field belongs to its question, and options have separate labels and descriptions', () => {
   const _meta = { '_claude/askUserQuestionOption': { description: 'Slow', preview: '`a`' } }
   const [choice, other] = ask({
     question_0: { type: 'string', title: 'Way', oneOf: [{ const: 'A', title: 'A — Slow', _meta }] },
@@ -39,11 +39,11 @@ test('the field for other words belongs to its question, and an option says its 
       way_note: { type: 'string', title: 'Note', _meta: { codex } },
     }),
   ).toMatchObject([{}, { customAnswerFor: 'way', header: 'Note' }])
-  // A field may well be called that by itself.
+  // The name ends in "_custom", but there is no question "is".
   expect(ask({ is_custom: { type: 'boolean' } })[0]).not.toHaveProperty('customAnswerFor')
 })
 
-test('a box that has to be answered says no until it is ticked', () => {
+test('a required checkbox starts as false', () => {
   const [needed, other] = ask({ tests: { type: 'boolean' }, docs: { type: 'boolean' } }, ['tests'])
   expect(needed).toMatchObject({ required: true, defaultValue: false })
   expect(other).not.toHaveProperty('defaultValue')

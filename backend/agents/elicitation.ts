@@ -8,7 +8,7 @@ import type { AskUserOption, AskUserQuestion, QuestionAnswers } from '@shared/ai
 
 const fromNames = (names: readonly string[]): AskUserOption[] =>
   names.map(name => ({ label: name, value: name }))
-/** Some agents put what an option says beside its name into the name, and give the parts once more as meta data. */
+/** Some agents put the description into an option's title, and repeat both parts as metadata. */
 function fromTitled(options: readonly EnumOption[]): AskUserOption[] {
   return options.map(({ _meta, const: value, title, description }) => {
     const parts = _meta?.['_claude/askUserQuestionOption'] as Partial<AskUserOption> | undefined
@@ -50,14 +50,14 @@ function boundsOf(schema: Record<string, unknown>): Partial<AskUserQuestion> {
   }
 }
 
-/** Agents send the field for an answer in other words as one of its own, behind the question that it belongs to. */
+/** The question to which a free-text field belongs. Agents send "other answer" as a separate field. */
 function otherWordsFor(id: string, schema: Record<string, unknown>, ids: readonly string[]): string | null {
   const meta = schema._meta as { codex?: { questionId?: string } } | null | undefined
   const question = meta?.codex?.questionId ?? /^(.+)_custom$/.exec(id)?.[1]
   return question !== undefined && question !== id && ids.includes(question) ? question : null
 }
 
-/** A form that an agent asks for, as our questions; a question's id is the name of its field. */
+/** Converts an agent's form into questions. A question's id is the name of its field. */
 export function toQuestions(request: CreateElicitationRequest): AskUserQuestion[] {
   if (request.mode === 'url') {
     const { elicitationId, url } = request as { elicitationId: string; url: string }
@@ -69,7 +69,7 @@ export function toQuestions(request: CreateElicitationRequest): AskUserQuestion[
     const options = choicesOf((schema.type === 'array' ? details.items : details) as Record<string, unknown>)
     const question = (details.title as string) || id
     const isRequired = required?.includes(id) ?? false
-    // A box that nobody ticked says no, which is an answer.
+    // An unticked checkbox means "no", which is a valid answer.
     const defaultValue = details.default ?? (schema.type === 'boolean' && isRequired ? false : undefined)
     const customAnswerFor = otherWordsFor(id, details, Object.keys(properties))
     return {
@@ -87,7 +87,7 @@ export function toQuestions(request: CreateElicitationRequest): AskUserQuestion[
   })
 }
 
-/** Fields left empty are left out, which is how the protocol says "no answer". */
+/** Leaves out empty answers. The protocol has no value for "no answer". */
 export function toElicitationContent(answers: QuestionAnswers): QuestionAnswers {
   return Object.fromEntries(Object.entries(answers).filter(([, answer]) => answer !== null && answer !== ''))
 }

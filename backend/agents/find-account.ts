@@ -3,10 +3,7 @@ import { readSettings } from '../settings/settings-service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { findProjectAround } from '../workspace/project-around.ts'
 
-/**
- * With which of its accounts an agent works in a folder: with the one that it had before, or else the one that the person
- * chose for the project. Where that is gone it is the agent's own.
- */
+/** The account that an agent uses in a folder: `before` if it still exists, then the project's default, then the agent's own. */
 export function findAccount(documents: Documents, agentId: string, folder: string, before?: string): string {
   const { agentAccountDefaults = {}, agentProfiles = [] } = readSettings(documents)
   const isThere = (account: string) => account === agentId || agentProfiles.some(({ id }) => id === account)

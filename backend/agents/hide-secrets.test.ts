@@ -16,7 +16,7 @@ test.each([
   expect(shown).toBe(`(${hidden === true ? '•••' : hidden || value})`)
 })
 
-test('secrets among the arguments are found, and one that comes in pieces is held back', () => {
+test('secrets among arguments are found, and the beginning of a possible secret is held back', () => {
   const filter = new SecretFilter(
     namedArguments(['--api-key', 'first-secret', '--token=second-secret', 'serve-all']),
   )

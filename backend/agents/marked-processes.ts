@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { readdir, readFile } from 'node:fs/promises'
 
-/** Every process that an agent starts inherits it, also one that leaves the agent's process group. */
+/** Environment variable that all child processes of an agent inherit, even in another process group. */
 const MARK = 'ORVO_AGENT_RUN'
 const profile = createHash('sha256')
   .update(process.env.ORVO_DATA ?? '')
@@ -18,7 +18,7 @@ export function createRunMark(): RunMark {
   return { env: { [MARK]: value }, value }
 }
 
-/** What bears a fitting mark; only Linux lets us see it. */
+/** Process ids with a matching mark. Only Linux lets other processes read the environment. */
 async function* listMarked(fits: (value: string) => boolean): AsyncGenerator<number> {
   if (process.platform !== 'linux') return
   const names = await readdir('/proc').catch(() => [])
@@ -33,7 +33,7 @@ export function sendSignal(pid: number, signal: 'SIGTERM' | 'SIGKILL'): void {
   try {
     process.kill(pid, signal)
   } catch {
-    // It has ended already.
+    // The process has ended already.
   }
 }
 async function endMarked(fits: (value: string) => boolean): Promise<void> {
@@ -43,14 +43,14 @@ async function endMarked(fits: (value: string) => boolean): Promise<void> {
 export interface MarkedProcess {
   pid: number
   parent: number
-  /** Since the machine started, in its own ticks. */
+  /** Start time in clock ticks since the machine's boot. */
   startTicks: number
   command: string
 }
-/** Null when it is gone, or has ended and waits to be forgotten. */
+/** Null for a process that has ended, including a zombie. */
 export async function readProcess(pid: number): Promise<MarkedProcess | null> {
   const stat = await readFile(`/proc/${pid}/stat`, 'latin1').catch(() => '')
-  // A program's name may hold anything, also blanks and brackets.
+  // The program's name is in brackets, and may contain spaces and brackets itself.
   const [state, parent, ...rest] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
   if (!state || state === 'Z') return null
   const line = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')
@@ -66,6 +66,6 @@ export async function listRun({ value }: RunMark): Promise<MarkedProcess[]> {
   return found
 }
 export const endRun = ({ value }: RunMark): Promise<void> => endMarked(found => found === value)
-/** Agents of an earlier backend that was killed, and what they started. */
+/** Ends agents of a killed backend, with their child processes. */
 export const endLeftOvers = (): Promise<void> =>
   endMarked(found => found.startsWith(`${profile}.`) && !found.startsWith(ours))

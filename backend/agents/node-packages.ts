@@ -6,7 +6,7 @@ import { promisify } from 'node:util'
 import { findProgram } from '@system/programs.ts'
 
 let nodeVersion: number | undefined
-/** Asks the person's own Node.js, with which agents run, for its version. */
+/** Reads the version of the person's Node.js, which runs the agents. */
 export async function learnNodeVersion(): Promise<void> {
   const node = findProgram('node')
   if (!node || nodeVersion !== undefined) return
@@ -15,11 +15,11 @@ export async function learnNodeVersion(): Promise<void> {
   }))
   nodeVersion = Number(/^v(\d+)/.exec(stdout)?.[1] ?? 0)
 }
-/** False without Node.js, and for one that is known to be older. */
+/** False without Node.js or with an older version. True while the version is unknown. */
 export const hasNode = (major: number): boolean =>
   findProgram('node') !== null && (nodeVersion === undefined || nodeVersion >= major)
 
-/** Whether `npx` has a package in its store already. */
+/** Whether `npx` has the package in its cache. */
 export function isFetched(npmPackage: string, version: string): boolean {
   const { npm_config_cache: named, LOCALAPPDATA: local } = process.env
   const usual = process.platform === 'win32' && local ? join(local, 'npm-cache') : join(homedir(), '.npm')

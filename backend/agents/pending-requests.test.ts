@@ -4,13 +4,13 @@ import { PendingRequests } from './pending-requests.ts'
 
 const NO = { outcome: 'selected', optionId: 'no' }
 test.each<[string, Partial<PendingAnswer>, object]>([
-  ['who takes a request away says no to it, and the agent goes on', { action: 'cancel' }, NO],
+  ['a dismissed request is rejected, and the agent continues', { action: 'cancel' }, NO],
   [
-    'a no allows nothing, whatever it names',
+    'a decline that names an "allow" option allows nothing',
     { action: 'decline', optionId: 'yes' },
     { outcome: 'cancelled' },
   ],
-  ['a turn that ends is told as that', { action: 'cancel', by: 'turn' }, { outcome: 'cancelled' }],
+  ['the end of a turn cancels the request', { action: 'cancel', by: 'turn' }, { outcome: 'cancelled' }],
 ])('%s', async (_, answer, outcome) => {
   const requests = new PendingRequests(event => {
     if (event.kind === 'permission-request')

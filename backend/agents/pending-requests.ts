@@ -25,21 +25,21 @@ export interface PendingAnswer {
   action: 'accept' | 'decline' | 'cancel'
   optionId?: string
   answers: QuestionAnswers
-  /** Who answered, if it wasn't the person. */
+  /** Missing if the person answered. */
   by?: 'turn'
 }
 
 const REASONS = { accept: 'accepted', decline: 'rejected', cancel: 'cancelled' }
 
-/** The first answer is the one that Enter gives: it grants no more than what was asked. */
+/** Enter chooses the first option, so it must grant no more than was asked for. */
 const narrowestFirst = (options: readonly PermissionOption[]): PermissionOption[] => [
   ...options.filter(({ kind }) => kind === 'allow_once'),
   ...options.filter(({ kind }) => kind !== 'allow_once'),
 ]
-/** Some agents only ask whether they may use the tool with which they leave their planning. */
+/** Some agents only ask for permission to use the tool that ends plan mode. */
 const asksAboutPlan = ({ toolCallId }: ToolCallUpdate): boolean => /^exit_plan_mode(?:_|$)/.test(toolCallId)
 const MAX_PLAN = 200_000
-/** The plan that is to be approved: as an argument, or in a file that is named. */
+/** The plan to approve: an argument of the call, or a file that its title names. */
 function planIn(call: ToolCallUpdate): string {
   const { plan } = (call.rawInput ?? {}) as { plan?: unknown }
   if (typeof plan === 'string') return plan
@@ -51,12 +51,12 @@ function planIn(call: ToolCallUpdate): string {
   }
 }
 
-/** The option that an answer chooses. An answer without one takes the narrowest that fits it. */
+/** The option for an answer. Without an `optionId`, the one that applies only once. */
 function chooseOption(
   options: readonly PermissionOption[],
   { action, by, optionId }: PendingAnswer,
 ): PermissionOption | undefined {
-  // Only the end of its turn is told as one: from a person, the agent would stop as well.
+  // An ended turn cancels the request. For a person's answer that would be wrong, because the agent would stop.
   if (by === 'turn') return undefined
   const kind = action === 'accept' ? 'allow_once' : 'reject_once'
   const fitting = options.filter(option => action === 'accept' || option.kind.startsWith('reject'))
@@ -65,13 +65,13 @@ function chooseOption(
   )
 }
 
-/** What an agent asks the person; the agent waits until it is answered. */
+/** An agent's open requests to the person. */
 export class PendingRequests {
   private readonly waiting = new Map<string, (answer: PendingAnswer) => void>()
 
   constructor(private readonly tell: (event: AiSessionEvent) => void) {}
 
-  /** False when nothing of that id waits. */
+  /** Returns false if the request isn't open. */
   answer(requestId: string, answer: PendingAnswer): boolean {
     const settle = this.waiting.get(requestId)
     settle?.(answer)
@@ -81,7 +81,7 @@ export class PendingRequests {
     for (const settle of this.waiting.values()) settle({ action: 'cancel', answers: {}, by: 'turn' })
   }
 
-  /** `judge` says how the answer is told of. */
+  /** `judge` returns the result that is shown for an answer. */
   private wait(
     event: Extract<AiSessionEvent, { kind: 'permission-request' | 'question-request' }>,
     judge: (answer: PendingAnswer) => PendingAnswer['action'],
@@ -146,7 +146,7 @@ export class PendingRequests {
       kind: 'question-request',
       requestId: randomUUID(),
       source: 'elicitation',
-      // With a link it is the question itself.
+      // For a link, the message is the question itself.
       message: request.mode === 'url' ? null : shortenOutput(String(request.message ?? '')),
       questions: toQuestions(request),
       createdAtMs: Date.now(),

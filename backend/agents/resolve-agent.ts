@@ -11,15 +11,15 @@ import { hasNode, isFetched } from './node-packages.ts'
 
 type Settings = Partial<AppSettings>
 
-/** Agents that know the draft of the protocol's next version. */
+/** Agents that support the draft of the protocol's next version. */
 const KNOW_DRAFT = new Set(['claude-acp', 'codex-acp'])
 const START_MS = 30_000
-/** The first start fetches the agent's package, up to 200 MB over whatever line there is. */
+/** The first start downloads the agent's package, which may have 200 MB. */
 const FETCH_MS = 30 * 60_000
-/** Asks the registry only for what isn't here yet: else a start without a network takes over a minute. */
+/** Without this, npx asks the registry at every start, which takes over a minute without a network. */
 const NPX = ['--prefer-offline', '--yes']
 
-/** An agent for tests and demonstrations, installed by naming its program. */
+/** An agent for tests and demonstrations, available when its program is set in the environment. */
 const SCRIPTED_ID = 'scripted'
 const scriptedProgram = () => process.env.ORVO_SCRIPTED_AGENT
 const scriptedEnvironment = () =>
@@ -56,7 +56,7 @@ function launchKnown(agent: KnownAgent, { ompExecutablePath }: Settings): Omit<A
   return { id, name, program, args, startMs: START_MS }
 }
 
-/** The command with which a known agent signs the person in; nothing when it has none for this method. */
+/** The command to sign in to a known agent; null if it has none for this method. */
 export function findSignInCommand(agentId: string, methodId: string): string[] | null {
   const known = KNOWN_AGENTS.find(({ id }) => id === baseAgentId(agentId))
   const args = known?.signIn?.args[methodId]
@@ -66,7 +66,7 @@ export function findSignInCommand(agentId: string, methodId: string): string[] |
   return [...NPX, ...(program ? ['-p', spec, program] : [spec]), ...args]
 }
 
-/** How to start an agent that the person has enabled; fails with the reason when it can't be. */
+/** How to start an enabled agent. Throws the reason if it can't run. */
 export function resolveAgent(settings: Settings, agentId: string): AgentLaunch {
   const { base, profile } = parseAgentProfileId(agentId)
   const { customAgents = [], disabledAgents = [], agentProfiles = [] } = settings
@@ -109,7 +109,7 @@ const scripted = (): AgentInfo[] =>
 
 export const listKnownAgents = (): AgentInfo[] => [...KNOWN_AGENTS.map(describe), ...scripted()]
 
-/** The agents that the person uses, with the reason for those that can't run. */
+/** The agents in use, with the reason for those that can't run. */
 export function listEnabledAgents(settings: Settings): AgentInfo[] {
   const { customAgents = [], disabledAgents = [], agentProfiles = [] } = settings
   const enabled = new Set(enabledRegistryAgentsOf(settings).map(({ id }) => id))
@@ -127,7 +127,7 @@ export function listEnabledAgents(settings: Settings): AgentInfo[] {
   return [...agents, ...profiles].map(agent => {
     try {
       const { env, name, program } = resolveAgent(settings, agent.id)
-      // A path may begin in the folder of a thread, and an agent may look for programs in places of its own.
+      // A relative path depends on the thread's folder, and an agent's own PATH may lead elsewhere. These can't be checked here.
       const isKnowable = isAbsolute(program) || (!/[/\\]/.test(program) && !env.PATH)
       if (isKnowable && !findProgram(program))
         throw new Error(

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { isInGitFolder, resolveInside } from './resolve-inside.ts'
 
-test('no link leads an agent out of its folder, also none to a file that is still to be made', () => {
+test("no link leads out of an agent's folder, even if its target doesn't exist yet", () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-inside-'))
   const root = join(folder, 'project')
   mkdirSync(root)
@@ -19,7 +19,7 @@ test('no link leads an agent out of its folder, also none to a file that is stil
   expect(found).toEqual([join(root, 'new/file'), join(root, 'in'), null, null, null, null])
 })
 
-test('no name or link lets an agent write what git may run', () => {
+test('no name or link lets an agent write files that Git may execute', () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-git-folder-'))
   const root = join(folder, '.git', 'project')
   mkdirSync(join(root, 'records'), { recursive: true })

@@ -19,7 +19,7 @@ test.each([
   )
 })
 
-test('a request for permission is of the tool that its call has named', () => {
+test('a permission request gets the name of the tool from its call', () => {
   const calls = new ServerCalls(['shelf', 'shelf-old'])
   const title = 'mcp__shelf-old__find_book'
   const told = { toolCallId: '1', title: 'shelf-old-find_book', kind: 'read' as const, rawInput: {} }

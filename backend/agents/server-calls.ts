@@ -2,21 +2,21 @@ import type { ToolCallUpdate } from '@agentclientprotocol/sdk'
 
 interface ServerCall {
   title: string
-  /** Absent where the agent's own word for it is right. */
+  /** Missing if the agent's own kind is right. */
   kind?: 'other'
 }
 const inLetters = (name: string) => name.toLowerCase().replace(/\W/g, '_')
 
 /**
- * Some agents show a server's tool as a command, and don't say which one it is when they ask for it. It gets the name here
- * that others give it, by which the rules for servers and the person know it.
+ * Some agents report an MCP tool as a command, and don't name it when they ask for permission. Such calls get the usual name
+ * "mcp__server__tool" here, by which the rules and the person know them.
  */
 export class ServerCalls {
   private readonly known = new Map<string, ServerCall & { rawInput: unknown }>()
   private readonly servers: readonly string[]
 
   constructor(servers: readonly string[]) {
-    // The name of one server may begin with another's.
+    // The longest first, because one server's name may begin with another's.
     this.servers = servers.toSorted((a, b) => b.length - a.length)
   }
 
@@ -25,9 +25,9 @@ export class ServerCalls {
     const { path, server, tool } = input
     if (typeof server === 'string' && typeof tool === 'string')
       return { title: `mcp__${server}__${tool}`, kind: 'other' }
-    // GitHub Copilot. A file may be called so, too: as the kind stays, the rules for files hold for it.
+    // GitHub Copilot writes "server-tool". A file may have such a name too, so the kind stays, and with it the rules for files.
     if (kind !== 'execute') return this.split(title ?? '', name => `${name}-`)
-    // Oh My Pi writes the arguments to an address. With any other field it could be a command in disguise.
+    // Oh My Pi writes the arguments to an "xd:" address. With any other field, it could be a real command in disguise.
     const isWritten = Object.keys(input).sort().join() === 'content,path'
     const call = isWritten && this.split(String(path), name => `xd://mcp__${inLetters(name)}_`)
     return call ? { ...call, kind: 'other' } : null

@@ -18,16 +18,16 @@ import {
 
 export type SessionStart = NewSessionResponse & { models?: SessionModels | null }
 
-/** What an agent lets us choose for its session, and what is chosen. */
+/** The options that an agent offers for its session, and the current choices. */
 export class SessionOptions {
   list: AgentConfigOption[] = []
-  /** For which way of working they were set last, and with how much access. */
+  /** The mode and permission level that were applied last. */
   mode: AgentSettings['mode'] | undefined
   level: string | null = null
   private sessionId = ''
-  /** What we changed: to what, and what the agent had chosen itself. */
+  /** Options that the app changed, with their values before and after. */
   private readonly ours = new Map<string, { before: string | boolean; value: string | boolean }>()
-  /** What the agent was set to before it was switched to planning. */
+  /** The mode before plan mode was turned on. */
   private beforePlan: string | null = null
 
   constructor(
@@ -35,7 +35,7 @@ export class SessionOptions {
     private readonly tell: (options: AgentConfigOption[]) => void,
   ) {}
 
-  /** A session that goes on still has what we chose for it, which `known` tells apart from the agent's own choice. */
+  /** A resumed session keeps the app's changes. `known` tells them apart from the agent's own choices. */
   begin(
     { sessionId, configOptions, modes, models }: SessionStart,
     known: readonly AgentConfigOption[] = [],
@@ -45,7 +45,7 @@ export class SessionOptions {
       if (value !== undefined && before !== undefined) this.ours.set(id, { before, value })
     this.take(toConfigOptions(configOptions, modes, models))
   }
-  /** An agent tells its own options anew; what it lists apart from them stays. */
+  /** Replaces the options. Modes and models that the agent lists separately stay. */
   replace(options: readonly SessionConfigOption[]): void {
     const list = toConfigOptions(options)
     const apart = this.list.filter(
@@ -64,7 +64,7 @@ export class SessionOptions {
     this.list = options.map(({ defaultValue: _, ...option }) => {
       const own = this.ours.get(option.id)
       if (own?.value === option.currentValue) return { ...option, defaultValue: own.before }
-      // The agent has chosen anew, and that is its choice from now on.
+      // The agent changed the option itself, so this is its own choice now.
       this.ours.delete(option.id)
       return option
     })
@@ -74,8 +74,8 @@ export class SessionOptions {
   }
 
   /**
-   * What the agent doesn't offer stays as it is. `onRefusedLevel` lets it work all the same where it may do less than
-   * was chosen: some agents grant full access only in folders that the person trusts, and ask elsewhere.
+   * Applies settings; options that the agent doesn't offer stay unchanged. With `onRefusedLevel`, a refused permission mode is no
+   * error: some agents grant full access only in trusted folders, and ask elsewhere.
    */
   async apply(settings: AgentSettings, onRefusedLevel?: (error: AgentRefusal) => void): Promise<void> {
     this.mode = settings.mode
@@ -86,7 +86,7 @@ export class SessionOptions {
       } catch (error) {
         const isLevel = option.category === 'mode' && !isPlanValue(value)
         if (!isLevel || !onRefusedLevel || !(error instanceof AgentRefusal)) throw error
-        // It must leave its planning all the same.
+        // The agent must leave plan mode anyway.
         if (isPlanValue(option.currentValue)) {
           if (this.beforePlan === null || this.beforePlan === value) throw error
           await this.choose(option.id, this.beforePlan)
@@ -99,7 +99,7 @@ export class SessionOptions {
     const changed = this.list.find(({ id }) => id === configId)
     const before = changed?.defaultValue ?? changed?.currentValue
     const remember = () => {
-      // Planning is nothing to go back to.
+      // Plan mode is never the value to return to.
       if (before !== undefined && before !== value && !isPlanValue(before))
         this.ours.set(configId, { before, value })
     }

@@ -15,7 +15,7 @@ test.each([
   ['a change on every tenth line', long.join(''), long.join('').replaceAll(/value(\d*)7 /g, 'renamed$17 ')],
   ['a new file', null, long.join('')],
   ['another text', long.join(''), file(3000, i => `let other${i} = ${i}\n`).join('')],
-])('what is left of a long diff has no changes of its own: %s', (_, oldText, newText) => {
+])('a shortened diff has only changes of the full one: %s', (_, oldText, newText) => {
   const all = changed(oldText, newText)
   const short: FileDiff = shortenDiff({ path: 'a.ts', oldText, newText })
   const shown = changed(short.oldText, short.newText)

@@ -4,10 +4,10 @@ import { countLineChanges, diffTextLines, type LineCounts } from '@shared/line-d
 
 const MAX_LENGTH = 16_000
 const CONTEXT_LINES = 20
-/** Beyond so many changed characters the lines are only counted, not compared. */
+/** Longer changes are counted by lines, without comparing them. */
 const MAX_COMPARED = 1_000_000
 
-/** The place some lines before or after another one. */
+/** The offset a number of lines before or after another one. */
 function moveLines(text: string, from: number, lines: number): number {
   let at = from
   for (let left = Math.abs(lines); left > 0; left--) {
@@ -31,7 +31,7 @@ export function countChanges(oldText: string, newText: string): LineCounts {
     : { additions: countLines(added), deletions: countLines(removed) }
 }
 
-/** How much of both texts to keep so that neither has lines which the other one lost only by the cut. */
+/** Where to cut both texts, so that the cut itself doesn't look like a change. */
 function findCut(oldText: string, newText: string, maxLength: number): [old: number, new: number] {
   if (!oldText || !isComparable(oldText, newText)) {
     const lastLine = (text: string) =>
@@ -54,8 +54,8 @@ function findCut(oldText: string, newText: string, maxLength: number): [old: num
 }
 
 /**
- * Keeps the place that changed, with some lines around it, of a file that is too long to be sent with every view. When
- * not even that is short enough, the lines that changed are counted before the rest is left out.
+ * Keeps only the changed part of a long file, with some lines around it, because views are sent often. If that is still too long,
+ * it is cut as well, after the changed lines are counted.
  */
 export function shortenDiff<T extends FileDiff>(diff: T, maxLength = MAX_LENGTH): T {
   const { newText } = diff
@@ -70,7 +70,7 @@ export function shortenDiff<T extends FileDiff>(diff: T, maxLength = MAX_LENGTH)
     newText: now.slice(0, newLength),
   })
   if (old.length <= maxLength && now.length <= maxLength) return { ...diff, ...texts(Infinity, Infinity) }
-  // The same texts are compared only once.
+  // Count here what was compared, so that it isn't compared again.
   const counts = isComparable(old, now) ? countLineChanges(diff.oldText && old, now) : countChanges(old, now)
   return { ...diff, ...texts(...findCut(old, now, maxLength)), ...counts }
 }

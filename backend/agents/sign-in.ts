@@ -14,16 +14,16 @@ import { findSignInCommand, resolveAgent } from './resolve-agent.ts'
 
 export const AUTH_KIND = 'agent-auth'
 const SIGN_INS = 'sign-ins'
-/** Agents that tell who is signed in do so soon after their start. */
+/** Agents that report their sign-in status do so soon after their start. */
 const STATUS_MS = 15_000
 
 const launch = ({ database }: Backend, agentId: string) =>
   resolveAgent(readSettings(database.documents), agentId)
 
-/** What agents offer changes only with their version, so each is asked once. */
+/** Sign-in methods by agent. They change only with the agent's version. */
 const knownMethods = new Map<string, AuthMethod[]>()
 
-/** A command that some agents give with a method, of which they say nothing else. */
+/** The sign-in command that some agents send as metadata of a method. */
 function commandOf({ _meta }: AuthMethod): { command: string; args: string[] } | null {
   const { command, args } = (_meta?.['terminal-auth'] ?? {}) as { command?: unknown; args?: unknown }
   return typeof command === 'string' ? { command, args: Array.isArray(args) ? args.map(String) : [] } : null
@@ -33,7 +33,7 @@ function kindOf(agentId: string, method: AuthMethod): string {
   return commandOf(method) || findSignInCommand(agentId, method.id) ? 'terminal' : 'agent'
 }
 
-/** An agent that doesn't say who is signed in refuses a session when nobody is. */
+/** For agents without a sign-in status: creating a session fails when nobody is signed in. */
 async function trySession(
   { database: { documents } }: Backend,
   agentId: string,
@@ -44,7 +44,7 @@ async function trySession(
   const { loadSession, sessionCapabilities } = agentCapabilities
   const { delete: canDelete, resume: canResume } = (sessionCapabilities ?? {}) as Record<string, unknown>
   const place = { cwd, mcpServers: [] }
-  // A new one for each look would fill the agent's own history.
+  // Reuse one session. A new one for each check would fill the agent's history.
   const listKnown = () => documents.get<Record<string, string>>(AUTH_KIND, 'sessions') ?? {}
   const sessionId = listKnown()[agentId]
   try {
@@ -53,7 +53,7 @@ async function trySession(
         await session.request(canResume ? 'session/resume' : 'session/load', { ...place, sessionId })
         return 'agent'
       } catch (error) {
-        // The agent has forgotten it.
+        // The agent no longer knows the session.
         if (!(error instanceof AgentRefusal) || error.code === AUTH_REQUIRED) throw error
       }
     const made = await session.request('session/new', place)
@@ -69,17 +69,17 @@ async function trySession(
 function keepStatus({ database: { documents } }: Backend, agentId: string, status: AgentAuthStatus): void {
   const statuses = documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, 'statuses')
   documents.put(AUTH_KIND, 'statuses', { ...statuses, [baseAgentId(agentId)]: status })
-  // Of two sign-ins to one agent, a plan may pay for the one and a key for the other.
+  // Store each account separately: one may use a subscription, another an API key.
   const each = documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, SIGN_INS)
   documents.put(AUTH_KIND, SIGN_INS, { ...each, [agentId]: status })
 }
 
-/** What a sign-in told of itself, or else the last one to the same agent. */
+/** The status of an account, or else the last one of the same agent. */
 export const findSignIn = (documents: Documents, agentId: string): AgentAuthStatus | undefined =>
   documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, SIGN_INS)?.[agentId] ??
   documents.get<Record<string, AgentAuthStatus>>(AUTH_KIND, 'statuses')?.[baseAgentId(agentId)]
 
-/** Asks an agent whether the person is signed in, and tells the page. */
+/** Checks whether the person is signed in to an agent, and reports it to the page. */
 export async function probeSignIn(
   backend: Backend,
   agentId: string,
@@ -118,14 +118,14 @@ export async function probeSignIn(
   })
   return found
 }
-/** An agent refused a prompt because nobody is signed in; before that it may have said otherwise. */
+/** An agent refused a prompt because of a missing sign-in, so the stored status is outdated. */
 export function noteSignedOut(backend: Backend, agentId: string): void {
   const status = { kind: 'none', updatedAtMs: Date.now() }
   keepStatus(backend, agentId, status)
   backend.emit('agent-auth:changed', { agentId: baseAgentId(agentId), probeAgentId: agentId, status })
 }
 
-/** The command with which the person signs in to an agent, in a terminal. */
+/** The command that signs the person in, to be run in a terminal. */
 export async function prepareSignIn(
   backend: Backend,
   agentId: string,
@@ -139,7 +139,7 @@ export async function prepareSignIn(
     ))
   knownMethods.set(agentId, methods)
   const method = methods.find(({ id }) => id === methodId)
-  // Keys of the agent stay here: this record travels through the page.
+  // This record is sent to the page, so it contains no keys of the agent.
   const login = { label: `Sign in to ${name}`, cwd: homedir(), env: {} }
   if (method && 'type' in method && method.type === 'terminal')
     return { ...login, program, args: [...args, ...(method.args ?? [])], env: method.env ?? {} }
@@ -150,11 +150,11 @@ export async function prepareSignIn(
   throw new Error(`${name} has no sign-in of this kind. Sign in with its own program.`)
 }
 
-/** The agent's own keys, for the terminal in which the person signs in. They never pass through the page. */
+/** The agent's keys for the sign-in terminal. They are never sent to the page. */
 export function getSignInEnvironment(backend: Backend, agentId: string): Record<string, string> {
   return launch(backend, agentId).env
 }
-/** After that terminal has ended: the page waits to hear how it went. */
+/** Called when the sign-in terminal has ended. The page waits for the result. */
 export async function reportSignIn(backend: Backend, agentId: string, success: boolean): Promise<void> {
   try {
     await probeSignIn(backend, agentId, success ? 'succeeded' : 'failed')

@@ -8,7 +8,7 @@ import { UpdateTranslator } from './translate-updates.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** What a transcript shows after an agent's updates. */
+/** The transcript after an agent's updates. */
 function showTurn(...updates: object[]) {
   const session = createAiSession('agent', '/p', 'Thread', 't')
   reduceSessionEvent(session, { kind: 'user-prompt', text: 'go', attachments: [] })
@@ -28,7 +28,7 @@ const call = {
   sessionUpdate: 'tool_call',
 }
 
-test('a command whose output comes beside the protocol shows it, with its exit code', () => {
+test('output that a command sends as metadata is shown, with its exit code', () => {
   const printed = (data: string) => news({ _meta: { terminal_output_delta: { data, terminal_id: '1' } } })
   const end = news({ status: 'failed', _meta: { terminal_exit: { exit_code: 2, terminal_id: '1' } } })
   expect(showTurn(call, printed('one\n'), printed('two\n')).items).toMatchObject([
@@ -39,14 +39,14 @@ test('a command whose output comes beside the protocol shows it, with its exit c
   ])
 })
 
-test('an exit code in words counts, fences around the output do not', () => {
+test('an exit code in the text counts, and code fences around the output are removed', () => {
   const content = [{ type: 'content', content: { type: 'text', text: '```\nExit code 3\nno\n```' } }]
   expect(showTurn(call, news({ status: 'failed', content })).items).toMatchObject([
     { call: { output: 'Exit code 3\nno', terminalExitCode: 3 } },
   ])
 })
 
-test('news after the end of a call belong to it', () => {
+test('an update after the end of a call still belongs to it', () => {
   const { items, running } = showTurn(
     call,
     news({ status: 'failed' }),
@@ -56,7 +56,7 @@ test('news after the end of a call belong to it', () => {
   expect(items).toMatchObject([{ call: { name: 'make', success: false, streaming: false } }])
 })
 
-test('two messages in a row stand apart, one that a call interrupts does not', () => {
+test('two messages in a row are two paragraphs, but a message that a call interrupts is one', () => {
   const say = (text: string, messageId?: string) => ({
     sessionUpdate: 'agent_message_chunk',
     content: { type: 'text', text },

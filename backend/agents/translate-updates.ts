@@ -13,17 +13,17 @@ import {
 } from './tool-texts.ts'
 import { readClaudeWindows } from '../ai-usage/plan-limits.ts'
 
-/** Some agents put what a tool printed between Markdown fences; it is shown as printed text anyway. */
+/** Some agents wrap a tool's output in Markdown code fences. */
 const unfence = (text: string): string => /^```\w*\n([\s\S]*?)\n?```\s*$/.exec(text)?.[1] ?? text
 
-/** What a tool call counts beside its texts. */
+/** Length that each tool call adds to `written`, besides its texts. */
 const TOOL_LENGTH = 50
 const MAX_ENTRIES = 200
 const MAX_ENTRY = 2000
-/** What a command prints comes in small pieces; the page gets it a few times a second. */
+/** A command's output is collected for this time, because it comes in small pieces. */
 const PRINT_MS = 150
 const MAX_PRINTED = 200_000
-/** An agent that says something after its turn says it within this time. */
+/** Text that an agent sends after its turn is collected for this time. */
 const LATE_MS = 250
 
 function exitCodeOf({ rawOutput, content, _meta }: ToolCallUpdate, kind: string | null): number | undefined {
@@ -40,23 +40,25 @@ function printedIn({ _meta }: ToolCallUpdate): string {
 
 type Stream = 'text' | 'reasoning'
 interface Tool {
-  /** Later news of a call leave out what it is. */
+  /** Later updates of a call don't repeat its kind. */
   kind: string | null
   isRunning: boolean
-  /** How much of it counts as written. */
+  /** The call's part of `written`. */
   length: number
-  /** What its command printed so far. */
+  /** The command's output so far. */
   printed: string
-  /** What it is going to change in files. */
+  /** The diffs that the call announced. */
   change?: ToolCallUpdate['content']
   printTimer?: NodeJS.Timeout
 }
 
-/** Turns what an agent tells of its work into our events. The protocol doesn't say where a text ends; the next thing does. */
+/**
+ * Translates an agent's updates into session events. The protocol doesn't mark the end of a text, so any other update ends it.
+ */
 export class UpdateTranslator {
-  /** `held` may be the beginning of a secret, so it waits for what follows. */
+  /** The streamed text. `held` may be the beginning of a secret, so it isn't sent before more text follows. */
   private open: { kind: Stream; text: string; held: string; messageId: string | null } | undefined
-  /** The message that the transcript ends with, as long as nothing else follows it. */
+  /** Id of the message at the end of the transcript; undefined when something else follows it. */
   private lastMessage: string | null | undefined
   private readonly tools = new Map<string, Tool>()
   /** Tools that have begun and not ended. */
@@ -68,11 +70,11 @@ export class UpdateTranslator {
   constructor(
     private readonly tell: (event: AiSessionEvent) => void,
     private readonly secrets: SecretFilter,
-    /** More text than this in one turn isn't taken. */
+    /** Longer output in one turn is ignored. */
     private readonly maxWritten: number,
   ) {}
 
-  /** Ends the text that is being written. */
+  /** Ends the streamed text. */
   finishText(): void {
     const { open } = this
     this.open = undefined
@@ -81,12 +83,12 @@ export class UpdateTranslator {
   get isOver(): boolean {
     return this.written > this.maxWritten
   }
-  /** A turn begins; what came too late for the one before isn't part of its answer. */
+  /** Drops text that came after the last turn. */
   begin(): void {
     clearTimeout(this.lateTimer)
     this.late = ''
   }
-  /** A turn has ended; nothing that it began goes on. */
+  /** Ends everything that the turn has begun. */
   reset(): void {
     this.finishText()
     for (const { printTimer } of this.tools.values()) clearTimeout(printTimer)
@@ -109,7 +111,7 @@ export class UpdateTranslator {
         return this.note(update)
     }
   }
-  /** What an agent says while nobody asked it stands with its last answer, whole. */
+  /** Collects text that an agent sends between turns, and adds it to the last answer as a whole. */
   translateLate(update: SessionUpdate): void {
     switch (update.sessionUpdate) {
       case 'agent_message_chunk': {
@@ -135,16 +137,16 @@ export class UpdateTranslator {
     }
   }
 
-  /** Some agents speak of a call only as they ask for it. */
+  /** Some agents announce a call only with the permission request. */
   announce(call: ToolCallUpdate): void {
     if (!this.tools.has(call.toolCallId)) this.tool({ ...call, status: 'pending' })
   }
-  /** And others say only before what it would change. */
+  /** Some agents send the diff with the call, but not with the permission request. */
   withChange(call: ToolCallUpdate): ToolCallUpdate {
     const change = this.tools.get(call.toolCallId)?.change
     return change && !call.content?.length ? { ...call, content: change } : call
   }
-  /** A call won't run; some agents never speak of it again. */
+  /** A refused call won't run, and some agents never report its end. */
   drop(toolId: string): void {
     const tool = this.tools.get(toolId)
     if (!tool?.isRunning) return
@@ -197,7 +199,7 @@ export class UpdateTranslator {
     this.written += text.length
     if (this.isOver) return
     if (this.open && (this.open.kind !== kind || this.open.messageId !== messageId)) this.finishText()
-    // Texts in a row read as one, but two messages are two paragraphs.
+    // Consecutive pieces are joined, but two messages are two paragraphs.
     const isNext = kind === 'text' && this.lastMessage !== undefined && this.lastMessage !== messageId
     this.lastMessage = kind === 'text' ? messageId : undefined
     this.open ??= { kind, text: '', held: isNext ? '\n\n' : '', messageId }
@@ -231,7 +233,7 @@ export class UpdateTranslator {
     tool.length = Math.max(tool.length, length)
     if (this.isOver) return
     const ends = isEnded(update)
-    // News may come after the end, such as why a call was refused.
+    // An update may come after the end, such as the reason for a refusal.
     if (!ends || !known)
       this.tell({
         kind: 'tool-start',

@@ -1,23 +1,22 @@
-/** What was read and written, in tokens. */
+/** Numbers of tokens. */
 export interface TokenCounts {
   inputTokens: number
-  /** With what was read from a cache: some agents leave that out of the others. */
+  /** Includes cached tokens, which some agents don't count as input. */
   allInputTokens: number
   outputTokens: number
   thoughtTokens: number
   cachedReadTokens: number
   cachedWriteTokens: number
 }
-/** What a turn used. */
 export interface TurnUsage extends TokenCounts {
-  /** The models that really answered, where the agent names them: also when it chose them by itself. */
+  /** The models that answered, if the agent names them. Agents may choose a model by themselves. */
   models: ({ model: string } & TokenCounts)[]
 }
 
 type Fields = Record<string, unknown>
 const fieldsOf = (value: unknown): Fields | null =>
   typeof value === 'object' && value !== null ? (value as Fields) : null
-/** Agents don't agree on the names. */
+/** Reads the counts under the names that different agents use. */
 function readCounts(told: Fields): TokenCounts {
   const count = (...names: string[]) => {
     const found = names.map(name => told[name]).find(value => typeof value === 'number' && value > 0)
@@ -35,7 +34,7 @@ function readCounts(told: Fields): TokenCounts {
   }
 }
 
-/** What an agent tells at the end of a turn; null when it tells nothing. */
+/** The usage that an agent reports with the end of a turn; null if it reports none. */
 export function readUsage({ _meta, usage }: { _meta?: unknown; usage?: unknown }): TurnUsage | null {
   const quota = fieldsOf(fieldsOf(_meta)?.quota)
   const all = fieldsOf(usage) ?? fieldsOf(quota?.token_count)

@@ -36,7 +36,7 @@ Be short.
 - No praise.
 `
 
-test('a file written by hand keeps its rules and its words when one of its fields is changed', () => {
+test('a file written by hand keeps its rules and comments when one of its fields is changed', () => {
   const agents = join(folder, '.orvo', 'agents')
   mkdirSync(agents, { recursive: true })
   const path = join(agents, 'reviewer.md')
@@ -57,7 +57,7 @@ test('a file written by hand keeps its rules and its words when one of its field
       'team: core\nenabled: false\n',
     ),
   )
-  // Under another name it is still the same agent.
+  // A renamed file keeps its id.
   const { tools } = definitions.save({
     ...find(),
     handle: 'critic',
@@ -69,7 +69,7 @@ test('a file written by hand keeps its rules and its words when one of its field
   )
 })
 
-/** As the program keeps them, with nothing trusted yet. */
+/** Like the app's stored data, with no trusted files yet. */
 function remember() {
   const trusted = new Set<string>()
   const files = new Map<string, string>()
@@ -97,7 +97,7 @@ const open = () => {
   return { definitions, ours }
 }
 
-test('a project’s agent is switched off on this machine alone', () => {
+test("a project's agent can be turned off on this machine only", () => {
   const agents = join(folder, '.orvo', 'agents')
   mkdirSync(agents, { recursive: true })
   const path = join(agents, 'helper.md')
@@ -116,7 +116,7 @@ test('a project’s agent is switched off on this machine alone', () => {
   expect(ours()[0]!.enabled).toBe(true)
 })
 
-test('an agent that came with somebody’s code is trusted only when the person says so', () => {
+test("an agent that came with a project's code is trusted only when the person says so", () => {
   const agents = join(folder, '.orvo', 'agents')
   mkdirSync(agents, { recursive: true })
   writeFileSync(join(agents, 'helper.md'), FREE)
@@ -130,7 +130,7 @@ test('an agent that came with somebody’s code is trusted only when the person 
   expect(ours()[0]!.foreign).toBeUndefined()
 })
 
-test('an import takes what it can, once, and no rights with it', () => {
+test('an import skips files that fail, imports each file once, and grants no rights', () => {
   const theirs = join(folder, '.claude', 'agents')
   mkdirSync(theirs, { recursive: true })
   writeFileSync(join(theirs, 'README.md'), '# Our agents')
@@ -150,7 +150,7 @@ test('an import takes what it can, once, and no rights with it', () => {
   expect(found()).toMatchObject([{ alreadyImported: true }])
 })
 
-test('a copied file is another agent, and nothing is written through a link out of the project', () => {
+test('a copied file gets its own id, and nothing is written through a link out of the project', () => {
   const { definitions, ours } = open()
   mkdirSync(folder, { recursive: true })
   const blank = { ...BLANK, scope }

@@ -20,7 +20,7 @@ import { requireInside } from '../resolve-inside.ts'
 import { Skills } from '../skills/skills.ts'
 import { changeFrontMatter, type FrontMatter, parseFrontMatter } from './front-matter.ts'
 
-/** What the head of a file says; the instructions stand below it. */
+/** Fields of the front matter. */
 const FIELDS = [
   'id',
   'name',
@@ -44,7 +44,7 @@ const textOf = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trimEnd() : ''
 const textsOf = (value: unknown) =>
   Array.isArray(value) ? value.filter((entry): entry is string => typeof entry === 'string') : []
-/** Fields that are there in the right form, over the usual ones. */
+/** The default values, replaced by given ones of the same type. */
 function over<T extends object>(usual: T, given: unknown): T {
   if (!isPlainRecord(given)) return usual
   const fits = Object.entries(usual).filter(
@@ -56,19 +56,19 @@ function over<T extends object>(usual: T, given: unknown): T {
 
 const MAX_DEFINITION = 4 * 1024 * 1024
 const WORDS_FOR_OFF = new Set(['off', 'deny', 'denied', 'never', 'no', 'none', 'false'])
-/** People write rules in words of their own. One that nobody knows never allows anything by itself. */
+/** Accepts the usual words for a rule. An unknown word never allows anything. */
 function readRule(value: unknown): AgentToolRule {
   const word = String(value).trim().toLowerCase()
   if (WORDS_FOR_OFF.has(word)) return 'off'
   return word === 'allow' ? 'allow' : 'ask'
 }
-/** One word in the place of the whole map holds for all its keys. */
+/** A single word in place of the map applies to all keys. */
 function readRules(given: unknown): Record<string, AgentToolRule> {
   if (given === undefined || given === null) return {}
   const rules = isPlainRecord(given) ? given : { '*': given }
   return Object.fromEntries(Object.entries(rules).map(([key, rule]) => [key, readRule(rule)]))
 }
-/** Other tools list by name what an agent has; what isn't among it, it hasn't. */
+/** Files of other apps list the tools that an agent has. All others are off. */
 const TOOL_NAMES = { edit: /edit|write/i, execute: /bash|shell|exec/i, web: /^web/i } as const
 function readNamedTools(names: readonly string[]): AgentToolPolicy {
   const usual = usualAgentTools()
@@ -107,7 +107,7 @@ function readCalling(given: unknown): AgentDefinition['calling'] {
     ...calling,
     callers: textsOf(calling.callers),
     onMention: oneOf(['beside', 'thread'], calling.onMention),
-    // A word that nobody knows lets nobody in.
+    // An unknown word allows no callers.
     callableBy: CALLABLE_BY.find(one => one === calling.callableBy) ?? 'none',
   }
 }
@@ -127,7 +127,7 @@ const versionOf = (text: string) => createHash('sha256').update(text).digest('he
 
 export const readDefinition = (path: string, scope: AgentScope) =>
   parseDefinition(readText(path), path, scope)
-/** An agent as a file of that name would hold it. */
+/** Reads an agent from the text of its file. */
 export function parseDefinition(text: string, path: string, scope: AgentScope): AgentDefinition {
   const found = parseFrontMatter(text)
   if (!found) throw new Error('The file has no head with the name of an agent.')
@@ -164,21 +164,20 @@ export function parseDefinition(text: string, path: string, scope: AgentScope): 
   }
 }
 
-/** What a definition says in its file. */
 function toFrontMatter(agent: AgentDefinition): FrontMatter {
   const known = Object.fromEntries(FIELDS.map(key => [key, agent[key]]))
   return { fields: { ...agent.extraFrontmatter, ...known }, body: agent.instructions.trimEnd() }
 }
 
-/** What is remembered of agents outside their files. */
+/** Data about agents that isn't stored in their files. */
 export interface KnownAgents {
-  /** Whether the person trusts what a file says: those of a project may come with its code, from anybody. */
+  /** Whether the person trusts this version of a file. A project's files may come from anybody. */
   isTrusted(version: string): boolean
   trust(version: string): void
-  /** Which file an agent was saved to: somebody may copy it by hand, id and all. */
+  /** The file to which an agent was saved. Copying a file by hand copies its id too. */
   findFile(id: string): string | null
   noteFile(id: string, path: string): void
-  /** Agents switched off on this machine alone: a project's file holds for everybody who has the project. */
+  /** Agents that are turned off on this machine only. A project's file is shared by everybody who works on it. */
   listOff(): readonly string[]
   switchOff(id: string, isOff: boolean): void
 }
@@ -191,13 +190,13 @@ const NOTHING_FOREIGN: KnownAgents = {
   switchOff() {},
 }
 
-/** When it was made, or last written where the disk doesn't tell. */
+/** The file's creation time, or its last change where the file system has none. */
 function ageOf(path: string): number {
   const { birthtimeMs = 0, mtimeMs = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {}
   return birthtimeMs || mtimeMs
 }
 
-/** Custom agents, each a Markdown file that people may also write by hand. */
+/** Custom agents, stored as Markdown files that people may also edit by hand. */
 export class AgentDefinitions {
   readonly skills: Skills
 
@@ -208,11 +207,11 @@ export class AgentDefinitions {
     this.skills = new Skills(listProjects)
   }
 
-  /** Where agents lie, there or not. */
+  /** The folders that may contain agents, whether they exist or not. */
   listFolders(): string[] {
     return this.scopes().map(scope => this.folderOf(scope))
   }
-  /** The project's folder; none for agents of all projects. */
+  /** The project's folder; null for global agents. */
   rootOf(scope: AgentScope): string | null {
     if (scope.kind === 'global') return null
     const project = this.listProjects().find(({ id }) => id === scope.projectId)
@@ -257,18 +256,18 @@ export class AgentDefinitions {
     const off = this.known.listOff()
     return agents.map(agent => (off.includes(agent.id) ? { ...agent, enabled: false } : agent))
   }
-  /** A file that was copied by hand has the id of the other one. */
+  /** Gives a file that was copied by hand an id of its own. */
   private tellApart(agents: readonly AgentDefinition[]): AgentDefinition[] {
     const owners = new Map<string, string>()
     for (const { id, path } of agents) {
       const first = owners.get(id)
-      // A copy is younger.
+      // The copy is the newer file.
       if (!first || ageOf(path!) < ageOf(first)) owners.set(id, path!)
     }
     const isDouble = agents.length > owners.size
     if (!isDouble) return [...agents]
     for (const { id, path } of agents) if (this.known.findFile(id) === path) owners.set(id, path)
-    // Else another order of the projects would give the id to another one of them.
+    // Remember the choice. Otherwise a different order of projects could give the id to another file.
     for (const [id, path] of owners)
       if (this.known.findFile(id) !== path && agents.some(other => other.id === id && other.path !== path))
         this.known.noteFile(id, path)
@@ -289,12 +288,12 @@ export class AgentDefinitions {
     return agent
   }
 
-  /** From which file of another tool an agent was made. */
+  /** The file of another app from which the agent was imported. */
   sourceOf({ extraFrontmatter, scope }: AgentDefinition): string | null {
     const { importedFrom } = extraFrontmatter
     return typeof importedFrom === 'string' ? resolve(this.rootOf(scope) ?? homedir(), importedFrom) : null
   }
-  /** In a project's file it means the same to everybody who has the project. */
+  /** Stores the source as a relative path, which is the same for everybody who works on the project. */
   private withSource(agent: AgentDefinition, source: string | null): AgentDefinition {
     if (!source) return agent
     const { importedFrom: _, ...extra } = agent.extraFrontmatter
@@ -303,14 +302,14 @@ export class AgentDefinitions {
     return { ...agent, extraFrontmatter: { ...extra, ...(name && { importedFrom: name }) } }
   }
 
-  /** A foreign agent that is saved as one stays it: correcting its words isn't trusting it. */
+  /** Saving an untrusted agent doesn't make it trusted, unless the person removes `foreign`. */
   save(agent: AgentDefinition): AgentDefinition {
     const { agents } = this.list()
     const before = agent.id ? agents.find(({ id }) => id === agent.id) : undefined
     const isForeign = agent.foreign && before?.foreign
     const isMoved = before && !isSameAgentScope(before.scope, agent.scope)
     const given = this.withSource(
-      // Elsewhere nobody could tell any more where it came from.
+      // In another scope the agent wouldn't be recognised as untrusted, so it loses its rights.
       isForeign && isMoved ? { ...agent, tools: withoutTrust(agent.tools) } : agent,
       this.sourceOf(before ?? agent),
     )
@@ -322,12 +321,12 @@ export class AgentDefinitions {
     const id = given.id || randomUUID()
     const folder = this.folderOf(given.scope)
     for (const { scope } of before ? [given, before] : [given]) this.requireOwnFolder(scope)
-    // The checked handle alone makes the file's name.
+    // The file name consists only of the validated handle.
     const path = join(folder, `${given.handle}.md`)
     const old: FrontMatter = before ? toFrontMatter(before) : { fields: {}, body: '' }
-    // Without an id in the file it comes from the path.
+    // If the file has no id, the id comes from the path, and would change with it. Write it to the new file.
     if (before?.path !== path) delete old.fields.id
-    // One that holds no agent isn't listed, but somebody wrote it.
+    // An existing file that couldn't be read isn't listed, but it mustn't be overwritten.
     if (before?.path !== path && existsSync(path))
       throw new Error(`The handle '${given.handle}' belongs to ${path}, which could not be read.`)
     const text = changeFrontMatter(
@@ -336,9 +335,9 @@ export class AgentDefinitions {
       toFrontMatter({ ...given, id }),
     )
     mkdirSync(folder, { recursive: true })
-    // A program that ends now leaves the old file whole.
+    // Write to a temporary file first, so that a crash leaves the old file intact.
     const next = `${path}.new`
-    // A folder that came with a project may hold a link of that name, which would be followed.
+    // A project may contain a link with this name, and writing would follow it.
     rmSync(next, { force: true })
     try {
       writeFileSync(next, text, { flag: 'wx' })
@@ -351,7 +350,7 @@ export class AgentDefinitions {
       try {
         rmSync(before.path, { force: true })
       } catch (error) {
-        // There would be two of it.
+        // Otherwise the agent would exist twice.
         rmSync(path, { force: true })
         throw error
       }
@@ -364,7 +363,7 @@ export class AgentDefinitions {
   setEnabled(id: string, enabled: boolean): void {
     this.known.switchOff(id, !enabled)
     const agent = this.find(id)
-    // The file itself says that the agent is off.
+    // The agent is turned off in the file itself.
     if (enabled && !agent.enabled) this.save({ ...agent, enabled })
   }
   delete(id: string): void {

@@ -17,12 +17,12 @@ const holdsAgent = (path: string, scope: AgentScope): boolean => {
   try {
     return readDefinition(path, scope).name !== ''
   } catch {
-    // Other notes lie there, too.
+    // The folder may contain other Markdown files.
     return false
   }
 }
 
-/** Files of agents that another tool keeps; only these may be imported. */
+/** Agent files of Claude Code. Only these may be imported. */
 export function detectClaudeAgents(definitions: AgentDefinitions): ClaudeAgent[] {
   const imported = new Set(definitions.list().agents.map(agent => definitions.sourceOf(agent)))
   return definitions.scopes().flatMap(scope => {
@@ -31,7 +31,7 @@ export function detectClaudeAgents(definitions: AgentDefinitions): ClaudeAgent[]
     try {
       if (existsSync(folder)) names = readdirSync(folder).filter(name => name.endsWith('.md'))
     } catch {
-      // One that can't be listed keeps nothing from the others.
+      // Continue with the other folders.
     }
     return names
       .map(name => join(folder, name))
@@ -40,7 +40,7 @@ export function detectClaudeAgents(definitions: AgentDefinitions): ClaudeAgent[]
   })
 }
 
-/** Imports all that it can, and tells of the others at the end. */
+/** Imports all files that it can, and then throws an error that lists the others. */
 export function importClaudeAgents(
   definitions: AgentDefinitions,
   paths: readonly string[],
@@ -65,13 +65,13 @@ function importOne(definitions: AgentDefinitions, path: string, scope: AgentScop
   const { agents } = definitions.list()
   let handle = base
   for (let n = 2; validateAgentHandle(handle, scope, agents); n++) handle = `${base.slice(0, 28)}-${n}`
-  // Names of models and tools are the other tool's own.
+  // The model's name may not exist in other runtimes.
   delete agent.model
   definitions.save({
     ...agent,
     id: '',
     handle,
-    // Nobody has read what it allows itself.
+    // The person hasn't read yet which tools the file allows.
     tools: withoutTrust(agent.tools),
     extraFrontmatter: { ...agent.extraFrontmatter, importedFrom: path },
   })

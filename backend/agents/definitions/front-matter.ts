@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { type Document, isMap, LineCounter, parseDocument, visit } from 'yaml'
 
 type Fields = Record<string, unknown>
-/** The fields at the head of a Markdown file, and the text below. */
+/** The YAML fields at the top of a Markdown file, and the text below them. */
 export interface FrontMatter {
   fields: Fields
   body: string
@@ -16,7 +16,7 @@ const split = (text: string) => {
 
 function findRefusedLine(document: Document, lines: LineCounter): number | null {
   let offset = document.errors[0]?.pos[0] ?? null
-  // "*fast*" would be a name for something above.
+  // Text such as "*fast*" parses as an alias, but no anchor of that name exists.
   visit(document, {
     Alias(_, alias) {
       if (offset !== null || alias.resolve(document)) return
@@ -25,7 +25,7 @@ function findRefusedLine(document: Document, lines: LineCounter): number | null 
   })
   return offset === null ? null : lines.linePos(offset).line - 1
 }
-/** "description: Use when: asked" is no YAML, but people write it: the value gets the quotes that it lacks. */
+/** Adds missing quotes to a value such as "description: Use when: asked", which people write although it isn't valid YAML. */
 function quoteLine(head: string, line: number): string | null {
   const lines = head.split('\n')
   const [, indent, key, value] = /^(\s*(?:- +)?)([\w-]+|\*):[ \t]*(.*)$/.exec(lines[line] ?? '') ?? []
@@ -60,7 +60,7 @@ const fieldsOf = (document: Document): Fields => {
   return fields ?? {}
 }
 
-/** Null for a text without a head. Throws for a head that can't be understood. */
+/** Null for a text without front matter. Throws if it is invalid. */
 export function parseFrontMatter(text: string): FrontMatter | null {
   const parts = split(text)
   if (!parts) return null
@@ -75,11 +75,11 @@ function change(document: Document, before: Fields, after: Fields, path: string[
     if (is === undefined) document.deleteIn(place)
     else if (isPlainRecord(was) && isPlainRecord(is) && (there === undefined || isMap(there)))
       change(document, was, is, place)
-    // A word in the place of another leaves the comment behind it.
+    // Replacing only the value keeps the comment behind it.
     else document.setIn(place, typeof is === 'object' ? document.createNode(is) : is)
   }
 }
-/** The file with what differs between the two, and all else as the person wrote it, comments included. */
+/** Writes the changed fields. Everything else stays as the person wrote it, including comments. */
 export function changeFrontMatter(text: string, before: FrontMatter, after: FrontMatter): string {
   const parts = split(text) ?? { head: '', body: '' }
   const document = readHead(parts.head)

@@ -28,26 +28,26 @@ test.each([
   ['shelf_search', 'allow'],
   ['search (shelf MCP Server)', 'allow'],
   ['mcp__other__search', 'off'],
-  // Words that only begin like a server's name say nothing of it.
+  // This title only begins like a server's name.
   ['shelf the books and delete the rest', 'ask'],
 ])('a tool that calls itself “%s” is answered by “%s”', (title, rule) => {
   expect(findToolRule(tools, ask('other', title))).toBe(rule)
 })
 
-test('our own tools go by what they are about, and speaking to the person is always free', () => {
+test("the app's own tools follow the rule of their group, and tools that only talk to the person are always allowed", () => {
   const rules = ['list_threads', 'write_task', 'get_git_status', 'open_pane', 'notify_user'].map(name =>
     findToolRule(tools, ask('other', name), name),
   )
   expect(rules).toEqual(['allow', 'off', 'off', 'off', 'allow'])
 })
 
-test('the stricter of two rules holds where a tool falls under both', () => {
+test('a tool that falls under two rules follows the stricter one', () => {
   const free = { ...tools, app: { '*': 'allow' }, execute: 'ask', mcp: { shelf: 'ask' } } as const
   expect(findToolRule(free, ask('other', 'run_script'), 'run_script')).toBe('ask')
   expect(findToolRule(free, ask('search', 'mcp__shelf__delete_all'))).toBe('ask')
-  // A file that lies in a folder of a server's name is a file.
+  // A path that begins with a server's name is still a file.
   expect(findToolRule({ ...free, read: 'allow' }, ask('read', 'shelf/notes'))).toBe('allow')
-  // An object has more names than those that somebody wrote into it.
+  // "constructor" exists on every object, but is no rule.
   expect(findToolRule({ ...free, mcp: { '*': 'off' } }, ask('other', 'mcp__constructor__go'))).toBe('off')
 })
 

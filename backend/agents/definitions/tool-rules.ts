@@ -5,7 +5,7 @@ import type { AiSessionEvent } from '@shared/ai/session-events.ts'
 type Request = Extract<AiSessionEvent, { kind: 'permission-request' }>
 
 export type RuntimeTool = 'read' | 'edit' | 'execute' | 'web'
-/** What is taken from an agent before it begins; "skills" are those that its runtime finds by itself. */
+/** What can be disabled before an agent starts. "skills" are those that its runtime finds by itself. */
 export type TakenTool = RuntimeTool | 'skills'
 export interface AgentRules extends AgentToolPolicy {
   withoutSkills?: true
@@ -20,7 +20,7 @@ const TOOL_OF_KIND: Record<string, RuntimeTool | undefined> = {
   fetch: 'web',
 }
 
-/** The command that a request wants to run; some agents give it as a list of words. */
+/** The command line of a request. Some agents send it as a list of words. */
 function commandOf({ detail }: Request): string | null {
   try {
     const { command } = JSON.parse(detail?.rawInput ?? '') as { command?: unknown }
@@ -30,7 +30,7 @@ function commandOf({ detail }: Request): string | null {
     return null
   }
 }
-/** A command that begins as allowed, and holds nothing that could start another one. */
+/** Whether a command begins with an allowed prefix, and can't start any other command. */
 function isAllowedCommand({ executeAllow }: AgentToolPolicy, command: string | null): boolean {
   if (!command || /[;&|<>`$\n\r()]/.test(command)) return false
   return executeAllow.some(prefix => {
@@ -49,7 +49,7 @@ export const takenTools = (rules: AgentRules): TakenTool[] => [
   ...(rules.withoutSkills ? (['skills'] as const) : []),
 ]
 
-/** Our own tools by what they are about; null for those with which an agent only speaks to the person. */
+/** The rule group of one of the app's own tools. Null for tools that only talk to the person. */
 function groupOfOwnTool(name: string): string | null {
   if (/^(suggest_next_step|notify_user|react_to_message|list_agents|call_agent)$/.test(name)) return null
   if (/task|slice/.test(name) && !name.includes('background_task')) return 'tasks'
@@ -57,19 +57,19 @@ function groupOfOwnTool(name: string): string | null {
   if (/thread|monitor|message/.test(name)) return 'threads'
   return /setting|shortcut|variable|automation|script|env/.test(name) ? 'others' : 'panes'
 }
-/** These have commands run, each in its way. */
+/** Tools that run commands, directly or later. They also need the rule for commands. */
 const RUNS =
   /(^|_)(run|restart|fire)_|automation_(graph|enabled|storage)|create_automation|palette_item|custom_script/
-/** What the rules of a custom agent say to a tool of ours. */
+/** A custom agent's rule for one of the app's own tools. */
 export function findOwnToolRule(policy: AgentToolPolicy, name: string): AgentToolRule {
   const group = groupOfOwnTool(name)
   if (!group) return 'allow'
   const rule = permissionLevel(policy.app, group)
   return RUNS.test(name) ? stricterRule(rule, policy.execute) : rule
 }
-/** Whether a tool says in full whose it is: agents write "mcp__server__tool" or "tool (server MCP Server)". */
+/** Titles that contain a server's full name: "mcp__server__tool" or "tool (server MCP Server)". */
 const FULL_NAME = /^mcp__(\w[\w.-]*?)__\w|\((\w[\w.-]*) MCP Server\)/
-/** The rule for a server's tool; some agents write "server_tool" or "server.tool". */
+/** The rule for an MCP server's tool. Some agents also write "server_tool" or "server.tool". */
 function findServerRule({ mcp }: AgentToolPolicy, { toolTitle }: Request): AgentToolRule {
   const rules = Object.entries(mcp).filter(([id]) => id !== '*')
   const named = rules.find(
@@ -82,11 +82,11 @@ function findServerRule({ mcp }: AgentToolPolicy, { toolTitle }: Request): Agent
   return mcp['*'] && FULL_NAME.test(toolTitle) ? mcp['*'] : 'ask'
 }
 
-/** What the rules of a custom agent say to a request; what they don't know is left to the person. */
+/** A custom agent's rule for a permission request. The person decides where no rule fits. */
 export function findToolRule(
   policy: AgentToolPolicy,
   request: Request,
-  /** The tool of ours that it is about. */
+  /** The app's own tool that the request is for. */
   ownTool?: string,
 ): AgentToolRule {
   if (request.planApproval) return 'ask'
@@ -95,7 +95,7 @@ export function findToolRule(
   if (!tool) return findServerRule(policy, request)
   if (tool === 'execute' && policy.execute === 'ask' && isAllowedCommand(policy, commandOf(request)))
     return 'allow'
-  // A server's tool may call itself a search, and yet be one that the person wants to be asked about.
+  // An MCP tool may report itself as a search, but the server's rule must apply too.
   const isOfServer = FULL_NAME.test(request.toolTitle)
   return isOfServer ? stricterRule(policy[tool], findServerRule(policy, request)) : policy[tool]
 }

@@ -2,7 +2,7 @@ import type { AgentToolRule } from '@shared/agents/agent-definition.ts'
 import { permissionLevel } from '@shared/agents/tool-rules.ts'
 import type { AgentRules, TakenTool } from './tool-rules.ts'
 
-/** What Claude Code calls its tools. */
+/** Claude Code's names for its tools. */
 const NAMES: Record<TakenTool, string[]> = {
   read: ['Read', 'Glob', 'Grep'],
   edit: ['Edit', 'MultiEdit', 'Write', 'NotebookEdit'],
@@ -11,17 +11,14 @@ const NAMES: Record<TakenTool, string[]> = {
   skills: ['Skill'],
 }
 
-/**
- * Takes tools from an agent before it begins, and the way around being asked, where its adapter has words for that. Others
- * find nothing in it.
- */
+/** Session options that disable tools, and the mode without permission requests. Only Claude Code's adapter reads them. */
 export function withoutTools(off: readonly TakenTool[]): { _meta: Record<string, unknown> } {
   const disallowedTools = off.flatMap(tool => NAMES[tool])
   return { _meta: { claudeCode: { options: { disallowedTools, allowDangerouslySkipPermissions: false } } } }
 }
 
 const WORDS: Record<AgentToolRule, string> = { allow: 'allow', ask: 'ask', off: 'deny' }
-/** OpenCode asks only where it was told to, and this is how. It means nothing to others. */
+/** OpenCode asks for permission only if this variable says so. Other agents ignore it. */
 export function rulesAsEnvironment(
   { edit, execute, mcp, read, web, withoutSkills }: AgentRules,
   servers: readonly { name: string }[],
@@ -33,7 +30,7 @@ export function rulesAsEnvironment(
     webfetch: WORDS[web],
     websearch: WORDS[web],
     ...(withoutSkills && { skill: 'deny' }),
-    // What each of our own tools needs is decided when it is asked for.
+    // Always ask for the app's own tools: their rules are checked with each call.
     ...Object.fromEntries(
       servers.map(({ name }) => [`${name}_*`, isOwnServer(name) ? 'ask' : WORDS[permissionLevel(mcp, name)]]),
     ),

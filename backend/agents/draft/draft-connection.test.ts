@@ -6,7 +6,7 @@ import { readPatch } from './patch-diffs.ts'
 
 type Fields = Record<string, unknown>
 
-/** An agent that answers by a table, and says more beside it. */
+/** An agent with the given answers, which can also send updates. */
 function open(answers: Record<string, (params: Fields, say: (update: Fields) => void) => unknown>) {
   const [toAgent, fromAgent] = [new PassThrough(), new PassThrough()]
   const write = (message: Fields) => fromAgent.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`)
@@ -28,7 +28,7 @@ function open(answers: Record<string, (params: Fields, say: (update: Fields) => 
   return { connection, heard, start: () => connection.request<Fields>('initialize', hello) }
 }
 
-test('an agent that speaks the draft is heard in the words of the present protocol', async () => {
+test('messages of an agent that uses the draft arrive in the current protocol', async () => {
   const { connection, heard, start } = open({
     initialize: () => ({
       protocolVersion: 2,
@@ -36,7 +36,7 @@ test('an agent that speaks the draft is heard in the words of the present protoc
       authMethods: [{ methodId: 'key', name: 'Key' }],
     }),
     'session/prompt': (_params, say) => {
-      // What ended before is no end of this turn.
+      // The end of an earlier turn doesn't end this one.
       say({ sessionUpdate: 'state_update', state: 'idle', stopReason: 'refusal' })
       say({ sessionUpdate: 'user_message', messageId: 'u' })
       say({ sessionUpdate: 'terminal_output_chunk', terminalId: 't', data: btoa('printed') })
@@ -62,7 +62,7 @@ test('an agent that speaks the draft is heard in the words of the present protoc
   ])
 })
 
-test('an agent that doesn’t know the draft is spoken to as ever', async () => {
+test("an agent that doesn't know the draft is used with the current protocol", async () => {
   const { connection, start } = open({
     initialize: () => ({ protocolVersion: 1, agentCapabilities: { loadSession: true } }),
     'session/prompt': () => ({ stopReason: 'cancelled' }),
@@ -71,7 +71,7 @@ test('an agent that doesn’t know the draft is spoken to as ever', async () => 
   expect(await connection.request('session/prompt', { sessionId: 's' })).toEqual({ stopReason: 'cancelled' })
 })
 
-test('a patch is read piece by piece, also at the end of a file without a line break', () => {
+test('a patch is read hunk by hunk, also without a line break at the end of a file', () => {
   const text = [
     'diff --git "a/x" "b/x"',
     '--- a/x',

@@ -13,16 +13,13 @@ const INTERNAL_ERROR = -32603
 
 interface Turn {
   sessionId: unknown
-  /** The agent has begun with it: an end that is told before belongs to something else. */
+  /** The agent has begun the turn. An "idle" state before that belongs to an earlier one. */
   isTaken: boolean
   resolve(end: Fields): void
   reject(error: Error): void
 }
 
-/**
- * Speaks the draft of the agent protocol's next version with agents that know it, and the present one with all others.
- * Whoever uses it hears and says only the present one.
- */
+/** Uses the draft of the agent protocol's next version where an agent supports it. Callers always see the current version. */
 export class DraftConnection implements AgentWire {
   private readonly wire: AgentConnection
   private readonly updates = new DraftUpdates()
@@ -79,7 +76,7 @@ export class DraftConnection implements AgentWire {
 
   private async initialize(params: Fields): Promise<Fields> {
     const { _meta, elicitation } = params.clientCapabilities as Fields
-    // An agent that doesn't know the draft finds what it needs here, too.
+    // Contains the fields of both versions, because the agent may only know the current one.
     const both = {
       ...params,
       protocolVersion: DRAFT_VERSION,
@@ -114,7 +111,7 @@ export class DraftConnection implements AgentWire {
     const answer = await this.wire.request<Fields>(method, { ...params, mcpServers })
     const sessionId = answer.sessionId ?? params.sessionId
     const { availableCommands, configOptions } = answer
-    // Once the session is known to whoever asked for it.
+    // Sent later, because the caller doesn't know the session id yet.
     setImmediate(() => {
       const update = {
         sessionUpdate: 'available_commands_update',
@@ -129,7 +126,7 @@ export class DraftConnection implements AgentWire {
     }
   }
 
-  /** The agent answers as soon as it begins, and tells the end by the state of its session. */
+  /** In the draft, the response only confirms the start. The session's state reports the end. */
   private async prompt(params: Fields): Promise<Fields> {
     const { promise, reject, resolve } = withResolvers()
     const turn: Turn = { sessionId: params.sessionId, isTaken: false, reject, resolve }

@@ -7,15 +7,15 @@ const CHUNKS: Record<string, string> = {
   agent_thought: 'agent_thought_chunk',
 }
 
-/** What an agent tells in the draft's words, in those of the present protocol. */
+/** Translates updates of the draft into those of the current protocol. */
 export class DraftUpdates {
   private readonly calls = new Set<string>()
-  /** What calls that tell piece by piece have told so far. */
+  /** Content so far of calls that send it in pieces. */
   private readonly pieces = new Map<string, Fields[]>()
   private readonly messages = new Set<string>()
-  /** Which call shows what a terminal prints, and what it printed before that was told. */
+  /** The call that shows each terminal, and output that came before the call was known. */
   private readonly terminals = new Map<string, { toolCallId?: string; waiting: Fields[] }>()
-  /** The session for which a sub-agent works in one of its own. */
+  /** The parent session of each sub-agent's session. */
   private readonly parents = new Map<string, string>()
 
   toOldRequest(method: string, params: Fields): Fields {
@@ -29,7 +29,7 @@ export class DraftUpdates {
     return { sessionId, options, toolCall: { ...asked, title: asked.title ?? title } }
   }
 
-  /** Each as the params of a notification. */
+  /** The parameters of `session/update` notifications. */
   toOld(sessionId: string, update: Fields): Fields[] {
     return this.translate(sessionId, update).map(old => ({ sessionId, update: old }))
   }
@@ -71,7 +71,7 @@ export class DraftUpdates {
         return [update]
     }
   }
-  /** A whole message; nothing where it came in pieces before. */
+  /** A complete message; nothing if it was streamed before. */
   private toChunks({ content, messageId, sessionUpdate }: Fields): Fields[] {
     const blocks = listOf(content)
     if (!blocks.length || this.messages.has(String(messageId))) return []

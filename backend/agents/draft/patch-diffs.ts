@@ -1,11 +1,11 @@
 import { type Fields, listOf } from './draft-records.ts'
 
-/** One piece of a changed file, as it was and as it is. */
+/** The old and new text of one hunk. */
 function readHunk(path: string, lines: readonly string[], isNew: boolean): Fields {
   const sides = { old: '', next: '' }
   let last: (keyof typeof sides)[] = []
   for (const line of lines) {
-    // The line before it has no line break at its end.
+    // "\ No newline at end of file" refers to the previous line.
     if (line.startsWith('\\')) for (const side of last) sides[side] = sides[side].slice(0, -1)
     last = line.startsWith('-') ? ['old'] : line.startsWith('+') ? ['next'] : ['old', 'next']
     if (!line.startsWith('\\')) for (const side of last) sides[side] += `${line.slice(1)}\n`
@@ -13,7 +13,7 @@ function readHunk(path: string, lines: readonly string[], isNew: boolean): Field
   return { type: 'diff', path, oldText: isNew ? null : sides.old, newText: sides.next }
 }
 
-/** The pieces of files that a patch in git's form changes. */
+/** The changed parts of files in a Git patch. */
 export function readPatch({ changes, patch }: Fields): Fields[] {
   const { text } = (patch ?? {}) as { text?: unknown }
   const files = (typeof text === 'string' ? text : '').split(/^diff --git .*\n/m).slice(1)

@@ -8,7 +8,6 @@ import { AgentProcess } from '../agent-process.ts'
 import { namedArguments, SecretFilter } from '../hide-secrets.ts'
 import { HttpExchange, SignInNeeded } from './http-exchange.ts'
 
-/** What a server says of itself. */
 export interface ServerInfo {
   toolCount: number
   serverName: string
@@ -17,7 +16,7 @@ export interface ServerInfo {
 type Ask = <Result>(method: string, params: object) => Promise<Result>
 
 export const LIMIT_MS = 30_000
-/** A server may list its tools page by page, and without an end. */
+/** A server may return pages of tools without end. */
 const MAX_PAGES = 50
 const MAX_WORDS = 300
 
@@ -105,7 +104,7 @@ export const withToken = (
   token: string | null | undefined,
 ): Record<string, string> => (token ? { ...headers, Authorization: `Bearer ${token}` } : headers)
 
-/** Asks a server who it is and what it offers. Why it can't be used is told without its keys. */
+/** Asks an MCP server for its name and tools. Errors don't contain its keys. */
 export async function askServer(
   server: McpServer,
   { cwd = homedir(), token }: { cwd?: string; token?: string | null } = {},

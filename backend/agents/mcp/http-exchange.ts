@@ -1,10 +1,10 @@
 const MAX_ANSWER = 8 * 1024 * 1024
 const PROTOCOL = '2025-06-18'
 
-/** The server wants to know who asks. */
+/** The server answered with status 401. */
 export class SignInNeeded extends Error {
   constructor(
-    /** What it says of how to sign in. */
+    /** The `WWW-Authenticate` header. */
     readonly challenge: string | null,
   ) {
     super('The server wants you to sign in.')
@@ -21,7 +21,7 @@ const parseAnswer = (text: string): Answer => {
   return Array.isArray(message) ? (message[0] ?? {}) : message
 }
 
-/** The text of an answer as it comes, never more than anybody could want. */
+/** The body's text in pieces. Throws if it is too long. */
 async function* readText({ body }: Response): AsyncGenerator<string> {
   const decoder = new TextDecoder()
   let length = 0
@@ -36,7 +36,7 @@ export async function readWhole(response: Response): Promise<string> {
   for await (const part of readText(response)) text += part
   return text
 }
-/** The answer to one request among all that a server says meanwhile. */
+/** Finds the response to one request in an event stream. */
 async function readEvents(response: Response, id: number): Promise<Answer> {
   let text = ''
   for await (const part of readText(response)) {
@@ -55,7 +55,7 @@ async function readEvents(response: Response, id: number): Promise<Answer> {
   throw new Error('The server ended its answer too early.')
 }
 
-/** Talks to a server of tools over HTTP. */
+/** An MCP connection over HTTP. */
 export class HttpExchange {
   private lastId = 0
   private session: string | null = null
@@ -69,7 +69,7 @@ export class HttpExchange {
   private async post(message: object): Promise<Response> {
     const response = await fetch(this.url, {
       method: 'POST',
-      // Elsewhere the keys would be given to somebody else.
+      // Following a redirect would send the keys to another server.
       redirect: 'manual',
       signal: this.signal,
       headers: {
@@ -107,7 +107,7 @@ export class HttpExchange {
     const response = await this.post({ method })
     void response.body?.cancel()
   }
-  /** The server need not keep what it knows of us. */
+  /** Ends the session on the server, if there is one. */
   close(): void {
     if (!this.session) return
     const headers = { ...this.headers, 'mcp-session-id': this.session }

@@ -14,29 +14,29 @@ import { SignInNeeded } from './http-exchange.ts'
 import { McpSignIns } from './sign-in.ts'
 
 const STATUS_KIND = 'mcp-status'
-/** Each may be a program that takes its time. */
+/** A check may start a program that needs time and memory. */
 const MAX_AT_ONCE = 4
-/** So long an agent's start may wait for a server that nobody has heard of yet. */
+/** Longest time that an agent's start waits for a server that was never checked. */
 const WAIT_MS = 5000
-/** And so long for one that failed the last time: it may be back. */
+/** The same for a server that failed the last check. */
 const DOUBT_MS = 1500
-/** What answered a while ago is taken to work, and asked again meanwhile. */
+/** A server that worked within this time is used at once, and checked again in the background. */
 const TRUSTED_MS = 60 * 60_000
 const FRESH_MS = 5 * 60_000
-/** One that failed is given another chance with the next agent, but not with each of many. */
+/** A failed server is checked again after this time at the earliest. */
 const RETRY_MS = 60_000
 
 interface StoredStatus extends McpStatusRecord {
-  /** Of what was asked. */
+  /** Hash of the server's settings at the time of the check. */
   fingerprint: string
-  /** What it says of how to sign in. */
+  /** The `WWW-Authenticate` header of the last refusal. */
   challenge?: string | null
 }
 const fingerprintOf = (server: McpServer) =>
   createHash('sha256').update(JSON.stringify(server)).digest('hex').slice(0, 24)
 const toPairs = (map: Record<string, string>) => Object.entries(map).map(([name, value]) => ({ name, value }))
 
-/** The servers of tools that the person set up: how they are, and how agents reach them. */
+/** The person's MCP servers: their status, and how agents connect to them. */
 export class McpServers {
   readonly signIns: McpSignIns
   private readonly running = new Map<string, Promise<McpStatusRecord>>()
@@ -48,7 +48,7 @@ export class McpServers {
     openBrowser: (url: string) => Promise<unknown>,
   ) {
     this.signIns = new McpSignIns(new Secrets(backend.folder, 'mcp-tokens.json'), openBrowser)
-    // Whoever is set up again under the name of one that was removed is somebody else.
+    // Forget the status and token of removed servers. A new one with the same id may be another server.
     backend.onEvent('settings:changed', () => {
       const servers = this.list()
       for (const { id } of this.stored()) if (!servers.some(server => server.id === id)) this.forget(id)
@@ -67,7 +67,7 @@ export class McpServers {
     this.documents.delete(STATUS_KIND, id)
     this.signIns.forget(id)
   }
-  /** Nothing is known of a server that was changed since. */
+  /** The stored status, unless the server's settings have changed since. */
   private find(server: McpServer): StoredStatus | undefined {
     const known = this.documents.get<{ status: StoredStatus }>(STATUS_KIND, server.id)?.status
     return known?.fingerprint === fingerprintOf(server) ? known : undefined
@@ -76,7 +76,7 @@ export class McpServers {
     return transport.kind === 'http' && this.signIns.isSignedIn(id, transport.url)
   }
 
-  /** Asks a server once for all who want to know; anew after something changed that it would answer by. */
+  /** Checks a server. Concurrent calls share one check, except with `isAnew`, after a sign-in or sign-out. */
   private check(server: McpServer, { isAnew = false } = {}): Promise<McpStatusRecord> {
     const key = `${server.id} ${fingerprintOf(server)}`
     const known = this.running.get(key)
@@ -113,7 +113,7 @@ export class McpServers {
       checkedAtMs: Math.max(Date.now(), last),
       authenticated: this.isSignedIn(server),
     })
-    // Removed or changed meanwhile, or asked again: what was found is of no use to anybody.
+    // Drop the result if the server was removed or changed meanwhile, or is being checked again.
     if (isLatest() && this.list().some(now => fingerprintOf(now) === record.fingerprint)) {
       this.documents.put(STATUS_KIND, id, { id, status })
       this.backend.emit('mcp-status:changed', { [id]: toRecord(status) })
@@ -121,10 +121,7 @@ export class McpServers {
     return toRecord(status)
   }
 
-  /**
-   * The servers that an agent gets: those of its project and its rules that work. One that hangs or fails would hold up
-   * the agent, or keep it from starting at all.
-   */
+  /** The working servers for an agent, by project and rules. A server that hangs or fails could block the agent's start. */
   async listFor(projectId: string | undefined, rules?: AgentToolPolicy['mcp']): Promise<AgentMcpServer[]> {
     const wanted = this.list().filter(
       server =>
@@ -146,7 +143,7 @@ export class McpServers {
     const late = new Promise<null>(done => setTimeout(done, known ? DOUBT_MS : WAIT_MS, null).unref())
     return (await Promise.race([checking, late]))?.status.kind === 'connected'
   }
-  /** Under its id, by which rules name it and which every agent can write. */
+  /** The server's id serves as its name, because rules use it and every agent can write it. */
   private async describe({ id, transport }: McpServer): Promise<AgentMcpServer> {
     if (transport.kind === 'stdio')
       return { name: id, command: transport.command, args: transport.args, env: toPairs(transport.env) }

@@ -8,7 +8,7 @@ import { offerAtAddress } from './program-address.ts'
 const program = { name: 'shelf', command: process.execPath, env: [] }
 const script = resolve('tests/support/mcp-server.mjs')
 
-test('a server that runs as a program is reached at an address, by who has its key', async () => {
+test('an MCP server that runs as a program can be reached over HTTP, with its key only', async () => {
   const { close, server } = await offerAtAddress({ ...program, args: [script] }, process.cwd())
   onTestFinished(close)
   const {
@@ -27,7 +27,7 @@ test('a server that runs as a program is reached at an address, by who has its k
   )
 })
 
-test('a program that ends is told as an error, not as silence', async () => {
+test('a program that ends is reported as an error', async () => {
   const { close, server } = await offerAtAddress({ ...program, args: [script, 'die'] }, process.cwd())
   onTestFinished(close)
   const {

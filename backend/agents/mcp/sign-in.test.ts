@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Secrets } from '../../storage/secrets.ts'
 import { McpSignIns } from './sign-in.ts'
 
-/** A server that takes its time. */
+/** Responses of a server that doesn't answer by itself. */
 const waiting: ServerResponse[] = []
 const server = createServer((_request, response) => void waiting.push(response))
 let url = ''
@@ -21,14 +21,14 @@ const secrets = {
 } as unknown as Secrets
 const signIns = new McpSignIns(secrets, () => Promise.resolve())
 
-test('a sign-in that is cancelled ends at once, also while the server hangs', async () => {
+test('a cancelled sign-in ends at once, even if the server hangs', async () => {
   const signingIn = signIns.start('shelf', url, null)
   await expect.poll(() => waiting.length).toBe(1)
   signIns.cancel('shelf')
   await expect(signingIn).rejects.toThrow('Sign-in cancelled')
 })
 
-test('a token that comes after the person signed out is not kept', async () => {
+test("a token that arrives after the sign-out isn't stored", async () => {
   const grant = {
     origin: url,
     tokenAddress: `${url}/token`,

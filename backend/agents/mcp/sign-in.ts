@@ -4,22 +4,22 @@ import type { AddressInfo } from 'node:net'
 import type { Secrets } from '../../storage/secrets.ts'
 import { readWhole } from './http-exchange.ts'
 
-/** Nobody waits longer for a person to come back from their browser. */
+/** Longest time to wait for the person's sign-in in the browser. */
 const PATIENCE_MS = 10 * 60_000
 const ANSWER_MS = 20_000
-/** A token that ends so soon is renewed before it is used. */
+/** A token that expires within this time is renewed before use. */
 const SPARE_MS = 60_000
 export const CANCELLED = 'Sign-in cancelled'
 
 type Fields = Record<string, unknown>
-/** Where a server's sign-ins are done. */
+/** The OAuth endpoints of a server. */
 interface Authority {
   authorize: string
   token: string
   register: string | null
   scope: string | null
 }
-/** A sign-in, good only for the place where it was made. */
+/** A stored token, valid only for the origin that it was issued for. */
 interface Grant {
   origin: string
   accessToken: string
@@ -33,7 +33,7 @@ interface Grant {
 
 const textOf = (value: unknown) => (typeof value === 'string' && value ? value : null)
 
-/** Only what is safe on its way, or never leaves this machine. */
+/** Only HTTPS is allowed, or HTTP on this machine. */
 function checkAddress(address: unknown): string {
   const url = URL.parse(String(address))
   const isHere = url && ['localhost', '127.0.0.1', '[::1]'].includes(url.hostname)
@@ -60,7 +60,7 @@ async function firstOf(addresses: readonly string[], signal: AbortSignal): Promi
   }
   return null
 }
-/** A well-known record of a place that itself has a path. */
+/** The well-known addresses of an issuer, with and without its path. */
 const wellKnown = (name: string, { origin, pathname }: URL) => {
   const path = pathname.replace(/\/$/, '')
   return [...new Set([`${origin}/.well-known/${name}${path}`, `${origin}/.well-known/${name}`])]
@@ -103,11 +103,11 @@ async function findAuthority(
 
 interface Callback {
   address: string
-  /** Settles with the code that the browser brings. */
+  /** Resolves to the code from the redirect. */
   code: Promise<string>
   close: () => void
 }
-/** Waits on this machine for the browser to come back from the sign-in. */
+/** Listens on localhost for the redirect at the end of the sign-in. */
 async function awaitBrowser(state: string, signal: AbortSignal): Promise<Callback> {
   let resolve!: (code: string) => void
   let reject!: (error: Error) => void
@@ -147,10 +147,10 @@ async function awaitBrowser(state: string, signal: AbortSignal): Promise<Callbac
 const formOf = (fields: Record<string, string | null>) =>
   new URLSearchParams(Object.entries(fields).filter((field): field is [string, string] => field[1] !== null))
 
-/** Sign-ins at servers of tools. The tokens lie where only the person can read them. */
+/** OAuth sign-ins to MCP servers. Tokens are stored in a file that only the person can read. */
 export class McpSignIns {
   private readonly running = new Map<string, AbortController>()
-  /** Most servers take a token for renewal only once. */
+  /** Running renewals. Most servers accept a refresh token only once, so concurrent calls share one. */
   private readonly renewing = new Map<string, { token: Promise<string | null>; abort: AbortController }>()
 
   constructor(
@@ -160,14 +160,14 @@ export class McpSignIns {
 
   private read(serverId: string, url: string): Grant | null {
     const grant = JSON.parse(this.secrets.get(serverId) ?? 'null') as Grant | null
-    // A server that has moved is another one: it must not get the old token.
+    // At another origin it is a different server, which must not get the token.
     return grant && grant.origin === new URL(url).origin ? grant : null
   }
   isSignedIn(serverId: string, url: string): boolean {
     return this.read(serverId, url) !== null
   }
   forget(serverId: string): void {
-    // A late answer must not bring the token back.
+    // Cancel running requests, so that a late response doesn't store a token again.
     this.cancel(serverId)
     this.renewing.get(serverId)?.abort.abort()
     this.secrets.set(serverId, null)
@@ -197,7 +197,7 @@ export class McpSignIns {
     this.secrets.set(serverId, JSON.stringify(next))
     return accessToken
   }
-  /** Null where nobody is signed in any more. */
+  /** Null without a valid sign-in. */
   async getToken(serverId: string, url: string): Promise<string | null> {
     const grant = this.read(serverId, url)
     if (!grant || grant.endsAtMs === null || grant.endsAtMs > Date.now() + SPARE_MS)
@@ -219,7 +219,7 @@ export class McpSignIns {
     return await renewing.token
   }
 
-  /** Settles when the person has signed in. */
+  /** Resolves when the person has signed in. */
   async start(serverId: string, url: string, challenge: string | null): Promise<void> {
     this.cancel(serverId)
     const abort = new AbortController()

@@ -11,7 +11,7 @@ const scope = { kind: 'project', projectId: 'shop' } as const
 const skills = new Skills(() => [{ id: 'shop', path: folder } as Project])
 const ours = () => skills.list().filter(({ dir }) => dir.startsWith(folder))
 
-test('a project shows nothing of the machine through its skills, and loses nothing but them', () => {
+test("skills can't show or delete anything outside of a project's skill folders", () => {
   const saved = skills.save({ scope, name: 'house style', description: 'Use when: asked', body: 'Be brief.' })
   expect(readFileSync(saved.skillMdPath, 'utf8')).toContain('Be brief.')
   expect(saved).toMatchObject({ name: 'house style', description: 'Use when: asked', readOnly: false })

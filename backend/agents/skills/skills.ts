@@ -13,7 +13,7 @@ import { changeFrontMatter, parseFrontMatter } from '../definitions/front-matter
 
 const MAX_SKILL = 1024 * 1024
 const FILE = 'SKILL.md'
-/** Where other tools keep theirs, which they alone change. */
+/** Skill folders of other apps, read-only here. */
 const OTHERS = [join('.agents', 'skills'), join('.claude', 'skills')]
 
 interface SkillFolder {
@@ -34,7 +34,7 @@ function describe(path: string): { name?: string; description: string } {
   }
 }
 
-/** Folders with a SKILL.md: those of the person, and those of their projects. */
+/** Skills are folders with a SKILL.md, in the home folder and in projects. */
 export class Skills {
   constructor(private readonly listProjects: () => Project[]) {}
 
@@ -61,7 +61,7 @@ export class Skills {
       ...OTHERS.map(folder => ({ path: join(root, folder), source, readOnly: true })),
     ])
   }
-  /** The folders in which skills come and go, and those that hold one. */
+  /** The folders to watch: those that may contain skills, and the skills themselves. */
   listFolders(): string[] {
     return [...this.places().map(({ path }) => path), ...this.list().map(({ dir }) => dir)]
   }
@@ -72,12 +72,12 @@ export class Skills {
       try {
         names = readdirSync(path).toSorted()
       } catch {
-        // Nobody has skills there.
+        // The folder doesn't exist.
       }
       return names.flatMap((name): Skill[] => {
         const dir = join(path, name)
         const skillMdPath = join(dir, FILE)
-        // The files of a project may come from anybody: a link could show something else of this machine.
+        // A project's files may come from anybody, and a link could show other files of this machine.
         const isOurs = source.kind === 'global' || !isLink(dir)
         if (!isOurs || !isFile(skillMdPath)) return []
         return [{ name, ...describe(skillMdPath), dir, skillMdPath, source, readOnly }]
@@ -112,7 +112,7 @@ export class Skills {
     try {
       writeFileSync(path, changeFrontMatter('', { fields: {}, body: '' }, head), { flag: 'wx' })
     } catch (error) {
-      // An empty folder is no skill, but would have its name.
+      // An empty folder would block the skill's name.
       rmSync(dir, { recursive: true, force: true })
       throw error
     }
@@ -122,12 +122,12 @@ export class Skills {
     const { dir, readOnly, source } = this.find(path)
     if (readOnly) throw new Error('This skill belongs to another tool. Delete it there.')
     requireInside(this.rootOf(source), this.homeOf(source))
-    // Only the link goes, not what others keep behind it.
+    // Remove only the link, not its target.
     if (isLink(dir)) unlinkSync(dir)
     else rmSync(dir, { recursive: true })
   }
 
-  /** The skills that an agent names, and that are there; those of its project first. */
+  /** The skills that an agent names. A project's skill takes precedence over a global one. */
   findNamed(entries: readonly string[], scope: AgentScope): Skill[] {
     if (!entries.length) return []
     const skills = this.list().filter(

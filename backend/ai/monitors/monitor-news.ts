@@ -196,7 +196,7 @@ export class MonitorNews implements TerminalListener {
       })
   }
   private async noteRunEnd(executionId: string, invoke: Invoke): Promise<void> {
-    // The run is put away only after its end was told.
+    // The event is emitted just before the run's record is stored.
     await Promise.resolve()
     const run = await invoke('get_automation_debug_run', { executionId })
     if (!run) return
