@@ -8,16 +8,15 @@ import type { TaskCompletion } from './workflow/task-completion.ts'
 import { WORKTREE } from './workflow/task-places.ts'
 import { isAtWork } from './workflow/task-workflow.ts'
 
-/** What tasks want to hear of pull requests. */
 export interface PullListener {
   opened: (cwd: string, pull: TaskPullRequestRef) => void
-  /** May be told more than once. */
+  /** May be called more than once for the same pull request. */
   merged: (pull: TaskPullRequestRef) => void
 }
 
 const isInReview = ({ status }: Task) => roleOfStatus(TASK_STATUSES, status) === 'humanReview'
 
-/** Ties tasks to the pull requests of their worktrees, and ends those that only waited for the merge. */
+/** Links tasks to the pull requests of their worktrees, and completes tasks in review once these are merged. */
 export function followPulls(
   records: TaskRecords,
   completion: Pick<TaskCompletion, 'complete'>,
@@ -30,7 +29,7 @@ export function followPulls(
         if (task.envId === WORKTREE + cwd)
           records.edit(task.projectId, edit => {
             linkPull(edit, task.id, pull, 'system')
-            // The work is done as far as its person is concerned. From here the merge ends it.
+            // Nothing is left to do for the person but review. The merge completes the task.
             if (!isAtWork(task) && !isDoneStatus(TASK_STATUSES, task.status) && !isInReview(task))
               putAnew(edit, task.id, statusOfRole(TASK_STATUSES, 'humanReview')!.id)
           })
@@ -38,7 +37,7 @@ export function followPulls(
     merged(pull) {
       for (const task of listTasks()) {
         const { pullRequests } = task
-        // Of several the others may still be open.
+        // With several pull requests, others may still be open.
         const isIts = pullRequests?.length === 1 && isSamePull(pullRequests[0]!, pull)
         if (!isIts || !isInReview(task)) continue
         completion

@@ -11,7 +11,7 @@ interface Neighbours {
   beforeTaskId?: string | null
   afterTaskId?: string | null
 }
-/** Gives a task its place in a column: between others, or at the end. */
+/** Puts a task between two others of a column, or at its end. */
 export function putInStatus(
   edit: TaskEdit,
   taskId: string,
@@ -25,7 +25,7 @@ export function putInStatus(
   if (from === status) return
   const isDone = isDoneStatus(TASK_STATUSES, status)
   edit.update(taskId, { status, closedAt: isDone ? Date.now() : null })
-  // What is done from now on isn't merged yet.
+  // Work that begins now isn't merged yet.
   if (edit.get(taskId).isMerged && roleOfStatus(TASK_STATUSES, status) === 'implementing')
     edit.update(taskId, { isMerged: false })
   if (isDoneStatus(TASK_STATUSES, from)) rejoinParts(edit, taskId)
@@ -34,7 +34,7 @@ export function putInStatus(
   edit.event(taskId, author, { kind: 'statusChanged', from, to: status })
 }
 
-/** What the task waited for in its old column is over. */
+/** Moves a task and resets its workflow state, which belongs to the old column. */
 export function putAnew(edit: TaskEdit, taskId: string, status: string, neighbours?: Neighbours): void {
   const { status: from, workflow } = edit.get(taskId)
   putInStatus(edit, taskId, status, 'user', neighbours)
@@ -43,7 +43,7 @@ export function putAnew(edit: TaskEdit, taskId: string, status: string, neighbou
   edit.update(taskId, { workflow: { ...workflow, ...rest, fixRounds: 0, fixes: null } })
 }
 
-/** A move by the person, or by an automation. */
+/** Moves a task for the person or an automation. */
 export function moveTask(
   records: TaskRecords,
   { taskId, status, beforeTaskId, afterTaskId, chain }: CommandPayload<'move_task'>,

@@ -31,7 +31,7 @@ export function requireStatus(id: string): string {
   return id
 }
 
-/** An empty task at the end of a column; it isn't in the records yet. */
+/** An empty task at the end of a column, not stored yet. */
 export function newTask(edit: TaskEdit, number: number, projectId: string, id: string, status: string): Task {
   const now = Date.now()
   return {

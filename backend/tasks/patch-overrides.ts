@@ -3,7 +3,7 @@ import type { TaskOverridesPatch } from '@shared/contract/tasks.ts'
 import { mapWorkflowPhases } from '@shared/task-sizes.ts'
 import { dropAbsentFields } from '@shared/value-coercers.ts'
 
-/** A field of null goes; of a map of steps only the steps in the patch change. */
+/** Null removes a field. Maps of steps change only in the steps that the patch contains. */
 export function patchOverrides(
   overrides: TaskOverrides | undefined,
   patch: TaskOverridesPatch,

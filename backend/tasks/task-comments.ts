@@ -1,13 +1,12 @@
 import type { TaskTimelineAuthor, TaskTimelineEntry } from '@shared/contract/task-records.ts'
 import type { TaskRecords } from './task-records.ts'
 
-/** Nobody replaces a text that they haven't seen. */
+/** Refuses to replace a text that has changed since the caller read it. */
 export function requireSeen(stands: string, over: string | undefined, text: string | undefined): void {
   if (over !== undefined && stands !== over && stands !== text)
     throw new Error('Somebody else changed it meanwhile. Save again to see what stands there now.')
 }
 
-/** What people write below a task. */
 export class TaskComments {
   constructor(private readonly records: TaskRecords) {}
 

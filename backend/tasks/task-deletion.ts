@@ -3,11 +3,11 @@ import type { TaskEdit, TaskRecords } from './task-records.ts'
 import { keepPlaces, rejoinParts, withDescendants } from './task-relations.ts'
 import { isAtWork } from './workflow/task-workflow.ts'
 
-/** Nobody can undo a deletion any more that is as old as this. */
+/** Deleted tasks are purged after this time. */
 const KEEP_MS = 24 * 60 * 60 * 1000
 const GONE = 'Too late to undo: the change is already final.'
 
-/** Sub-tasks that stay go to the task above. */
+/** Removes a task. Sub-tasks that aren't deleted move to its parent. */
 export function removeTask(
   edit: TaskEdit,
   taskId: string,
@@ -25,11 +25,11 @@ export function removeTask(
   return { taskIds, left }
 }
 
-/** Deletes and brings back. What is deleted stays hidden in the records until it is purged. */
+/** Deletes and restores tasks and comments. Deleted records stay hidden in the database until they are purged. */
 export class TaskDeletion {
   constructor(private readonly records: TaskRecords) {}
 
-  /** A window that closes never purges what it deleted. */
+  /** Purges deletions whose page was closed before it could do so. */
   purgeOld(): void {
     this.records.store.purgeBefore(Date.now() - KEEP_MS)
   }
@@ -54,7 +54,7 @@ export class TaskDeletion {
         edit.put(task)
         if (!isAtWork(task)) continue
         const { step } = task.workflow
-        // The deletion stopped its agent.
+        // Its agent was stopped by the deletion.
         edit.update(task.id, { workflow: { ...task.workflow, state: 'stopped', reason: null } })
         edit.event(task.id, 'user', { kind: 'stepStopped', step: step! })
       }

@@ -11,7 +11,7 @@ export const NO_FACTS: TaskFacts = {
   childFailed: false,
 }
 
-/** The tasks of a project with what follows from one for the others; a task about which nothing new follows stays itself. */
+/** Computes what follows from other tasks, such as open blockers. Tasks without a change keep their identity. */
 export function withFacts(tasks: ReadonlyMap<string, Task>): Map<string, Task> {
   const isDone = (task: Task | undefined) => !task || isDoneStatus(TASK_STATUSES, task.status)
   const children = new Map<string, Task[]>()

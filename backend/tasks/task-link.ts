@@ -1,6 +1,6 @@
 import type { Database } from '../storage/database.ts'
 
-/** What a thread remembers of the task that it is about. */
+/** The link that a thread stores for its task. */
 export function linkToTask({ sql }: Database, taskId: string): { kind: 'task'; taskId: string } {
   const found = sql
     .prepare('SELECT project AS projectId, number AS taskNumber FROM task WHERE id = ? AND batch IS NULL')

@@ -23,7 +23,7 @@ function hasFinishedStep(before: Task, task: Task): boolean {
   return isAtWork(before) && isOver && !['error', 'stopped'].includes(task.workflow.state)
 }
 
-/** What to tell of a change to a person who looks elsewhere; null when they don't want to hear of it. */
+/** The notification for a changed task, or null where none is due or wanted. */
 export function resolveTaskNotification(
   { notifications }: Partial<AppSettings>,
   before: Task,

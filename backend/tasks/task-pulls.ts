@@ -5,7 +5,7 @@ import { isSameForge, nonDefaultForgeFields } from '@shared/forge-refs.ts'
 import type { Handlers } from '../service.ts'
 import type { TaskEdit, TaskRecords } from './task-records.ts'
 
-/** A whole is kept as the page shows it: the default forge goes without saying. */
+/** Leaves out the default forge, as the page does. */
 function toRef(given: TaskPullRequestRef): TaskPullRequestRef {
   const fields = nonDefaultForgeFields(given) as Pick<TaskPullRequestRef, 'forge' | 'instance'>
   return { ...fields, repoFullName: given.repoFullName.trim(), number: given.number }
@@ -13,7 +13,7 @@ function toRef(given: TaskPullRequestRef): TaskPullRequestRef {
 export const isSamePull = (a: TaskPullRequestRef, b: TaskPullRequestRef) =>
   isSameForge(a, b) && a.number === b.number && a.repoFullName.toLowerCase() === b.repoFullName.toLowerCase()
 
-/** Where repositories keep more than one template. */
+/** Folders for repositories with several templates. */
 const TEMPLATE_FOLDERS = ['.github/PULL_REQUEST_TEMPLATE', '.gitlab/merge_request_templates']
 const TEMPLATE = /^(pull|merge)_request_template\.(md|txt)$/i
 
@@ -29,7 +29,7 @@ export async function listTemplates(root: string): Promise<{ path: string }[]> {
   return (await Promise.all(lists)).flat()
 }
 
-/** Ties a pull request to a task, once. */
+/** Links a pull request to a task, unless it is linked already. */
 export function linkPull(
   edit: TaskEdit,
   taskId: string,
@@ -44,7 +44,6 @@ export function linkPull(
   edit.event(taskId, by, { kind: 'pullRequestLinked', unlinked: false, repoFullName, number })
 }
 
-/** Commands about the pull requests of tasks. */
 export function taskPullHandlers(records: TaskRecords, rootOf: (projectId: string) => string): Handlers {
   function change(taskId: string, work: (edit: TaskEdit) => void): Task {
     records.edit(records.get(taskId).projectId, work)

@@ -1,17 +1,15 @@
 import type { Task } from '@shared/contract/task-records.ts'
 
-/** Halving a distance again and again ends somewhere. */
+/** Smallest distance of two ranks. Below it the column is renumbered, as halving would run out of precision. */
 const MIN_GAP = 1e-6
 
 interface Place {
   status: string
-  /** The task below. */
   beforeTaskId?: string | null
-  /** The task above. */
   afterTaskId?: string | null
 }
 
-/** The ranks of a column in which the task takes its place: mostly its own alone. */
+/** The new ranks that put a task in its place: usually only its own, otherwise those of the whole column. */
 export function placeTask(
   tasks: ReadonlyMap<string, Task>,
   taskId: string,
@@ -22,7 +20,7 @@ export function placeTask(
   const neighbour = (id: string | null | undefined) => column.findIndex(task => task.id === id)
   const above = neighbour(place.afterTaskId)
   const below = neighbour(place.beforeTaskId)
-  // What stands between them by now, because somebody else moved it there, stays above.
+  // If other tasks were moved between the two neighbours meanwhile, they stay above.
   const index = below >= 0 ? below : above >= 0 ? above + 1 : column.length
   const low = column[index - 1]?.rank
   const high = column[index]?.rank

@@ -17,10 +17,10 @@ import { TaskStore } from './task-store.ts'
 type Tasks = ReadonlyMap<string, Task>
 type Entry = TaskTimelineEntry & { taskId: string }
 
-/** What one piece of work changes in the tasks of a project; all of it is stored, or nothing. */
+/** Changes to a project's tasks, stored together or not at all. */
 export interface TaskEdit {
   readonly tasks: Tasks
-  /** Fails when the task is gone. */
+  /** Throws if the task doesn't exist. */
   get(taskId: string): Task
   put(task: Task): void
   update(taskId: string, patch: Partial<Task>): Task
@@ -31,7 +31,7 @@ export interface TaskEdit {
     content: Omit<Entry, 'id' | 'taskId' | 'createdAt' | 'author'>,
   ): Entry
   event(taskId: string, author: TaskTimelineAuthor, event: TaskTimelineEvent): void
-  /** An entry that exists already. */
+  /** Replaces an existing entry. */
   putEntry(entry: Entry): void
   removeEntry(taskId: string, entryId: string): void
   putReview(taskId: string, review: TaskReviewRecord): void
@@ -51,7 +51,6 @@ const toSummary = ({ id, number, title, status, updatedAt, workflow }: Task): Ta
   },
 })
 
-/** Collects what a piece of work changes. */
 function beginEdit(before: Tasks) {
   const tasks = new Map(before)
   const entries = new Map<string, Entry>()
@@ -88,13 +87,13 @@ function beginEdit(before: Tasks) {
   return { edit, tasks, entries, removedEntries, reviews, proposals }
 }
 
-/** Every task as it is now. Whatever changes one goes through `edit`, so that all who look at it hear of it. */
+/** All tasks in memory. Changes go through `edit`, which stores them and notifies the pages. */
 export class TaskRecords {
   readonly store: TaskStore
   private readonly cache = new Map<string, Tasks>()
   private cached: object | undefined
   private readonly interest = new Interests()
-  /** A new series for each run of the program. */
+  /** Identifies this run of the backend, because revisions start at zero again. */
   private readonly epoch = Date.now()
   private readonly revisions = new Map<string, number>()
   private readonly listeners: ((projectId: string, changed: readonly Task[], before: Tasks) => void)[] = []
@@ -104,7 +103,6 @@ export class TaskRecords {
     backend.onClientGone(client => this.interest.drop(client))
   }
 
-  /** Called after each change, in the order of the changes. */
   onChange(listener: (projectId: string, changed: readonly Task[], before: Tasks) => void): void {
     this.listeners.push(listener)
   }
@@ -127,7 +125,7 @@ export class TaskRecords {
     const projectId = this.store.projectOf(taskId)
     return projectId === undefined ? undefined : this.tasksOf(projectId).get(taskId)
   }
-  /** Fails when the task is gone. */
+  /** Throws if the task doesn't exist. */
   get(taskId: string): Task {
     const task = this.find(taskId)
     if (!task) throw new Error('This task no longer exists.')
@@ -138,7 +136,7 @@ export class TaskRecords {
     return { epoch: this.epoch, revision: this.revisions.get(projectId) ?? 0, tasks }
   }
 
-  /** The tasks as they would be after a change that isn't made. */
+  /** The tasks after a change, without storing it. */
   tryOut(projectId: string, work: (edit: TaskEdit) => void): Tasks {
     const { edit, tasks } = beginEdit(this.tasksOf(projectId))
     work(edit)

@@ -5,10 +5,10 @@ import { TASK_STATUSES } from './task-statuses.ts'
 
 const reference = ({ id, number }: Task) => ({ id, number })
 
-/** Whether `wanted` is met on the way that `next` leads from `start`. */
+/** Whether following `next` from `start` reaches `wanted`. */
 function leadsTo(start: string, wanted: string, next: (id: string) => readonly string[]): boolean {
   const seen = new Set([start])
-  // A set is walked in the order of adding, also over what is added meanwhile.
+  // A set's loop also visits entries that are added during it.
   for (const id of seen) {
     if (id === wanted) return true
     for (const further of next(id)) seen.add(further)
@@ -89,7 +89,7 @@ export function setParent(
     })
 }
 
-/** The task itself and all that are parts of it, however deep. */
+/** The task and all sub-tasks at any depth. */
 export function withDescendants(tasks: ReadonlyMap<string, Task>, taskId: string): string[] {
   const found = new Set([taskId])
   for (const id of found) for (const task of tasks.values()) if (task.parentId === id) found.add(task.id)
@@ -98,8 +98,8 @@ export function withDescendants(tasks: ReadonlyMap<string, Task>, taskId: string
 export const isOpen = ({ status }: Task): boolean => !isDoneStatus(TASK_STATUSES, status)
 
 /**
- * The task with whose end the work on this one is merged: the topmost above that is still open. What is over takes nothing more
- * in, so a part that goes on after it stands for itself.
+ * The task with whose completion this one's work is merged: the topmost ancestor in an unbroken line of open tasks. A completed
+ * task merges nothing more, so parts that continue after it stand for themselves.
  */
 export function wholeOf(tasks: ReadonlyMap<string, Task>, task: Task): Task {
   const seen = new Set<string>()
@@ -112,7 +112,7 @@ export function wholeOf(tasks: ReadonlyMap<string, Task>, task: Task): Task {
   }
   return current
 }
-/** The task whose environment it is in which this one is worked on: a sub-task without its own works where its parent does. */
+/** The task whose environment this one uses: its own, or that of the nearest ancestor with one. */
 function findPlaced(tasks: ReadonlyMap<string, Task>, task: Task): Task | null {
   const seen = new Set<string>()
   let current: Task | undefined = task
@@ -127,8 +127,8 @@ export const nearestEnv = (tasks: ReadonlyMap<string, Task>, task: Task): string
   findPlaced(tasks, task)?.envId ?? null
 
 /**
- * Sub-tasks work in the worktree of the task above, which is merged with that one. Where that is over already, it is from now on
- * the worktree of the task with whose end the work there is merged.
+ * Sub-tasks share an ancestor's worktree, which is merged when that is completed. If it is completed already, the worktree passes
+ * to the task with which the remaining work will be merged.
  */
 export function takeOverWorktree(edit: TaskEdit, part: Task): void {
   const placed = findPlaced(edit.tasks, part)
@@ -137,7 +137,7 @@ export function takeOverWorktree(edit: TaskEdit, part: Task): void {
   if (!whole.envId && !whole.slice && findPlaced(edit.tasks, whole) === placed)
     edit.update(whole.id, { envId: placed.envId })
 }
-/** Work that was begun in the worktree of a task above stays there and is shown there, whatever becomes of that task. */
+/** Keeps begun sub-tasks in their worktree while a change affects their ancestors. */
 export function keepPlaces(edit: TaskEdit, change: () => void): void {
   const places = [...edit.tasks.values()]
     .filter(task => task.parentId && !task.envId && !task.slice && isBegun(task))
@@ -145,14 +145,14 @@ export function keepPlaces(edit: TaskEdit, change: () => void): void {
   change()
   for (const [id, envId] of places) {
     const task = edit.tasks.get(id)
-    // Who was given another place by that has it.
+    // The change itself has given this task another environment.
     if (!task || task.envId || !envId?.startsWith('wt:') || nearestEnv(edit.tasks, task) === envId) continue
     edit.update(id, { envId })
-    // Those below may have come first.
+    // Sub-tasks of this one may have been given the worktree earlier in this loop.
     rejoinParts(edit, id)
   }
 }
-/** The same worktree as that of the open task above is that one's again. */
+/** Drops a task's own worktree if it is the one that the open parent uses, so that it is inherited again. */
 export function rejoinWhole(edit: TaskEdit, part: Task): void {
   const above = part.parentId ? edit.tasks.get(part.parentId) : undefined
   if (above && isOpen(above) && !part.slice && part.envId?.startsWith('wt:'))
@@ -163,7 +163,7 @@ export function rejoinParts(edit: TaskEdit, taskId: string): void {
   for (const id of parts) rejoinWhole(edit, edit.get(id))
 }
 
-/** What is left out stays as it is. */
+/** Changes only the given relations. */
 export function setRelations(
   edit: TaskEdit,
   taskId: string,

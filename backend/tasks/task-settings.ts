@@ -23,7 +23,7 @@ import type {
   EffectiveTaskValues,
 } from '@shared/tasks/effective-settings.ts'
 
-/** One level's values; the later of two levels that say something holds. */
+/** Settings of one level. Later levels override earlier ones. */
 interface Level {
   source: TaskSettingSource
   values: object | undefined
@@ -31,7 +31,7 @@ interface Level {
 const read = (values: object | undefined, key: string): unknown =>
   (values as Record<string, unknown> | undefined)?.[key]
 
-/** The value that holds, and which level says so. A level that repeats what holds already isn't its source. */
+/** The effective value and the level that it comes from. Repeating an inherited value doesn't count as setting it. */
 function pick<T>(
   levels: readonly Level[],
   key: string,
@@ -42,7 +42,7 @@ function pick<T>(
   for (const { source, values } of levels) {
     const value = step ? read(read(values, key) as object | undefined, step) : read(values, key)
     if (value === undefined || value === null) continue
-    // The general settings are stored whole, so what equals the default was never chosen.
+    // Global settings are stored with all defaults, so a default value doesn't count as set.
     if (source === 'global' && isDeepStrictEqual(value, result.value)) continue
     result = { value: value as T, source }
   }
@@ -52,7 +52,7 @@ const perStep = <T>(make: (step: TaskWorkflowPhase) => T) =>
   Object.fromEntries(TASK_WORKFLOW_PHASES.map(step => [step, make(step)])) as Record<TaskWorkflowPhase, T>
 
 const AI_KEYS = ['agentId', 'model', 'effort', 'speed'] as const
-/** Agents and models of all projects are chosen with those of other purposes. */
+/** The global choice of agents for task steps is stored with the app's other AI settings. */
 function globalAi(settings: Partial<AppSettings>): Record<TaskWorkflowPhase, AgentSelection> {
   return perStep(step => {
     const purpose = `task${step[0]!.toUpperCase()}${step.slice(1)}`
@@ -66,7 +66,7 @@ function globalAi(settings: Partial<AppSettings>): Record<TaskWorkflowPhase, Age
   })
 }
 
-/** What holds for a project, or for one of its tasks. */
+/** The effective settings of a project, or of one of its tasks. */
 export function resolveTaskSettings(
   settings: Partial<AppSettings>,
   projectId: string,
@@ -105,7 +105,7 @@ export function resolveTaskSettings(
       ai: aiValues(own, task && sizeId, own?.sizes?.[sizeId], overrides),
     }
   }
-  /** Which agents do the steps, for tasks of one size or in general. */
+  /** Agents for each step, for one task size or in general. */
   function aiValues(
     own: TaskProjectOverride | undefined,
     sizeId: string | undefined,
@@ -131,7 +131,7 @@ export function resolveTaskSettings(
     })
   }
 
-  /** What a size says about itself goes before the general values, whichever level they come from. */
+  /** A size's own values take precedence over general ones of any level. */
   function sizeValues(
     size: TaskSize,
     own: TaskSizeSettings | undefined,
@@ -163,7 +163,7 @@ export function resolveTaskSettings(
   }
 
   const effective = valuesOf(project, task?.overrides)
-  // A task inherits from its project, a project from all projects.
+  // A task inherits from its project, and a project from the global settings.
   const inherited = task ? valuesOf(project, undefined) : valuesOf(undefined, undefined)
   return {
     effective,
@@ -183,7 +183,7 @@ export function resolveTaskSettings(
   }
 }
 
-/** What holds for a task. After each change that is asked for all of them, of which most are alike. */
+/** Caches results for the current moment: every change asks for the settings of all tasks, and most have the same. */
 export function createTaskSettings(
   settings: () => Partial<AppSettings>,
 ): (task: Task) => EffectiveTaskSettings {
@@ -191,7 +191,7 @@ export function createTaskSettings(
   return task => {
     if (!known) {
       known = { settings: settings(), answers: new Map() }
-      // The person may change them at any time.
+      // Settings may change at any time, so the cache is dropped right after.
       queueMicrotask(() => (known = null))
     }
     const key = JSON.stringify([task.projectId, task.size, task.overrides])

@@ -8,10 +8,7 @@ import type {
 import type { Database } from '../storage/database.ts'
 import type { Migration } from '../storage/migration.ts'
 
-/**
- * A task is a row, and so is each entry of its timeline, each report of a reviewer and each proposal. What was deleted
- * stays, marked with its batch, until it is purged.
- */
+/** Tasks, timeline entries, reviews and proposals are rows. Deleted rows keep their deletion's batch id until they are purged. */
 export const taskTables: Migration[] = [
   {
     name: 'tasks',
@@ -27,22 +24,22 @@ export const taskTables: Migration[] = [
   },
 ]
 
-/** What stands with a task, by kind. */
+/** Records that belong to a task, by kind. */
 export interface TaskParts {
   entry: TaskTimelineEntry & { taskId: string }
   review: TaskReviewRecord
   proposal: TaskSliceProposal
 }
 type PartKind = keyof TaskParts
-/** What one deletion took away. */
+/** The contents of one deletion. */
 export interface DeletedBatch {
   taskIds: string[]
   entryIds: string[]
-  /** Sub-tasks that lost their parent by it. */
+  /** Sub-tasks whose parent was deleted. */
   orphans: { id: string; parentId: string }[]
 }
 
-/** The statements belong to one connection, which a repair replaces. */
+/** Prepared statements belong to one connection, which a repair replaces. */
 function prepare({ sql }: Database) {
   return {
     sql,
@@ -84,13 +81,13 @@ function prepare({ sql }: Database) {
   }
 }
 
-/** The stored rows; what follows from them, `TaskRecords` works out. */
+/** Reads and writes the tables. `TaskRecords` adds computed facts. */
 export class TaskStore {
   private prepared: ReturnType<typeof prepare> | undefined
 
   constructor(private readonly database: () => Database) {}
 
-  /** Another one after a repair: whoever keeps records in memory reads them anew then. */
+  /** Changes after a repair of the database. Records in memory must be read again then. */
   get connection(): object {
     return this.statements.sql
   }
@@ -109,15 +106,15 @@ export class TaskStore {
   projectOf(taskId: string): string | undefined {
     return this.statements.projectOf.get(taskId) as string | undefined
   }
-  /** The ids of those whose work is being handed over. */
+  /** Ids of tasks that are being completed. */
   listCompleting(): string[] {
     return this.statements.completing.all() as string[]
   }
-  /** All that ever had a task. */
+  /** Projects that have or had tasks. */
   listProjects(): string[] {
     return this.statements.projects.all() as string[]
   }
-  /** Never gives one number twice, also after a deletion. */
+  /** Numbers of deleted tasks aren't used again. */
   takeNumber(projectId: string): number {
     return this.statements.nextNumber.get(projectId) as number
   }
@@ -142,7 +139,7 @@ export class TaskStore {
     this.statements.putPart.run(part.id, kind, taskId, JSON.stringify(part))
   }
 
-  /** Hides what is deleted until it is restored or purged. */
+  /** Hides the records until they are restored or purged. */
   deleteBatch(deleted: DeletedBatch): string {
     const id = randomUUID()
     for (const taskId of deleted.taskIds) this.statements.markTask.run(id, taskId)
@@ -153,7 +150,7 @@ export class TaskStore {
   projectOfBatch(batchId: string): string | undefined {
     return this.statements.projectOfBatch.get(batchId) as string | undefined
   }
-  /** Answers the tasks as they were; null when the batch was purged or restored already. */
+  /** Returns the restored tasks; null when the batch was purged or restored already. */
   restoreBatch(id: string): { deleted: DeletedBatch; tasks: Task[] } | null {
     const body = this.statements.batch.get(id) as string | undefined
     if (!body) return null
@@ -164,7 +161,7 @@ export class TaskStore {
     this.statements.dropBatch.run(id)
     return { deleted, tasks }
   }
-  /** The batch in which an entry was deleted last. */
+  /** The batch in which an entry was deleted. */
   batchOfEntry(entryId: string): string | null {
     const row = this.statements.part.get(entryId, 'entry') as { batch: string | null } | undefined
     return row?.batch ?? null

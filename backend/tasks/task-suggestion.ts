@@ -14,7 +14,7 @@ const SHAPES: Record<string, string> = {
   slices: 'too large for one piece of work',
 }
 
-/** The request that names a task and guesses its size; null when no agent can be asked. */
+/** The request for a task's title and size; null when no agent is available. */
 export function prepareTaskSuggestion(
   settings: Partial<AppSettings>,
   cwd: string,

@@ -32,25 +32,24 @@ import { isAtWork, TaskEngine } from './workflow/task-workflow.ts'
 const MAX_FIXES = 60
 
 interface TasksService extends Service {
-  /** Lets tasks end with a pull request. */
+  /** Provides pull requests for completed tasks. */
   useForge: (forge: TaskForge) => void
-  /** Lets tasks follow the pull requests that came of them. */
+  /** Receives events of pull requests. */
   pulls: PullListener
-  /** Lets automations carry out steps of tasks. */
+  /** Provides automations that carry out task steps. */
   useAutomations: (automations: WorkflowAutomations) => void
-  /** How commits in a folder point back to the task that is worked on there. */
+  /** The line for commit messages that refers to the task of this worktree. */
   commitTrailerIn: (cwd: string) => string | null
-  /** Where to go on with a task whose worktree went; null for a task that is gone. */
+  /** A new folder for a task whose worktree is gone; null for a deleted task. */
   goOn: TaskPlaces['goOn']
-  /** The worktree of tasks is gone. */
+  /** Unlinks a deleted worktree from its tasks. */
   leaveWorktree: (path: string, reason: string) => void
-  /** The work in it was merged by hand. */
+  /** Marks the worktree's task as merged. */
   noteMerged: (path: string) => void
-  /** Writes below a task what no person wrote. */
+  /** Adds a comment that is marked as written by AI. */
   comment: (taskId: string, body: string) => TaskTimelineEntry
 }
 
-/** The boards of the projects: what is to be done, in which order, what was said about it, and who does it. */
 export function createTasksService(
   backend: Backend,
   work: AgentWork,
@@ -71,7 +70,7 @@ export function createTasksService(
   engine.onProposal = proposalId => void slicePlans.accept(proposalId, [])
   const completion = new TaskCompletion(records, places, work, settingsOf, settings)
   const isDone = (task: Task) => isDoneStatus(TASK_STATUSES, task.status)
-  /** Without a review by people, tasks end while nobody looks. */
+  /** Tasks that complete automatically keep their unread marks. */
   function wasEndedByPerson({ id }: Task): boolean {
     const moves = records.store.listParts('entry', id).filter(({ event }) => event?.kind === 'statusChanged')
     return moves.at(-1)?.author === 'user'
@@ -81,14 +80,14 @@ export function createTasksService(
       const former = before.get(task.id)
       if (former && !isDone(former) && isDone(task) && wasEndedByPerson(task)) work.settleTask(task.id)
       const told = former && resolveTaskNotification(settings(), former, task)
-      // Nobody has to look at a plan that is accepted by itself.
+      // An automatically accepted plan needs no notification.
       const isSettled =
         task.workflow.reason === 'proposalPending' && settingsOf(task).effective.autoAcceptSlicePlans.value
       if (told && !isSettled) backend.emit('task:notification', { projectId, taskId: task.id, ...told })
     }
   })
 
-  /** Changes one task and answers it as it is afterwards. */
+  /** Changes a task and returns it. */
   function change(taskId: string, work: Parameters<typeof records.edit>[1]): Task {
     records.edit(records.get(taskId).projectId, work)
     return records.get(taskId)
@@ -103,7 +102,7 @@ export function createTasksService(
     })
   }
 
-  /** By task: a move that waits for its agent to end. The next one begins where that leads. */
+  /** Moves that wait for their agent to end, by task. The next move of the task waits for them. */
   const stopping = new Map<string, Promise<void>>()
 
   function findTaskIn(cwd: string): Task | null {
@@ -120,7 +119,7 @@ export function createTasksService(
 
   const pulls = followPulls(records, completion)
   let hasBegun = false
-  /** With the first that a page asks, which after a fall may be anything. Earlier the records may need a repair. */
+  /** Begins with the first request or event, because the database may need a repair before that. */
   function begin(): void {
     if (hasBegun) return
     hasBegun = true
@@ -163,7 +162,7 @@ export function createTasksService(
         },
         get_effective_task_settings({ taskId }) {
           const task = records.get(taskId)
-          // The page asks again when the settings have changed, and so may what the tasks wait for.
+          // The page also asks again after a change of settings, which may let waiting tasks continue.
           engine.look(task.projectId)
           return settingsOf(task)
         },
@@ -300,7 +299,7 @@ export function createTasksService(
             completion.requireReview(edit.get(taskId))
             const fresh = { state: 'idle', step: null, reason: null, completion: null, fixRounds: 0 } as const
             edit.update(taskId, { workflow: { ...workflow, ...fresh, fixes: findings } })
-            // What the agents found stands in their reports; the person's own words are kept here.
+            // Findings by agents are stored in their reviews, but the person's own are only in this request.
             for (const { body, severity } of findings)
               if (!severity) edit.entry(taskId, 'user', { kind: 'comment', body, attachments: [] })
             putInStatus(edit, taskId, statusOfRole(TASK_STATUSES, 'implementing')!.id, 'user')
@@ -333,7 +332,7 @@ export function createTasksService(
     useAutomations(automations) {
       workflows = new TaskWorkflows(automations, settings)
       engine.useAutomations(workflows, automations)
-      // Tasks go on without anybody looking at a board.
+      // Tasks continue even if no page shows a board.
       automations.onChange(begin)
     },
     goOn: (taskId, inPlaceOf) => places.goOn(taskId, inPlaceOf),

@@ -8,9 +8,9 @@ import type { AgentWork } from '../ai/work-threads.ts'
 import { openBackend, type RunningBackend } from '../service.ts'
 import { createTasksService } from './tasks-service.ts'
 
-/** The tasks whose agents' news are old. */
+/** Tasks whose threads were marked as read. */
 let settled: string[] = []
-/** Nobody works on tasks here. */
+/** Agents that never answer. */
 const idleAgents: AgentWork = {
   run: () => new Promise(() => {}),
   stop() {},
@@ -75,7 +75,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-it('keeps the order of a column when a task is put between two others again and again', () => {
+it("keeps a column's order when tasks are put between the same neighbours again and again", () => {
   const [top, bottom, a, b] = ['top', 'bottom', 'a', 'b'].map(title => add(title)) as [Task, Task, Task, Task]
   for (let turn = 0; turn < 100; turn++)
     for (const task of [a, b])
@@ -91,7 +91,7 @@ it('keeps the order of a column when a task is put between two others again and 
   expect(titles()).toEqual(['top', 'b', 'a', 'bottom'])
 })
 
-it('takes what agents told of a task for read once a person has ended it', () => {
+it("marks a task's threads as read once a person has completed it", () => {
   const [open, done] = [add('open'), add('done')]
   const atEnd = { beforeTaskId: null, afterTaskId: null }
   run('move_task', { taskId: open.id, status: 'humanReview', ...atEnd })
@@ -99,7 +99,7 @@ it('takes what agents told of a task for read once a person has ended it', () =>
   expect(settled).toEqual([done.id])
 })
 
-it('tells in the same change what follows for the parent and for those that wait', () => {
+it('updates the parent and the blocked tasks in the same change', () => {
   const parent = add('parent')
   const part = add('part', { parentId: parent.id })
   const later = add('later')
@@ -113,7 +113,7 @@ it('tells in the same change what follows for the parent and for those that wait
   expect(get(parent)?.facts).toMatchObject({ childTotal: 1, childDone: 1 })
 })
 
-it('refuses tasks that would wait for each other for ever, or be part of themselves', () => {
+it('refuses tasks that would block each other, or contain themselves', () => {
   const [a, b, c] = ['a', 'b', 'c'].map(title => add(title)) as [Task, Task, Task]
   run('set_task_blocked_by', { taskId: b.id, blockerIds: [a.id] })
   run('set_task_blocked_by', { taskId: c.id, blockerIds: [b.id] })
@@ -123,7 +123,7 @@ it('refuses tasks that would wait for each other for ever, or be part of themsel
   expect(get(a)).toMatchObject({ blockedBy: [], parentId: null })
 })
 
-it.each([true, false])('brings back what was deleted, sub-tasks deleted too: %s', deleteChildren => {
+it.each([true, false])('restores deleted tasks, with sub-tasks deleted: %s', deleteChildren => {
   const parent = add('parent')
   const part = add('part', { parentId: parent.id })
   run('add_task_comment', { taskId: part.id, body: 'kept', attachments: [] })
@@ -169,7 +169,7 @@ it('says where each setting comes from', () => {
   expect(get(task)?.overrides).toEqual({})
 })
 
-it('keeps a text that somebody else has changed since it was read', () => {
+it('refuses to overwrite a text that has changed since it was read', () => {
   const task = add('a', { body: 'old' })
   const comment = run('add_task_comment', { taskId: task.id, body: 'old', attachments: [] })
   const writes = (text: string, over: string) => [
@@ -184,7 +184,7 @@ it('keeps a text that somebody else has changed since it was read', () => {
   expect(get(task)).toMatchObject({ body: 'theirs', plan: { markdown: 'theirs' } })
 })
 
-it('says that work is merged until somebody works on the task again', () => {
+it('shows work as merged until the task is worked on again', () => {
   const task = add('a')
   run('set_task_env', { taskId: task.id, envId: 'wt:/tree' })
   service.noteMerged('/tree')
@@ -195,15 +195,15 @@ it('says that work is merged until somebody works on the task again', () => {
   expect(['humanReview', 'implementing', 'humanReview'].map(isMergedIn)).toEqual([true, false, false])
 })
 
-it('asks neither git nor a remote before a task is done that nobody has begun', async () => {
+it('completes a task that was never begun without asking git', async () => {
   const { id: taskId } = add('Buy milk')
   const tasks = { noEnvOverrides: true, noEnvPostCompletionAction: 'openPullRequest' }
   backend.database.documents.put('settings', 'app', { tasks })
-  // There is no repository.
+  // The project folder isn't a repository.
   await expect(run('preview_task_completion', { taskId })).resolves.toMatchObject({ skipped: true })
 })
 
-it('says what becomes of a task whose worktree was deleted, which can still be done without it', async () => {
+it('says that a deleted worktree prevents the merge, before the task is completed', async () => {
   const { id: taskId } = add('a')
   backend.database.documents.put('settings', 'app', { tasks: { postCompletionAction: 'migrateToProject' } })
   run('set_task_env', { taskId, envId: `wt:${folder}/gone` })
@@ -211,7 +211,7 @@ it('says what becomes of a task whose worktree was deleted, which can still be d
   await expect(run('preview_task_completion', { taskId })).resolves.toMatchObject({ refusal })
 })
 
-it('leaves a task where it was moved last when an older wish comes late', async () => {
+it('leaves a task where it is when an outdated move arrives', async () => {
   const task = add('a')
   const [{ id: first }, { id: desk }, { id: phone }] = run('list_task_statuses', null) as [
     TaskStatus,

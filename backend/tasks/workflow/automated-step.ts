@@ -15,7 +15,7 @@ import {
 } from './steps.ts'
 import type { WorkflowHandler } from './task-workflows.ts'
 
-/** The task as the automation's nodes read it: its record, and in words what an agent has to know. */
+/** The task as data for the automation's nodes, with a text for agents. */
 function seedOf(run: StepRun, records: TaskRecords): Record<string, unknown> {
   const { task, brief } = run
   const fixes = run.step === 'implementation' ? findFixes(run, records) : []
@@ -35,7 +35,7 @@ function seedOf(run: StepRun, records: TaskRecords): Record<string, unknown> {
   }
 }
 
-/** Lets an automation of the person's own carry out a step. What its agents hand in counts as it does without one. */
+/** Runs a custom automation for a step. Results that its agents hand in count as in the built-in workflow. */
 export async function runAutomatedStep(
   run: StepRun,
   { automation, trigger }: WorkflowHandler,
@@ -49,7 +49,7 @@ export async function runAutomatedStep(
   let asksForChanges = false
   let lastThread = ''
 
-  /** Agents that the automation doesn't wait for belong to the step all the same. */
+  /** Tracks an agent as part of the step, even if the automation doesn't wait for it. */
   function attend(threadId: string, begin: () => Promise<WorkEnd>): Promise<WorkEnd> {
     lastThread = threadId
     const end = run.attend(threadId, step, async desk => {
@@ -76,7 +76,7 @@ export async function runAutomatedStep(
     run(given, prompt) {
       const { agent, cwd, pictureIds = [], workstream } = given
       const usual = run.settings.ai[step]
-      // The settings' model is one of the settings' agent.
+      // The settings' model only fits the settings' agent.
       const isUsual = !agent.agentId || agent.agentId === usual.agentId.value
       const choice = (key: 'model' | 'effort' | 'speed') => agent[key] ?? (isUsual ? usual[key].value : null)
       if (workstream !== undefined) setProgress(workstream)
@@ -132,7 +132,7 @@ export async function runAutomatedStep(
     work: own,
     setProgress,
   })
-  // Somebody ended the run where runs are shown.
+  // The run was cancelled in the list of runs.
   if (!result) run.stop()
   await Promise.allSettled(busy)
   if (!result || run.isStopped) throw new StepStopped()

@@ -15,7 +15,7 @@ import {
 } from './step-prompts.ts'
 
 const PREFIX = 'builtin:task-'
-/** Rises whenever the workflows below change, so that owners of a copy hear of it. */
+/** Raised with every change of the workflows below, so that people with a customized copy are informed. */
 const VERSION = 1
 const STEP_NAMES: Record<TaskWorkflowStep, string> = {
   planning: 'Planning',
@@ -31,7 +31,7 @@ export function parseBuiltinWorkflowId(id: string): { step: TaskWorkflowStep; si
   return step ? { step, size: id.slice(PREFIX.length + step.length + 1) } : null
 }
 
-/** The values of a run stand in these places. */
+/** Placeholders for the values of a run. */
 const BRIEF: TaskBrief = {
   number: '{{task.number}}',
   title: '{{task.title}}',
@@ -40,7 +40,7 @@ const BRIEF: TaskBrief = {
 }
 const PART = { title: '{{part.title}}', scope: '{{part.scope}}', files: [] }
 
-/** What the program does for a step of tasks of this size, as a graph that a person can copy and change. */
+/** The built-in workflow for a step and size, as an automation that a person can copy and change. */
 export function builtinWorkflow(
   projectId: string,
   step: TaskWorkflowStep,
@@ -51,7 +51,7 @@ export function builtinWorkflow(
   const nodes: AutomationNode[] = []
   const edges: Automation['graph']['edges'] = []
   let last = ''
-  /** Follows the last node, by the way that is named. */
+  /** Adds a node after the last one, connected to the named output. */
   function add(
     id: string,
     type: AutomationNodeType,

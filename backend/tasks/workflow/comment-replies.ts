@@ -8,7 +8,7 @@ import type { TaskRecords } from '../task-records.ts'
 import { briefOf, discussPrompt } from './step-prompts.ts'
 import type { TaskPlaces } from './task-places.ts'
 
-/** Lets an agent answer what the person wrote below a task. It reads, and changes nothing. */
+/** Lets an agent reply to a comment. It may read files, but change nothing. */
 export async function replyToComment(
   {
     records,
@@ -32,9 +32,9 @@ export async function replyToComment(
   const brief = briefOf(task, comments)
   const end = await work.run(
     {
-      // The page finds the thread by this name.
+      // The page recognises the thread by this prefix.
       threadId: `task-discussion-${entryId}-${randomUUID()}`,
-      // A task may have many: each is known by what was asked.
+      // A task may have several discussions, so the title contains the comment's first line.
       title: `#${task.number} Discussion: ${shortenTitle(asked) || task.title}`,
       ...(await places.prepare(task.id, false, false)),
       agent: { agentId: agentId.value, model: model.value, effort: effort.value, speed: speed.value },

@@ -7,8 +7,7 @@ import type { TaskRecords } from '../task-records.ts'
 import { setRelations } from '../task-relations.ts'
 
 /**
- * The tasks on which agents would begin by themselves if one was changed like this: itself, those that wait for it, and
- * those of which it is a part.
+ * The tasks on which agents would begin automatically after a change: the task itself, tasks that it blocks, and its ancestors.
  */
 export function findTaskStarts(
   records: TaskRecords,
@@ -29,7 +28,7 @@ export function findTaskStarts(
     const former = before.get(task.id)!
     if (task === former) return []
     const when = whenStarts(task)
-    // In another column another step begins.
+    // In another column, another step begins.
     const formerly = task.status === former.status ? whenStarts(former) : null
     const isNew = when && ![when, 'now'].includes(formerly ?? '')
     return isNew ? [{ taskId: task.id, number: task.number, when }] : []

@@ -5,29 +5,29 @@ import type { AgentWork } from '../../ai/work-threads.ts'
 import { MAX_TEMPLATE } from '../../pull-requests/git/new-pull.ts'
 import { readPlainFile } from '../../read-plain-file.ts'
 
-/** What tasks want of code forges. */
+/** The functions of code forges that tasks need. */
 export interface TaskForge {
-  /** Null when the folder has no repository at a forge, else its name there. */
+  /** The repository's name at its forge; null if it has none. */
   findRepo(cwd: string): Promise<string | null>
-  /** Pushes the branch first, and answers the one that there is already. */
+  /** Pushes the branch, then opens a pull request or returns the existing one. */
   open(wanted: {
     cwd: string
     head: string
     base: string | null
     title: string
-    /** Given the repository's own template. */
+    /** Called with the repository's template. */
     body: (template: string) => Promise<string>
     draft: boolean
     signal: AbortSignal
   }): Promise<{ repoFullName: string; number: number; alreadyExisted: boolean }>
-  /** Writes what a branch changes. */
+  /** Writes a summary of the branch's changes. */
   describe(
     wanted: { projectId: string; cwd: string; head: string; base: string | null; about: string },
     ask: AgentWork['ask'],
   ): Promise<string | null>
 }
 
-/** In code, so that a reference closes no issue and a mention calls nobody. */
+/** Puts references and mentions into code marks, so that they close no issues and notify nobody. */
 export const neutralize = (text: string): string =>
   text
     .split(/(```[\s\S]*?```|`[^`\n]*`)/)
@@ -43,7 +43,7 @@ export const neutralize = (text: string): string =>
 
 interface TaskWork {
   task: Task
-  /** Where the branch is checked out, or at least known. */
+  /** A folder of the repository that has the branch. */
   cwd: string
   projectCwd: string
   branch: string
@@ -52,7 +52,7 @@ interface TaskWork {
   signal: AbortSignal
 }
 
-/** Opens the pull request with which a task ends. */
+/** Opens a pull request for a completed task. */
 export async function openTaskPull(
   forge: TaskForge,
   work: AgentWork,
@@ -70,7 +70,7 @@ export async function openTaskPull(
       .filter(Boolean)
       .join('\n\n')
     const wanted = { projectId: task.projectId, cwd, head: branch, base, about }
-    // A pull request without a summary is better than none.
+    // Open the pull request even if the summary fails.
     const summary = settings.pullRequestBodyAiSummary.value
       ? await forge.describe(wanted, request => work.ask(request)).catch(() => null)
       : null

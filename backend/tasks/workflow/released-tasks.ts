@@ -6,16 +6,16 @@ import type { TaskRecords } from '../task-records.ts'
 import type { TaskPlaces } from './task-places.ts'
 import type { TaskEngine } from './task-workflow.ts'
 
-/** Other tasks must be done before it goes on. */
+/** Whether other tasks must be completed first. */
 const isHeld = ({ facts, workflow }: Task): boolean =>
   facts.blocked || (workflow.state === 'waitingOnChildren' && facts.childDone < facts.childTotal)
 
 /**
- * Tasks that went on because what they waited for was done or gone. Whoever takes that back didn't mean them to, so they
- * wait again, unless somebody has a hand in them by now.
+ * Tasks that began because a blocker was completed or deleted. If the person undoes that, these tasks wait again, unless somebody
+ * has worked on them since.
  */
 export class ReleasedTasks {
-  /** As they stood before. */
+  /** Each task as it was before it began. */
   private readonly released = new Map<string, { former: Task; at: number }>()
 
   constructor(
@@ -33,7 +33,7 @@ export class ReleasedTasks {
     })
   }
 
-  /** Something was taken back. */
+  /** Called after the person has undone a move or a deletion. */
   holdAgain(projectId: string): void {
     for (const task of this.records.tasksOf(projectId).values()) {
       const { at, former } = this.released.get(task.id) ?? {}
@@ -47,8 +47,8 @@ export class ReleasedTasks {
     }
   }
   /**
-   * Nobody wanted the agent that is stopped now: the worktree that was made for it goes, and its threads out of sight. Where
-   * the person had a say in them, or the agent left something, both stay.
+   * Cleans up after an agent that was started by mistake: removes the worktree made for it and archives its threads. Both stay if
+   * the person wrote in a thread or the agent left changes.
    */
   async clearUp(taskId: string): Promise<void> {
     const task = this.records.get(taskId)
@@ -65,7 +65,8 @@ export class ReleasedTasks {
   private async putBack({ id, projectId }: Task, former: Task): Promise<void> {
     const { records } = this
     const stopping = this.engine.stop(id)
-    // Stopped it stays until its agent and its worktree are gone: another agent would begin in what vanishes.
+    // The task stays stopped until its agent and worktree are gone, or another agent would begin in a worktree that is being
+    // removed.
     records.edit(projectId, edit => {
       putInStatus(edit, id, former.status, 'user')
       edit.update(id, { rank: former.rank })
@@ -74,17 +75,17 @@ export class ReleasedTasks {
     const known = Object.values(former.workflow.threads).flat()
     for (const threadId of Object.values(records.get(id).workflow.threads).flat())
       if (!known.includes(threadId)) this.work.archive(threadId)
-    // Made later, it has what the task waits for.
+    // This worktree was created after the release. A new one will include the blocker's work.
     if (!former.envId && records.get(id).envId)
       await this.places.removeUnused(records.get(id), 'deleted').catch(console.error)
     const task = records.find(id)
-    // Somebody may have moved it meanwhile.
+    // The task may have been moved meanwhile.
     if (task?.status === former.status)
       records.edit(projectId, edit =>
         edit.update(id, { workflow: { ...former.workflow, threads: task.workflow.threads } }),
       )
   }
-  /** The person goes on with it, or the agents have done their part already. */
+  /** Whether the person has used the task since, or its agents have finished a step. */
   private isTaken({ id, workflow }: Task, since: number): boolean {
     const news = this.records.store.listParts('entry', id).filter(({ createdAt }) => createdAt > since)
     const isGoing = ['queued', 'running', 'awaitingInput'].includes(workflow.state)

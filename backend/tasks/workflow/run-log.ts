@@ -6,7 +6,7 @@ import type { WorkEnd } from '../../ai/work-threads.ts'
 const show = createDebugValues({})
 const NOTHING = show({})
 
-/** What the agents of a step were asked and answered, in the form in which runs of automations are shown. */
+/** Records the prompts and answers of a step, in the format of automation runs. */
 export class RunLog {
   private readonly record: AutomationDebugRun
 

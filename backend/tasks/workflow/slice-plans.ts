@@ -10,7 +10,7 @@ import { TASK_STATUSES } from '../task-statuses.ts'
 import { describeSliceWishes } from './step-prompts.ts'
 import { isAtWork } from './task-workflow.ts'
 
-/** As the person corrected them. */
+/** The slices with the person's corrections. */
 const applyEdits = (slices: readonly ProposedSlice[], edits: readonly SliceEdit[]): ProposedSlice[] =>
   slices.map(slice => {
     const edit = edits.find(({ key }) => key === slice.key)
@@ -20,7 +20,7 @@ const applyEdits = (slices: readonly ProposedSlice[], edits: readonly SliceEdit[
 
 const statusFor = (role: 'todo' | 'planned' | 'implementing') => statusOfRole(TASK_STATUSES, role)!.id
 
-/** What the person, or the settings, decide about slice plans. */
+/** Accepts and rejects slice plans. */
 export class SlicePlans {
   constructor(private readonly records: TaskRecords) {}
 
@@ -32,7 +32,7 @@ export class SlicePlans {
     return { task, proposal: found.part }
   }
 
-  /** Makes the slices sub-tasks. Those of an earlier plan that nobody has begun give way to them. */
+  /** Creates sub-tasks from the slices. They replace those of an earlier plan that weren't begun. */
   accept(proposalId: string, edits: readonly SliceEdit[]): Task {
     const { task, proposal } = this.find(proposalId)
     const slices = applyEdits(proposal.slices, edits)
@@ -60,7 +60,7 @@ export class SlicePlans {
             ...newTask(edit, this.records.store.takeNumber(task.projectId), task.projectId, id, status),
             ...content,
             chain: task.chain,
-            // Who was chosen for the whole is chosen for its parts.
+            // Agents chosen for the task also apply to its sub-tasks.
             ...(task.overrides?.ai && { overrides: { ai: task.overrides.ai } }),
           })
           setParent(edit, id, task.id, 'ai')
@@ -90,7 +90,7 @@ export class SlicePlans {
     return this.records.get(task.id)
   }
 
-  /** Lets the task be split anew, with what the person wants different. */
+  /** Rejects the plan with the person's wishes, so that an agent makes a new one. */
   reject(proposalId: string, comment: string, edits: readonly SliceEdit[]): Task {
     const { task, proposal } = this.find(proposalId)
     const slices = applyEdits(proposal.slices, edits)
@@ -112,7 +112,7 @@ export class SlicePlans {
 const isUntouched = (task: Task): boolean =>
   !isAtWork(task) && !task.workflow.threads.implementation.length && !isDoneStatus(TASK_STATUSES, task.status)
 
-/** A slice that the person changes is theirs from then on. */
+/** A slice that the person has edited is no longer replaced by new plans. */
 export function releaseSlice(edit: TaskEdit, taskId: string): void {
   const { slice } = edit.get(taskId)
   if (!slice || slice.released) return

@@ -14,7 +14,7 @@ import {
 import type { EffectiveSizeValues } from '@shared/tasks/effective-settings.ts'
 import { TASK_STATUSES } from '../task-statuses.ts'
 
-/** What the task's size says about its steps; null for one that no workflow of ours handles. */
+/** The settings for the task's size; null if no built-in workflow handles that. */
 export function sizeValuesOf(task: Task, settings: EffectiveTaskSettings): EffectiveSizeValues | null {
   const size = resolveTaskSize(task, flattenEffectiveTaskSettings(settings))
   return (size && settings.sizes[size]?.effective) || null
@@ -23,11 +23,11 @@ export function sizeValuesOf(task: Task, settings: EffectiveTaskSettings): Effec
 export type Standing = Pick<TaskWorkflow, 'state' | 'step' | 'reason'>
 const IDLE: Standing = { state: 'idle', step: null, reason: null }
 
-/** What a task that no agent works on waits for in its column. */
+/** The workflow state that follows from the column of a task without a running agent. */
 export function standingOf(
   task: Task,
   settings: EffectiveTaskSettings,
-  /** Whether an automation of the person's own handles it. */
+  /** Whether a custom automation handles the step. */
   isAutomated: (step: TaskWorkflowStep | null) => boolean,
 ): Standing {
   const project = inheritedTaskSettings(settings)

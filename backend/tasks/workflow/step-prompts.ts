@@ -6,13 +6,13 @@ import type {
   TaskPlanWorkstream,
 } from '@shared/contract/task-records.ts'
 
-/** What an agent has to know of a task. The first words of a prompt say what is asked; this follows. */
+/** Data of a task for prompts. A prompt's first words say what to do, then the brief follows. */
 export interface TaskBrief {
   number: number | string
   title: string
-  /** What was written and said about it, and its plan. */
+  /** Description, discussion and plan. */
   about: string
-  /** The pictures that belong to those texts. */
+  /** Images in those texts. */
   pictureIds: string[]
 }
 const join = (...parts: (string | false | null | undefined)[]) => parts.filter(Boolean).join('\n\n')
@@ -26,7 +26,7 @@ export function briefOf(task: Task, comments: readonly TaskTimelineEntry[]): Tas
     lines.length > 0 && `## Discussion\n\n${lines.join('\n\n')}`,
     task.plan && `## Plan\n\n${task.plan.markdown.trim()}`,
   )
-  // People read it in the thread, too. What is asked comes after the line.
+  // The line separates the brief from the instructions, because people read the prompt in the thread.
   const about = known && `${known}\n\n---`
   const pictureIds = [...(task.attachments ?? []), ...said.flatMap(({ attachments }) => attachments ?? [])]
   return { number: task.number, title: task.title, about, pictureIds: [...new Set(pictureIds)] }
@@ -43,7 +43,7 @@ export const planPrompt = (brief: TaskBrief, workstreams: readonly [number, numb
   )
 export const describeWishes = (wishes: string): string =>
   `The person wants your last proposal changed:\n\n${wishes}`
-/** The proposal goes along: it may be another agent's, and the person has corrected it. */
+/** Contains the rejected proposal, because the agent may not know it, and the person has corrected it. */
 export const describeSliceWishes = (
   wishes: string,
   slices: readonly ProposedSlice[],
@@ -145,6 +145,6 @@ export const recapPrompt = (brief: TaskBrief): string =>
     `Recap ${nameOf(brief)}`,
     'The person looks at the work now. Tell them in a few short lines what was done, what they should try, and what is open. No headings.',
   )
-/** For agents that ended without handing anything in. */
+/** Sent to agents that ended without handing in a result. */
 export const remind = (tool: string): string =>
   `Remember to hand in the result with the tool ${tool}. If you don't have it, answer only with its arguments as JSON.`

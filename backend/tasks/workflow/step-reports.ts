@@ -9,7 +9,7 @@ export interface Verification {
   passed: boolean
   notes: string
 }
-/** What the agent of a step has handed in. */
+/** Results that a step's agent has handed in. */
 export interface StepReports {
   plan?: TaskPlan
   slices?: ProposedSlice[]
@@ -43,7 +43,7 @@ export function parsePlan({ markdown, workstreams }: Record<string, unknown>): T
   }
 }
 
-/** A slice may only wait for those before it, so that none waits for ever. */
+/** A slice may only depend on earlier ones, so no cycles are possible. */
 export function parseSlices({ slices }: Record<string, unknown>, sizes: readonly string[]): ProposedSlice[] {
   const known = new Set<string>()
   const result = records(slices)
@@ -87,7 +87,7 @@ export function parseVerification({ passed, notes }: Record<string, unknown>): V
   return { passed, notes: trimmedText(notes) }
 }
 
-/** The record in an answer of an agent that didn't use its tools: in the last block of code, or all of it. */
+/** Finds the JSON result in an answer of an agent without tools: in the last code block, or in the whole text. */
 export function findRecord(answer: string): Record<string, unknown> | null {
   const blocks = [...answer.matchAll(/```\w*\n([\s\S]*?)\n```/g)].map(([, text]) => text!)
   for (const text of [...blocks.toReversed(), answer]) {
@@ -95,7 +95,7 @@ export function findRecord(answer: string): Record<string, unknown> | null {
       const value: unknown = JSON.parse(text)
       if (isPlainRecord(value)) return value
     } catch {
-      // Not this one.
+      // Not JSON; try the next block.
     }
   }
   return null

@@ -8,23 +8,23 @@ import { briefOf, remind, type TaskBrief } from './step-prompts.ts'
 import { findRecord, parsePlan, type StepReports } from './step-reports.ts'
 import type { StepDesk } from './step-tools.ts'
 
-/** Ends a step that was stopped; nobody has to be told. */
+/** Thrown when a step was stopped. It isn't reported as an error. */
 export class StepStopped extends Error {}
 
 export interface StepPlace {
   cwd: string
   projectRootPath: string
 }
-/** One question to an agent of the step. */
+/** One prompt for an agent of the step. */
 export interface Question {
   prompt: string
   readOnly: boolean
-  /** Goes on in a thread that knows the task already. */
+  /** A thread that knows the task already, to continue in. */
   threadId?: string | null
-  /** What the thread is called beside the task. */
+  /** Added to the thread's title. */
   label?: string
   workstream?: number
-  /** The step to which the thread belongs, when it isn't the one at work. */
+  /** The step that the thread belongs to, if it isn't the running one. */
   step?: TaskWorkflowStep
 }
 export interface Answer extends WorkEnd {
@@ -37,7 +37,7 @@ const STEP_NAMES: Record<TaskWorkflowStep, string> = {
   implementation: 'Implement',
   review: 'Review',
 }
-/** What an agent can fail to hand in, as the person reads it. */
+/** Results that an agent may fail to hand in, in words for the person. */
 const RESULTS: Record<keyof StepReports, string> = {
   plan: 'a plan',
   slices: 'a proposal',
@@ -45,18 +45,18 @@ const RESULTS: Record<keyof StepReports, string> = {
   verification: 'a verdict',
 }
 
-/** One step of one task at work, with the agents that work on it. */
+/** One running step of a task, with its agents. */
 export class StepRun {
   readonly runId = randomUUID()
   readonly threads = new Set<string>()
   isStopped = false
-  /** Settles when none of its agents works any more. */
+  /** Resolves when all agents of the step have ended. */
   ended: Promise<void> = Promise.resolve()
   place: StepPlace | undefined
-  /** What its agents do is noted there; not for a step that an automation carries out. */
+  /** Records the agents' work. Missing if an automation runs the step, as that has its own record. */
   log: RunLog | undefined
   onStop: (() => void) | undefined
-  /** A thread in which the first of its agents is at work already. */
+  /** A thread that already works on the step, after the person answered its question from before a restart. */
   takenUp: string | undefined
   private readonly atWork = new Set<Promise<unknown>>()
 
@@ -84,7 +84,7 @@ export class StepRun {
       entries.filter(({ kind }) => kind === 'comment'),
     )
   }
-  /** After a failure nobody goes on beside it, and nothing else begins before all have ended. */
+  /** Stops all agents, and waits for them. After a failure, no other step may begin beside them. */
   async halt(): Promise<void> {
     this.stop()
     await Promise.allSettled(this.atWork)
@@ -97,10 +97,10 @@ export class StepRun {
     for (const threadId of this.threads) this.work.stop(threadId)
   }
 
-  /** What belongs to every thread of the step. */
+  /** Properties that all threads of the step have. */
   describeThread(step: TaskWorkflowStep, label = STEP_NAMES[step], workstream?: number) {
     const { task } = this
-    // One thread for all steps is named after none of them.
+    // A single thread for all steps isn't named after one of them.
     const prefix = this.size.shape === 'singleThread' ? '' : `${label}: `
     const { chain, id: taskId, number: taskNumber, projectId, title } = task
     return {
@@ -118,7 +118,7 @@ export class StepRun {
       source: { kind: 'taskStep' as const, taskRef: `#${taskNumber} ${title}`, step, chain },
     }
   }
-  /** As long as an agent works for the step, it can hand in results, and ends with the step. */
+  /** Registers an agent's thread with the step: it can hand in results, and is stopped with the step. */
   async attend<T>(
     threadId: string,
     step: TaskWorkflowStep,
@@ -137,11 +137,11 @@ export class StepRun {
     return await end
   }
 
-  /** Lets an agent work on it; fails when the agent does. */
+  /** Sends a prompt to an agent. Throws if the agent fails. */
   async ask(question: Question): Promise<Answer> {
     const step = question.step ?? this.step
     const { label, prompt, readOnly, workstream } = question
-    // A thread stays in its folder: work that goes on elsewhere needs another.
+    // A thread can't change its folder, so another folder needs a new thread.
     const isHere = question.threadId && this.work.folderOf(question.threadId) === this.place!.cwd
     const { takenUp } = this
     this.takenUp = undefined
@@ -158,7 +158,7 @@ export class StepRun {
       this.attend(threadId, step, async ({ reports }) => {
         const end = await (takenUp ? this.work.end(takenUp) : this.work.run(details, prompt))
         if (this.isStopped) throw new StepStopped()
-        // Somebody pressed Stop in the thread itself.
+        // The person stopped the agent in its thread.
         if (end.outcome === 'stopped') {
           this.stop()
           throw new StepStopped()
@@ -172,9 +172,7 @@ export class StepRun {
     return await this.log.note({ label: label ?? STEP_NAMES[step], nodeId, prompt, threadId }, work)
   }
 
-  /**
-   * Asks for something to be handed in. An agent that forgot it is reminded once; one that has no tools answers in words.
-   */
+  /** Asks for a result. An agent that forgets to hand it in is reminded once. Without tools, it can answer with JSON. */
   async askFor<K extends keyof StepReports>(
     question: Question,
     kind: K,
@@ -191,7 +189,7 @@ export class StepRun {
     if (!report) throw new Error(`The agent ended without ${RESULTS[kind]}. Retry, or choose another agent.`)
     return { report, threadId }
   }
-  /** What an agent merely says at its end is no plan: it may be the reason why there is none. */
+  /** Plain text doesn't count as a plan: it may be the reason why there is none. */
   askForPlan(question: Question): Promise<{ report: TaskPlan; threadId: string }> {
     return this.askFor(question, 'plan', 'write_task_plan', parsePlan)
   }
@@ -218,7 +216,7 @@ function readAnswer<T>({ answer }: WorkEnd, parse: (record: Record<string, unkno
   }
 }
 
-/** Runs the work for each item, so many at once. */
+/** Runs `work` for each item, at most `atOnce` at the same time. */
 export async function forEachOf<T>(
   items: readonly T[],
   atOnce: number,

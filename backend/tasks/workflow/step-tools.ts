@@ -9,13 +9,13 @@ const record = (properties: Record<string, object>, ...required: string[]) => ({
   required,
 })
 
-/** What a step's thread has been asked for. */
+/** Receives the results of a step's thread. */
 export interface StepDesk {
   reports: StepReports
   sliceSizes: readonly string[]
 }
 
-/** Through these the agents of tasks hand in what a step asks of them. */
+/** Tools with which a step's agents hand in results. */
 export function createStepTools(deskOf: (threadId: string) => StepDesk | undefined): AgentTool[] {
   const handIn =
     (take: (desk: StepDesk, args: Record<string, unknown>) => void) =>

@@ -21,14 +21,14 @@ import {
 import { parseReview, parseSlices, parseVerification, type Verification } from './step-reports.ts'
 import { forEachOf, type StepRun } from './step-run.ts'
 
-/** How a step ended well. */
+/** The result of a successful step. */
 export type StepEnd = { message?: string } & (
   | { kind: 'done' }
   | { kind: 'proposed'; proposalId: string }
   | { kind: 'reviewed'; approved: boolean }
 )
 
-/** One agent does all steps of a small task, in one thread. */
+/** The thread of a small task, where one agent does all steps. */
 const ownThread = ({ size, task }: StepRun): string | null => {
   if (size.shape !== 'singleThread') return null
   const { planning, implementation, review } = task.workflow.threads
@@ -55,7 +55,7 @@ export function keepPlan({ projectId, taskId }: StepRun, records: TaskRecords, p
   })
 }
 
-/** One agent splits the task, then others plan the parts. */
+/** One agent splits the task, then others plan the slices. */
 async function proposeSlices(run: StepRun, records: TaskRecords): Promise<StepEnd> {
   const { size, task, brief } = run
   const range = [size.minSlices.value, size.maxSlices.value] as const
@@ -66,7 +66,7 @@ async function proposeSlices(run: StepRun, records: TaskRecords): Promise<StepEn
   )
   return await planSlices(run, records, report)
 }
-/** Lets agents plan the parts of a proposal, which then waits for the person. */
+/** Lets agents plan each slice. The proposal then waits for the person. */
 export async function planSlices(
   run: StepRun,
   records: TaskRecords,
@@ -107,7 +107,7 @@ export async function planSlices(
   return { kind: 'proposed', proposalId: proposal.id }
 }
 
-/** What the last review, or the person, wants mended. */
+/** Changes that the last review or the person asked for. */
 export function findFixes({ task }: StepRun, records: TaskRecords): ReviewFinding[] {
   if (task.workflow.fixes) return task.workflow.fixes
   if (!task.workflow.fixRounds) return []
@@ -124,7 +124,7 @@ async function implement(run: StepRun, records: TaskRecords): Promise<StepEnd> {
     )
   const fixes = findFixes(run, records)
   if (fixes.length) {
-    // Who did the work knows it best.
+    // Continue in the thread that did the work, because its agent knows it best.
     const threadId = task.workflow.threads.implementation.at(-1) ?? null
     await run.ask({ prompt: fixPrompt(brief, fixes), readOnly: false, threadId, label: 'Fix' })
     return { kind: 'done' }
@@ -147,7 +147,7 @@ async function implement(run: StepRun, records: TaskRecords): Promise<StepEnd> {
   keepVerification(run, records, report)
   return { kind: 'done' }
 }
-/** Fails when the work doesn't pass. */
+/** Throws when the checks fail. */
 export function keepVerification(
   { projectId, taskId }: StepRun,
   records: TaskRecords,

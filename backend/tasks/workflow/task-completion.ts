@@ -40,13 +40,13 @@ const NO_FORGE =
 const BEING_COMPLETED = 'This task is being completed.'
 const INTERRUPTED = 'Orvo ended while the task was being completed.'
 const STOPPED = 'it was stopped'
-/** How long an answer waits for a remote. What comes later is told as a change of the task. */
+/** Longest time that a request waits for a remote. A later result is sent as a change of the task. */
 const PATIENCE_MS = 1000
 
-/** What is left to do at a remote, once all is done that can be done here. */
+/** The remaining work at a remote, after all local work is done. */
 interface Delivery {
   reason: 'pushing' | 'openingPullRequest'
-  /** Where the branch is known. */
+  /** A folder of the repository that has the branch. */
   cwd: string
   branch: string
   run: (signal: AbortSignal) => Promise<PostCompletionResult>
@@ -60,7 +60,7 @@ interface LocalWork {
   delivery?: Delivery
 }
 
-/** Approving and completing, with the work in git that follows. */
+/** Approves and completes tasks, with the git actions that follow. */
 export class TaskCompletion {
   forge: TaskForge | undefined
   private readonly deliveries = new Map<string, { stop: () => void; ended: Promise<void> }>()
@@ -77,7 +77,7 @@ export class TaskCompletion {
     const action = effectivePostCompletionAction(task, inheritedTaskSettings(this.settingsOf(task)))
     return action === 'unknown' || action === null ? 'nothing' : action
   }
-  /** What the agents changed; only that is ever committed from the project's own folder. */
+  /** Files that the agents changed. Only these are committed from the project's own folder. */
   private changedFiles({ workflow: { threads } }: Task): string[] {
     return [...new Set(threads.implementation.flatMap(id => this.work.changedFiles(id)))]
   }
@@ -85,7 +85,7 @@ export class TaskCompletion {
     const name = slugify(`${task.number} ${task.title}`).slice(0, MAX_BRANCH_NAME).replace(/-$/, '')
     return `${this.settingsOf(task).effective.branchPrefix.value}${name || task.number}`
   }
-  /** The line with which commits point back to their task; null where none is wanted. */
+  /** The line for commit messages that refers to the task; null if it is turned off. */
   trailerOf(task: Task): string | null {
     const isWanted = this.settingsOf(task).effective.commitReference.value === 'trailer'
     return isWanted ? `Refs: task#${task.number}` : null
@@ -94,7 +94,7 @@ export class TaskCompletion {
     return [task.title, this.trailerOf(task)].filter(Boolean).join('\n\n')
   }
 
-  /** Committed from the project's folder by an attempt that got no further; the folder holds nothing of it any more. */
+  /** The branch from a failed attempt that had already committed the files. The project folder no longer has these changes. */
   private leftToDeliver(task: Task): MadeBranch | null {
     const { postCompletion: last } = task.workflow
     if (this.places.worktreeOf(task) || last?.outcome !== 'failed') return null
@@ -102,7 +102,7 @@ export class TaskCompletion {
     return branch && committedFiles ? { branch, branchCheckout, committedFiles, targetBranch } : null
   }
 
-  /** Also where there is one that the person has no account at. */
+  /** Also refuses a forge where the person has no account. */
   private async findForgeRefusal(cwd: string): Promise<string | null> {
     if (!this.forge) return NO_FORGE
     return await this.forge.findRepo(cwd).then(name => (name ? null : NO_FORGE), toErrorMessage)
@@ -131,12 +131,12 @@ export class TaskCompletion {
       refusal: null,
     }
     const leaves = action === 'nothing'
-    // A part is merged with the whole.
+    // Sub-tasks are merged with their parent.
     const hasOwn = !task.slice && task.envId?.startsWith(WORKTREE)
     if (leaves && !hasOwn) return { preview }
-    // Of a note that is ticked off nothing lies anywhere: neither git nor a remote has to answer for that.
+    // A task that nobody has begun has no changes, so neither git nor a remote is asked.
     if (!isBegun(task)) return { preview: { ...preview, skipped: true } }
-    // The person can still complete the task without what was there.
+    // The task can still be completed without a git action.
     if (!leaves && worktreePath && !existsSync(worktreePath))
       return { preview: { ...preview, refusal: `The worktree ${worktreePath} is gone.` } }
     const projectCwd = this.places.rootOf(task.projectId)
@@ -146,7 +146,7 @@ export class TaskCompletion {
       if (leaves) return null
       throw error
     })
-    // A worktree that is gone keeps nobody from completing a task that does nothing there.
+    // A missing worktree doesn't matter if no git action follows.
     if (!found) return { preview }
     const { files } = found
     const { blockedBy, checkedOut, conflict, missing, ...rest } = found
@@ -160,7 +160,7 @@ export class TaskCompletion {
         left,
       }
     }
-    // What would be left in the worktree can be merged all the same.
+    // With the action "nothing", the preview offers to merge what would stay in the worktree.
     const migrates = action === 'migrateToProject' || leaves
     const merges = migrates && preview.migrateMode === 'merge'
     const planned = {
@@ -202,7 +202,7 @@ export class TaskCompletion {
     if (task.workflow.completion?.state === 'completing')
       throw new Error('This task is being completed already.')
     if (isAtWork(task)) throw new Error('An agent works on this task. Stop it first.')
-    // Another window was faster.
+    // The task was completed in another window meanwhile.
     if (isDoneStatus(TASK_STATUSES, task.status) && !task.workflow.completion) return task
     const action = runsGit ? this.actionOf(task) : 'nothing'
     if (action === 'nothing') return this.close(taskId, null)
@@ -217,7 +217,7 @@ export class TaskCompletion {
     } else this.settle(taskId, made)
     return this.records.find(taskId) ?? task
   }
-  /** Waits for a remote, while the person goes on with everything else. */
+  /** Runs the remote part without blocking the person. */
   private deliver(task: Task, made: PostCompletionResult, delivery: Delivery): Promise<void> {
     const { branch, cwd, reason, run } = delivery
     const { id: taskId } = task
@@ -227,7 +227,7 @@ export class TaskCompletion {
     })
     if (this.records.find(taskId))
       this.change(task, { state: 'completing', reason }, edit => {
-        // Of a pull request it says nothing before there is one.
+        // The result can't name a pull request that doesn't exist yet, so it names the branch for now.
         const action = made.committedFiles === undefined ? 'createBranch' : 'commitToBranch'
         edit.update(taskId, {
           workflow: { ...edit.get(taskId).workflow, postCompletion: { ...made, action } },
@@ -250,16 +250,16 @@ export class TaskCompletion {
     this.deliveries.set(taskId, { stop, ended })
     return ended
   }
-  /** Ends the wait for a remote. What was made here stays, and can be given away later. */
+  /** Stops waiting for the remote. Local commits stay, and can be pushed later. */
   async stop(taskId: string): Promise<void> {
     const delivery = this.deliveries.get(taskId)
     delivery?.stop()
     await delivery?.ended
     const task = this.records.get(taskId)
-    // It was deleted while the remote answered, and is back.
+    // A restored task may still be marked as completing, if it was deleted during that.
     if (task.workflow.completion?.reason) this.interrupt(task, STOPPED)
   }
-  /** A failure keeps the task with the person, and says why. */
+  /** Stores the result. After a failure the task isn't completed, and shows the reason. */
   private settle(taskId: string, result: PostCompletionResult): void {
     const now = this.records.find(taskId)
     if (!now) return
@@ -280,7 +280,7 @@ export class TaskCompletion {
     })
     return this.records.get(taskId)
   }
-  /** What was being completed when the program ended: nobody knows how far it came. */
+  /** Marks completions as failed that the app's end interrupted, because their progress is unknown. */
   settleInterrupted(): void {
     for (const id of this.records.store.listCompleting()) this.interrupt(this.records.get(id), INTERRUPTED)
   }
@@ -293,7 +293,7 @@ export class TaskCompletion {
     })
   }
 
-  /** All that needs no remote. */
+  /** Does everything that needs no remote. */
   private async workHere(task: Task, action: PostCompletionAction): Promise<LocalWork> {
     const { left, preview } = await this.plan(this.records.get(task.id))
     if (preview.refusal) throw new Error(preview.refusal)
@@ -304,11 +304,11 @@ export class TaskCompletion {
     const { targetBranch } = preview
     if (action === 'migrateToProject') {
       const mode = effective.migrateMode.value
-      // As a merge by hand is called.
+      // The same message as for a merge by hand.
       const message = `Merge task#${task.number}: ${this.messageOf(task)}`
       const work = { projectCwd, worktreePath: worktreePath!, mode, message, into: targetBranch }
       await gitClient.run('migrateWorktree', work)
-      // The work has arrived, also when its old folder can't be removed.
+      // The merge succeeded, even if the worktree can't be removed.
       const kept =
         mode === 'merge' ? await this.places.removeUnused(task, 'merged').catch(toErrorMessage) : null
       const stays = kept && { message: `the worktree stays, as ${kept}` }
@@ -324,9 +324,9 @@ export class TaskCompletion {
     if (action === 'openPullRequest') {
       const run = async (signal: AbortSignal): Promise<PostCompletionResult> => {
         const about = { task, ...place, projectCwd, base: targetBranch, settings: effective, signal }
-        // The forge pushes it, with the account if need be.
+        // The forge pushes the branch itself, because that may need the account's credentials.
         const opened = await openTaskPull(this.forge!, this.work, about)
-        // It was stopped too late: there is one now.
+        // The stop came too late, so link the pull request that was opened.
         if (signal.aborted && opened.pullRequest && this.records.find(task.id))
           this.records.edit(task.projectId, edit => linkPull(edit, task.id, opened.pullRequest!, 'system'))
         return { ...result, pushed: true, ...opened }
@@ -356,7 +356,7 @@ export class TaskCompletion {
   }
 
   private readonly committing = new Map<string, Promise<Task>>()
-  /** Who asks twice while an agent writes the message gets one commit. */
+  /** Concurrent calls share one commit, because an agent needs time to write the message. */
   commitChanges(taskId: string): Promise<Task> {
     const running =
       this.committing.get(taskId) ??
@@ -364,7 +364,7 @@ export class TaskCompletion {
     this.committing.set(taskId, running)
     return running
   }
-  /** Commits what the agents of a finished task left in the project's own folder, with a message by an agent. */
+  /** Commits the changes that the agents left in the project's own folder, with a generated message. */
   private async commitLeftovers(taskId: string): Promise<Task> {
     const task = this.records.get(taskId)
     const cwd = this.places.rootOf(task.projectId)
@@ -412,7 +412,7 @@ export class TaskCompletion {
   }
 }
 
-/** Agents that were asked for a schema answer with a record. */
+/** Some agents answer with JSON. */
 function readMessage(raw: string): string {
   try {
     const { message } = JSON.parse(raw) as { message?: unknown }

@@ -30,32 +30,32 @@ export class TaskPlaces {
   rootOf(projectId: string): string {
     return findProject(this.backend.database.documents, projectId).path
   }
-  /** The worktree of a task, or of the task that it is a part of. */
+  /** The worktree of a task or of its nearest ancestor with one. */
   worktreeOf(task: Task): string | null {
     const envId = nearestEnv(this.records.tasksOf(task.projectId), task)
     return envId?.startsWith(WORKTREE) ? envId.slice(WORKTREE.length) : null
   }
-  /** The branch to which the work of a worktree belongs; null where that isn't known. */
+  /** The branch into which the worktree will be merged; null if unknown. */
   findOrigin(worktreePath: string): string | null {
     return findTargetBranch(this.backend.database.documents, worktreePath)
   }
   hasPlace(task: Task): boolean {
     return nearestEnv(this.records.tasksOf(task.projectId), task) !== null
   }
-  /** The task that a new worktree is for: all parts of a whole are worked on in one place. */
+  /** The task that gets a new worktree: the topmost open ancestor, so that all sub-tasks share it. */
   ownerOf(task: Task): Task {
     return wholeOf(this.records.tasksOf(task.projectId), task)
   }
-  /** Names the folder for those who must not work there at once. */
+  /** The folder that a task uses, to detect tasks that would work in the same one. */
   folderOf(task: Task): string {
     return this.worktreeOf(task) ?? this.rootOf(task.projectId)
   }
 
-  /** The worktree that went while the task wasn't worked on: who begins now goes on with what is left of it. */
+  /** The task's former worktree, if it was deleted. A new one continues with what is left of it. */
   private findFormer({ id }: Task): string | undefined {
     const events = this.records.store.listParts('entry', id).map(({ event }) => event)
     const last = events.findLast(event => event?.kind === 'envAssigned')
-    // Who took it away themselves wants to begin anew.
+    // If the person unlinked the worktree themselves, they want to start anew.
     if (last?.envId !== null || !last.reason || !last.from?.startsWith(WORKTREE)) return undefined
     return last.from.slice(WORKTREE.length)
   }
@@ -71,8 +71,8 @@ export class TaskPlaces {
     })
   }
   /**
-   * The worktree of a task goes once it isn't needed, if it is one of ours, nothing is lost with it and no other task goes on
-   * there. Otherwise tells why it stays.
+   * Removes a task's worktree if the app created it, it has no unsaved work, and no other task uses it. Otherwise returns why it
+   * stays.
    */
   async removeUnused(task: Task, reason: 'merged' | 'deleted'): Promise<string | null> {
     const path = this.worktreeOf(task)
@@ -83,7 +83,7 @@ export class TaskPlaces {
     )
     if (other) return `#${other.number} is worked on there`
     if (!(await this.worktrees.isOurs(projectCwd, path))) return 'it is one of your own'
-    // Last: somebody may have begun meanwhile.
+    // Checked last, because work may have begun there meanwhile.
     const worker = this.findWorkerIn(path)
     if (worker) return `“${worker}” works there`
     if (this.isTerminalUsedIn(path)) return TERMINAL_IS_USED
@@ -91,7 +91,7 @@ export class TaskPlaces {
     if (!kept) this.leave(path, reason)
     return kept
   }
-  /** No task keeps a worktree that is gone. */
+  /** Unlinks a deleted worktree from all tasks. */
   leave(path: string, reason: string): void {
     const from = WORKTREE + path
     for (const projectId of this.records.store.listProjects()) {
@@ -106,7 +106,7 @@ export class TaskPlaces {
     }
   }
 
-  /** Once, also when agents begin on several parts at the same time. */
+  /** Creates a task's worktree. Agents that begin on several sub-tasks at once share one creation. */
   private makeFor(owner: Task, allowLowDisk: boolean, inPlaceOf?: string): Promise<void> {
     const make = async () => {
       const { path } = await this.create(owner, allowLowDisk, inPlaceOf)
@@ -120,7 +120,7 @@ export class TaskPlaces {
     this.making.set(owner.id, making)
     return making
   }
-  /** For who goes on with a task after the worktree in which they worked went, such as with the merge. */
+  /** Returns a new folder to continue in after the worktree is gone, for example after its merge. */
   async goOn(taskId: string, inPlaceOf: string): Promise<StepPlace | null> {
     const task = this.records.find(taskId)
     if (!task) return null
@@ -128,14 +128,14 @@ export class TaskPlaces {
     if (path && !existsSync(path)) this.leave(path, 'deleted')
     return await this.prepare(taskId, true, false, inPlaceOf)
   }
-  /** Where the agents of a step work; makes the task's worktree when it should have one. */
+  /** The folder for a step's agents. Creates the task's worktree if it should have one. */
   async prepare(
     taskId: string,
     makesOwn: boolean,
     allowLowDisk: boolean,
     inPlaceOf?: string,
   ): Promise<StepPlace> {
-    // Read anew each time: making the worktree changes the record, and so may a person meanwhile.
+    // Read again each time, because creating the worktree and the person may change the record.
     const task = () => this.records.get(taskId)
     const projectRootPath = this.rootOf(task().projectId)
     const canMake = makesOwn && (await gitClient.run('hasCommit', { cwd: projectRootPath }))
@@ -145,9 +145,9 @@ export class TaskPlaces {
     if (!this.ownerOf(task()).envId)
       this.records.edit(task().projectId, edit => takeOverWorktree(edit, task()))
     if (!existsSync(path)) {
-      // A program that began in the former folder can't go on.
+      // Agents that began in the deleted folder can't continue there.
       await this.endIdleAgentsIn(path)
-      // Deleted by hand, it comes back with all that was committed there.
+      // A worktree that was deleted by hand is restored from its branch.
       if (!(await this.worktrees.restore(projectRootPath, path)))
         throw new Error(`The worktree ${path} is gone. Choose another environment for the task, and retry.`)
     }

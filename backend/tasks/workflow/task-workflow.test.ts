@@ -27,12 +27,12 @@ let automations: ReturnType<typeof createAutomationsService>
 let asked: Asked[]
 let takeUp: (threadId: string) => void
 let endTakenUp: () => void
-/** Threads in which the person has the last word. */
+/** Threads in which the person wrote last. */
 const led = new Set<string>()
 const archived = new Set<string>()
 const projectId = 'p'
 
-/** Agents that do what the test says. */
+/** Agents that the test controls. */
 function puppets(): AgentWork {
   let tools: readonly AgentTool[] = []
   const end = (more: Partial<WorkEnd> = {}): WorkEnd => ({
@@ -122,7 +122,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'orvo-steps-'))
   process.env.ORVO_DATA = join(folder, 'data')
   mkdirSync(join(folder, 'shop'))
-  // The project is in no repository.
+  // The project isn't in a repository.
   vi.spyOn(gitClient, 'run').mockResolvedValue(null as never)
   start()
   backend.database.documents.put('project', projectId, {
@@ -138,7 +138,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-it('carries a task through plan, work, review and fixes, and stops where a person decides', async () => {
+it('runs plan, implementation, review and fixes, and stops where a person decides', async () => {
   const task = add('Notes')
   const planner = await next()
   expect(stands(task)).toBe('todo running planning')
@@ -160,7 +160,7 @@ it('carries a task through plan, work, review and fixes, and stops where a perso
   expect(fixer.work.threadId).toBe(builder.work.threadId)
   expect(fixer.prompt).toContain('Sign them.')
   fixer.end()
-  // An agent without tools answers in words.
+  // An agent without tools answers with JSON.
   ;(await next(5)).end({ answer: 'Good.\n```json\n{"verdict":"approve"}\n```' })
   await expect.poll(() => stands(task)).toBe('humanReview idle')
 
@@ -168,7 +168,7 @@ it('carries a task through plan, work, review and fixes, and stops where a perso
   expect((await next(6)).prompt).toContain('Shorter, please.')
 })
 
-it('takes no other words of an agent for a plan', async () => {
+it('accepts no other text of an agent as a plan', async () => {
   const task = add('Notes')
   ;(await next()).end({ answer: 'There is no tool to write it with.' })
   const reminded = await next(2)
@@ -181,37 +181,37 @@ it('takes no other words of an agent for a plan', async () => {
   await expect.poll(() => get(task).plan?.markdown).toBe('Write them.')
 })
 
-it('begins with nothing that a person has only put into "Planned"', async () => {
+it('begins no task that a person has only put into "Planned"', async () => {
   const task = add('Gift cards', 'backlog')
   await move(task, 'planned')
   const noted = add('Newsletter', 'planned')
   await expect.poll(() => [task, noted].map(stands)).toEqual(Array(2).fill('planned idle planning'))
   await move(task, 'implementing')
   await next()
-  // Who takes that back doesn't want the next agent instead.
+  // Undoing the move must not start the next step either.
   await move(task, 'planned', { cancelRunningStep: true, isWayBack: true })
   await expect.poll(() => stands(task)).toBe('planned idle planning')
   expect(asked).toHaveLength(1)
-  // From now on planned tasks begin by themselves, but not those that were waiting.
+  // From now on planned tasks begin automatically, but not those that were there before.
   set({ reviewPlans: false })
   await move(add('At once', 'backlog'), 'planned')
   expect((await next(2)).prompt).toContain('At once')
   expect([task, noted].map(stands)).toEqual(Array(2).fill('planned idle planning'))
 })
 
-it('gives an agent the pictures that belong to what was said about a task', async () => {
+it("sends an agent the images in a task's comments", async () => {
   const task = add('Notes', 'backlog')
   run('add_task_comment', { taskId: task.id, body: 'It looks so.', attachments: ['picture'] })
   await move(task, 'todo')
   expect((await next()).work.pictureIds).toEqual(['picture'])
 })
 
-it('goes on with an agent whose question is answered only after a restart', async () => {
+it('continues with an agent whose question is answered after a restart', async () => {
   const task = add('Notes', 'implementing')
   const { end, work } = await next()
   const { threadId } = work
   await expect.poll(() => stands(task)).toBe('implementing running implementation')
-  // The program ends: its agents go with it, which is no failure of theirs.
+  // The app ends, and its agents with it. That doesn't count as a failure.
   void service.close!()
   end({ outcome: 'failed', error: 'The agent was closed.' })
   await new Promise(done => setTimeout(done, 20))
@@ -224,7 +224,7 @@ it('goes on with an agent whose question is answered only after a restart', asyn
   expect((await next()).work.link).toMatchObject({ step: 'review' })
 })
 
-it('keeps to the limits, and goes on when there is room', async () => {
+it('respects the limits of parallel steps, and continues when one ends', async () => {
   set({ maxParallel: { planning: 1, implementation: 1, review: 1 } })
   const [one, two] = [add('one'), add('two')]
   const first = await next()
@@ -235,7 +235,7 @@ it('keeps to the limits, and goes on when there is room', async () => {
   expect(stands(one)).toBe('planned idle planning')
 })
 
-it('asks before a working agent is stopped, and never runs a step twice', async () => {
+it('asks before a running agent is stopped, and never runs a step twice', async () => {
   const task = add('Notes')
   await next()
   await expect(move(task, 'backlog')).rejects.toThrow(/^stepRunning:/)
@@ -258,7 +258,7 @@ it('asks before a working agent is stopped, and never runs a step twice', async 
   const { timeline } = run('get_task', { taskId: task.id })!
   expect([stands(task), timeline.at(-1)?.event?.kind]).toEqual(['todo stopped planning', 'stepStopped'])
 
-  // Stop, pressed on a phone that was out of reach, comes when the step has been stopped and tried again.
+  // A delayed "Stop" for an earlier run must not stop the current one.
   run('retry_task_step', { taskId: task.id })
   await next(2)
   const { runId } = get(task).workflow
@@ -269,7 +269,7 @@ it('asks before a working agent is stopped, and never runs a step twice', async 
   expect(stands(task)).toBe('todo stopped planning')
 })
 
-it('lets a task wait again when what it waited for comes back, unless somebody has a hand in it by now', async () => {
+it('blocks a task again when its blocker is restored, unless somebody has worked on it since', async () => {
   set({ stepModes: { planning: 'human', implementation: 'ai', review: 'ai' }, reviewPlans: false })
   const [first, later] = [add('First', 'backlog'), add('Later', 'backlog')] as const
   run('set_task_blocked_by', { taskId: later.id, blockerIds: [first.id] })
@@ -297,7 +297,7 @@ it('lets a task wait again when what it waited for comes back, unless somebody h
   expect(get(later).facts.blocked).toBe(true)
 })
 
-it('makes sub-tasks of an accepted slice plan, in their order, and reviews the whole at the end', async () => {
+it('creates sub-tasks from an accepted slice plan in order, and reviews the whole task at the end', async () => {
   const task = add('Large', 'todo', 'xl')
   const splitter = await next()
   splitter.use('propose_task_slices', {
@@ -319,7 +319,7 @@ it('makes sub-tasks of an accepted slice plan, in their order, and reviews the w
   await expect.poll(() => stands(task)).toMatch(/^aiReviewing/)
 })
 
-it('makes a move after the one before it, which may wait for an agent to end', async () => {
+it('makes a move after the previous one, which may wait for an agent to end', async () => {
   const task = add('Notes')
   await next()
   const moves = [
@@ -330,7 +330,7 @@ it('makes a move after the one before it, which may wait for an agent to end', a
   expect(get(task).status).toBe('humanReview')
 })
 
-it('tells who splits a task anew what the person has corrected in the plan before', async () => {
+it("gives a new slice plan's agent the person's corrections of the rejected one", async () => {
   const task = add('Large', 'todo', 'xl')
   const splitter = await next()
   const slice = { key: 'a', title: 'Write the notes', size: 's' }
@@ -349,7 +349,7 @@ it('tells who splits a task anew what the person has corrected in the plan befor
     expect(prompt).toContain(words)
 })
 
-it('tells on which tasks agents would begin after a change, and changes nothing', () => {
+it('lists the tasks that agents would begin after a change, without making it', () => {
   set({ stepModes: { planning: 'human', implementation: 'ai', review: 'ai' } })
   const whole = add('Whole', 'backlog')
   const [first, later, loose] = ['first', 'later', 'loose'].map(title => add(title, 'backlog')) as [
@@ -378,7 +378,7 @@ it('tells on which tasks agents would begin after a change, and changes nothing'
   expect(asked).toEqual([])
 })
 
-it('works on all parts of a task in one worktree, which belongs to the whole', async () => {
+it('uses one worktree for all sub-tasks, linked to their parent', async () => {
   set({
     autoCreateEnv: true,
     maxConcurrentAgents: 4,
@@ -399,12 +399,12 @@ it('works on all parts of a task in one worktree, which belongs to the whole', a
   expect(create).toHaveBeenCalledOnce()
   expect([whole, ...parts].map(task => get(task).envId)).toEqual([`wt:${path}`, null, null])
 
-  // Also the first step of a task that stands alone is done there.
+  // The first step of a task without a parent runs in its worktree too.
   await move(add('Alone', 'backlog'), 'todo')
   await next(3)
   expect(asked.map(({ work }) => work.cwd)).toEqual([path, path, path])
 
-  // Who takes that back finds nothing left of it, unless there is work in it.
+  // Undoing the move removes the worktree, unless it holds work.
   const own = join(folder, 'own')
   mkdirSync(own)
   create.mockResolvedValue({ path: own } as never)
@@ -431,7 +431,7 @@ it('works on all parts of a task in one worktree, which belongs to the whole', a
   }
 })
 
-it('lets an automation of the person’s own carry out a step, as the built-in workflow it was made from', async () => {
+it('lets a custom automation carry out a step, like the built-in workflow that it was copied from', async () => {
   const cell = { projectId, step: 'review', size: 'm' } as const
   const handler = () =>
     run('list_task_workflow_automations', { projectId }).find(
@@ -460,7 +460,7 @@ it('lets an automation of the person’s own carry out a step, as the built-in w
   const fixer = await next(2)
   expect(fixer.prompt).toContain('Sign them.')
 
-  // Without an automation the run is shown too.
+  // Steps of the built-in workflow are shown as runs too.
   const fixing = run('get_automation_debug_run', { executionId: get(task).workflow.runId! })
   expect(fixing?.steps).toMatchObject([{ label: 'Fix', status: 'running' }])
   fixer.end()
@@ -476,7 +476,7 @@ it('lets an automation of the person’s own carry out a step, as the built-in w
   await expect.poll(() => stands(task)).toBe('aiReviewing stopped review')
 })
 
-it('leaves the worktree of a task to what goes on there once that is done or gone', async () => {
+it('passes a worktree on to the remaining sub-tasks when its task is completed or deleted', async () => {
   set({ autoCreateEnv: true, maxParallel: { planning: 4, implementation: 4, review: 4 } })
   const envId = `wt:${folder}`
   const [whole, part, later, last] = ['Whole', 'Part', 'Later', 'Last'].map(title =>
@@ -517,7 +517,7 @@ it('leaves the worktree of a task to what goes on there once that is done or gon
   expect((await next(3)).work.cwd).toBe(folder)
   expect(envs()).toEqual([envId, envId])
 
-  // What is over gets no new worktree.
+  // A completed task gets no new worktree.
   const own = join(folder, 'own')
   mkdirSync(own)
   vi.spyOn(gitClient, 'run').mockResolvedValue(true as never)
@@ -529,7 +529,7 @@ it('leaves the worktree of a task to what goes on there once that is done or gon
   expect([whole, last].map(task => get(task).envId)).toEqual([null, `wt:${own}`])
 })
 
-it('leaves a worktree to the task above that is still open, unless the person chooses another for a part', async () => {
+it('keeps a worktree with the open ancestor, unless the person chooses another for a sub-task', async () => {
   vi.spyOn(LinkedWorktrees.prototype, 'list').mockResolvedValue([])
   const [whole, middle, part] = ['Whole', 'Middle', 'Part'].map(title => add(title, 'backlog')) as [
     Task,
@@ -542,18 +542,18 @@ it('leaves a worktree to the task above that is still open, unless the person ch
   await move(middle, 'done')
   await move(part, 'implementing')
   expect((await next()).work.cwd).toBe(folder)
-  // With a place of its own it would merge the unfinished work above.
+  // With the worktree as its own, the sub-task would merge the ancestor's unfinished work.
   expect(get(part).envId).toBeNull()
   run('set_task_env', { taskId: part.id, envId: 'wt:/other' })
   expect(get(part).envId).toBe('wt:/other')
 })
 
 it.each([true, false])(
-  'a part of a part goes with the worktree of the task above, also where the one between has begun: %s',
+  "nested sub-tasks follow a change of the top task's worktree, with the middle task begun: %s",
   async isBegun => {
     vi.spyOn(LinkedWorktrees.prototype, 'list').mockResolvedValue([])
     set({ maxParallel: { planning: 4, implementation: 4, review: 4 } })
-    // The older ones are looked at first.
+    // Older tasks are checked first.
     const [part, middle, whole] = ['Part', 'Middle', 'Whole'].map(title => add(title, 'backlog')) as [
       Task,
       Task,

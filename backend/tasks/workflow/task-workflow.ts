@@ -32,9 +32,9 @@ import { type StepEnd, STEPS } from './steps.ts'
 import type { TaskPlaces } from './task-places.ts'
 import type { TaskWorkflows } from './task-workflows.ts'
 
-/** A folder with uncommitted changes is looked at again after this time. */
+/** Time until a folder with uncommitted changes is checked again. */
 const DIRTY_MS = 10_000
-/** So long is waited for an agent that was told to stop. */
+/** Longest time to wait for a stopped agent. */
 const STOP_MS = 5000
 
 const statusFor = (role: TaskStatusRole) => statusOfRole(TASK_STATUSES, role)!.id
@@ -43,15 +43,15 @@ const haveChildrenEnded = ({ facts, workflow }: Task) =>
   workflow.state === 'waitingOnChildren' && facts.childTotal > 0 && facts.childDone === facts.childTotal
 
 /**
- * Lets agents carry out the tasks that stand in a column of theirs. What a task waits for follows from its record alone,
- * so after a change, or a restart, it is enough to look again.
+ * Runs agents for tasks in columns that have a step. The next action follows from a task's record alone, so after a change or a
+ * restart it is enough to check all tasks again.
  */
 export class TaskEngine {
   private readonly runs = new Map<string, StepRun>()
   private readonly desks = new Map<string, StepDesk>()
   private readonly lowDiskAllowed = new Set<string>()
   private readonly dirtyUntil = new Map<string, number>()
-  /** By the task: a thread of the step to come that is at work already. */
+  /** Threads that already work on their task's next step, by task. */
   private readonly takenUp = new Map<string, string>()
   private readonly toLookAt = new Set<string>()
   private isLooking = false
@@ -74,7 +74,7 @@ export class TaskEngine {
     records.onChange(projectId => this.look(projectId))
   }
 
-  /** From now on steps may be carried out by automations of the person's own. */
+  /** Provides custom automations for steps. */
   useAutomations(choice: TaskWorkflows, runs: WorkflowAutomations): void {
     this.automations = { choice, runs }
     runs.onChange(() => this.lookEverywhere())
@@ -85,7 +85,7 @@ export class TaskEngine {
     return this.automations.choice.find(task.projectId, step, size)
   }
 
-  /** Goes on with what was waiting when the program ended. */
+  /** Starts the engine, and continues tasks that waited when the app ended. */
   wake(): void {
     if (this.isAwake) return
     this.isAwake = true
@@ -94,13 +94,13 @@ export class TaskEngine {
   private lookEverywhere(): void {
     for (const projectId of this.records.store.listProjects()) this.look(projectId)
   }
-  /** Once for all changes of this moment. */
+  /** Schedules a check of the project. Changes of the same moment share one. */
   look(projectId: string): void {
     if (!this.isAwake) return
     this.toLookAt.add(projectId)
     if (!this.isLooking) void this.lookInTurn()
   }
-  /** Between two projects others have their say: together they may have thousands of tasks. */
+  /** Yields between projects, because they may have thousands of tasks. */
   private async lookInTurn(): Promise<void> {
     this.isLooking = true
     try {
@@ -128,7 +128,7 @@ export class TaskEngine {
     })
   }
 
-  /** Brings what the records say in line with where the tasks stand. */
+  /** Updates the workflow state of a project's tasks. */
   private settle(projectId: string): void {
     const tasks = this.records.tasksOf(projectId)
     for (const run of this.runs.values())
@@ -137,7 +137,7 @@ export class TaskEngine {
       if (this.runs.has(task.id)) continue
       const { state, step } = task.workflow
       if (isAtWork(task)) {
-        // Its agent went with the program.
+        // The agent ended with the app.
         this.change(task, { state: 'stopped', reason: null }, edit =>
           edit.event(task.id, 'system', { kind: 'stepInterrupted', step: step! }),
         )
@@ -165,7 +165,7 @@ export class TaskEngine {
   private getsAiReview(task: Task): boolean {
     return stepModeOf(inheritedTaskSettings(this.settingsOf(task))!, task, 'review') === 'ai'
   }
-  /** Whether an agent begins by itself on a task that is like this, at once or when its sub-tasks are done. */
+  /** Whether an agent would begin on the task automatically, now or when its sub-tasks are completed. */
   whenStarts(task: Task): 'now' | 'later' | null {
     const { state } = task.workflow
     if (isAtWork(task) || state === 'stopped' || state === 'error') return null
@@ -211,7 +211,7 @@ export class TaskEngine {
     if (step === 'review' || this.places.hasPlace(task)) return false
     return this.settingsOf(this.places.ownerOf(task)).effective.autoCreateEnv.value
   }
-  /** Names where a task is worked on, also while its worktree has still to be made. */
+  /** Identifies the folder of a task, even if its worktree isn't created yet. */
   private placeOf(task: Task, step: TaskWorkflowStep): string {
     return this.getsWorktree(task, step)
       ? `new for ${this.places.ownerOf(task).id}`
@@ -241,7 +241,7 @@ export class TaskEngine {
         return
       }
       const isResumed = run.task.workflow.threads[step].length > 0 && !run.task.workflow.fixRounds
-      // Answered later, the former agent would go on beside the new one.
+      // End open requests of earlier agents. If they were answered later, two agents would work on the step.
       run.takenUp = this.takenUp.get(taskId)
       this.takenUp.delete(taskId)
       for (const threadId of run.task.workflow.threads[step])
@@ -256,7 +256,7 @@ export class TaskEngine {
       const begun = { state: 'running', reason: null, error: null, runId } as const
       this.change(run.task, begun, edit => {
         edit.event(taskId, 'ai', { kind: 'stepStarted', step, resume: isResumed })
-        // What is done from now on isn't.
+        // Work that begins now isn't merged yet.
         if (step === 'implementation' && edit.get(taskId).isMerged) edit.update(taskId, { isMerged: false })
         if (roleOfStatus(TASK_STATUSES, edit.get(taskId).status) === 'planned')
           putInStatus(edit, taskId, statusFor('implementing'), 'ai')
@@ -272,7 +272,7 @@ export class TaskEngine {
       run.log?.end('succeeded')
       this.finish(run, end, base)
     } catch (error) {
-      // The program ends, and its agents with it: the next start finds the step interrupted.
+      // The app is closing. The next start marks the step as interrupted.
       if (!this.isAwake) run.log?.end('canceled')
       else if (error instanceof StepStopped || run.isStopped) this.noteStopped(run)
       else {
@@ -282,7 +282,7 @@ export class TaskEngine {
       await run.halt()
     }
   }
-  /** In the project's folder lies work that must not get mixed with this task's. */
+  /** Whether uncommitted changes in the project's folder would get mixed with the task's. */
   private async wouldMix(task: Task, settings: EffectiveTaskSettings): Promise<boolean> {
     if (
       this.getsWorktree(task, 'implementation') ||
@@ -299,7 +299,7 @@ export class TaskEngine {
     if (!isCommitted && !isLeftThere) return false
     return await gitClient.run('isDirty', { cwd: this.places.rootOf(task.projectId) }).catch(() => false)
   }
-  /** The commit on which work in the project's own folder stands. */
+  /** The current commit, if the task is worked on in the project's own folder. */
   private async baseOf({ task }: StepRun): Promise<string | null> {
     if (this.places.worktreeOf(task)) return null
     const cwd = this.places.rootOf(task.projectId)
@@ -308,13 +308,13 @@ export class TaskEngine {
   private archiveEarlier({ task, step }: StepRun): void {
     const { threads } = task.workflow
     const order: TaskWorkflowStep[] = ['planning', 'implementation', 'review']
-    // Fixing goes on in the thread that did the work.
+    // Fixes continue in the implementation thread, so that isn't archived.
     const earlier =
       step === 'implementation'
         ? ['planning' as const, 'review' as const]
         : order.slice(0, order.indexOf(step))
     const kept = new Set(threads[step])
-    // Who reads one would lose it from the list.
+    // A thread that is open stays in the list.
     for (const id of earlier.flatMap(other => threads[other]))
       if (!kept.has(id) && !this.work.isShown(id)) this.work.archive(id)
   }
@@ -343,7 +343,7 @@ export class TaskEngine {
             wishes: null,
           })
         else {
-          // Without this mark the implementation begins at once.
+          // `step: 'planning'` makes the task wait. Without it, the implementation begins at once.
           this.setWorkflow(edit, taskId, {
             ...idle,
             step: settings.effective.reviewPlans.value ? 'planning' : null,
@@ -368,10 +368,10 @@ export class TaskEngine {
     if (end.kind === 'proposed' && settings.effective.autoAcceptSlicePlans.value)
       this.onProposal?.(end.proposalId)
   }
-  /** Called with a slice plan that nobody has to look at. */
+  /** Called with slice plans that are accepted automatically. */
   onProposal: ((proposalId: string) => void) | undefined
 
-  /** After the work: to the reviewing agents, or to the person; true when it is the person's turn. */
+  /** Moves a task to AI review or human review. Returns true if the person is next. */
   private toReview(edit: TaskEdit, taskId: string): boolean {
     const task = edit.get(taskId)
     const settings = this.settingsOf(task)
@@ -381,12 +381,12 @@ export class TaskEngine {
     return false
   }
   private toPerson(edit: TaskEdit, taskId: string, settings: EffectiveTaskSettings): boolean {
-    // The whole is looked at with the task that the slices belong to.
+    // By default, slices are reviewed together with their parent.
     const isDone = Boolean(edit.get(taskId).slice) && !settings.effective.sliceHumanReview.value
     putInStatus(edit, taskId, statusFor(isDone ? 'done' : 'humanReview'), 'ai')
     return !isDone
   }
-  /** Tells the person what was done, in a comment of the task. */
+  /** Adds a summary of the work as a comment. */
   private async recap(run: StepRun): Promise<void> {
     const threadId = run.task.workflow.threads.implementation.at(-1)
     if (!threadId || !run.place) return
@@ -427,7 +427,7 @@ export class TaskEngine {
     if (task && isAtWork(task)) this.change(task, { state: isWaiting ? 'awaitingInput' : 'running' })
   }
 
-  /** The program had ended while an agent asked something. Now that it is answered, the step goes on with that agent. */
+  /** Continues an interrupted step, after the person answered its agent's question from before a restart. */
   private takeUp(threadId: string): void {
     const task = this.records.store
       .listProjects()
@@ -440,7 +440,7 @@ export class TaskEngine {
     const settings = this.settingsOf(task)
     const { step } = task.workflow
     const shape = sizeValuesOf(task, settings)?.shape
-    // Where several work side by side, or an automation leads them, it isn't known which part this was.
+    // With several agents in parallel or an automation, the thread's part in the step is unknown.
     const isAlone = shape !== 'slices' && (shape !== 'workstreams' || step !== 'review')
     if (!isAlone || this.handlerOf(task, step, settings)) return
     this.takenUp.set(task.id, threadId)
@@ -449,11 +449,11 @@ export class TaskEngine {
 
   // What the person decides
 
-  /** The threads in which agents work on it now. */
+  /** The threads that work on a task now. */
   listAgentsOf(taskId: string): string[] {
     return [...(this.runs.get(taskId)?.threads ?? [])]
   }
-  /** A step that the person didn't see yet, as `runId` tells, isn't what they stop. */
+  /** With `runId`, stops only that run: the person may not have seen a newer one. */
   async stop(taskId: string, runId?: string): Promise<void> {
     const run = this.runs.get(taskId)
     if (runId && run?.runId !== runId) return
@@ -469,10 +469,10 @@ export class TaskEngine {
   }
   retry(taskId: string, allowLowDisk: boolean): void {
     const task = this.records.get(taskId)
-    // Somebody pressed twice: its agent is at work again already.
+    // Ignore a double click; the step runs already.
     if (task.workflow.state !== 'stopped' && task.workflow.state !== 'error') return
     if (allowLowDisk) this.allowLowDisk(taskId)
-    // With the person's word a chain of automations begins anew.
+    // The person's retry resets the limit for chains of automations.
     this.change(task, { state: 'idle', reason: null, error: null }, edit =>
       edit.update(taskId, { chain: undefined }),
     )
@@ -480,7 +480,7 @@ export class TaskEngine {
   allowLowDisk(taskId: string): void {
     this.lowDiskAllowed.add(taskId)
   }
-  /** The program ends: nothing begins any more, and what runs is found interrupted at the next start. */
+  /** Starts nothing more. The next start marks running steps as interrupted. */
   close(): void {
     this.isAwake = false
   }

@@ -25,7 +25,7 @@ const handles = ({ data }: AutomationNode, step: string, size: string) =>
   (data.steps as string[]).includes(step) && (data.sizes as string[]).includes(size)
 const triggersOf = ({ graph }: Automation) => graph.nodes.filter(isTaskWorkflowTrigger)
 
-/** Who handles which step for tasks of which size: the program, or an automation of the person's own. */
+/** Decides whether the built-in workflow or a custom automation handles a step, by project and size. */
 export class TaskWorkflows {
   constructor(
     private readonly automations: WorkflowAutomations,
@@ -35,7 +35,7 @@ export class TaskWorkflows {
   private sizes(): TaskSize[] {
     return normalizeTaskSizes(this.settings().tasks?.sizes ?? defaultTaskSettings().sizes)
   }
-  /** Of several, the one that was changed last. */
+  /** If several automations fit, the last changed one is used. */
   find(projectId: string, step: TaskWorkflowStep, size: string | null): WorkflowHandler | null {
     if (!size) return null
     const found = this.automations.list().flatMap(automation => {
@@ -82,13 +82,13 @@ export class TaskWorkflows {
     const { id, name, system } = builtin
     const automation: Automation = {
       ...copyAutomationRecord(builtin, { name }),
-      // It does the same as what it replaces, until it is changed.
+      // The copy does the same as the built-in workflow, so it can be enabled at once.
       enabled: true,
       customizedFrom: { builtinId: id, automationId: id, version: system!.version },
     }
     return { change: this.automations.save([automation]), automation }
   }
-  /** Takes the step from the automations that handle it now. One that does nothing else is only switched off. */
+  /** Returns a step to the built-in workflow. Automations that do nothing else are disabled. */
   reset(projectId: string, step: TaskWorkflowStep, size: string): AppDataChange {
     const updatedAt = new Date().toISOString()
     const changed = this.automations
@@ -119,7 +119,7 @@ function release(automation: Automation, step: TaskWorkflowStep, size: string): 
     const withData = (data: object) => ({ ...node, data: { ...node.data, ...data } })
     if (!steps.length) return sizes.length ? [withData({ sizes })] : []
     if (!sizes.length) return [withData({ steps })]
-    // What is left of its steps and sizes is no rectangle any more.
+    // The remaining combinations of steps and sizes need two triggers.
     const id = createPrefixedId('trigger')
     const position = { x: node.position.x, y: node.position.y + 120 }
     added.push({ ...withData({ steps: [step], sizes }), id, position })
