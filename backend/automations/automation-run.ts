@@ -18,30 +18,30 @@ import { runNode } from './nodes/run-node.ts'
 import type { NodeContext, NodeResult, Surroundings } from './run-context.ts'
 import { type GraphWalk, planWalk, runWalk, type WayOut } from './run-graph.ts'
 
-/** What was told to end and doesn't is left to itself, so that the run ends. */
+/** A step that doesn't end within this time after a stop is abandoned, so that the run can end. */
 const GIVE_UP_MS = 5000
-/** Steps that wait for nothing would keep the backend from all else. */
+/** Steps that never wait would block the backend, so the run yields after this time. */
 const AT_A_STRETCH_MS = 15
-/** Of long loops the newest turns are kept. */
+/** Limit for recorded steps. In long loops the oldest ones are dropped. */
 const MAX_STEPS = 5000
 const OMITTED_AT_ONCE = 1000
 const READS_PROJECTS = /\b(?:currentProject|projects)\b/
 
-/** The variables of a run, or of one turn of a loop: those end with their turn. */
+/** Variables of a run or of one loop iteration, which has its own copy. */
 type Variables = Record<string, unknown>
 interface Place {
   variables: Variables
-  /** The turns around it, as in "2.0". */
+  /** The indexes of the enclosing loop iterations, such as "2.0". */
   path: string
 }
 export interface RunRequest {
   automation: Automation
-  /** Where whoever starts it has named it already. */
+  /** Given if the caller has announced the id already. */
   executionId?: string
   triggerNodeId: string
-  /** What the trigger tells the nodes. */
+  /** Variables that the trigger provides. */
   seeds: Variables
-  /** What the person has defined for all runs. */
+  /** The person's global variables. */
   globals: Variables
   projects: readonly Project[]
   system: () => Promise<Variables>
@@ -55,7 +55,6 @@ function readList(text: string): unknown {
   }
 }
 
-/** One run of an automation, with a record of every step. */
 export class AutomationRun {
   readonly record: AutomationDebugRun
   private readonly ending = new AbortController()
@@ -63,9 +62,9 @@ export class AutomationRun {
   private resumedAt = 0
   private readonly kills = new Map<string, () => void>()
   private readonly show: ReturnType<typeof createDebugValues>
-  /** Nodes that ask for the projects: to read those takes longer than many a step. */
+  /** Nodes whose fields mention the projects. Reading these takes longer than many a step, so other nodes do without. */
   private readonly readsProjects: ReadonlySet<string>
-  /** What every expression can read. */
+  /** Variables that are always available. */
   private readonly known: Variables
 
   constructor(
@@ -74,7 +73,7 @@ export class AutomationRun {
     private readonly changed: (run: AutomationDebugRun) => void,
   ) {
     const { automation, executionId = randomUUID(), globals, triggerNodeId } = request
-    // Every step that runs listens for the end.
+    // Every running step listens to this signal, so turn off Node's leak warning.
     setMaxListeners(0, this.ending.signal)
     this.show = createDebugValues(
       Object.fromEntries(Object.entries(globals).map(([name, value]) => [name, formatValue(value)])),
@@ -154,7 +153,7 @@ export class AutomationRun {
     try {
       const result = await this.orGivenUp(this.work(node, step, place))
       if (result?.output !== undefined) step.output = { value: result.output, truncated: false }
-      // What was killed may still give a result.
+      // A killed step may still return a result.
       step.status = this.ending.signal.aborted ? 'canceled' : 'succeeded'
       if (result?.way) step.outHandle = result.way
       return result?.way ?? null
@@ -222,7 +221,7 @@ export class AutomationRun {
     if (node.type === 'forEachAction') return await this.loop(node, step, place, scope())
     const { askPage, backend, chain, commentOnTask, environment, invoke, runShell, taskStep, work } =
       this.surroundings
-    // One by one: to copy them as a whole would take longer than all else here.
+    // Listed one by one: spreading the whole object for each step would be the slowest part of a run.
     const context: NodeContext = {
       askPage,
       backend,
@@ -244,7 +243,7 @@ export class AutomationRun {
       },
       projects: () => projects,
       noteInput: (field, value) => {
-        // What comes from the environment may be secret.
+        // Environment variables may be secret.
         if (/\benv\b/.test(String(node.data[field]))) return
         const shown = this.show(value)
         ;(step.inputs.value as Record<string, unknown>)[field] = shown.value
@@ -255,7 +254,7 @@ export class AutomationRun {
     return await runNode(context)
   }
 
-  /** Runs what follows "each" for every item, several at a time. */
+  /** Runs the nodes behind "each" for every item, several at a time. */
   private async loop(
     node: AutomationNode,
     step: AutomationDebugStep,

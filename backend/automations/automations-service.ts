@@ -33,10 +33,10 @@ import { Triggers } from './triggers.ts'
 import type { WorkflowAutomations } from './workflow-automations.ts'
 
 const UNDO_MS = 60_000
-/** One that fails every minute is told once in so long. */
+/** An automation that keeps failing is reported once in this time. */
 const FAILURE_MS = 60 * 60_000
 
-/** Steps that only another version knows aren't on the page, and so can't come back from it. */
+/** Keeps nodes of newer versions: the page doesn't show them, so the saved graph lacks them. */
 function keepUnknownNodes(stored: AutomationGraph, changed: AutomationGraph): AutomationGraph {
   const unknown = stored.nodes.filter(({ type }) => !currentNodeType(type))
   const unknownIds = new Set(unknown.map(({ id }) => id))
@@ -49,7 +49,7 @@ function keepUnknownNodes(stored: AutomationGraph, changed: AutomationGraph): Au
   const { unavailableNodeTypes } = stored
   return { ...changed, nodes, edges: [...changed.edges, ...links], unavailableNodeTypes }
 }
-/** Where the view stands says nothing about what an automation does. */
+/** Compares graphs without the position of the view, which doesn't change what they do. */
 const sameSteps = (one: AutomationGraph, other: AutomationGraph) =>
   JSON.stringify([one.nodes, one.edges]) === JSON.stringify([other.nodes, other.edges])
 
@@ -60,13 +60,12 @@ interface Around {
   commentOnTask: (taskId: string, body: string) => TaskTimelineEntry
 }
 
-/** What runs by itself in the projects: its records, what starts it, and its runs. */
 export function createAutomationsService(
   backend: Backend,
   around: Around,
 ): Service & { workflows: WorkflowAutomations } {
   const listeners: (() => void)[] = []
-  /** Deleted ones that the person may take back. */
+  /** Deleted automations, kept for a while for undo. */
   const deleted = new Map<string, { automation: Automation; forget: NodeJS.Timeout }>()
   const actions = new PageActions(backend)
   const runs = new Runs(backend, () => line.next())
@@ -100,7 +99,7 @@ export function createAutomationsService(
     },
   )
   const toldAt = new Map<string, number>()
-  /** Nobody looks at what starts by itself. */
+  /** Notifies the person about failures of automations that started by themselves. */
   function tellFailure(automation: Automation, { error, status }: AutomationDebugRun): void {
     const { id } = automation
     if (status === 'succeeded') toldAt.delete(id)
@@ -109,7 +108,7 @@ export function createAutomationsService(
     tell(automation, 'failed', error ?? '')
   }
 
-  /** Those that ran when the program was killed don't go on by themselves. */
+  /** Reports runs that the app's end interrupted, because they don't continue. */
   function tellInterrupted(): void {
     for (const automation of live())
       if (runs.endInterrupted(automation.id))
@@ -118,7 +117,7 @@ export function createAutomationsService(
 
   const stored = () => readPart(backend.database.documents, 'automations')
   const projects = () => listProjects(backend.database.documents)
-  /** One whose project is gone rests. */
+  /** Automations with their projects. Those of a removed project are disabled. */
   const live = () => readAppData(backend.database.documents).automations
 
   function globals(): Record<string, unknown> {
@@ -267,7 +266,7 @@ export function createAutomationsService(
         return change(automationId, () => ({ name: name.trim() }))
       },
       set_automation_enabled({ automationId, enabled }) {
-        // One whose project is gone now belongs to that with which it is shown.
+        // An automation of a removed project moves to the project where it is shown.
         const projectId = live().find(({ id }) => id === automationId)?.projectId
         return change(automationId, () => ({ enabled, ...(projectId && { projectId }) }))
       },
@@ -295,7 +294,7 @@ export function createAutomationsService(
         return null
       },
       continue_automation_chain({ chainId }) {
-        // One that caused it may have been switched off since.
+        // The automation may have been disabled or deleted since.
         const isOn = ({ automation }: Start) =>
           live().some(({ enabled, id }) => enabled && id === automation.id)
         for (const start of chains.take(chainId).filter(isOn)) line.add(start)

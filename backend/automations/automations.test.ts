@@ -46,7 +46,7 @@ afterEach(async () => {
 })
 
 type Step = [id: string, type: AutomationNodeType, data: Record<string, unknown>]
-/** Edges as in "a>b" or "a:true>b". */
+/** Edges are written as "a>b", or "a:true>b" for a named output. */
 async function runThrough(steps: readonly Step[], edges: string): Promise<AutomationDebugRun> {
   const nodes = [['start', 'manualTrigger', {}] as Step, ...steps].map(([id, type, data]) => {
     const node = createAutomationNode(type, { x: 0, y: 0 }, id)
@@ -67,7 +67,7 @@ async function runThrough(steps: readonly Step[], edges: string): Promise<Automa
 const valueOf = (result: AutomationDebugRun, id: string) =>
   result.steps.findLast(({ nodeId }) => nodeId === id)?.output?.value
 
-it('goes the way that a condition says, and joins where the ways meet', async () => {
+it('follows the output of a condition, and joins both branches', async () => {
   const result = await runThrough(
     [
       ['log', 'readShellOutputAction', { command: 'echo three', outputVariable: 'log' }],
@@ -84,11 +84,11 @@ it('goes the way that a condition says, and joins where the ways meet', async ()
   )
   expect(result).toMatchObject({ status: 'succeeded' })
   expect(result.steps.map(({ nodeId }) => nodeId)).toEqual(['log', 'is', 'yes', 'last'])
-  // The person's own variables may be secrets.
+  // Global variables may be secrets.
   expect(valueOf(result, 'last')).toBe('yes •token•')
 })
 
-it('runs a loop for each item, then goes on once with every result', async () => {
+it('runs a loop for each item, then continues once with all results', async () => {
   const result = await runThrough(
     [
       ['all', 'forEachAction', { items: '[1, 2, 0]', itemVariable: 'n', resultVariable: 'results' }],
@@ -105,7 +105,7 @@ it('runs a loop for each item, then goes on once with every result', async () =>
   expect(result.status).toBe('succeeded')
 })
 
-it('takes a value from elsewhere for nothing but a value, whatever it holds', async () => {
+it('never interprets inserted values as code', async () => {
   const evil = `"; touch owned; echo '$(touch owned)\``
   const result = await runThrough(
     [
@@ -154,7 +154,7 @@ it.each([
   expect(result.steps).toHaveLength(1)
 })
 
-it('ends what runs beside a step that failed', async () => {
+it('cancels parallel steps when one fails', async () => {
   const result = await runThrough(
     [
       ['slow', 'runShellCommandAction', { command: 'sleep 30' }],
@@ -172,7 +172,7 @@ const manual = (steps: readonly Step[], edges: string) => {
   void runThrough(steps, edges).catch(() => {})
   return run('list_running_automation_executions', null)[0]!.executionId
 }
-it('shows a run truly that the end of the program cut off, with the steps that it had done', async () => {
+it('shows an interrupted run after a restart, with its completed steps', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'], shouldAdvanceTime: true, advanceTimeDelta: 100 })
   const executionId = manual(
     [
@@ -183,7 +183,7 @@ it('shows a run truly that the end of the program cut off, with the steps that i
   )
   await vi.advanceTimersByTimeAsync(2500)
   vi.useRealTimers()
-  // Another backend on the same records, as after a crash.
+  // A second backend on the same database, as after a crash.
   const later = createAutomationsService(backend, {} as never)
   const shown = await later.handlers.get_automation_debug_run!({ executionId })
   expect(shown).toMatchObject({ status: 'canceled', error: 'Orvo ended while this ran.' })
@@ -198,7 +198,7 @@ it('shows a run truly that the end of the program cut off, with the steps that i
   await later.close!()
 })
 
-it('tells once that what starts by itself fails, and anew after it went well', async () => {
+it('reports a failing automation once, and again after a success', async () => {
   const told: unknown[] = []
   backend.onEvent('automation:notification', ({ automationId, title }) => told.push([automationId, title]))
   const node = (id: string, type: AutomationNodeType, data: object) => {
@@ -231,7 +231,7 @@ it('tells once that what starts by itself fails, and anew after it went well', a
   await vi.waitFor(() => expect(told).toEqual(Array(2).fill(['a', '“Backup” failed'])))
 })
 
-it('ends a run whose step doesn’t end when it is told to', async () => {
+it('ends a run whose step ignores the cancellation', async () => {
   const stuck = createAutomationsService(backend, {
     invoke: () => new Promise(() => {}),
     runShell,
@@ -283,20 +283,20 @@ it.each([
   service = own
 })
 
-it('keeps what somebody else has changed since the graph was read that is saved now', () => {
+it('merges a saved graph with changes that were made elsewhere meanwhile', () => {
   const automation = newAutomation('p')
   run('add_automation', { automation })
   const base = normalizeAutomationGraph(readAppData(backend.database.documents).automations[0]!.graph)
   const [trigger, action] = base.nodes
   const label = (node: typeof action, text: string) => ({ ...node!, data: { ...node!.data, label: text } })
   const note = { ...action!, id: 'note' }
-  // On the phone: a script is chosen, and a step is added.
+  // On the phone, a script is chosen and a step added.
   const script = { ...action!, data: { ...action!.data, scriptId: 'lint' } }
   run('update_automation_graph', {
     automationId: automation.id,
     graph: { ...base, nodes: [trigger!, script, note] },
   })
-  // On the computer, which still shows what was there before: two names.
+  // On the computer, which still shows the old graph, two steps are renamed.
   const graph = { ...base, nodes: [label(trigger, 'Now'), label(action, 'Check')] }
   run('update_automation_graph', { automationId: automation.id, graph, base })
   expect(readAppData(backend.database.documents).automations[0]!.graph.nodes).toMatchObject([
@@ -306,7 +306,7 @@ it('keeps what somebody else has changed since the graph was read that is saved 
   ])
 })
 
-it('keeps steps that only another version knows, and names them', () => {
+it('keeps nodes of newer versions, and names them', () => {
   const automation = newAutomation('p')
   run('add_automation', { automation })
   const [trigger, action] = automation.graph.nodes
@@ -331,7 +331,7 @@ it('keeps steps that only another version knows, and names them', () => {
   expect(kept.edges).toEqual([link])
 })
 
-it('shows an automation whose project is gone with the first, at rest until it is switched on there', () => {
+it('moves automations of a removed project to the first one, disabled until the person enables them there', () => {
   const { documents } = backend.database
   putProject(documents, { id: 'q', name: 'desk', path: join(folder, 'desk'), scriptGroups: [] })
   const automation = newAutomation('p')

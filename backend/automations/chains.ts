@@ -3,19 +3,19 @@ import type { AutomationChain } from '@shared/automations/chain.ts'
 import type { Automation } from '@shared/automations/records.ts'
 import type { Start } from './start-line.ts'
 
-/** Automations that work together need fewer. Those that start each other for ever cost the person money with each turn. */
+/** Longest chain of automations that start each other. Beyond it they may be in a loop, and every run may cost money. */
 const MAX_DEPTH = 3
 
 export const newChain = (): AutomationChain => ({ id: randomUUID(), startedBy: '', depth: 0 })
 export const isTooLong = (chain: AutomationChain | undefined): boolean => (chain?.depth ?? 0) >= MAX_DEPTH
-/** The chain of a run that the given one has set off. */
+/** The chain for everything that an automation starts. */
 export const lengthen = (chain = newChain(), { name }: Automation): AutomationChain => ({
   id: chain.id,
   startedBy: chain.startedBy || name,
   depth: chain.depth + 1,
 })
 
-/** Holds back what a long chain of automations would start, until the person lets it go on. */
+/** Holds back the starts of a long chain until the person allows them. */
 export class LongChains {
   private readonly waiting = new Map<string, Start[]>()
 
@@ -27,7 +27,7 @@ export class LongChains {
 
   add(start: Start): void {
     const { chain } = start
-    // While the person is asked nothing else begins, or a chain that branches would go on beside the question.
+    // While the person is asked, all further starts of this chain wait too.
     const waiting = this.waiting.get(chain.id)
     if (waiting) waiting.push(start)
     else if (isTooLong(chain)) {
@@ -35,7 +35,7 @@ export class LongChains {
       this.ask(start, chain)
     } else this.start(start)
   }
-  /** What has waited, as the beginning of a new chain. */
+  /** Releases the waiting starts as a new chain. */
   take(chainId: string): Start[] {
     const waiting = this.waiting.get(chainId) ?? []
     this.waiting.delete(chainId)

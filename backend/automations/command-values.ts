@@ -3,11 +3,11 @@ import { forEachChild, parse } from 'unbash'
 type Node = Parameters<typeof forEachChild>[0]
 type Command = Extract<Node, { type: 'Command' }>
 type Word = Extract<Node, { type: 'Word' }>
-/** How a shell reads the text around a value. */
+/** The syntax around a value, which decides how it is written. */
 type Place = 'ansi' | 'bare' | 'code' | 'double' | 'number' | 'pattern' | 'single' | 'text' | 'word'
 
 export interface CommandValue {
-  /** The expression that it came from. */
+  /** The expression in the template. */
   source: string
   text: string
 }
@@ -18,14 +18,14 @@ interface Edit {
 }
 
 const MARK = /ORVO_VALUE_(\d+)_/g
-/** Stands in a command for its value until the places are known. */
+/** Placeholder for a value while the command is parsed. */
 export const markOf = (number: number): string => `ORVO_VALUE_${number}_`
 const nameOf = (number: number): string => `ORVO_VALUE_${number}`
 
 const SHELL = /^(?:ash|bash|dash|ksh|sh|zsh)$/
 const INTERPRETER = /^(?:bun|deno|flock|node|perl|php|python[\d.]*|ruby|runuser|su)$/
 const TEXT_TOOL = /^(?:[gmn]?awk|g?sed)$/
-/** What only says how the command behind it is found. */
+/** Commands that only run their arguments as a command. */
 const BEFORE_COMMAND = /^(?:builtin|command|exec)$/
 const REMOTE = /^(?:rsh|ssh)$/
 const PLACES: Readonly<Partial<Record<Node['type'], Place>>> = {
@@ -42,7 +42,7 @@ const PLACES: Readonly<Partial<Record<Node['type'], Place>>> = {
   ArithmeticUnary: 'number',
   ArithmeticWord: 'number',
 }
-/** What stands in them is a command again, whatever is around. */
+/** Nodes that start a new command context, even inside of quotes. */
 const COMMANDS: readonly Node['type'][] = [
   'ArithmeticCommandExpansion',
   'CommandExpansion',
@@ -66,7 +66,7 @@ const quote = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
 const wordsOf = ({ name, suffix }: Command): Word[] =>
   [name, ...suffix].filter((part): part is Word => part?.type === 'Word')
 
-/** The programs of "sed" and "awk", which can start others: the first word that is no option, or those behind "-e". */
+/** The scripts of `sed` and `awk`, which can run other programs: the first argument that is no option, or those after `-e`. */
 function findPatterns(command: Command): readonly Word[] {
   const words = wordsOf(command)
   const tool = words.findIndex(word => TEXT_TOOL.test(baseName(word)))
@@ -86,7 +86,7 @@ function findPatterns(command: Command): readonly Word[] {
   }
   return found
 }
-/** Parts of a command that another program reads as a program. */
+/** Arguments that another program runs as code. */
 function findCode(command: Command): {
   words: readonly Word[]
   isShell: boolean
@@ -108,18 +108,18 @@ function findCode(command: Command): {
     const runsFile = words.slice(at + 1).some(({ value }) => /^[^-]/.test(value))
     return { words: [], isShell, isOwnShell: false, runsInput: !runsFile }
   }
-  // What another program starts, such as "sudo", may not get the variables.
+  // Programs such as `sudo` may not pass on environment variables.
   return { words: words.slice(option + 1, option + 2), isShell, isOwnShell: isShell && !at, runsInput: false }
 }
 
-/** What can't leave the place in a program where a variable is written: in a shell's, also whole sentences. */
+/** Text that can't break out of a quoted place in code. A shell allows whole sentences. */
 const STAYS_IN_SHELL = /^[^'"`$\\;|&<>\r\n]*$/
 const STAYS_IN_CODE = /^[\p{L}\p{N}_ .:@%+,-]*$/u
-/** Harmless in any language, within quotes and without. */
+/** Text that is harmless in any language, even without quotes. */
 const STAYS_ANYWHERE = /^[\p{L}\p{N}_./:=@%+,-]*$/u
 /**
- * Texts that come to stand in a program by way of variables, such as `x=…; eval "print $x"`, with what they may be. What a
- * command there prints is its own.
+ * Finds values that reach code through shell variables, such as `x=…; eval "print $x"`, with the pattern that they must match.
+ * Output of commands isn't followed.
  */
 function findSpelled(script: Node): Map<Node, RegExp> {
   const held = new Map<string, Node[]>()
@@ -136,7 +136,7 @@ function findSpelled(script: Node): Map<Node, RegExp> {
     const name = node.type === 'ParameterExpansion' ? node.parameter : ''
     const read = node.type === 'SimpleExpansion' ? node.text.slice(1) : name
     for (const value of held.get(read) ?? []) {
-      // A value that is all of the program is meant to be run.
+      // If the value is the whole program, it is meant to be run.
       const isMeant = isProgram && value.type === 'Word' && /^ORVO_VALUE_\d+_$/.test(value.value)
       if (isMeant || [STAYS_IN_CODE, allowed].includes(found.get(value)!)) continue
       found.set(value, allowed)
@@ -190,8 +190,8 @@ function write(value: CommandValue, number: number, place: Place): string {
 }
 
 /**
- * Writes values into a command so that each stays a value, whatever it holds: the command reads them from variables, and how
- * it names these depends on the quotes, texts and calculations in which they stand.
+ * Writes values into a command so that the shell never interprets them. The command reads them from environment variables; how
+ * these are written depends on the quotes, texts and calculations around them.
  */
 function fill(text: string, values: readonly CommandValue[]): string {
   const marks = [...text.matchAll(MARK)].map(({ 0: { length }, 1: number, index }) => ({
@@ -207,13 +207,13 @@ function fill(text: string, values: readonly CommandValue[]): string {
   const put = (range: { pos: number; end: number }, place: Place) => {
     for (const mark of within(range)) mark.place = place
   }
-  /** The text of a "<<" lies after the command that it belongs to. */
+  /** A here-document's text lies after its command, so visit the children too. */
   function putAll(node: Node, place: Place): void {
     put(node, place)
     forEachChild(node, child => putAll(child, place))
   }
 
-  /** Variables that calculations read: some shells run what stands in the brackets of their text. */
+  /** Variables that calculations read. Some shells evaluate brackets in their text, so they may only contain numbers. */
   const counted = new Set<string>()
   function findCounted(node: Node): void {
     if (PLACES[node.type] === 'number')
@@ -222,7 +222,7 @@ function fill(text: string, values: readonly CommandValue[]): string {
   }
   function visit(node: Node, around: Place): void {
     const isNew = COMMANDS.includes(node.type) || node.type === 'CompoundList'
-    // Quotes change nothing in a calculation.
+    // Quotes have no effect in a calculation.
     const isCounted = node.type === 'Assignment' && counted.has(node.name ?? '')
     const own = isNew ? 'bare' : around === 'number' || isCounted ? 'number' : (PLACES[node.type] ?? around)
     const place = node.type === 'Word' && own === 'bare' ? 'word' : own
@@ -238,7 +238,7 @@ function fill(text: string, values: readonly CommandValue[]): string {
         if (index && next.type === 'Command' && findCode(next).runsInput)
           for (const before of node.commands.slice(0, index)) guardPrinted(before)
   }
-  /** A text that is taken as it stands ends at a line that no value holds. */
+  /** A literal here-document gets an end marker that no value contains. */
   function keepText(
     delimiter: { pos: number; end: number },
     { body, closing }: Extract<Node, { type: 'HereDoc' }>,
@@ -254,7 +254,7 @@ function fill(text: string, values: readonly CommandValue[]): string {
     for (const word of findPatterns(command)) if (!/^ORVO_VALUE_\d+_$/.test(word.value)) put(word, 'pattern')
     const { isOwnShell, runsInput, words } = findCode(command)
     for (const word of words) {
-      // A value that is all of the program is meant to be run.
+      // If the value is the whole program, it is meant to be run.
       const isWhole = words.length === 1 && /^ORVO_VALUE_\d+_$/.test(word.value)
       if (isWhole || !within(word).length) continue
       if (isOwnShell && isPlain(word))
@@ -309,14 +309,14 @@ function fill(text: string, values: readonly CommandValue[]): string {
 
 export interface FilledCommand {
   command: string
-  /** The variables that it reads its values from. */
+  /** The environment variables that the command reads its values from. */
   env: Record<string, string>
 }
 export function fillCommand(text: string, values: readonly CommandValue[]): FilledCommand {
   const env = values.map((value, index) => [nameOf(index + 1), value.text.replaceAll('\0', '')])
   return { command: fill(text, values), env: Object.fromEntries(env) as Record<string, string> }
 }
-/** The same as one text, for a shell that is started by somebody else. */
+/** The command as a single text that sets its variables itself, for a shell that is started elsewhere. */
 export function withOwnVariables({ command, env }: FilledCommand): string {
   const variables = Object.entries(env).map(([name, value]) => `${name}=${quote(value)}`)
   return variables.length ? `export ${variables.join(' ')}\n${command}` : command

@@ -5,7 +5,7 @@ const MAX_TEXT = 4000
 const MAX_ITEMS = 50
 const MAX_DEPTH = 6
 
-/** Shows values as a record keeps them: cut to a size that can be read, and with the names of variables that may be secret. */
+/** Makes values ready to be stored in a run's record: shortened, with secrets replaced by their names. */
 export function createDebugValues(secrets: Readonly<Record<string, string>>) {
   const hidden = Object.entries(secrets).filter(([, text]) => text.length >= 4)
   return function show(value: unknown): DebugValue {

@@ -26,7 +26,7 @@ it.each([
 })
 
 it.each(['item.constructor', 'item.__proto__', 'text.constructor', 'constructor', 'toString'])(
-  'finds no way out of the data: %s',
+  "can't access anything outside of the data: %s",
   source => {
     expect(evaluateExpression(source, scope)).toBeUndefined()
   },
@@ -38,7 +38,7 @@ it.each(['text.constructor("return 1")()', 'fetch("x")', 'text.at(', 'a b', '"op
   },
 )
 
-it('keeps the kind of a value that stands alone, and writes others into the text', () => {
+it('keeps the type of a value that stands alone, and inserts others as text', () => {
   expect(resolveTemplate(' {{ results }} ', scope)).toEqual([1, 2])
   expect(resolveTemplate('{{ count }} of {{ results }}', scope)).toBe('3 of [1,2]')
   expect(renderTemplate('{{ text }}, {{ "}}" }}!', scope)).toBe('Hi, }}!')
@@ -47,7 +47,7 @@ it('keeps the kind of a value that stands alone, and writes others into the text
 it.each([
   '"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa!".matches("^(a+)+$")',
   `${'many.map(a, '.repeat(6)}a${')'.repeat(6)}`,
-])('gives up on %s, which would never end', source => {
+])('stops %s, which would never end', source => {
   const many = Array.from({ length: 200 }, (_, n) => n)
   expect(() => evaluateExpression(source, { many })).toThrow('This expression takes too long.')
   expect(evaluateExpression('many.map(n, n * 2).size()', { many })).toBe(200)

@@ -1,7 +1,6 @@
 import { createContext, Script } from 'node:vm'
 import { templateSpans } from '@shared/automation-templates.ts'
 
-/** The variables of a run, by name. */
 export type Scope = Readonly<Record<string, unknown>>
 type Evaluate = (scope: Scope) => unknown
 
@@ -47,7 +46,7 @@ const unquote = (text: string) =>
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null
-/** Only what the value itself holds: nothing leads out of the data. */
+/** Reads own properties only, so an expression can't reach prototypes or functions. */
 function member(target: unknown, key: unknown): unknown {
   if (typeof target === 'string' || Array.isArray(target)) {
     if (key === 'length') return target.length
@@ -60,7 +59,7 @@ const INSTANT = /^\d{4}-\d\d-\d\dT[\d:.]+(?:Z|[+-]\d\d:\d\d)$/
 const instantOf = (value: unknown) =>
   typeof value === 'string' && INSTANT.test(value) ? Date.parse(value) : null
 const UNITS: Readonly<Record<string, number>> = { ms: 1, s: 1000, m: 60_000, h: 3_600_000 }
-/** "1h30m" in milliseconds. */
+/** Converts "1h30m" to milliseconds. */
 function durationOf(text: string): number {
   const parts = [...text.matchAll(/(\d+(?:\.\d+)?)(ms|[smh])/g)]
   if (!parts.length || parts.map(([part]) => part).join('') !== text.replace(/^-/, ''))
@@ -113,7 +112,7 @@ const FUNCTIONS: Readonly<Record<string, (...args: unknown[]) => unknown>> = {
   timestamp: value => new Date(textOf(value)).toISOString(),
   duration: value => durationOf(textOf(value)),
 }
-/** Those that work out an expression for each item: `tasks.filter(t, t.size == 's')`. */
+/** Functions that evaluate an expression for each item, as in `tasks.filter(t, t.size == 's')`. */
 const MACROS: Readonly<
   Record<string, (list: readonly unknown[], evaluate: (item: unknown) => unknown) => unknown>
 > = {
@@ -140,7 +139,7 @@ function isIn(item: unknown, target: unknown): boolean {
   if (Array.isArray(target)) return target.some(known => isSame(known, item))
   return isRecord(target) && Object.hasOwn(target, String(item))
 }
-/** Instants and durations can be added and taken from each other. */
+/** Durations can be added to timestamps. */
 function add(a: unknown, b: unknown): unknown {
   if (Array.isArray(a) && Array.isArray(b)) return [...(a as unknown[]), ...(b as unknown[])]
   if (typeof b !== 'number') return textOf(a) + textOf(b)
@@ -332,13 +331,13 @@ class Parser {
   }
 }
 
-/** Fails with what is wrong. An expression reads the run's data and can do nothing else. */
+/** Throws if the source is invalid. Expressions can only read the given variables. */
 export function compileExpression(source: string): Evaluate {
   if (source.length > MAX_SOURCE) throw new Error('This expression is too long.')
   return new Parser(source).parse()
 }
 
-/** Those whose work doesn't grow with their length alone. */
+/** Functions whose run time may grow faster than the expression's length. They run with a timeout. */
 const CAN_TAKE_LONG = /\b(?:matches|filter|map|all|exists|exists_one|sortBy)\s*\(/
 const MOST_MS = 1000
 const watched = createContext({ work: null as (() => unknown) | null })
@@ -357,13 +356,12 @@ export function evaluateExpression(source: string, scope: Scope): unknown {
   }
 }
 
-/** A value as part of a text. */
 export function formatValue(value: unknown): string {
   if (value === null || value === undefined) return ''
   if (typeof value === 'string') return value
   return isRecord(value) ? JSON.stringify(value) : String(value as number)
 }
-/** A text that is one expression and nothing else keeps the kind of its value. */
+/** If the text is a single expression, the result keeps its type. */
 export function resolveTemplate(text: string, scope: Scope): unknown {
   const [span, ...more] = templateSpans(text)
   const isWhole =
@@ -373,7 +371,7 @@ export function resolveTemplate(text: string, scope: Scope): unknown {
     /^\s*\}\}\s*$/.test(text.slice(span.to))
   return isWhole ? evaluateExpression(span.source, scope) : renderTemplate(text, scope)
 }
-/** `insert` writes a value as its place in the text needs it. */
+/** `insert` formats a value for its place in the text. */
 export function renderTemplate(
   text: string,
   scope: Scope,

@@ -1,4 +1,4 @@
-/** Where the list or object that begins at `start` ends; braces in its texts don't count. */
+/** The end of the list or object that begins at `start`. Ignores brackets in strings. */
 function findEnd(text: string, start: number): number {
   let depth = 0
   const tokens = /"(?:\\.|[^"\\])*"|[[\]{}]/gs
@@ -9,16 +9,16 @@ function findEnd(text: string, start: number): number {
   }
   return -1
 }
-/** The first list or object in JSON that an answer holds, whatever is said before and after it. */
+/** The first JSON list or object in an answer. */
 export function findJson(answer: string): unknown {
-  // More brackets that begin nothing would take too long.
+  // Limited, because every opening bracket may need a search through the whole text.
   for (const start of [...answer.matchAll(/[[{]/g)].slice(0, 100)) {
     const end = findEnd(answer, start.index)
     if (end < 0) continue
     try {
       return JSON.parse(answer.slice(start.index, end)) as unknown
     } catch {
-      // A bracket of the text, as in "[1]: …" or "{name}".
+      // An ordinary bracket in the text, as in "[1]: …" or "{name}".
     }
   }
   return undefined

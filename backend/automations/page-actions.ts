@@ -8,7 +8,7 @@ interface Waiting {
   resolve: (result: unknown) => void
   reject: (error: Error) => void
 }
-/** Lets the page do for a run what only the page can. */
+/** Asks the page to do something for a run, such as opening a terminal. */
 export class PageActions {
   private readonly waiting = new Map<string, Waiting>()
 

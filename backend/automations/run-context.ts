@@ -13,58 +13,54 @@ import type { Backend } from '../service.ts'
 import { type CommandValue, type FilledCommand, fillCommand, markOf } from './command-values.ts'
 import type { ShellRequest, ShellResult } from './shell.ts'
 
-/** What the areas of the backend answer, called as the page does. */
+/** Calls a command of any backend service, as the page does. */
 export type Invoke = <N extends CommandName>(name: N, payload: CommandPayload<N>) => Promise<CommandResult<N>>
 
-/** How a run ended the step of a task that it was started for. */
+/** The result of a run that was started for a task's step. */
 export interface TaskStepResult {
   outcome: (typeof TASK_STEP_OUTCOMES)[number]
   message: string
 }
-/** The step of a task that a run carries out. */
+/** Reports results of a run to the task's step. */
 export interface TaskStepDesk {
   complete: (result: TaskStepResult) => void
-  /** So many parts of the plan are finished. */
+  /** Number of finished parts of the plan. */
   setProgress: (count: number) => void
 }
-/** What nodes need of the program around them. */
+/** Services that nodes use. */
 export interface Surroundings {
   backend: Backend
   invoke: Invoke
   work: AgentWork
-  /** Runs a command without a terminal. */
   runShell: (request: ShellRequest) => Promise<ShellResult>
-  /** What the person has defined for all commands, as it was when the run began. */
+  /** The person's environment variables for commands, as of the run's start. */
   environment: Readonly<Record<string, string>>
   commentOnTask: (taskId: string, body: string) => TaskTimelineEntry
-  /** Lets the page do something for a run. */
+  /** Asks the page to do something for a run. */
   askPage: (kind: 'openShellPane' | 'runCommandPalette', payload: Record<string, unknown>) => Promise<unknown>
   taskStep?: TaskStepDesk
-  /** This run and those that have led to it. */
+  /** The automations that led to this run, including its own. */
   chain: AutomationChain
-  /** Somebody has started the run and waits for it: panes that it opens come to the front. */
+  /** The person started the run and waits for it, so panes that it opens get the focus. */
   focus?: boolean
 }
 
-/**
- * A node at work: its fields with the run's values in them, and what it can reach. Its step ends when what it answers
- * settles; an error ends the run as well, or the turn of the loop around it.
- */
+/** A running node with the values and services that it can use. An error ends the run, or the current iteration of a loop. */
 export interface NodeContext<Fields extends string = string> extends Surroundings {
   automation: Automation
-  /** Only the fields that its record has. */
+  /** Only the fields that the node's type declares. */
   node: Omit<AutomationNode, 'data'> & { data: Readonly<{ label: string } & Record<Fields, unknown>> }
   executionId: string
   step: AutomationDebugStep
-  /** Aborted when the whole run is to end; a step that goes on for five seconds more is given up. */
+  /** Aborted when the run ends. A step that takes more than five seconds after that is abandoned. */
   signal: AbortSignal
   scope: () => Scope
-  /** Writes a variable of the run; without a name nothing is kept. */
+  /** Sets a variable of the run. Ignored if the name is invalid or empty. */
   set: (name: unknown, value: unknown) => void
   projects: () => readonly Project[]
-  /** Shows in the record what a field was once the run's values stood in it. */
+  /** Records a field's value after variables were inserted. */
   noteInput: (field: string, value: unknown) => void
-  /** Told how to end this step alone, as the person can; the end of the run calls it, too. */
+  /** Sets the function that ends only this step. It is also called when the run ends. */
   onKill: (kill: () => void) => void
 }
 
@@ -72,7 +68,7 @@ export const fieldText = <F extends string>({ node }: NodeContext<F>, name: NoIn
   const value: unknown = node.data[name]
   return typeof value === 'string' ? value : ''
 }
-/** The thread that a variable leads to: an earlier step's, or one named by its id. */
+/** The id of the thread that a variable refers to: from an earlier step, or the id itself. */
 export function findThread<F extends string>(context: NodeContext<F>, field: NoInfer<F>): string {
   const text = fieldText(context, field)
   const name = parseSessionRef(text)?.variableName ?? ''
@@ -81,14 +77,14 @@ export function findThread<F extends string>(context: NodeContext<F>, field: NoI
   if (typeof threadId !== 'string' || !threadId) throw new Error(`“${text}” leads to no conversation.`)
   return threadId
 }
-/** A field as text, with the run's values written into it. */
+/** A text field with variables inserted. */
 export function filledText<F extends string>(context: NodeContext<F>, name: NoInfer<F>): string {
   const source = fieldText(context, name)
   const text = renderTemplate(source, context.scope())
   if (text !== source) context.noteInput(name, text)
   return text
 }
-/** A field whose value may be of any kind. */
+/** A field whose value may have any type. */
 export function filledValue<F extends string>(context: NodeContext<F>, name: NoInfer<F>): unknown {
   const source = fieldText(context, name)
   const value = resolveTemplate(source, context.scope())
@@ -96,7 +92,10 @@ export function filledValue<F extends string>(context: NodeContext<F>, name: NoI
   return value
 }
 
-/** A command in which a value from elsewhere stays a value. Only one that is the whole text is taken as a command. */
+/**
+ * The command, with values inserted so that the shell doesn't interpret them. Only a value that is the whole field is run as a
+ * command.
+ */
 export function filledCommand(context: NodeContext<'command'>): FilledCommand {
   const name = 'command'
   const text = fieldText(context, name)
@@ -112,14 +111,14 @@ export function filledCommand(context: NodeContext<'command'>): FilledCommand {
   })
   return fillCommand(marked, values)
 }
-/** What the person knows a field as. */
+/** The field's label on the page. */
 export const labelOf = ({ node: { type } }: Pick<NodeContext, 'node'>, name: string): string =>
   AUTOMATION_NODES[type].fields[name]?.label ?? name
-/** Whether a place in a JSON text lies within one of its strings. */
+/** Whether the end of a JSON text lies within a string. */
 function isInString(before: string): boolean {
   return before.replace(/\\./gs, '').split('"').length % 2 === 0
 }
-/** A field that holds JSON: a value keeps its kind there, and can't end the text that it stands in. */
+/** Parses a JSON field. Inserted values keep their type, and can't end the string that contains them. */
 export function filledJson<F extends string>(context: NodeContext<F>, name: NoInfer<F>): unknown {
   const text = fieldText(context, name)
   const value = /^\s*\{\{/.test(text) ? filledValue(context, name) : jsonText(context, name)
@@ -140,14 +139,14 @@ export function jsonText<F extends string>(context: NodeContext<F>, name: NoInfe
   )
 }
 
-/** The project that a node names, or else the automation's own. */
+/** The node's project, or that of the automation. */
 export function projectOf(context: NodeContext<'projectId'>): Project {
   const id = context.node.data.projectId || context.automation.projectId
   const project = context.projects().find(known => known.id === id)
   if (!project) throw new Error('The project of this step is no longer known.')
   return project
 }
-/** What a step gives to those after it, and by which of its ways it is left. */
+/** A step's output, and the node's output edge to follow. */
 export interface NodeResult {
   output?: unknown
   way?: string
@@ -155,14 +154,14 @@ export interface NodeResult {
 export type RunNode<Fields extends string = string> = (
   context: NodeContext<Fields>,
 ) => Promise<NodeResult | void> | NodeResult | void
-/** What the backend must do for one room of the catalogue. */
+/** The functions that the backend has to provide for a group of node types. */
 export type StepsOf<Room> = {
   readonly [T in Extract<keyof Room, AutomationStepType>]: RunNode<
     Room[T] extends { fields: infer F } ? keyof F & string : never
   >
 }
 
-/** Keeps the result under the name that the node has for it. */
+/** Stores the result in the node's output variable. */
 export function keep(context: NodeContext<'outputVariable'>, output: unknown): NodeResult {
   context.set(context.node.data.outputVariable, output)
   return { output }
@@ -171,6 +170,6 @@ export const numberField = <F extends string>({ node }: NodeContext<F>, name: No
   const value: unknown = node.data[name]
   return typeof value === 'number' ? value : null
 }
-/** Without an exit code somebody ended it. */
+/** A missing exit code means that the process was killed. */
 export const describeExit = (what: string, exitCode: number | null): string =>
   exitCode === null ? `${what} was ended early.` : `${what} ended with exit code ${exitCode}.`

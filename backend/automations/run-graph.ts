@@ -1,10 +1,10 @@
 import type { AutomationEdge, AutomationGraph, AutomationNode } from '@shared/automations/records.ts'
 import { groupEdgesBySource, reachableFrom } from '@shared/automations/graph.ts'
 
-/** By which way a node was left; null for its only one, undefined for none. */
+/** The output by which a node was left: null for its only one, undefined if it didn't run. */
 export type WayOut = string | null | undefined
 
-/** The edges that lead back to where a walk came from: a graph is walked once, whatever circles it has. */
+/** Edges that close a loop. They are ignored, so that every node runs at most once. */
 function findBackEdges(
   starts: readonly string[],
   edges: ReadonlyMap<string, readonly AutomationEdge[]>,
@@ -29,15 +29,15 @@ function findBackEdges(
   return back
 }
 
-/** A walk over a part of a graph, worked out once for however often it is run. */
+/** The plan of a walk through a graph, reused for all iterations of a loop. */
 export interface GraphWalk {
   first: readonly AutomationEdge[]
   nodes: ReadonlyMap<string, AutomationNode>
   bySource: ReadonlyMap<string, readonly AutomationEdge[]>
-  /** How many edges lead to each node that can be reached. */
+  /** The number of incoming edges of each node. */
   waiting: ReadonlyMap<string, number>
 }
-/** What follows the given edges; nodes outside of the area aren't entered. */
+/** Plans the walk from the given edges, limited to the nodes of `area`. */
 export function planWalk(
   graph: Pick<AutomationGraph, 'edges' | 'nodes'>,
   first: readonly AutomationEdge[],
@@ -61,11 +61,11 @@ export function planWalk(
   return { first: entered, nodes, bySource, waiting }
 }
 
-/** A node runs once, after every edge into it has either fired or can't fire any more, and only if one has. */
+/** Runs each node once all of its incoming edges are decided, and only if at least one of them was followed. */
 export async function runWalk(
   { bySource, first, nodes, waiting }: GraphWalk,
   run: (node: AutomationNode) => Promise<WayOut>,
-  /** Called at the first failure; what runs beside it is still waited for. */
+  /** Called at the first failure. Parallel nodes are still waited for. */
   onFailure?: () => void,
 ): Promise<void> {
   const left = new Map(waiting)
@@ -76,7 +76,7 @@ export async function runWalk(
     const way = hasFired.has(id) ? await run(nodes.get(id)!) : undefined
     for (const edge of bySource.get(id)!) settle(edge, edge.sourceHandle === way)
   }
-  /** An edge fires, or it never will. */
+  /** Marks an edge as followed or not followed. */
   function settle({ target }: AutomationEdge, fires: boolean): void {
     if (fires) hasFired.add(target)
     const count = left.get(target)! - 1
@@ -89,7 +89,7 @@ export async function runWalk(
     pending.push(entered)
   }
   for (const edge of first) settle(edge, true)
-  // Each of them may bring further ones.
+  // Nodes add further ones while they run.
   for (let next = 0; next < pending.length; next++) await pending[next]
   if (failures.length) throw failures[0]
 }

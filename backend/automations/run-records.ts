@@ -2,7 +2,7 @@ import type { AutomationDebugRun, AutomationDebugRunSummary } from '@shared/auto
 import type { Backend } from '../service.ts'
 
 const MAX_RUNS = 50
-/** What was cut off before that is no news: its end may never have been written down. */
+/** Interrupted runs older than this aren't reported. */
 const NEWS_MS = 7 * 24 * 60 * 60_000
 const INDEX = 'automation-runs'
 const RUN = 'automation-run'
@@ -11,7 +11,7 @@ function summarize({ steps, ...run }: AutomationDebugRun): AutomationDebugRunSum
   return { ...run, stepCount: steps.length + (run.omittedSteps ?? 0) }
 }
 
-/** The newest runs of every automation, as they are kept beyond a restart. */
+/** Stores the latest runs of each automation. */
 export class RunRecords {
   constructor(
     private readonly backend: Backend,
@@ -23,7 +23,7 @@ export class RunRecords {
     documents.put(RUN, run.executionId, run)
     const all = this.stored(run.automationId)
     const at = all.findIndex(({ executionId }) => executionId === run.executionId)
-    // In the order in which they began, whatever the clock said then.
+    // Ordered by start, not by time stamp, because the clock may have been changed.
     if (at < 0) all.unshift(summarize(run))
     else all[at] = summarize(run)
     for (const { executionId } of all.splice(MAX_RUNS)) documents.delete(RUN, executionId)
@@ -38,7 +38,7 @@ export class RunRecords {
       .slice(0, limit)
       .map(run => this.settle(run))
   }
-  /** Writes down the end of what ran when the program was killed. Gives whether there was any, but for what a task has asked for. */
+  /** Marks runs as ended that the app's end interrupted. Returns whether there were any that weren't started by a task. */
   endInterrupted(automationId: string): boolean {
     const left = this.stored(automationId).filter(
       ({ executionId, status }) => status === 'running' && !this.isRunning(executionId),
@@ -52,7 +52,7 @@ export class RunRecords {
   private stored(automationId: string): AutomationDebugRunSummary[] {
     return this.backend.database.documents.get<AutomationDebugRunSummary[]>(INDEX, automationId) ?? []
   }
-  /** One that ran when the program ended won't go on; it was alive when it was written down last. */
+  /** Shows an interrupted run as cancelled at the time of its last record. */
   private settle<R extends AutomationDebugRun | AutomationDebugRunSummary>(run: R): R {
     if (run.status !== 'running') return run
     if (this.isRunning(run.executionId)) return { ...run, finishedAtMs: undefined }

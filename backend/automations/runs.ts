@@ -5,16 +5,16 @@ import { AutomationRun, type RunRequest } from './automation-run.ts'
 import type { Surroundings } from './run-context.ts'
 import { RunRecords } from './run-records.ts'
 
-/** A run in steps of milliseconds needn't be told step by step, and a long one less often: all of it is told each time. */
+/** Interval for sending a run's progress. Each event contains the whole run, so long runs are sent less often. */
 const TELL_MS = { least: 100, most: 2000 }
-/** So much of a run is lost at most when the program is killed. */
+/** Interval for storing a running run, which is the most that a crash can lose. */
 const KEEP_MS = 2000
 
-/** The runs that go on, and what is told and kept of all. */
+/** All running automations, with the records of earlier runs. */
 export class Runs {
   private readonly records: RunRecords
   private readonly running = new Map<string, AutomationRun>()
-  /** Steps of tasks that run without an automation, shown as if they had one. */
+  /** Steps of built-in task workflows, which are shown like runs. */
   private readonly shown = new Map<string, { run: AutomationDebugRun; cancel: () => void }>()
   private readonly telling = new Map<string, NodeJS.Timeout>()
   private readonly keeping = new Map<string, NodeJS.Timeout>()
@@ -74,7 +74,7 @@ export class Runs {
     this.records.put(record)
     return record
   }
-  /** Says in a run's place why there is none. */
+  /** Records a start that was refused as a failed run. */
   refuse(automationId: string, triggerNodeId: string, error: string): void {
     const now = Date.now()
     const times = { startedAtMs: now, finishedAtMs: now }
@@ -105,7 +105,7 @@ export class Runs {
       this.telling.set(executionId, setTimeout(send, wait))
     }
   }
-  /** Keeps and shows a run that isn't an automation's own. */
+  /** Stores and shows a run that no automation has made. */
   show(run: AutomationDebugRun, cancel: () => void): void {
     const { executionId, status } = run
     const isKnown = this.shown.has(executionId)
@@ -128,7 +128,7 @@ export class Runs {
   forget(automationId: string): void {
     this.records.drop(automationId)
   }
-  /** Settles when what ran has been written down. */
+  /** Resolves when all runs have ended and are stored. */
   async close(): Promise<void> {
     for (const run of this.running.values()) run.cancel()
     await Promise.allSettled(this.ends)

@@ -4,9 +4,9 @@ import { type OwnProcess, startOwnProcess } from '../own-process.ts'
 import { ShellServer } from './shell-server.ts'
 import { runShell, type ShellCommand, type ShellRequest, type ShellResult } from './shell.ts'
 
-/** The argument that makes our own program the process that runs the commands of automations. */
+/** Argument that starts the app's own program as a process for shell commands. */
 export const SHELL_PROCESS = 'shell-process'
-/** What doesn't end when it is told to is killed by then. */
+/** Time for commands to end when the backend has ended. */
 const LAST_END_MS = 2500
 
 type Command = ShellCommand & Pick<ShellRequest, 'timeoutMs'>
@@ -34,7 +34,7 @@ export function serveShell(): void {
     else void run(request)
   })
   process.stdin.on('data', chunk => lines.push(chunk))
-  // The backend has ended, and what ran for it ends, too.
+  // The backend has ended, so end its commands.
   process.stdin.on('end', () => {
     isOver = true
     if (!running.size) process.exit(0)
@@ -44,7 +44,7 @@ export function serveShell(): void {
   process.stdout.on('error', () => {})
 }
 
-/** One process, and who waits for it. */
+/** A process for shell commands, with the calls that wait for it. */
 class ShellProcess {
   readonly waiting = new Map<number, (reply: Omit<Reply, 'id'>) => void>()
   private readonly process: OwnProcess
@@ -78,13 +78,13 @@ class ShellProcess {
   }
 }
 
-/** Elsewhere the name may stand for an offer to install it. */
+/** On other systems, `python3` may only be a stub that offers to install it. */
 const SERVER_RUNS = process.platform === 'linux'
 
-/** Runs commands without keeping the backend busy, which starting one itself would. */
+/** Runs shell commands outside of the backend process, which starting a process would block. */
 export class ShellClient {
   private server: ShellServer | undefined
-  /** Where the server can't run. */
+  /** Used where the Python server can't run. */
   private process: ShellProcess | undefined
   private lastId = 0
 

@@ -3,12 +3,11 @@ import type { ShellCommand, ShellResult, StartedShell } from './shell.ts'
 
 const PYTHON = '/usr/bin/python3'
 /**
- * Starting a program from Node takes several times as long as a quick command runs, as all of Node's memory is copied for it.
- * This small program, in a language that nearly every Linux has, starts them without that. (Elsewhere Node does so, too.)
- * A request is what to do, an id, and the sizes of its parts in bytes; then a line end, and the parts. "run" takes the
- * folder, the command, and variables as in "NAME=VALUE"; "environment" takes those that are for all; "TERM" and "KILL" reach
- * a command with all that it started. The answer to each command is its id, how it ended, and the sizes of the end of what
- * it wrote to either output; then a line end, and these.
+ * Node takes several times as long to start a process as a quick command runs, because all of its memory is copied. This small
+ * Python program starts commands without that. A request is a line with an action, an id and the sizes of its parts in bytes,
+ * followed by the parts. "run" has the folder, the command and its variables ("NAME=VALUE"); "environment" has the variables for
+ * all commands; "TERM" and "KILL" signal a command's process group. The answer to a command is a line with its id, its exit
+ * status and the sizes of both outputs, followed by the end of each output.
  */
 const SERVER = String.raw`
 import os, select, signal, time
@@ -74,7 +73,7 @@ def end(what, key):
         ended[key] = group
         return
     ended.pop(key, None)
-    # What has left the group may hold the output open for ever.
+    # Processes outside of the group may keep the output open for ever.
     for source in [source for source, output in outputs.items() if output[0] == key]:
         close(source)
 
@@ -124,7 +123,7 @@ while True:
         continue
     break
 
-# The backend has ended, and what ran for it ends, too.
+# The backend has ended, so end its commands.
 def tell(name):
     for group in {*runs.values(), *ended.values()}:
         try:
@@ -147,12 +146,12 @@ const toVariables = (env: Readonly<Record<string, string | undefined>>): string[
 
 type Settle = (result: ShellResult | Error) => void
 
-/** The connection to that program. */
+/** The connection to the Python program. */
 export class ShellServer {
-  /** Whether it runs on this system at all. */
+  /** Whether the program can run on this system. */
   readonly isThere: Promise<boolean>
   private readonly child = spawn(PYTHON, ['-I', '-S', '-c', SERVER], {
-    // A command finds no terminal that it could ask.
+    // A new session, so that commands have no terminal to ask for input.
     detached: true,
     stdio: ['pipe', 'pipe', 'ignore'],
   })
@@ -175,7 +174,7 @@ export class ShellServer {
         this.ask('environment', '0', toVariables(process.env))
         resolve(true)
         child.stdout.on('data', (chunk: Buffer) => this.take(chunk))
-        // The answer to a command that didn't wait for it may have come with it.
+        // The first chunk may contain an answer already.
         this.take(first.subarray(first.indexOf('\n') + 1))
       })
     })
@@ -214,7 +213,7 @@ export class ShellServer {
       const settle = this.waiting.get(id)
       this.waiting.delete(id)
       if (status === 'none') settle?.(new Error(`It can’t be started: ${text.stderr}`))
-      // The lower half names the signal that ended it.
+      // The lower byte holds the signal that ended the process.
       else settle?.({ ...text, exitCode: Number(status) & 127 ? null : Number(status) >> 8 })
     }
   }

@@ -15,7 +15,7 @@ afterAll(() => {
   server.close()
   rmSync(folder, { recursive: true, force: true })
 })
-/** One that has ended may wait for its parent to notice. */
+/** A zombie process doesn't count as alive. */
 const isAlive = (pid: string) => {
   const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', pid.trim()], { encoding: 'utf8' })
   return /^[^Z]/.test(stdout.trim())
@@ -47,16 +47,16 @@ describe.each([
     [`printf 'é\n%s' "1 0 0 0\nrun 2 0 0"`, { stdout: 'é\n1 0 0 0\nrun 2 0 0', exitCode: 0 }],
     ['kill -9 $$', { exitCode: null }],
     ['if', { stdout: '', stderr: expect.stringContaining('yntax'), exitCode: expect.any(Number) }],
-    // Nobody is there to answer, and there is no terminal to ask at.
+    // The command has no terminal to read from.
     ['(read answer </dev/tty) 2>/dev/null || echo none', { stdout: 'none\n' }],
     ['echo "$A,$B"', { stdout: '1=2\n,"x"\n' }],
-    // What goes on in the background belongs to it as long as it can still say something.
+    // Background processes are waited for as long as they hold the output open.
     ['(sleep 0.2; echo late) & echo soon', { stdout: 'soon\nlate\n' }],
   ])('%j', async (command, result) => {
     expect(await run(command)).toMatchObject(result)
   })
 
-  it.concurrent('keeps the end of a flood, and is ended with all that it started', async () => {
+  it.concurrent('keeps the end of a long output, and is ended with its child processes', async () => {
     const flood = await run('yes | head -c 30000000; printf end')
     expect(flood.stdout).toHaveLength(1024 * 1024)
     expect(flood.stdout.endsWith('y\nend')).toBe(true)
@@ -73,7 +73,7 @@ describe.each([
     await vi.waitFor(() => expect(isAlive(stderr)).toBe(false))
   })
 
-  it.concurrent('leaves alone what earlier commands left behind, and gives up on what can’t be reached', async () => {
+  it.concurrent('keeps background processes of earlier commands, and abandons processes that it can’t signal', async () => {
     const { stdout: left } = await run('sleep 30 >/dev/null 2>&1 & echo $!')
     const started = performance.now()
     await expect(run('setsid sleep 5; true', { timeoutMs: 100 })).rejects.toThrow('longer than')
@@ -83,7 +83,7 @@ describe.each([
   })
 })
 
-it('runs many at a time, each with its own output', async () => {
+it('runs many commands at a time, each with its own output', async () => {
   const all = Array.from({ length: 60 }, async (_, n) => {
     const command = `echo ${n}; sleep 0.0${n % 7}; exit ${n}`
     return await runShell(
@@ -96,7 +96,7 @@ it('runs many at a time, each with its own output', async () => {
   )
 })
 
-it('takes what runs along when the backend ends', async () => {
+it('ends running commands with the backend', async () => {
   const other = new ShellServer(() => {})
   await other.isThere
   const { stdout } = await runShell(

@@ -13,22 +13,22 @@ export interface ShellResult {
 export interface ShellCommand {
   command: string
   cwd: string
-  /** Beside the environment of the program. */
+  /** Added to the app's own environment. */
   env?: Readonly<Record<string, string>>
 }
 export interface ShellRequest extends ShellCommand {
   timeoutMs: number | null
   signal: AbortSignal
-  /** Called with what ends it early. */
+  /** Called with a function that ends the command early. */
   onStart?: (kill: () => void) => void
 }
 
 export interface StartedShell {
   done: Promise<ShellResult>
-  /** Reaches the command with all that it started. After SIGKILL nothing more is waited for. */
+  /** Signals the command and its child processes. After SIGKILL, remaining output is dropped. */
   signal: (name: 'SIGTERM' | 'SIGKILL') => void
 }
-/** Starts a command without a terminal: one that asks for input gets none. */
+/** Starts a command without a terminal, so it gets no input. */
 function startShell({ command, cwd, env }: ShellCommand): StartedShell {
   const { file, args, verbatim } = byPlainShell(command)
   const child = spawn(file, args, {
@@ -42,7 +42,7 @@ function startShell({ command, cwd, env }: ShellCommand): StartedShell {
   for (const name of ['stdout', 'stderr'] as const)
     child[name].setEncoding('utf8').on('data', (text: string) => {
       output[name] += text
-      // The end of a flood says more than its beginning.
+      // Of a long output, the end is the most useful part.
       if (output[name].length > 2 * MAX_OUTPUT) output[name] = output[name].slice(-MAX_OUTPUT)
     })
   const done = new Promise<ShellResult>((resolve, reject) => {
@@ -57,14 +57,14 @@ function startShell({ command, cwd, env }: ShellCommand): StartedShell {
     signal(name) {
       signalTree(child, name)
       if (name === 'SIGTERM') return
-      // What has left the group may hold the output open for ever.
+      // Processes outside of the group may keep the output open for ever.
       child.stdout.destroy()
       child.stderr.destroy()
     },
   }
 }
 
-/** Runs a command until it has ended, is late or isn't wanted any more. */
+/** Runs a command until it ends, times out or is cancelled. */
 export async function runShell(request: ShellRequest, start = startShell): Promise<ShellResult> {
   const { onStart, signal, timeoutMs } = request
   signal.throwIfAborted()

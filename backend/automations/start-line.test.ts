@@ -4,7 +4,7 @@ import { type Start, StartLine } from './start-line.ts'
 
 const startOf = (id: string) => ({ automation: { id } as Automation, seeds: {} }) as Start
 
-it('lets what is started at once wait for its turn, and ends what starts itself for ever', () => {
+it('queues starts beyond the limit, and stops an automation that starts itself in a loop', () => {
   const running: string[] = []
   const refused: string[] = []
   const line = new StartLine(
@@ -31,7 +31,7 @@ it('lets what is started at once wait for its turn, and ends what starts itself 
   expect(refused).toEqual([expect.stringContaining('100 times within a minute')])
 })
 
-it('says how many starts it has left out when the others have begun', () => {
+it('reports the number of dropped starts after the others have begun', () => {
   vi.useFakeTimers()
   const running: string[] = []
   const refused: string[] = []

@@ -3,16 +3,16 @@ import type { Automation, AutomationNode } from '@shared/automations/records.ts'
 
 const MAX_RUNNING = 20
 const MAX_WAITING = 500
-/** One that starts itself would do so for ever. */
+/** An automation that starts more often than this in a minute may be starting itself. */
 const MOST_A_MINUTE = 100
 const MINUTE = 60_000
 
 export interface Start {
   automation: Automation
   trigger: AutomationNode
-  /** What the trigger tells the nodes. */
+  /** Variables that the trigger provides. */
   seeds: Record<string, unknown>
-  /** The automations that have led to it. */
+  /** The automations that led to this start. */
   chain: AutomationChain
 }
 
@@ -20,11 +20,11 @@ interface LeftOut {
   start: Start
   reason: string
   count: number
-  /** Until then more may be left out. */
+  /** While this timer runs, further dropped starts are only counted. */
   timer: NodeJS.Timeout | null
 }
 
-/** What triggers have started waits here until there is room for it. */
+/** Queue for automations that triggers have started. */
 export class StartLine {
   private readonly waiting: Start[] = []
   private readonly starts = new Map<string, number[]>()
@@ -34,7 +34,7 @@ export class StartLine {
   constructor(
     private readonly countRunning: () => number,
     private readonly start: (start: Start) => void,
-    /** Says in a run's place why there is none. */
+    /** Records the refused start as a failed run. */
     private readonly refuse: (start: Start, reason: string) => void,
   ) {}
 
@@ -57,7 +57,7 @@ export class StartLine {
     this.waiting.push(start)
     this.next()
   }
-  /** Called whenever a run has ended. */
+  /** Starts queued automations. Called whenever a run has ended. */
   next(): void {
     while (this.waiting.length && !this.isFull) {
       const start = this.waiting.shift()!
@@ -81,7 +81,10 @@ export class StartLine {
     this.leftOut.set(id, left)
     this.refuse(start, reason + outlook)
   }
-  /** Says how many there were once the others have begun: before them it would soon fall off the list of runs. */
+  /**
+   * Reports the number of dropped starts after the queued ones have begun. Any earlier, those would push the report out of the
+   * list of runs.
+   */
   private sumUp(id: string): void {
     const left = this.leftOut.get(id)
     if (!left || left.timer || this.waiting.some(({ automation }) => automation.id === id)) return

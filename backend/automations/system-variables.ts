@@ -31,7 +31,7 @@ export const SYSTEM_VARIABLES: readonly SystemVariableSchema[] = [
   field('env', 'object', 'The environment of the application'),
 ]
 
-/** What expressions can read of the projects. */
+/** The variables about projects. */
 export function readSystemVariables(
   projects: readonly Project[],
   threads: readonly AiThreadSummary[],

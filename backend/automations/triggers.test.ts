@@ -64,16 +64,16 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('starts what a sleeping machine has missed once it is awake, each schedule once', () => {
+it('starts missed schedules when the machine wakes up, each once', () => {
   open('a')
-  // Timers stand still meanwhile.
+  // Timers stop while the machine sleeps.
   vi.setSystemTime(at('10:05:00'))
   vi.advanceTimersByTime(20_000)
   expect(names()).toEqual(['nine', 'half', 'often'])
   vi.advanceTimersByTime(5 * 60_000)
   expect(names()).toEqual(['nine', 'half', 'often', 'often'])
 })
-it('starts nothing twice when the clock is set back a little, and goes by the new time when it was wrong', () => {
+it('starts nothing twice when the clock is set back a little, and follows a larger change', () => {
   automations = [schedule('nine', '0 9 * * *')]
   open('a')
   vi.advanceTimersByTime(11 * 60_000)
@@ -84,7 +84,7 @@ it('starts nothing twice when the clock is set back a little, and goes by the ne
   vi.advanceTimersByTime(6.5 * 60 * 60_000)
   expect(names()).toEqual(['nine', 'nine'])
 })
-it('makes up for a schedule only when the backend alone was away, and not for one that has run', () => {
+it('catches up on schedules after a restart of the backend only, and not on those that have run', () => {
   open('a').close()
   vi.setSystemTime(at('09:00:30'))
   open('a').close()
@@ -94,7 +94,7 @@ it('makes up for a schedule only when the backend alone was away, and not for on
   open('b')
   expect(names()).toEqual(['nine', 'often'])
 })
-it('has a schedule that is new or changed begin with now', () => {
+it('starts a new or changed schedule from now on', () => {
   automations = []
   const triggers = open('a')
   vi.advanceTimersByTime(60 * 60_000)
@@ -105,7 +105,7 @@ it('has a schedule that is new or changed begin with now', () => {
   expect(fired).toEqual([])
 })
 
-it('goes on with the automations of a project that was away', () => {
+it('continues with the automations of a project that was temporarily missing', () => {
   open('a')
   const own = automations
   automations = []
@@ -115,12 +115,12 @@ it('goes on with the automations of a project that was away', () => {
   expect(names()).toEqual(['often'])
 })
 
-it('lets an automation answer a thread once, and not its own prompts for ever', () => {
+it('lets an automation react to a thread, but not to its own prompts', () => {
   automations = [startedBy('aiThreadTrigger', 'answers'), startedBy('aiThreadTrigger', 'notifies')]
   open('a')
   const finishTurn = (end: Partial<AiThreadSummary> = {}) => {
     for (const busy of [true, false]) {
-      // One in the project's own folder names no other.
+      // A thread in the project's own folder has no `projectRootPath`.
       const place = { cwd: '/p', projectRootPath: null }
       const summary = {
         threadId: 't',
@@ -139,9 +139,9 @@ it('lets an automation answer a thread once, and not its own prompts for ever', 
   prompters = ['answers']
   finishTurn()
   expect(names()).toEqual(['answers', 'notifies', 'notifies'])
-  // What was stopped isn't finished.
+  // A stopped turn doesn't count as finished.
   finishTurn({ lastTurnStopped: true })
-  // Neither is what the person has only given another direction.
+  // Neither does a turn that the person interrupted with another prompt.
   finishTurn({ lastTurnSteered: true })
   expect(names()).toHaveLength(3)
 })

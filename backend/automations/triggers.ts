@@ -12,11 +12,11 @@ import { newChain } from './chains.ts'
 import type { Start } from './start-line.ts'
 import { findFolderProject } from '../workspace/templates/binding-project.ts'
 
-/** Timers stand still while the machine sleeps, so the clock is looked at this often. */
+/** Timers stop while the machine sleeps, so the clock is checked at this interval. */
 const LOOK_MS = 20_000
-/** A backend that ended is back by then, and goes on where it was. */
+/** A restarted backend catches up on schedules of this time. */
 const RESTART_MS = 2 * 60_000
-/** A clock that goes back by more was wrong before. */
+/** If the clock goes back by more than this, it was wrong before. */
 const MOST_BACK_MS = 60 * 60_000
 const LAUNCH = 'automation-launch'
 
@@ -33,19 +33,19 @@ interface Known {
   automations: () => readonly Automation[]
   projects: () => readonly Project[]
   task: (taskId: string) => Promise<Task | null>
-  /** The automations that have given a thread prompts since the person last did. */
+  /** Automations whose prompts led to the thread's current work. */
   promptersOf: (threadId: string) => readonly string[]
-  /** The automations that have led to what the thread does. */
+  /** The chain of automations behind a thread's latest prompt. */
   chainOf: (threadId: string) => AutomationChain | undefined
-  /** Whether the trigger has started a run since then. */
+  /** Whether the trigger has started a run since a time. */
   hasRunSince: (automationId: string, triggerNodeId: string, since: number) => boolean
 }
 
-/** Starts automations when what their triggers wait for happens. */
+/** Starts automations by schedules and events. */
 export class Triggers {
   private timer: NodeJS.Timeout | undefined
   private isStarted = false
-  /** What was due up to then has been started. */
+  /** Schedules up to this time have been started. */
   private checkedUntil = 0
   private readonly statuses = new Map<string, string>()
   private readonly busy = new Map<string, boolean>()
@@ -79,12 +79,12 @@ export class Triggers {
         automation.projectId === projectId ? { pullRequest } : null,
       ),
     )
-    // The backend may be started anew while the application runs on.
+    // The backend may restart while the app keeps running. Then "app start" triggers must not fire again.
     const launch = process.env.ORVO_LAUNCH
     const { documents } = backend.database
     const isBack = !!launch && documents.get<string>(LAUNCH, 'last') === launch
     this.checkedUntil = Date.now() - (isBack ? RESTART_MS : 0)
-    // What came due just before the end may have run.
+    // Schedules shortly before the restart may have run already.
     this.runDue(this.known.hasRunSince)
     this.plan()
     if (!launch || isBack) return
@@ -98,7 +98,7 @@ export class Triggers {
   private each(
     type: AutomationNodeType,
     matches: (node: AutomationNode, automation: Automation) => Record<string, unknown> | null,
-    // What one event starts belongs together.
+    // All automations that one event starts share a chain.
     chain = newChain(),
   ): void {
     for (const automation of this.known.automations())
@@ -109,7 +109,7 @@ export class Triggers {
         }
   }
 
-  /** Waits for the next schedule; called again whenever automations have changed. */
+  /** Sets the timer for the next schedule. Called after every change of automations. */
   plan(): void {
     if (!this.isStarted) return
     clearTimeout(this.timer)
@@ -118,7 +118,7 @@ export class Triggers {
     for (const { enabled, graph } of this.known.automations())
       for (const { data, type } of enabled ? graph.nodes : [])
         if (type === 'cronTrigger') dates.push(nextCronRun(String(data.cron), since)?.getTime() ?? Infinity)
-    // Also without any: a project that is added brings its automations along.
+    // Also set without schedules, because a new project may bring automations.
     const wait = Math.min(LOOK_MS, Math.max(0, Math.min(...dates) - Date.now()))
     this.timer = setTimeout(() => {
       this.runDue()
@@ -127,8 +127,8 @@ export class Triggers {
     this.timer.unref()
   }
   /**
-   * Starts what has come due, each schedule once however often it was missed while the machine slept. Called before
-   * automations change, too, so that a new schedule isn't late from its beginning.
+   * Starts due schedules, each once even if it was missed several times. Also called before automations change, so that a new
+   * schedule isn't taken for a missed one.
    */
   runDue(hasRunSince?: Known['hasRunSince']): void {
     if (!this.isStarted) return
@@ -157,7 +157,7 @@ export class Triggers {
     const hasEnded = wasBusy && !busy && !summary.lastTurnSteered
     const ended = hasEnded ? (isDone ? 'turnFinished' : 'turnFailed') : null
     if (!project || (!ended && !isNew)) return
-    // One that its own prompts would start again never ended, and neither would two that take turns.
+    // Threads of automations don't trigger others: an automation could restart itself for ever, or two could restart each other.
     if (threadId.startsWith('automation-')) return
     const prompters = this.known.promptersOf(threadId)
     const thread = { id: threadId, threadId, title, status, error }

@@ -4,31 +4,31 @@ import type { AppDataChange } from '@shared/contract/workspace.ts'
 import type { AgentWork } from '../ai/work-threads.ts'
 import type { TaskStepResult } from './run-context.ts'
 
-/** A step of a task that an automation is to carry out. */
+/** A task step that an automation shall carry out. */
 export interface TaskStepRequest {
   automation: Automation
   trigger: AutomationNode
   executionId: string
   taskId: string
-  /** The automations that have led to the task. */
+  /** The automations that led to the task's current work. */
   chain: AutomationChain | undefined
-  /** What the nodes read under the name "task". */
+  /** The value of the variable "task". */
   task: Record<string, unknown>
-  /** The nodes find the project there, so that they work where the task is worked on. */
+  /** The task's folder, used in place of the project's. */
   folder: string
   work: AgentWork
   setProgress: (count: number) => void
 }
-/** What tasks need of the automations. */
+/** Functions of automations that tasks use. */
 export interface WorkflowAutomations {
   list(): readonly Automation[]
-  /** Adds those that are new, and changes the others. */
+  /** Adds or replaces automations. */
   save(automations: readonly Automation[]): AppDataChange
-  /** Also called when there is a window in which they can work. */
+  /** Also called when the page is ready for automations. */
   onChange(listener: () => void): void
-  /** Settles when the run is over; null when somebody ended it. */
+  /** Resolves when the run has ended; null when it was cancelled. */
   run(request: TaskStepRequest): Promise<TaskStepResult | null>
   cancel(executionId: string): void
-  /** Keeps and shows a run that isn't an automation's own. */
+  /** Stores and shows a run that no automation has made. */
   showRun(run: AutomationDebugRun, cancel: () => void): void
 }

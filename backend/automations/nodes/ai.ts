@@ -20,7 +20,7 @@ import {
 
 type Steps = StepsOf<typeof known>
 
-/** Waits for the agent as long as the node says, and ends it with the run. */
+/** Waits for an agent within the node's time limit. The run's end stops the agent. */
 async function waitFor(
   context: NodeContext<'responseVariable' | 'timeoutMs' | 'waitThroughInput'>,
   threadId: string,
@@ -55,7 +55,7 @@ async function waitFor(
     stopListening()
   }
 }
-/** Pictures of the library: a list of their ids, such as a task has, or the ids one after the other. */
+/** Library images, given as a list of ids (as in a task) or as text. */
 function findPictureIds(context: NodeContext<'attachments'>): string[] {
   const value = fieldText(context, 'attachments') ? filledValue(context, 'attachments') : []
   const ids = Array.isArray(value) ? value.map(String) : formatValue(value).split(/[\s,"[\]]+/)
@@ -65,13 +65,13 @@ function findPictureIds(context: NodeContext<'attachments'>): string[] {
 const sourceOf = ({ automation: { id, name }, chain }: NodeContext) =>
   ({ kind: 'automation', name, automationId: id, chain }) as const
 
-/** Reads fields of which an empty one counts as none. */
+/** Reads text fields; empty ones are null. */
 const textsOf =
   <F extends string>(context: NodeContext<F>) =>
   (field: F) =>
     filledText<F>(context, field).trim() || null
 
-/** A step without a name of its own is told apart by what it asks for. */
+/** Without a name of its own, a step's thread is titled by its prompt. */
 function titleOf({ data }: { data: { label: string } }, prompt: string): string {
   const isNamed = data.label !== known.runAiPromptAction.label
   return (!isNamed && prompt.trim().split('\n')[0]!.slice(0, 80)) || data.label
@@ -80,7 +80,7 @@ function titleOf({ data }: { data: { label: string } }, prompt: string): string 
 const runPrompt: Steps['runAiPromptAction'] = async context => {
   const { automation, executionId, invoke, node, work } = context
   const project = projectOf(context)
-  // Agents of tasks have tools of their own.
+  // Threads of task steps need this prefix to get the tools for results.
   const threadId = `${context.taskStep ? TASK_THREAD : 'automation-'}${randomUUID()}`
   const text = textsOf(context)
   const prompt = filledText(context, 'prompt')
@@ -120,7 +120,7 @@ const runPrompt: Steps['runAiPromptAction'] = async context => {
   context.step.output = { value: { session }, truncated: false }
   context.set(node.data.sessionVariable, session)
   if (node.data.waitForCompletion === true) return await waitFor(context, threadId, done)
-  // Its thread tells when it fails.
+  // The thread itself shows the failure.
   done.catch(() => {})
   return { output: { session } }
 }
@@ -134,7 +134,7 @@ const continueThread: Steps['continueAiThreadAction'] = async context => {
   return { output: { session: { threadId } } }
 }
 
-/** What an answer must be like; null where that can't be checked here. */
+/** The parsed schema, with a validator if the schema can be checked here. */
 function readSchema(text: string) {
   let schema: unknown
   try {

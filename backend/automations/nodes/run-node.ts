@@ -9,7 +9,7 @@ import { storageNodes } from './storage.ts'
 import { systemNodes } from './system.ts'
 import { taskNodes } from './tasks.ts'
 
-/** What each node does. Loops are the run's own business. */
+/** The functions of all nodes except loops, which `AutomationRun` handles. */
 const NODES: Readonly<Record<AutomationStepType, RunNode>> = {
   ...scriptNodes,
   ...aiNodes,
@@ -22,6 +22,6 @@ const NODES: Readonly<Record<AutomationStepType, RunNode>> = {
 }
 export const runNode: RunNode = context => {
   const { type } = context.node
-  // A trigger that lies in the way has nothing to do.
+  // Triggers in the middle of a graph do nothing.
   return type in NODES ? NODES[type as AutomationStepType](context) : undefined
 }

@@ -69,7 +69,7 @@ const runShellCommand: Steps['runShellCommandAction'] = async context => {
   if (exitCode !== 0) throw new Error(describeExit('The command', exitCode))
   return { output }
 }
-/** Conflicts would wait for somebody in the middle of what an agent, or the next step, does there. */
+/** Merges with conflicts are refused: nobody would resolve them while an agent or the next step works there. */
 const unattended = { news: 'merged' } as const
 const gitOperation: Steps['gitOperationAction'] = async context => {
   const { invoke, node } = context

@@ -14,7 +14,7 @@ import {
 
 type Steps = StepsOf<typeof known>
 
-/** The task that a field names, or the one that the run is about. */
+/** The task in the node's field, or the one for which the run was started. */
 async function findTask(context: NodeContext<'taskId'>): Promise<Task> {
   const { task } = context.scope()
   const own = isPlainRecord(task) ? String(task.id) : ''

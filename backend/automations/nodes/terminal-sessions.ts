@@ -10,7 +10,7 @@ export async function readLog({ invoke }: NodeContext, key: string): Promise<str
   return plainOutput(Buffer.from(seedBase64, 'base64').toString()).slice(-MAX_LOG)
 }
 
-/** Settles when a session has ended; it may have done so before anybody asks. */
+/** Remembers sessions that have ended, because one may end before anybody waits for it. */
 function listenForExits({ backend }: NodeContext) {
   const exits = new Map<string, number | null>()
   let tell = () => {}
@@ -26,9 +26,9 @@ function listenForExits({ backend }: NodeContext) {
     },
   }
 }
-/** Who waits for the end of a session that a run has begun: a script runs once, also when two runs ask for it. */
+/** Steps that wait for the same session. Two runs that start the same script share it. */
 const waiting = new Map<string, Set<NodeContext>>()
-/** A session that is still `formerId` was there before, and isn't the run's to end. */
+/** If the session is still `formerId`, it ran before, and this run must not stop it. */
 export async function waitForSession(
   context: NodeContext,
   key: string,
@@ -50,7 +50,7 @@ export async function waitForSession(
     const left = new Promise<null>(resolve =>
       context.onKill(() => {
         leave()
-        // A person who ends this step's process means it; a run that is stopped ends only what is its own.
+        // Ending only this step stops the session. Cancelling the run does so only if no other run uses it.
         if (!context.signal.aborted || waiters?.size === 0) void context.invoke('stop_session', { sessionId })
         else resolve(null)
       }),
@@ -62,7 +62,6 @@ export async function waitForSession(
   }
 }
 
-/** The script that a node names. */
 export function scriptBinding(context: NodeContext<'scriptId'>): PaneBinding {
   const { scriptId } = context.node.data
   const isKnown = context
