@@ -9,7 +9,7 @@ const TEXT = { type: 'string' }
 const AUTOMATION = { properties: { automation_id: TEXT }, required: ['automation_id'] }
 const MAX_RUNS = 20
 
-/** What an agent reads of automations before it changes them; the page isn't needed for it. */
+/** Tools to read automations. They work without the page. */
 export function createAutomationAgentTools(
   backend: Pick<Backend, 'database'>,
   invoke: Invoke,

@@ -15,11 +15,11 @@ function recordOf(input: Input, name: string): Input {
   return value
 }
 
-/** What automations keep, for the assistant: it may add to it, and asks before anything there is lost. */
+/** The assistant's access to data of automations. It may add values, and asks before it changes or deletes any. */
 export function createAutomationStorage(backend: Pick<Backend, 'database'>) {
   const stored = () => openStoredValues(backend.database.documents)
 
-  /** What a write would change or delete. */
+  /** Existing values that a write would change or delete. */
   function findAffected(input: Input): unknown[] {
     if (input.store === 'kv') {
       const value = stored().getValue(requireText(input, 'key'))

@@ -16,7 +16,7 @@ const TYPES = Object.keys(AUTOMATION_NODES) as AutomationNodeType[]
 const FORM = `A graph is {"nodes": [{"id", "type", "position": {"x", "y"}, "data": {"label", …fields}}], "edges": [{"id", "source", "target", "sourceHandle"}]}.
 Every run begins at a trigger node and follows the edges. "sourceHandle" names the output where a node has several, else it is null. Texts may hold {{ variable }} templates. Nodes stand about 280 apart, from left to right. Keep the ids of nodes that stay.`
 
-/** What there is to build automations of, for agents. */
+/** Documentation of all node types, for agents. */
 export function describeNodes(types: readonly string[] = TYPES): object {
   const wanted = TYPES.filter(type => types.includes(type))
   return {
@@ -46,7 +46,7 @@ export function describeNodes(types: readonly string[] = TYPES): object {
   }
 }
 
-/** The request that lets an agent rewrite a graph; null when none can be asked. */
+/** The request for an agent to rewrite a graph; null when no agent is set. */
 export function prepareGraphModification(
   settings: Partial<AppSettings>,
   { allowRename, currentName, cwd, diagnostics, graph, prompt }: GraphModificationRequest,
