@@ -6,18 +6,17 @@ import { UsageStore } from './usage-store.ts'
 
 const LOOK_MS = 5 * 60_000
 
-/** What agents cost, and how much of their plans is left. */
 export function createAiUsageService(backend: Backend): Service {
   const store = new UsageStore(() => backend.database)
   const readToday = () => store.readToday(startOfDay(Date.now()).getTime())
   let timer: ReturnType<typeof setTimeout> | undefined
-  /** What is used of a day or a window says nothing of the next. */
+  /** Sends new numbers when a day or a plan's window ends, because usage starts at zero again. */
   function waitForNext({ providers }: AiUsageLimits): void {
     clearTimeout(timer)
     const now = Date.now()
     const ends = providers.flatMap(({ windows }) => windows.flatMap(({ resetsAtMs }) => resetsAtMs ?? []))
     const next = Math.min(startOfDay(now, 1).getTime(), ...ends.filter(end => end > now))
-    // A machine that sleeps stops the time of timers.
+    // Timers stop while the machine sleeps, so check the clock at intervals.
     const look = () => {
       if (Date.now() >= next) backend.emit('ai-usage:today', readToday())
       else timer = setTimeout(look, Math.min(next - Date.now(), LOOK_MS)).unref()
@@ -41,7 +40,7 @@ export function createAiUsageService(backend: Backend): Service {
       },
       get_ai_usage_today: readToday,
       refresh_ai_usage_limits() {
-        // Agents tell it with their answers; nobody else is asked.
+        // Agents report their limits with answers, so there is nothing to fetch.
         tell()
         return null
       },

@@ -3,7 +3,7 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { Documents } from '../storage/documents.ts'
 import { findSpentBudget, noteCost } from './budgets.ts'
 
-test('a spent budget refuses prompts until the day or the week is over, unless it only tells', () => {
+test('a spent budget refuses prompts until the day or week ends, unless it is set to notify only', () => {
   const stored = new Map<string, unknown>()
   const documents = {
     get: (kind: string, id: string) => stored.get(`${kind}:${id}`),
@@ -12,7 +12,7 @@ test('a spent budget refuses prompts until the day or the week is over, unless i
   const at = (day: number) => new Date(2026, 2, day, 15).getTime()
   const budgets = (settings: Partial<AppSettings>) => (agent: string, day: number) =>
     findSpentBudget(documents, settings, agent, at(day))
-  // The 2nd is a Monday.
+  // March 2nd is a Monday.
   noteCost(documents, 'a', 3, at(3))
   noteCost(documents, 'b', 4, at(4))
   const daily = budgets({ aiUsageDailyBudgets: { a: 3 } })
@@ -25,7 +25,7 @@ test('a spent budget refuses prompts until the day or the week is over, unless i
     resetsAtMs: new Date(2026, 2, 4).getTime(),
   })
   expect([daily('a', 4), daily('b', 4)]).toEqual([null, null])
-  // Another sign-in to the same agent is another account.
+  // Another account of the same agent has its own budget.
   expect(daily('a#work', 3)).toBeNull()
   const weekly = budgets({ aiUsageWeeklyCap: 7, aiUsageBudgetAction: 'block' })
   expect(weekly('c', 8)).toMatchObject({
@@ -34,7 +34,7 @@ test('a spent budget refuses prompts until the day or the week is over, unless i
   })
   expect(weekly('c', 9)).toBeNull()
   expect(budgets({ aiUsageWeeklyCap: 1, aiUsageBudgetAction: 'notify' })('a', 4)).toBeNull()
-  // A plan costs the same whatever is used of it.
+  // Usage within a subscription costs nothing extra.
   stored.set('agent-auth:sign-ins', { a: { kind: 'api_key' }, 'a#work': { kind: 'subscription' } })
   expect([weekly('a', 4)?.windowId, weekly('a#work', 4)]).toEqual(['budget:weekly', null])
 })

@@ -6,10 +6,10 @@ import { billingOf } from './billing.ts'
 const KIND = 'ai-spending'
 const WEEK_DAYS = 7
 
-/** What each agent cost on one day, in US dollars. */
+/** Cost of each agent on one day, in US dollars. */
 type Spending = Record<string, number>
 
-/** Days begin where the person is. */
+/** Midnight in the person's time zone. */
 export function startOfDay(now: number, days = 0): Date {
   const day = new Date(now)
   day.setHours(0, 0, 0, 0)
@@ -33,7 +33,7 @@ export interface BudgetWindow {
   budgetUsd: number
   resetsAtMs: number
 }
-/** The person's budgets that count for an agent, with what is spent of them. A plan costs the same whatever is used of it. */
+/** An agent's budgets with the amounts spent. With a subscription, usage costs nothing extra, so no budget applies. */
 export function readBudgets(
   documents: Documents,
   settings: Partial<AppSettings>,
@@ -59,7 +59,7 @@ export function readBudgets(
   return windows
 }
 
-/** The budget of an agent that is spent, where the person wants to be asked then, or the agent stopped. */
+/** The agent's spent budget, if the person set it to ask or to block. */
 export function findSpentBudget(
   documents: Documents,
   settings: Partial<AppSettings>,
@@ -75,14 +75,14 @@ export function findSpentBudget(
   const { id: windowId, ...amounts } = spent
   return { providerId: agentId, windowId, action, ...amounts }
 }
-/** Tells the page all that it needs to ask the person. */
+/** The error contains all data that the page needs to ask the person. */
 export const toBudgetError = (block: AiUsageBudgetBlock): Error =>
   new Error(BUDGET_BLOCKED + JSON.stringify(block))
-/** Refuses what the person began just now, unless they agreed; where they want to be asked, the page can do it. */
+/** Throws for a spent budget, unless the person agreed to exceed it. */
 export function requireBudget(spent: AiUsageBudgetBlock | null, isAgreed = false): void {
   if (!spent || (isAgreed && spent.action !== 'block')) return
   throw spent.action === 'block' ? new Error(BUDGET_SPENT) : toBudgetError(spent)
 }
-/** For whoever has to read it, and can't send anyway. */
+/** The plain text for places where nobody can be asked. */
 export const BUDGET_SPENT =
   'The budget for this agent is spent. Raise it in Settings › AI usage, or wait until it begins anew.'

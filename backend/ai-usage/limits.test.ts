@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { keepResetTimes } from './limits.ts'
 
-test('a limit told anew in seconds is lifted at the same moment as before, and a new one at its own', () => {
+test('a slightly different reset time counts as the same, and a new one replaces it', () => {
   const week = (resetsAtMs: number | null) => [
     { id: 'primary', label: 'Weekly', kind: 'plan' as const, usedPercent: 97, resetsAtMs },
   ]

@@ -15,14 +15,14 @@ import { hasKnownMaker } from './prices.ts'
 import { UsageStore } from './usage-store.ts'
 
 const KIND = 'ai-limits'
-/** Agents that tell how much of their plan is left. */
+/** Agents that report the usage of their plan. */
 const TELLING = ['claude-acp', 'codex-acp']
 interface StoredLimits {
   windows: AiUsageWindow[]
   fetchedAtMs: number
 }
 
-/** Some agents tell only in how many seconds: a little different each time, though it is the same moment. */
+/** Some agents only report the seconds until the reset, so the computed time varies a little. */
 const SAME_RESET_MS = 2 * 60_000
 export function keepResetTimes(
   known: readonly AiUsageWindow[],
@@ -36,7 +36,7 @@ export function keepResetTimes(
   })
 }
 
-/** Keeps what an agent told of its plan. */
+/** Stores the plan usage that an agent reported. */
 export function noteLimits(backend: Backend, agentId: string, windows: AiUsageWindow[]): void {
   const { documents } = backend.database
   const known = documents.get<StoredLimits>(KIND, agentId)?.windows ?? []
@@ -50,7 +50,7 @@ function describe(backend: Backend, providerId: string, now: number): AiUsagePro
   const stored = documents.get<StoredLimits>(KIND, providerId)
   const status = findSignIn(documents, providerId)
   const billing = billingOf(documents, providerId)
-  // What was used of a window that has ended says nothing of the next.
+  // Usage of a window that has ended doesn't apply to the next one.
   const plan = (stored?.windows ?? []).filter(({ resetsAtMs }) => resetsAtMs === null || resetsAtMs > now)
   const store = new UsageStore(() => backend.database)
   const isPartial = store.hasUnknownCosts(providerId, startOfDay(now).getTime())

@@ -12,13 +12,13 @@ import { readCodexWindows } from './plan-limits.ts'
 import { estimateCost } from './prices.ts'
 import { type UsedTurn, UsageStore } from './usage-store.ts'
 
-/** An answer that belongs to no thread, as for a commit message. */
+/** An answer outside of any thread, such as a commit message. */
 export interface LooseAnswer {
   spec: Pick<AiSessionSpec, 'agentId' | 'cwd' | 'projectRootPath' | 'speed'>
   model: string | null
   modelName: string | null
   usage: TurnUsage | null
-  /** What the agent itself says that it cost. */
+  /** The cost that the agent reported. */
   toldUsd: number
 }
 
@@ -26,7 +26,6 @@ interface Use extends Pick<
   UsedTurn,
   'model' | 'modelName' | 'providerId' | 'speed' | 'threadId' | 'title' | 'turnId'
 > {
-  /** The project's folder. */
   root: string
   usage: TurnUsage | null
   toldUsd: number
@@ -35,7 +34,7 @@ async function note(backend: Backend, { root, toldUsd, usage, ...turn }: Use): P
   if (!usage && !toldUsd) return
   const { documents } = backend.database
   const { providerId } = turn
-  // The person may have left the choice to the agent.
+  // Without a chosen model, use the one that the agent reports.
   const model = turn.model ?? usage?.models[0]?.model ?? null
   const { budgetUsd, costUsd } =
     toldUsd || !usage
@@ -43,7 +42,7 @@ async function note(backend: Backend, { root, toldUsd, usage, ...turn }: Use): P
       : await estimateCost(providerId, model, usage)
   const atMs = Date.now()
   const billing = billingOf(documents, providerId)
-  // A plan costs the same whatever is used of it.
+  // Usage within a subscription costs nothing extra.
   if (billing !== 'plan') noteCost(documents, providerId, budgetUsd, atMs)
   const store = new UsageStore(() => backend.database)
   store.note({
@@ -60,7 +59,7 @@ async function note(backend: Backend, { root, toldUsd, usage, ...turn }: Use): P
 }
 const tellFailure = (error: unknown) => console.error('[ai] what a turn used could not be noted:', error)
 
-/** Remembers what a turn used. A failure here must not end the thread. */
+/** Records the usage of a turn. Errors are only logged, so that the thread can continue. */
 export async function noteTurn(
   backend: Backend,
   view: AiSessionView,

@@ -4,8 +4,6 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { AiUsageWindow } from '@shared/contract/ai-usage.ts'
 
-/** What agents tell of the plans that pay for them. */
-
 const HOUR = 3_600_000
 const DAY = 24 * HOUR
 const TAIL = 64 * 1024
@@ -16,7 +14,7 @@ function labelOf(minutes: number): string {
 }
 const toMs = (seconds: unknown) => (typeof seconds === 'number' ? seconds * 1000 : null)
 
-/** Claude says it beside its use of the context, once something changed. */
+/** Claude Code reports its limits as metadata of the context usage, after a change. */
 export function readClaudeWindows(meta: unknown): AiUsageWindow[] | null {
   const limit = isPlainRecord(meta) ? meta['_claude/rateLimit'] : null
   const windows = isPlainRecord(limit) ? limit.unifiedWindows : null
@@ -42,7 +40,7 @@ function readTail(path: string): string {
     closeSync(file)
   }
 }
-/** The log of one session of Codex; its id begins with the time at which it was made. */
+/** The log file of a Codex session, in a folder by date. The session's id begins with its creation time. */
 function findCodexLog(sessionId: string): string | null {
   const madeAt = Number.parseInt(sessionId.replaceAll('-', '').slice(0, 12), 16)
   if (!Number.isFinite(madeAt)) return null
@@ -56,7 +54,7 @@ function findCodexLog(sessionId: string): string | null {
   }
   return null
 }
-/** Codex writes its limits only into the log of its session. */
+/** Codex writes its limits only into the session's log. */
 export function readCodexWindows(sessionId: string, now: number): AiUsageWindow[] | null {
   const path = findCodexLog(sessionId)
   const line =

@@ -3,33 +3,33 @@ import type { TokenCounts, TurnUsage } from '../agents/turn-usage.ts'
 
 interface Maker {
   providerId: string
-  /** What most people use, at today's price. All models of the maker are named like it. */
+  /** The maker's most used model. Its name shows how all models of the maker are named. */
   main: string
 }
 const GOOGLE: Maker = { providerId: 'google', main: 'gemini-3.1-pro-preview' }
-/** Whose models an agent uses, where it doesn't say so with their names. */
+/** The maker of an agent's models, because model names may be ambiguous. */
 const MAKERS: Readonly<Record<string, Maker>> = {
   'claude-acp': { providerId: 'anthropic', main: 'claude-opus-5-5' },
   'codex-acp': { providerId: 'openai', main: 'gpt-5.5' },
   gemini: GOOGLE,
   'gemini-cli': GOOGLE,
 }
-/** "gpt-5.2-codex[high]" and "gpt-5.2-codex/high" are one model at one price. */
+/** Removes the effort: "gpt-5.2-codex[high]" and "gpt-5.2-codex/high" have the same price. */
 const cleanModel = (model: string) =>
   model.replace(/[[/](?:none|minimal|low|medium|high|xhigh|max|ultra)\]?$/, '')
 const familyOf = (model: string) => /^[a-z]+-/.exec(model)?.[0]
 
-/** Whether a budget can count new models of an agent all the same. */
+/** Whether the cost of new models can be estimated for budgets. */
 export const hasKnownMaker = (agentId: string): boolean => baseAgentId(agentId) in MAKERS
 
 export interface EstimatedCost {
-  /** At the maker's own prices, in US dollars; null for models whose price isn't known. */
+  /** In US dollars, by the maker's price list; null for unknown models. */
   costUsd: number | null
-  /** For a budget, which can't wait until a new model has its price: it counts like the maker's main one. */
+  /** The amount for budgets. A new model without a price counts like the maker's main model. */
   budgetUsd: number
 }
 
-/** What a turn would cost by its tokens. `chosen`: the model that the person chose, if the agent names none. */
+/** The cost of a turn by its tokens. `chosen` is the person's model, used if the agent reports none. */
 export async function estimateCost(
   agentId: string,
   chosen: string | null,
@@ -39,7 +39,7 @@ export async function estimateCost(
   const { models } = usage
   const model = models[0]?.model ?? chosen
   if (!model || sizeOf(usage) === 0) return { costUsd: null, budgetUsd: 0 }
-  // A long list that most starts of the program don't need.
+  // Imported on demand: the price list is long, and most starts don't need it.
   const { calcPrice } = await import('@pydantic/genai-prices')
   const maker = MAKERS[baseAgentId(agentId)]
   const priceOf = (name: string, counts: TokenCounts): number | null => {
@@ -51,7 +51,7 @@ export async function estimateCost(
     }
     return calcPrice(tokens, name, maker ? { providerId: maker.providerId } : {})?.total_price ?? null
   }
-  // Some agents tell of each model what it used since the session began.
+  // Some agents report each model's usage since the session's start. Then the turn's total is used.
   const isOfTurn = models.reduce((sum, part) => sum + sizeOf(part), 0) === sizeOf(usage)
   const parts = isOfTurn ? models : [{ ...usage, model }]
   const sum: EstimatedCost = { costUsd: 0, budgetUsd: 0 }

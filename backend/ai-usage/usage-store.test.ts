@@ -18,7 +18,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
-test('a report sums up days, projects, models and threads; what is not known stays unknown', () => {
+test('a report sums up days, projects, models and threads, and keeps unknown costs unknown', () => {
   const store = new UsageStore(() => database)
   const now = Date.now()
   let count = 0

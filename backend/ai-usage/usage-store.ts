@@ -12,7 +12,7 @@ import type { Migration } from '../storage/migration.ts'
 export const usageTables: Migration[] = [
   {
     name: 'ai-usage',
-    // In the order of time, so that a report reads only the days that it tells of.
+    // The key begins with the time, so that a report reads only its own days.
     sql: `
       CREATE TABLE ai_usage (
         atMs INTEGER NOT NULL,
@@ -36,7 +36,7 @@ export const usageTables: Migration[] = [
 export interface UsedTurn {
   atMs: number
   turnId: string
-  /** Empty for an answer that belongs to none. */
+  /** Empty for answers outside of any thread. */
   threadId: string
   title: string
   projectRoot: string | null
@@ -47,12 +47,12 @@ export interface UsedTurn {
   billing: AiUsageBilling
   inputTokens: number
   outputTokens: number
-  /** Null when nobody knows. It stays as it was that day, whatever prices do. */
+  /** Null if unknown. Not updated when prices change. */
   costUsd: number | null
 }
 
 const MAX_THREADS = 100
-/** What a plan covers has a price all the same. Of some turns nobody knows who pays. */
+/** `estimatedUsd` is the list price of turns that a subscription covered. */
 const SUMS = `
   count(*) AS turns, sum(inputTokens) AS inputTokens, sum(outputTokens) AS outputTokens, sum(costUsd) AS costUsd,
   coalesce(sum(CASE WHEN billing = 'plan' THEN costUsd END), 0) AS estimatedUsd`
@@ -75,7 +75,7 @@ const toTotals = ({
   estimatedUsd,
 })
 
-/** A row for each turn of an agent. */
+/** One row for each turn of an agent. */
 export class UsageStore {
   constructor(private readonly database: () => Database) {}
 
@@ -95,7 +95,7 @@ export class UsageStore {
     return { byProvider: rows.map(row => [row.providerId, toTotals(row)]) }
   }
 
-  /** Whether a budget that began then lacks turns of which nobody knows the price. */
+  /** Whether turns with unknown costs are missing in a budget that began at `fromMs`. */
   hasUnknownCosts(providerId: string, fromMs: number): boolean {
     const { sql } = this.database()
     const found = sql
@@ -118,7 +118,7 @@ export class UsageStore {
     }
     type Group = Omit<UsedTurn, 'costUsd' | 'inputTokens' | 'outputTokens'> &
       AiUsageTotals & { dayIndex: number; lastTurnMs: number }
-    // Read once: what the tables show are sums of these few rows.
+    // Read once. All parts of the report are sums of these rows.
     const groups = sql
       .prepare(
         `SELECT CAST((atMs + :offset) / :day AS INTEGER) AS dayIndex, threadId, projectRoot, providerId, model, modelName, speed, billing,
