@@ -19,7 +19,7 @@ import { buildDataQuery, writeCursor } from './data-query.ts'
 
 const MAX_NAME = 200
 const MAX_COLLECTIONS = 500
-/** A live list shows the first page only, so that one is long. */
+/** A live list only shows the first page, so a page may be long. */
 const MAX_DOCS = 5000
 const MAX_PAGE_CHARACTERS = 16_000_000
 const EXPORTED_AT_ONCE = 500
@@ -52,14 +52,13 @@ function readData(value: unknown): ArtifactDocData {
   return value
 }
 
-/** The documents that artifacts keep. */
 export class ArtifactData {
   constructor(
     private readonly backend: Pick<Backend, 'database' | 'emit'>,
     private readonly artifacts: Artifacts,
   ) {}
 
-  /** A page tells its own mistakes from a store that fails by how the message begins. */
+  /** Marks errors of the database in the message, so that an artifact can tell them from its own mistakes. */
   private run<T>(id: string, work: (sql: Backend['database']['sql']) => T): T {
     this.artifacts.get(id)
     try {
@@ -70,7 +69,7 @@ export class ArtifactData {
       throw new Error(`Artifact storage error: ${explainFailure(error)}`, { cause: error })
     }
   }
-  /** A collection that a page uses is listed, also while it is empty. */
+  /** Lists a collection as soon as an artifact uses it, even while it is empty. */
   private register(id: string, collection: string): void {
     const { sql } = this.backend.database
     const isKnown = sql.prepare('SELECT 1 FROM artifact_collection WHERE artifact = ? AND name = ?')
@@ -156,7 +155,7 @@ export class ArtifactData {
     for (const change of changes.values()) this.backend.emit('library:artifact-data-changed', change)
     return { seq, docs }
   }
-  /** Answers the document that it stored. */
+  /** Returns the stored document. */
   private apply(
     id: string,
     op: ArtifactDataOp,
@@ -208,7 +207,7 @@ export class ArtifactData {
     }
   }
 
-  /** All of it as one JSON file. */
+  /** Writes all data into one JSON file. */
   async export(id: string, path: string): Promise<void> {
     const { title } = this.artifacts.get(id)
     const unfinished = `${path}.${randomUUID()}.part`

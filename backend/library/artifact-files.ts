@@ -16,15 +16,15 @@ import type { LibraryArtifactFile } from '@shared/library/artifact-records.ts'
 
 const MAX_SEGMENT_BYTES = 200
 const MAX_DEPTH = 20
-/** Names that another system keeps for itself, and signs that it doesn't take: an artifact is to be readable there too. */
+/** Names and characters that Windows doesn't allow. Artifacts must be readable on every system. */
 const FOREIGN = /[<>:"|?*\u0001-\u001f]|[. ]$|^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i
 
 export interface FileChange {
   path: string
-  /** Null takes the file away. */
+  /** Null deletes the file. */
   bytes: Buffer | null
 }
-/** A file that is ready to be put in its place; without a number it is taken away. */
+/** A prepared change: the number of the staged file, or null to delete the file. */
 export interface PendingFile {
   path: string
   staged: number | null
@@ -32,7 +32,7 @@ export interface PendingFile {
 
 const statOf = (path: string): Stats | undefined => lstatSync(path, { throwIfNoEntry: false })
 
-/** Throws for a path that could lead anywhere else than into the artifact's folder. */
+/** Throws for a path that could lead out of the artifact's folder. */
 export function splitArtifactPath(path: string): string[] {
   const segments = typeof path === 'string' ? path.split('/') : []
   const isSound = segments.length > 0 && segments.length <= MAX_DEPTH && segments.every(isArtifactSegment)
@@ -58,7 +58,6 @@ export class ArtifactFiles {
     return join(this.root, `.staged-${id}`)
   }
 
-  /** Null when there is no such file. */
   find(id: string, path: string): string | null {
     let place = this.folder(id)
     const segments = splitArtifactPath(path)
@@ -86,7 +85,7 @@ export class ArtifactFiles {
     return files.toSorted((one, other) => (one.path < other.path ? -1 : 1))
   }
 
-  /** The files that would have to go for one to stand at that path. */
+  /** Files that would have to be deleted to write this path. */
   private listInTheWay(id: string, path: string): string[] {
     const segments = path.split('/')
     let place = this.folder(id)
@@ -99,7 +98,7 @@ export class ArtifactFiles {
     return this.list(id).flatMap(file => (file.path.startsWith(`${path}/`) ? file.path : []))
   }
 
-  /** Writes the new files beside their places. */
+  /** Writes the new files into a staging folder. */
   prepare(id: string, changes: readonly FileChange[]): PendingFile[] {
     const isKept = new Set(changes.flatMap(({ bytes, path }) => (bytes ? [path] : [])))
     const isRemoved = new Set(changes.flatMap(({ bytes, path }) => (bytes ? [] : [path])))
@@ -129,7 +128,7 @@ export class ArtifactFiles {
       return { path, staged: index }
     })
   }
-  /** Puts prepared files in their places. After an interruption it can be done again. */
+  /** Moves staged files to their places. Can be repeated after a crash. */
   settle(id: string, pending: readonly PendingFile[]): void {
     for (const { path, staged } of pending) {
       const segments = splitArtifactPath(path)
@@ -143,7 +142,7 @@ export class ArtifactFiles {
       if (!statOf(source)) continue
       for (const segment of ['', ...segments.slice(0, -1)]) {
         folder = join(folder, segment)
-        // A file or a link that stands where a folder has to be.
+        // A file or link is in the way of a folder.
         if (statOf(folder)?.isDirectory() === false) rmSync(folder, { force: true })
         mkdirSync(folder, { recursive: true, mode: 0o700 })
       }

@@ -16,7 +16,7 @@ import type { Artifacts } from './artifacts.ts'
 const MAX_READ = 2 * 1024 * 1024
 const USUAL_DOCS = 100
 
-/** Whose agent it is that works with artifacts. */
+/** The project and origin for artifacts that a thread's agent works with. */
 export interface ArtifactAsker {
   projectId: string | null
   origin: LibraryItemOrigin
@@ -60,12 +60,12 @@ const describe = ({ fileCount, id, projectId, revision, title, type }: LibraryAr
   fileCount,
 })
 
-/** Lets agents write artifacts, and work with what these keep. */
+/** Tools to write artifacts and their data. */
 export function createArtifactTools(
   artifacts: Artifacts,
   data: ArtifactData,
   describeAsker: (threadId: string) => ArtifactAsker,
-  /** Shows one to the person. */
+  /** Opens an artifact for the person. */
   show: (id: string) => void,
 ): AgentTool[] {
   function readText(id: string, path: string): string {

@@ -52,7 +52,7 @@ afterEach(() => {
 })
 
 describe('files', () => {
-  it('replaces a program as a whole and keeps its data', () => {
+  it('updates files and keeps the data', () => {
     write({ op: 'set', collection: 'todos', id: 'a', data: { text: 'Milk' } })
     tool('artifact_update', {
       id,
@@ -71,13 +71,13 @@ describe('files', () => {
     })
   })
 
-  it('of two who write the same revision the later one hears of it', () => {
+  it('refuses to write over a newer revision', () => {
     put('data.json', '1', 1)
     expect(() => put('data.json', '2', 1)).toThrow(/^Revision conflict/)
     expect(read('data.json')).toBe('1')
   })
 
-  it('finishes after a kill what was decided before it', () => {
+  it('completes a write that a crash interrupted', () => {
     const stage = join(folder, 'library', 'artifacts', `.staged-${id}`)
     mkdirSync(stage)
     writeFileSync(join(stage, '0'), 'new')
@@ -93,7 +93,7 @@ describe('files', () => {
     expect(run('get_library_artifact', { id })).toMatchObject({ totalBytes: 3 })
   })
 
-  it('writes no file over a folder with others in it', () => {
+  it("doesn't replace a folder by a file", () => {
     put('notes/monday.md', 'Bread')
     expect(() => put('notes', 'all')).toThrow(/"notes\/monday.md" is in its way/)
     expect(read('notes/monday.md')).toBe('Bread')
@@ -127,7 +127,7 @@ describe('files', () => {
     expect(read('linked/secret')).toBe('mine')
   })
 
-  it('is gone with its data once it is deleted', () => {
+  it('deletes files and data together', () => {
     write({ op: 'set', collection: 'todos', data: {} })
     run('delete_library_artifact', { id })
     expect(() => read('index.html')).toThrow(/^Not found/)
@@ -171,7 +171,7 @@ describe('data', () => {
     ['in the other order', { orderBy: { field: 'age', direction: 'desc' } }, ['cy', 'ann', 'bob', 'dee']],
   ])('finds %s', (_, query, ids) => {
     expect(idsOf(query)).toEqual(ids)
-    // Page by page it is the same.
+    // Reading page by page gives the same order.
     const paged: string[] = []
     let after: string | undefined
     do {
@@ -196,7 +196,7 @@ describe('data', () => {
     }).toThrow(message)
   })
 
-  it('does all of a write or nothing, and tells of it once for each collection', () => {
+  it('applies a batch completely or not at all, with one event for each collection', () => {
     const bad = { op: 'update', collection: 'people', id: 'nobody', patch: {} } as const
     expect(() => write({ op: 'clear', collection: 'people' }, bad)).toThrow(/^Not found/)
     expect(idsOf({})).toHaveLength(4)
@@ -219,7 +219,7 @@ describe('data', () => {
     ])
   })
 
-  it('lists a dropped collection again only when a page asks for it', () => {
+  it('lists a dropped collection again only when an artifact uses it', () => {
     const names = () =>
       (run('artifact_data_collections', { id }) as { name: string; count: number }[]).map(({ name }) => name)
     write({ op: 'drop', collection: 'people' })
@@ -229,7 +229,7 @@ describe('data', () => {
     expect(names()).toEqual(['people'])
   })
 
-  it('can be taken along as a file', async () => {
+  it('can be exported to a file', async () => {
     const path = join(folder, 'data.json')
     await Promise.resolve(run('export_library_artifact_data', { id, path }))
     const { collections } = JSON.parse(readFileSync(path, 'utf8')) as { collections: { people: unknown[] } }

@@ -32,7 +32,7 @@ function readTitle(title: unknown): string {
   return text
 }
 
-/** The small sites that agents have written: their records, and their files. */
+/** Small web pages that agents have written, with their records and files. */
 export class Artifacts {
   private readonly files: ArtifactFiles
 
@@ -59,7 +59,7 @@ export class Artifacts {
       )
       .run(summary.id, JSON.stringify(summary), pending.length ? JSON.stringify(pending) : null)
   }
-  /** From the moment that the record names them, the new files hold, whatever ends us meanwhile. */
+  /** Completes a write. Once the record names the new files, a crash can't undo the change. */
   private settle(known: LibraryArtifactSummary, pending: readonly PendingFile[]): LibraryArtifactSummary {
     this.files.settle(known.id, pending)
     const files = this.files.list(known.id)
@@ -178,10 +178,10 @@ export class Artifacts {
     this.put(summary)
     this.tell(summary, { kind: 'moved' }, before.projectId)
   }
-  /** With its files and its data. */
+  /** Deletes the artifact with its files and data. */
   delete(id: string): void {
     const summary = this.read(id)
-    // Files that nothing names any more do no harm; a record without its files would.
+    // Delete the record first: files without a record do no harm, but a record without files would.
     this.backend.database.transaction(() => {
       this.sql.prepare('DELETE FROM artifact_doc WHERE artifact = ?').run(id)
       this.sql.prepare('DELETE FROM artifact_collection WHERE artifact = ?').run(id)

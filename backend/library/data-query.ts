@@ -10,14 +10,14 @@ const COMPARED: Readonly<Record<string, string>> = {
 const OPERATORS = [...Object.keys(COMPARED), '!=', 'in'].join(' ')
 const MAX_CLAUSES = 50
 
-/** A piece of SQL with the values for its question marks. */
+/** A part of an SQL statement, with the values for its placeholders. */
 interface Piece {
   sql: string
   values: unknown[]
 }
 interface Field {
   value: Piece
-  /** As SQLite names the types of JSON. */
+  /** The value's JSON type, as SQLite names it. */
   type: Piece
 }
 const plain = (sql: string): Piece => ({ sql, values: [] })
@@ -27,7 +27,7 @@ const COLUMNS: Readonly<Record<string, Field>> = {
   updatedAtMs: { value: plain('updated'), type: plain("'integer'") },
 }
 
-/** Names come from pages: they are only ever values of the statement. */
+/** Field names come from artifacts, so they are only passed as values, never as SQL. */
 function findField(name: unknown): Field {
   if (typeof name !== 'string' || !name || /["\\\0]/.test(name))
     throw new Error('A field is named by its key, or by a path such as "address.city".')
@@ -75,14 +75,14 @@ function readClause({ field: name, op, value }: ArtifactDataClause): Piece {
   return compare(field, operator, value)
 }
 
-/** What orders the documents. The last key is different for each, so that a page begins where the one before has ended. */
+/** The sort keys. The last one is unique, so that a cursor marks an exact position. */
 function readOrder({ orderBy }: ArtifactDataQuery): { keys: Piece[]; isDescending: boolean } {
   if (!orderBy) return { keys: [plain('n')], isDescending: false }
   const { direction = 'asc', field } = orderBy
   if (direction !== 'asc' && direction !== 'desc')
     throw new Error('The direction of an order is "asc" or "desc".')
   const { value } = findField(field)
-  // Nothing comes before numbers, and these before texts.
+  // Null comes before numbers, and numbers before texts.
   const rank = `CASE typeof(${value.sql}) WHEN 'null' THEN 0 WHEN 'text' THEN 2 ELSE 1 END`
   const keys = [{ ...value, sql: rank }, { ...value, sql: `coalesce(${value.sql}, 0)` }, plain('n')]
   return { keys, isDescending: direction === 'desc' }
@@ -101,7 +101,7 @@ function readCursor(after: string, length: number): unknown[] {
 export const writeCursor = (keys: readonly unknown[]): string =>
   Buffer.from(JSON.stringify(keys)).toString('base64url')
 
-/** The statement that finds a query's documents; `keys` of each row make the cursor behind it. */
+/** The SELECT statement for a query. The `keys` columns of a row make the cursor after it. */
 export function buildDataQuery(
   artifactId: string,
   collection: string,

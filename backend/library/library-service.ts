@@ -5,9 +5,9 @@ import { Artifacts } from './artifacts.ts'
 import { createScreenshotHandlers } from './screenshots.ts'
 import type { AgentTool } from '../ai/tools/tool-server.ts'
 
-/** What people and agents make beside code: pictures, and small sites that keep their data. */
+/** Images and artifacts. */
 export function createLibraryService(backend: Backend): Service & {
-  /** For the agents of all threads. */
+  /** Tools for the agents of all threads. */
   createTools: (describeAsker: (threadId: string) => ArtifactAsker) => AgentTool[]
 } {
   const artifacts = new Artifacts(backend)

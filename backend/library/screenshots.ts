@@ -9,7 +9,7 @@ import { changeAppData, listProjects, putPart, readPart } from '../workspace/app
 
 const MAX_BYTES = 50 * 1024 * 1024
 
-/** Pictures that belong to a project, such as those in its tasks. */
+/** Images of a project, such as those in its tasks. */
 export function createScreenshotHandlers(backend: Backend): Handlers {
   const folder = () => join(backend.folder, 'library')
   const isOurs = (path: unknown): path is string => typeof path === 'string' && dirname(path) === folder()
@@ -26,7 +26,7 @@ export function createScreenshotHandlers(backend: Backend): Handlers {
       const bytes = Buffer.from(dataBase64, 'base64')
       if (!bytes.length || bytes.length > MAX_BYTES) throw new Error('This image can’t be saved.')
       mkdirSync(folder(), { recursive: true, mode: 0o700 })
-      // The same picture twice is one file.
+      // The name is a hash, so equal images share one file.
       const path = join(folder(), `${createHash('sha256').update(bytes).digest('hex')}.png`)
       writeFileSync(path, bytes, { mode: 0o600 })
       const stem = name.slice(0, name.length - extname(name).length) || 'Image'
@@ -81,7 +81,7 @@ export function createScreenshotHandlers(backend: Backend): Handlers {
       const data = changeAppData(backend.database, () =>
         putPart(backend.database.documents, 'libraryItems', kept),
       )
-      // Two items may show one file.
+      // Several items may share one file.
       const used = new Set(kept.map(({ path }) => path))
       for (const { path } of removed) if (isOurs(path) && !used.has(path)) await rm(path, { force: true })
       return { data, removedCount: removed.length }
