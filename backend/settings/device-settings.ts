@@ -4,7 +4,7 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 
 type Settings = Partial<AppSettings>
 
-/** Programs and their secrets are nothing to a device that may not run commands. */
+/** Removes programs and their secrets for devices that may not run commands. */
 export function hideFromDevices<T extends Settings>(settings: T): T {
   if (isPermissionGranted(settings.remoteControlPermissions, 'allowTerminals')) return settings
   const shown = { ...settings }
@@ -12,7 +12,7 @@ export function hideFromDevices<T extends Settings>(settings: T): T {
   return shown
 }
 
-/** What a device has sent, with all that it may not change as it was. */
+/** Merges settings from a device. Those that it may not change keep their stored values. */
 export function mergeFromDevice(stored: Settings, sent: Settings): Settings {
   const granted = stored.remoteControlPermissions
   const isKept = (key: string) => {

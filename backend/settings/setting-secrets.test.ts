@@ -41,7 +41,7 @@ it.each([
   expect(restoreHiddenTexts(told, graph)).toEqual(graph)
 })
 
-it('gives a secret to no other address, field or step', () => {
+it('restores a secret only in its own field, with the same address', () => {
   const data = { label: 'Call', url: 'https://x.test', headers: '{"token": "abcdefgh12"}' }
   const headers = '{"token": "•••"}'
   const restore = (...datas: object[]) => restoreHiddenTexts(graphOf(...datas), graphOf(data))

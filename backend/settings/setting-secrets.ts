@@ -10,7 +10,7 @@ import { readSettings } from './settings-service.ts'
 
 type Named = readonly [name: string, value: string | undefined]
 
-/** Every value of an environment, a header or an argument in these records, under its name. */
+/** All environment variables, headers and arguments in these records, by name. */
 function namedValuesIn(value: unknown): Named[] {
   if (Array.isArray(value)) return value.flatMap(namedValuesIn)
   if (!isPlainRecord(value)) return []
@@ -30,7 +30,7 @@ function readJson(text: string): unknown {
     return undefined
   }
 }
-/** Each text in a value of any kind, under the names that lead to it. */
+/** All texts within a value, with the names of the keys that lead to them. */
 function namedTexts(name: string, value: unknown): Named[] {
   if (typeof value === 'string') {
     const inner = readJson(value)
@@ -42,7 +42,7 @@ function namedTexts(name: string, value: unknown): Named[] {
     namedTexts(Array.isArray(value) ? name : `${name} ${key}`, one),
   )
 }
-/** What stands under a name in a command: an argument, a variable, a header, or a part of an address. */
+/** Named values in a command: arguments, variables, headers and query parameters. */
 function namedInText(text: string): Named[] {
   const words = (text.match(/(?:[^\s"']|"[^"]*"|'[^']*')+/g) ?? []).map(word => word.replace(/["']/g, ''))
   const headers = words.flatMap((word): Named[] => {
@@ -55,10 +55,10 @@ function namedInText(text: string): Named[] {
   ])
   return [...namedArguments(words), ...headers, ...inAddresses]
 }
-/** A variable that is filled in later gives nothing away. */
+/** References to variables aren't secret. */
 const isWritten = ([, value = '']: Named) => !/^(?:bearer |basic )?[$%<]|\{\{/i.test(value.trim())
 
-/** What the person has written into the settings and what may be a secret by its name. */
+/** Values in the settings that may be secrets, by their names. */
 export function listSettingSecrets(settings: Partial<AppSettings>): Named[] {
   const { agentProfiles, customAgents, enabledRegistryAgents, globalVariables, mcpServers } = settings
   return [
@@ -68,7 +68,7 @@ export function listSettingSecrets(settings: Partial<AppSettings>): Named[] {
 }
 
 const known = new WeakMap<object, Named[]>()
-/** Stored records are replaced, never changed. */
+/** Caches by record, because stored records are replaced and never changed. */
 function remembered<T extends object>(record: T, find: (record: T) => Named[]): Named[] {
   const found = known.get(record) ?? find(record).filter(isWritten)
   known.set(record, found)
@@ -85,14 +85,14 @@ const listScriptSecrets = ({ scriptGroups }: Project): Named[] =>
   scriptGroups.flatMap(({ scripts }) =>
     scripts.flatMap(({ command, scriptContent }) => namedInText(scriptContent ?? command)),
   )
-/** Of the commands that stand in a saved layout alone. */
+/** Values in commands that exist only in a saved layout. */
 const listLayoutSecrets = ({ root }: Pick<SavedDashboard, 'root'>): Named[] =>
   listLayoutPanes(root)
     .flatMap(listLeafBindings)
     .flatMap(binding =>
       binding.kind === 'customScript' ? [...namedValuesIn(binding), ...namedInText(binding.command)] : [],
     )
-/** The same of everything that agents can be told of: settings, scripts, saved layouts and automations. */
+/** Possible secrets in everything that agents can read: settings, scripts, saved layouts and automations. */
 export function listStoredSecrets(documents: Documents): Named[] {
   return [
     ...listSettingSecrets(readSettings(documents)),

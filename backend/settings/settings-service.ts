@@ -11,7 +11,7 @@ export function readSettings(documents: Documents): Partial<AppSettings> {
   return documents.get<Partial<AppSettings>>('settings', 'app') ?? {}
 }
 
-/** The person's global variables, as every command that they run finds them in its environment. */
+/** The person's global variables, as environment variables for commands. */
 export function readVariableEnvironment(documents: Documents): Record<string, string> {
   const known = readSettings(documents).globalVariables ?? []
   return Object.fromEntries(
@@ -25,12 +25,12 @@ export function storeSettings(
   settings: AppSettings,
 ): void {
   database.documents.put('settings', 'app', settings)
-  // The answer comes first; the event tells everybody else.
+  // Sent after the response, which the calling page handles first.
   newest = settings
   setImmediate(() => emit('settings:changed', newest))
 }
 
-/** The settings, stored as sent. They may hold secrets: nothing here is ever logged. */
+/** The settings are stored as sent. They may contain secrets, so they are never logged. */
 export function createSettingsService(backend: Backend): Service {
   return {
     handlers: {
