@@ -6,25 +6,28 @@ import { isWriteRefusal } from './explain-failure.ts'
 import type { Migration, TellPerson } from './migration.ts'
 import { readIntoMemory } from './read-only-copy.ts'
 
-/** Read its members anew for each use: a repair replaces them. */
+/** Read the properties anew for each use, because a repair replaces them. */
 export interface Database {
   readonly documents: Documents
-  /** For what grows, in tables of its own. */
+  /** For growing data, which has its own tables. */
   readonly sql: Sqlite.Database
-  /** All of `work` or nothing. */
+  /** Runs `work` in a transaction. */
   transaction<T>(work: () => T): T
   close(): void
 }
 
-/** The whole program waits meanwhile, and the host takes it for dead after two seconds. */
+/** Longest wait for a lock. It blocks the backend, and the host restarts one that doesn't answer for two seconds. */
 const BUSY_MS = 1500
 
 export const databasePath = (folder: string) => join(folder, 'orvo.db')
 
-/** Pages of news after which they are worked into the database: each time waits for the disk. SQLite would after 1000. */
+/**
+ * Size of the write-ahead log at which it is merged into the database. SQLite's default of 1000 pages would wait for the disk
+ * more often.
+ */
 const CHECKPOINT_PAGES = 4000
 
-/** SQLite itself doesn't wait here when several start on a new database at once. */
+/** SQLite doesn't apply `busy_timeout` to this change, so wait here if several backends open a new database at once. */
 function writeAhead(sql: Sqlite.Database): void {
   const until = performance.now() + BUSY_MS
   for (;;) {
@@ -38,7 +41,7 @@ function writeAhead(sql: Sqlite.Database): void {
   }
 }
 
-/** Created here, the file is never readable by anybody else; its companions take over the rights. */
+/** Creates the file with access for the person only. SQLite gives its other files the same rights. */
 export function openPrivately(path: string): Sqlite.Database {
   closeSync(openSync(path, 'a', 0o600))
   return new Sqlite(path)
@@ -63,14 +66,14 @@ function migrate(sql: Sqlite.Database, migrations: readonly Migration[]): void {
   const isOld = sql.prepare("SELECT count(*) FROM sqlite_master WHERE name = 'migration'").pluck().get()
   const before = isOld ? readDone() : new Set()
   const known = new Set<unknown>(migrations.map(({ name }) => name))
-  // Records that a later version has moved elsewhere would seem to be gone, and what is written now be lost to it.
+  // A newer version may have moved records: they would seem to be missing, and new ones would be lost to it.
   if (![...before].every(name => known.has(name)))
     throw new Error('These records were stored by a newer version of Orvo. Update Orvo to open them.')
-  // Nothing is written when nothing is new: a full disk must not keep anybody out.
+  // Write nothing if nothing is new, because the database must also open on a full disk.
   if (migrations.every(({ name }) => before.has(name))) return
   const run = sql.transaction(() => {
     sql.exec('CREATE TABLE IF NOT EXISTS migration (name TEXT PRIMARY KEY) WITHOUT ROWID')
-    // Another start may have been faster.
+    // Another backend may have applied the migrations meanwhile.
     const done = readDone()
     for (const { name, sql: change } of migrations) {
       if (done.has(name)) continue
@@ -133,7 +136,7 @@ export function openDatabase(folder: string, migrations: readonly Migration[], t
   }
 }
 
-/** For a database that could only be read so far: the one to use from now on, if its folder takes changes by now. */
+/** Replaces a read-only database once its folder is writable again. Null if it isn't yet. */
 export function reopenToWrite(
   folder: string,
   migrations: readonly Migration[],

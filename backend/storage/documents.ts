@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type Sqlite from 'better-sqlite3'
 import type { Migration, TellPerson } from './migration.ts'
 
-/** The small records of all kinds, each a JSON document under its kind and id. */
+/** Small JSON records, identified by kind and id. */
 export interface Documents {
   get<T>(kind: string, id: string): T | undefined
   list<T>(kind: string): T[]
@@ -20,8 +20,8 @@ export const documentTables: Migration[] = [
 ]
 
 /**
- * What is asked for all the time is read and parsed once. Everybody is given the same records, which therefore can't be
- * changed, and the same list for as long as none of them is. Nothing that grows with use belongs here.
+ * Kinds that are read very often, and cached after parsing. All callers get the same frozen records, and the same list until one
+ * of them changes. Data that grows with use doesn't belong here.
  */
 const HELD_KINDS = new Set([
   'project',
@@ -43,7 +43,7 @@ function freeze(value: unknown): void {
   for (const part of Object.values(value)) freeze(part)
 }
 
-/** `forget` is for a transaction that was taken back. */
+/** `forget` clears the cache after a failed transaction. */
 export function createDocuments(
   sql: Sqlite.Database,
   folder: string,
@@ -53,10 +53,10 @@ export function createDocuments(
   const list = sql.prepare('SELECT id, body FROM doc WHERE kind = ? ORDER BY id')
   const put = sql.prepare('INSERT OR REPLACE INTO doc (kind, id, body) VALUES (?, ?, ?)')
   const remove = sql.prepare('DELETE FROM doc WHERE kind = ? AND id = ?')
-  /** Rises when somebody else writes: the last backend may still be ending. */
+  /** This number changes when another connection writes. The previous backend may still be ending. */
   const othersWrites = sql.prepare('PRAGMA data_version').pluck()
 
-  /** Keeps the text in a file of its own, so that the next record written in its place doesn't take it away. */
+  /** Saves an unreadable record as a file, because the next write would replace it. */
   function setAside(kind: string, id: string, body: string): void {
     const kept = join(folder, 'unreadable', `${kind}-${randomUUID()}.txt`)
     mkdirSync(join(folder, 'unreadable'), { recursive: true, mode: 0o700 })
@@ -73,7 +73,7 @@ export function createDocuments(
     try {
       return JSON.parse(body)
     } catch {
-      // What was only read into memory is neither overwritten nor removed.
+      // A read-only copy in memory is never changed.
       if (!sql.memory) setAside(kind, id, body)
       return undefined
     }
@@ -100,7 +100,7 @@ export function createDocuments(
     }
     return own
   }
-  /** After it was written; null for one that is gone. */
+  /** Updates the cache after a write. A null body means that the record was deleted. */
   function follow(kind: string, id: string, body: string | null): void {
     const own = held.get(kind)
     if (!own) return

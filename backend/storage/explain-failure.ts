@@ -1,17 +1,17 @@
 import { explainFile } from '../explain-file.ts'
 
 const codeOf = (error: unknown) => (error as { code?: string } | null)?.code ?? ''
-/** SQLite adds the details to the end of a code. */
+/** SQLite appends details to the error's code, as in "SQLITE_IOERR_READ". */
 const belongsTo = (code: string, families: readonly string[]) =>
   families.some(family => code === family || code.startsWith(`${family}_`))
 
-/** The database holds something that can't be right. */
+/** The database file is damaged. */
 export const isDamage = (error: unknown) =>
   belongsTo(codeOf(error), ['SQLITE_CORRUPT', 'SQLITE_NOTADB', 'SQLITE_IOERR_SHORT_READ'])
 
 const NO_SPACE = ['SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE', 'ENOSPC', 'EDQUOT']
 const NO_RIGHT = ['SQLITE_READONLY', 'SQLITE_CANTOPEN', 'EACCES', 'EPERM', 'EROFS']
-/** The folder takes no files, for want of rights or of space. */
+/** The folder isn't writable, because of its access rights or a full disk. */
 export const isWriteRefusal = (error: unknown) => belongsTo(codeOf(error), [...NO_SPACE, ...NO_RIGHT])
 
 const SENTENCES: [codes: readonly string[], sentence: string][] = [
@@ -33,7 +33,7 @@ const SENTENCES: [codes: readonly string[], sentence: string][] = [
   [['SQLITE_IOERR'], 'The disk failed. Try again, and check the disk if it happens again.'],
 ]
 
-/** A failure in words that a person can act on. */
+/** Explains an error so that the person can act on it. */
 export function explainFailure(error: unknown): string {
   const sentence = SENTENCES.find(([codes]) => belongsTo(codeOf(error), codes))?.[1]
   return sentence ?? explainFile(error ?? {}) ?? ((error as Error | null)?.message || String(error))

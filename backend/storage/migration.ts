@@ -1,10 +1,10 @@
 import type { StorageNotice } from '@shared/contract/app.ts'
 
-/** A change of the tables, run once in each database; the name is what tells it from the others. */
+/** A change of the tables, applied once to each database. The name identifies it. */
 export interface Migration {
   name: string
   sql: string
 }
 
-/** Tells the person that something stored could not be read or can't be changed. */
+/** Notifies the person about problems with stored data. */
 export type TellPerson = (notice: StorageNotice) => void

@@ -8,7 +8,7 @@ import { appDataTables } from '../workspace/app-data.ts'
 import type { Migration } from './migration.ts'
 import { documentTables } from './documents.ts'
 
-/** The tables of all areas. Only ever add to a list: what has run once isn't run again. */
+/** The tables of all services. Only add migrations: applied ones don't run again. */
 export const migrations: Migration[] = [
   ...documentTables,
   ...threadTables,

@@ -4,20 +4,20 @@ import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 
 /**
- * The database at `path`, read into memory. For a folder that takes no new files: there the database itself can't be
- * opened, because its latest changes lie in a second file that only a writer can bring in.
+ * Reads the database into memory, for a folder that isn't writable. SQLite can't open it there, because the latest changes are in
+ * the write-ahead log, which only a writer can merge.
  */
 export function readIntoMemory(path: string): Sqlite.Database {
   if (!existsSync(path)) return new Sqlite(':memory:')
   const folder = mkdtempSync(join(tmpdir(), 'orvo-records-'))
   try {
     const copy = join(folder, 'copy.db')
-    // Not copied as files: the copy must be writable.
+    // Written anew, because copying would keep the read-only flag.
     for (const end of ['', '-wal'])
       if (existsSync(path + end)) writeFileSync(copy + end, readFileSync(path + end))
     const sql = new Sqlite(copy)
     try {
-      // A database in memory has no second file.
+      // A database in memory can't have a write-ahead log.
       sql.pragma('journal_mode = DELETE')
       return new Sqlite(sql.serialize())
     } finally {

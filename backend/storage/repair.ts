@@ -6,7 +6,7 @@ import { databasePath, openPrivately } from './database.ts'
 
 const MAX_HOLD_MS = 20
 
-/** Copies the rows of one table that can be read: from the front up to the damage, then from the back. */
+/** Copies all readable rows of a table: from the start up to the damage, then from the end back to it. */
 async function copyTable(old: Sqlite.Database, fresh: Sqlite.Database, table: string): Promise<void> {
   const name = `"${table.replaceAll('"', '""')}"`
   const keys = old
@@ -25,12 +25,12 @@ async function copyTable(old: Sqlite.Database, fresh: Sqlite.Database, table: st
       try {
         row = rows.next()
       } catch {
-        break // Here lies the damage.
+        break // The damaged place.
       }
       if (row.done) return
       insert.run(row.value)
       if (performance.now() - since < MAX_HOLD_MS) continue
-      // Small steps also when it is written.
+      // Commit in small steps too, so that the backend isn't blocked.
       fresh.exec('COMMIT; BEGIN')
       await letOthersRun()
       since = performance.now()
@@ -45,7 +45,7 @@ async function copyReadable(old: Sqlite.Database, fresh: Sqlite.Database): Promi
       .prepare("SELECT type, name, sql FROM sqlite_master WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite_%'")
       .all() as typeof parts
   } catch {
-    return // Not a database any more.
+    return // The file isn't a database any more.
   }
   const tables = parts.filter(({ type }) => type === 'table')
   for (const { sql } of tables) fresh.exec(sql)
@@ -53,18 +53,18 @@ async function copyReadable(old: Sqlite.Database, fresh: Sqlite.Database): Promi
   for (const { type, sql } of parts) if (type !== 'table') fresh.exec(sql)
 }
 
-/** Gives the file a second name, so that there is always one at `path`, whenever we are stopped. */
+/** Keeps the damaged file under another name. A hard link leaves one at `path` too, in case of a crash. */
 function keepUnder(path: string, kept: string): void {
   try {
     linkSync(path, kept)
   } catch {
-    renameSync(path, kept) // Not every disk knows second names.
+    renameSync(path, kept) // Some file systems have no hard links.
   }
 }
 
 /**
- * Puts a sound database in the place of the damaged one, with every record that can still be read. Nobody may have it
- * open meanwhile. Answers where the damaged one was kept; nothing when another backend was faster.
+ * Replaces a damaged database by a new one with all readable records. Nobody else may have it open. Returns the path of the
+ * damaged file; undefined if another backend has repaired it already.
  */
 export async function repairDatabase(folder: string): Promise<string | undefined> {
   const path = databasePath(folder)
@@ -72,7 +72,7 @@ export async function repairDatabase(folder: string): Promise<string | undefined
   const repaired = `${path}.repaired-${process.pid}`
   rmSync(repaired, { force: true })
   const fresh = openPrivately(repaired)
-  // It counts only once it is complete and on the disk.
+  // Needs no protection against crashes: the file is only used once it is complete and synced.
   fresh.pragma('journal_mode = OFF')
   fresh.pragma('synchronous = OFF')
   try {

@@ -2,8 +2,8 @@ import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node
 import { dirname, join } from 'node:path'
 
 /**
- * Tokens, of forge accounts where nothing else is said, in a file of their own that only the person can read. They are in
- * no other record, so no copy, log or export of those can hold them.
+ * Tokens in a file that only the person can read, by default those of forge accounts. No other record contains them, so they
+ * can't get into copies, logs or exports.
  */
 export class Secrets {
   private readonly file: string
@@ -18,14 +18,14 @@ export class Secrets {
     try {
       text = readFileSync(this.file, 'utf8')
     } catch (error) {
-      // Any other failure may pass, and writing then would lose all that is there.
+      // Other errors may be temporary. Continuing with an empty record would overwrite all tokens.
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
       return (this.known = {})
     }
     try {
       this.known = JSON.parse(text) as Record<string, string>
     } catch {
-      // The person signs in again; what it held is put aside.
+      // The damaged file is kept, and the person has to sign in again.
       renameSync(this.file, `${this.file}.damaged`)
       this.known = {}
     }
