@@ -32,7 +32,7 @@ const dashboard = (id: string, attachedProjectId: string | null = null): SavedDa
   root: null,
 })
 
-test('a change writes and tells one record, and of the others only what hangs on it', () => {
+test('a change writes and sends only the changed record, and those that depend on it', () => {
   const database = open()
   const { documents } = database
   for (const id of ['shop', 'blog']) putProject(documents, project(id))
@@ -54,7 +54,7 @@ test('a change writes and tells one record, and of the others only what hangs on
   })
 })
 
-test('what is held follows a change that was taken back, and one that another backend made', () => {
+test('the cache follows failed transactions and writes by another backend', () => {
   const [one, other] = [open(), open()]
   putProject(one.documents, project('shop'))
   expect(listProjects(other.documents)).toHaveLength(1)
@@ -70,7 +70,7 @@ test('what is held follows a change that was taken back, and one that another ba
   expect(listProjects(one.documents).map(({ id }) => id)).toEqual(['shop', 'blog'])
 })
 
-test('records that were stored as whole lists keep their order and their content', () => {
+test('records that were stored as one list keep their order and content', () => {
   const before = open(migrations.filter(({ name }) => name !== 'app-data-records'))
   const dashboards = ['c', 'a', 'b'].map(id => ({ ...dashboard(id), name: `${id} \u{1F600} \\u0000 "` }))
   before.documents.put('app-data', 'dashboards', dashboards)
@@ -81,7 +81,7 @@ test('records that were stored as whole lists keep their order and their content
   expect(readPart(documents, 'automations')).toEqual([])
 })
 
-test('records of a newer version are not opened', () => {
+test("a database of a newer version isn't opened", () => {
   open()
   expect(() => open(migrations.slice(0, -1))).toThrow('newer version of Orvo')
 })

@@ -12,7 +12,7 @@ import type { Database } from '../storage/database.ts'
 import type { Documents } from '../storage/documents.ts'
 import type { Migration } from '../storage/migration.ts'
 
-/** Under which kind each record of a list is stored. */
+/** The document kind of each list's records. */
 const KINDS = {
   projects: 'project',
   dashboards: 'dashboard',
@@ -25,7 +25,7 @@ const LISTS = Object.keys(KINDS) as AppDataList[]
 type Values = Omit<AppData, AppDataList>
 const NO_VALUES: Values = { defaultTemplateId: null, projectTemplateDefaults: {} }
 
-/** All but the projects were once stored as whole lists. */
+/** Splits lists that earlier versions stored as one document. */
 export const appDataTables: Migration[] = [
   {
     name: 'app-data-records',
@@ -47,11 +47,11 @@ interface Listed {
   id: string
 }
 interface StoredRecord extends Listed {
-  /** Rises from one record of a list to the next. */
+  /** Ascending within a list. */
   order: number
 }
 
-/** Remembers what was made of an object, so that who compares two answers finds the same where nothing has changed. */
+/** Caches the result for each object, so that unchanged records can be compared by identity. */
 function remember<From extends object, To>(make: (from: From) => To): (from: From) => To {
   const made = new WeakMap<From, { to: To }>()
   return from => {
@@ -71,7 +71,7 @@ const toRecords = remember((stored: readonly StoredRecord[]) =>
 const listStored = (documents: Documents, list: AppDataList) =>
   inOrder(documents.list<StoredRecord>(KINDS[list]))
 
-/** One part of `AppData` as it is stored. It is shared with everybody who asks, and can't be changed. */
+/** A part of `AppData` as it is stored. The objects are shared and frozen. */
 export function readPart<K extends keyof AppData>(documents: Documents, part: K): AppData[K] {
   if (part in NO_VALUES) {
     const stored = documents.get<AppData[K]>('app-data', part)
@@ -79,7 +79,7 @@ export function readPart<K extends keyof AppData>(documents: Documents, part: K)
   }
   return toRecords(documents.list<StoredRecord>(KINDS[part as AppDataList])) as unknown as AppData[K]
 }
-/** Of a list only what differs is written. */
+/** Writes only the changed records of a list. */
 export function putPart<K extends keyof AppData>(documents: Documents, part: K, value: AppData[K]): void {
   if (part in NO_VALUES) return documents.put('app-data', part, value)
   const kind = KINDS[part as AppDataList]
@@ -97,7 +97,6 @@ export function putPart<K extends keyof AppData>(documents: Documents, part: K, 
 }
 const isSame = (one: unknown, other: unknown) => one === other || isDeepStrictEqual(one, other)
 
-/** The projects in the order in which they were added. */
 export function listProjects(documents: Documents): Project[] {
   return readPart(documents, 'projects')
 }
@@ -112,7 +111,7 @@ export function putProject(documents: Documents, project: Project): void {
   documents.put(KINDS.projects, project.id, { ...project, order })
 }
 
-/** What a record looks like where its project is known, and where it isn't. */
+/** Creates variants of a record for pages, cached by record and project. */
 function showIn<T extends object>(make: (record: T, place: string | null) => T) {
   const shown = remember((_record: T) => new Map<string | null, T>())
   return (record: T, place: string | null): T => {
@@ -123,8 +122,8 @@ function showIn<T extends object>(make: (record: T, place: string | null) => T) 
   }
 }
 /**
- * An automation as it is at this moment. One whose project is gone rests with the first, until somebody switches it on
- * there or its own project is back. Steps that only another version knows are named.
+ * An automation for pages. If its project was removed, it belongs to the first one, disabled, until the person enables it there
+ * or the project is back. Unknown node types of newer versions are listed.
  */
 const showAutomation = showIn((automation: Automation, otherProject) => {
   const { enabled, graph, projectId } = automation
@@ -137,14 +136,16 @@ const showAutomation = showIn((automation: Automation, otherProject) => {
     graph: { ...graph, unavailableNodeTypes: unavailable.size ? [...unavailable] : undefined },
   }
 })
-/** For a page: each step with all its fields, without those that only another version knows. A run needs to meet them. */
+/**
+ * Fills in missing fields and removes unknown nodes. Runs use the stored graph instead, because they must notice unknown nodes.
+ */
 export const automationForPage = remember((automation: Automation) => normalizeAutomation(automation))
 const showDashboard = showIn((dashboard: SavedDashboard, attachedProjectId) => ({
   ...dashboard,
   attachedProjectId,
 }))
 
-/** What most of the page reads, as it is at this moment. */
+/** The data that most of the page uses, with references to removed projects replaced. */
 export function readAppData(documents: Documents): AppData {
   const projects = listProjects(documents)
   const ids = new Set(projects.map(({ id }) => id))
@@ -169,7 +170,7 @@ export function readAppData(documents: Documents): AppData {
   }
 }
 
-/** Makes an edit as a whole, and tells what it has changed. */
+/** Runs an edit in a transaction, and returns the changes. */
 export function changeAppData(database: Database, edit: () => void): AppDataChange {
   return database.transaction(() => {
     const before = readAppData(database.documents)

@@ -9,10 +9,10 @@ import { isFolder } from './is-folder.ts'
 
 const isCustom = ({ sourceType }: { sourceType: string }) => sourceType === 'custom'
 
-/** The groups that the person made, which a scan leaves alone. */
+/** The person's own script groups. A scan doesn't change them. */
 export const customGroups = ({ scriptGroups }: Project): ScriptGroup[] => scriptGroups.filter(isCustom)
 
-/** The person's scripts after their project was found again in another folder. */
+/** The person's own scripts with new paths, after the project's folder was moved. */
 export function moveCustomGroups(project: Project, path: string): ScriptGroup[] {
   function move(folder: string): string {
     const way = getRelativePath(folder, project.path)

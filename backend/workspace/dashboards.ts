@@ -4,7 +4,6 @@ import { mergeFields, mergeLists } from '@shared/merge-changes.ts'
 import type { Backend, Handlers } from '../service.ts'
 import { changeAppData, putPart, readPart } from './app-data.ts'
 
-/** The layouts that the person saved under a name. */
 export function createDashboardHandlers(backend: Backend): Handlers {
   function change(edit: (dashboards: SavedDashboard[]) => SavedDashboard[]) {
     const { database } = backend
@@ -23,7 +22,7 @@ export function createDashboardHandlers(backend: Backend): Handlers {
           ...fields,
           id,
           icon: icon ?? known?.icon ?? '',
-          // Renaming sends null, which must not forget the environments.
+          // Renaming sends null, and must not reset the environments.
           activeEnvByProject: activeEnvByProject ?? known?.activeEnvByProject ?? null,
         }
         if (!known) return [...dashboards, saved]

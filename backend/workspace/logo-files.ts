@@ -4,13 +4,13 @@ import { join } from 'node:path'
 import { readPlainFile } from '../read-plain-file.ts'
 
 export interface LogoImage {
-  /** Changes with the bytes. */
+  /** A hash of the content. */
   revision: string
   mimeType: string
   dataBase64: string
 }
 export interface LogoFile extends LogoImage {
-  /** Below the project's folder, with slashes. */
+  /** Relative to the project's folder, with "/" as separator. */
   path: string
 }
 
@@ -18,17 +18,17 @@ const MAX_BYTES = 1024 * 1024
 const MAX_FOLDERS = 300
 const MAX_DEPTH = 4
 const MAX_FILES = 24
-/** Folders that hold what was built, or what others wrote. */
+/** Folders with build output or third-party files. */
 const FOREIGN = /^(\..*|node_modules|vendor|third_party|target|dist|out|coverage|__pycache__|venv|Pods)$/i
 const IMAGE = /\.(svg|png|webp|jpe?g|gif|ico)$/i
-/** What only a project itself is called, from the most telling on: "logo-partner" or "icon-close" say nothing of it. */
+/** Names of a project's own logo, the most likely first. "logo-partner" or "icon-close" don't count. */
 const OWN_NAMES = [
   /^logo([-_](mark|icon|square|small|light|dark|\d+(x\d+)?))?\.\w+$/i,
   /^(app[-_]?)?icon([-_@]?\d+(x\d+)?)?(@\dx)?\.\w+$/i,
   /^apple-touch-icon/i,
   /^favicon/i,
 ]
-/** The person may know better. */
+/** Names that the person can choose from in addition. */
 const NAMES = [...OWN_NAMES, /(^|[-_.])logo/i]
 
 const SIGNATURES: readonly [mimeType: string, at: number, bytes: string][] = [
@@ -38,7 +38,7 @@ const SIGNATURES: readonly [mimeType: string, at: number, bytes: string][] = [
   ['image/webp', 8, 'WEBP'],
   ['image/x-icon', 0, '\0\0\x01\0'],
 ]
-/** By what the file holds, not by its name. */
+/** The type by the file's content, not by its name. */
 function imageTypeOf(bytes: Buffer): string | null {
   const known = SIGNATURES.find(([, at, start]) => bytes.toString('latin1', at, at + start.length) === start)
   if (known) return known[0]
@@ -48,7 +48,7 @@ function imageTypeOf(bytes: Buffer): string | null {
     : null
 }
 
-/** Null for what is no image, or one too large for a small mark. */
+/** Null for files that aren't images or are too large. */
 export async function readLogoImage(path: string): Promise<LogoImage | null> {
   const bytes = await readPlainFile(path, MAX_BYTES)
   return bytes && toLogoImage(bytes)
@@ -67,7 +67,7 @@ function rankOf(path: string): number {
   return byName * 100 + parts.length * 10 + (name.toLowerCase().endsWith('.svg') ? 0 : 1)
 }
 
-/** The files of a project that look like its logo, the likeliest first. */
+/** Files that look like the project's logo, the most likely first. */
 async function listLogoPaths(root: string, names: readonly RegExp[]): Promise<string[]> {
   const found: string[] = []
   let folders = ['']
@@ -94,16 +94,16 @@ async function readLogos(root: string, paths: readonly string[], limit: number):
   for (const path of paths) {
     if (files.length === limit) break
     const image = await readLogoImage(join(root, path)).catch(() => null)
-    // The same picture often lies in several places.
+    // Projects often contain the same image several times.
     if (image && !files.some(({ revision }) => revision === image.revision)) files.push({ path, ...image })
   }
   return files
 }
-/** What the person can choose from. */
+/** The images that the person can choose from. */
 export async function findLogoFiles(root: string): Promise<LogoFile[]> {
   return readLogos(root, await listLogoPaths(root, NAMES), MAX_FILES)
 }
-/** The project's own logo, where there is hardly a doubt. */
+/** The project's logo, if its name is clear enough. */
 export async function detectLogo(root: string): Promise<LogoFile | undefined> {
   return (await readLogos(root, await listLogoPaths(root, OWN_NAMES), 1))[0]
 }

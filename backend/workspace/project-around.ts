@@ -8,7 +8,7 @@ import { findGitFolder } from './git-folder.ts'
 
 const MAX_GIT_FILE = 4096
 
-/** The same place in the repository's main checkout, of which a worktree is a copy. */
+/** Translates a path in a worktree to the same path in the main checkout. */
 function inMainCheckout(path: string): string {
   const git = findGitFolder(path)
   if (!git) return path
@@ -20,14 +20,14 @@ function inMainCheckout(path: string): string {
   return main ? join(main, relative(dirname(git), path)) : path
 }
 
-/** The project of which a folder is another checkout; null where it is none, or a project itself. */
+/** The project that a worktree belongs to; null for other folders and for projects themselves. */
 export function findWorktreeProject(documents: Documents, folder: string): Project | null {
   const isProject = listProjects(documents).some(({ path }) => path === folder)
   if (isProject || inMainCheckout(folder) === folder) return null
   return findProjectAround(documents, folder) ?? null
 }
 
-/** The project to which a folder belongs; in a worktree that of the main checkout. */
+/** The project that contains a folder. For a worktree, that of the main checkout. */
 export function findProjectAround(documents: Documents, folder: string): Project | undefined {
   const place = inMainCheckout(folder)
   return listProjects(documents)

@@ -14,7 +14,7 @@ const MAX_DEPTH = 4
 const MAX_FOLDERS = 20_000
 const AT_ONCE = 16
 const MAX_HEAD = 4096
-/** Where nobody keeps what they work on. */
+/** Folders that don't contain projects of the person. */
 const FOREIGN = /^(\..*|node_modules|vendor|target|Library|AppData|Applications|snap|Trash)$/i
 
 async function inBatches<T, R>(items: readonly T[], read: (item: T) => Promise<R>): Promise<R[]> {
@@ -24,7 +24,7 @@ async function inBatches<T, R>(items: readonly T[], read: (item: T) => Promise<R
   return results
 }
 
-/** The folders that are repositories of their own; what lies in one belongs to it. */
+/** Repositories below a folder. Folders within a repository aren't searched. */
 async function findRepositories(root: string): Promise<string[]> {
   const found: string[] = []
   let folders = [root]
@@ -50,7 +50,7 @@ async function describe(path: string, added: ReadonlySet<string>): Promise<Onboa
     readPlainFile(join(path, '.git', 'HEAD'), MAX_HEAD)
       .then(String)
       .catch(() => ''),
-    // The repository's own log would name the moment of a clone or a checkout.
+    // The reflog would give the time of a clone or checkout instead.
     runGit(path, ['log', '-1', '--format=%ct', 'HEAD', '--'], { timeoutMs: 5000 }).catch(() => ''),
   ])
   const branch = /^ref: refs\/heads\/(.+)/.exec(head)?.[1]
@@ -70,9 +70,9 @@ async function countScripts(path: string): Promise<ProjectCandidateTooling[]> {
   return [...counts].map(([kind, count]) => ({ kind, count }))
 }
 
-/** Finds what the person works on, so that many projects can be added at once. */
+/** Finds repositories, so that many projects can be added at once. */
 export function createProjectCandidates(backend: Backend): Handlers {
-  /** What takes longer follows, one repository after another. */
+  /** Sends slower details afterwards, one repository after another. */
   async function tellDetails(scanId: string, candidates: readonly OnboardingCandidate[]): Promise<void> {
     for (const { path } of candidates) {
       const tooling = await countScripts(path).catch(() => [])
@@ -89,7 +89,7 @@ export function createProjectCandidates(backend: Backend): Handlers {
       const paths = [...new Set((await Promise.all(roots.map(findRepositories))).flat())]
       const candidates = await inBatches(paths, path => describe(path, added))
       candidates.sort((a, b) => (b.lastCommitAtMs ?? 0) - (a.lastCommitAtMs ?? 0))
-      // Nothing of a scan is told before its answer.
+      // Events of a scan must come after its response.
       setTimeout(() => void tellDetails(scanId, candidates), 0)
       return { scanId, roots, candidates }
     },

@@ -19,18 +19,18 @@ const chosenNothing = (projectId: string): StoredLogo => ({
 
 export interface ProjectLogos {
   handlers: Handlers
-  /** Looks for the logo of a project that has come, or whose folder has. */
+  /** Detects the logo of a new project, or after its folder has changed. */
   detect: (projectId: string) => Promise<void>
 }
 
-/** Finds how projects picture themselves, and keeps what the person chose in place of that. */
+/** Detects logos of projects, and stores the person's own choices. */
 export function createProjectLogos(
   backend: Backend,
   ownerPicture: (cwd: string) => Promise<Buffer | null>,
 ): ProjectLogos {
   const documents = () => backend.database.documents
   const read = (projectId: string) => documents().get<StoredLogo>(KIND, projectId) ?? chosenNothing(projectId)
-  /** What was detected when this program started may have been drawn anew since. */
+  /** Projects that were checked since the start of the backend. Logos may have changed before that. */
   const looked = new Set<string>()
 
   function change(projectId: string, values: Partial<StoredLogo>): void {
@@ -46,7 +46,7 @@ export function createProjectLogos(
     looked.add(projectId)
     const found = await detectLogo(findProject(documents(), projectId).path)
     const before = read(projectId)
-    // The person may have chosen something meanwhile, and the project may be gone.
+    // The person may have chosen a logo or removed the project meanwhile.
     if (before.choice.kind !== 'auto' || !listProjects(documents()).some(({ id }) => id === projectId)) return
     const now = found ? ofProject(found.path, found) : { current: null, image: null }
     if (!isDeepStrictEqual(now.current, before.current)) change(projectId, now)

@@ -5,17 +5,17 @@ import { isScriptSourceFile } from './scripts/scan-scripts.ts'
 
 const FOLDER_CHECK_MS = 4000
 const QUIET_MS = 400
-/** Whoever has just started has more to do. */
+/** Delay for a newly watched folder, because the backend is busy right after its start. */
 const CATCH_UP_MS = 2000
 
 export interface ProjectWatchOptions {
   projects: () => Project[]
-  /** The ids of all projects whose folders are missing, when that changes. */
+  /** Called with the ids of all projects whose folders are missing, when these change. */
   onMissing: (ids: string[]) => void
   onScriptsChanged: (projectId: string) => void
 }
 
-/** Notices projects whose folders come and go, and projects whose script files were changed. */
+/** Detects missing project folders and changed script files. */
 export class ProjectWatch {
   private readonly watchers = new Map<string, { watcher: FSWatcher; projectId: string }>()
   private readonly changed = new Map<string, NodeJS.Timeout>()
@@ -25,7 +25,9 @@ export class ProjectWatch {
 
   constructor(private readonly options: ProjectWatchOptions) {}
 
-  /** Answers the ids of the projects whose folders are missing. A folder that hangs is asked only once at a time. */
+  /**
+   * Returns the ids of projects whose folders are missing. Concurrent calls share one check, because a network folder may hang.
+   */
   check(): Promise<string[]> {
     return (this.checking ??= this.look().finally(() => {
       this.checking = undefined
@@ -42,7 +44,7 @@ export class ProjectWatch {
     return ids
   }
 
-  /** Looks after the folders while the person looks at the window. */
+  /** Checks the folders regularly while the window has the focus. */
   setActive(active: boolean): void {
     clearInterval(this.timer)
     if (!active) return
@@ -50,10 +52,7 @@ export class ProjectWatch {
     this.timer.unref()
   }
 
-  /**
-   * Watches the folders that hold script files, and no others; also none that is missing, as one that comes back is
-   * another one for the system.
-   */
+  /** Watches only folders with script files. Missing folders are left out: a watcher would not notice when they come back. */
   follow(): void {
     const projects = this.options.projects().filter(({ id }) => !this.missing.includes(id))
     const wanted = new Map(
@@ -73,10 +72,10 @@ export class ProjectWatch {
       })
       watcher.on('error', () => this.stopWatching(folder))
       this.watchers.set(folder, { watcher, projectId })
-      // It may have changed while nobody watched it.
+      // The files may have changed while the folder wasn't watched.
       this.noteChange(projectId, CATCH_UP_MS)
     } catch {
-      // The folder is missing, or the system watches no more: a scan by hand still works.
+      // The folder is missing, or the system's limit of watchers is reached. A manual scan still works.
     }
   }
   private stopWatching(folder: string): void {

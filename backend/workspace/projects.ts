@@ -13,7 +13,7 @@ import { ProjectWatch } from './project-watch.ts'
 import { scanScripts } from './scripts/scan-scripts.ts'
 import { proposeSetupCommands } from './setup-commands.ts'
 
-/** By their folders: a project that is added again keeps its own scripts, and the places in dashboards that name it. */
+/** Removed projects, by folder. A project that is added again keeps its id and custom scripts, so dashboards find it. */
 const REMOVED = 'removed-project'
 
 const nameOf = (path: string) => basename(path) || path
@@ -25,7 +25,7 @@ async function checkProjectFolder(given: string): Promise<string> {
   return toOwnCase(resolve(path))
 }
 
-/** The folders that the person works in, and the scripts found there. */
+/** Projects with the scripts in their folders. */
 export function createProjectService(
   backend: Backend,
   {
@@ -33,12 +33,12 @@ export function createProjectService(
     onMoved,
   }: {
     onFolderChosen: (projectId: string) => void
-    /** Settles when the worktrees of the project are found again. */
+    /** Resolves when the project's worktrees are repaired. */
     onMoved: (from: string, to: string) => Promise<void>
   },
 ): Service {
   const documents = () => backend.database.documents
-  /** One after the other: at the start all of them may have changed. */
+  /** Rescans run one after another, because at the start all projects may have changed. */
   let scanned = Promise.resolve()
   const watch = new ProjectWatch({
     projects: () => listProjects(documents()),
@@ -49,14 +49,14 @@ export function createProjectService(
   watch.setActive(backend.focused)
 
   const tellProblem = (message: string) => backend.emit('scan:problem', { message })
-  /** Reads the scripts anew. */
+  /** Reads a project's scripts again. */
   async function scan(projectId: string, onProblem?: (message: string) => void): Promise<AppDataChange> {
     const { path, scriptGroups: known } = findProject(documents(), projectId)
     if (!(await isFolder(path)))
       throw new Error(`The folder ${path} is missing. Locate it, or remove the project.`)
     const found = await scanScripts(path, projectId, known, onProblem)
     const changed = changeAppData(backend.database, () => {
-      // The project may have changed, or gone, while its folder was read.
+      // The project may have changed or been removed during the scan.
       const project = findProject(documents(), projectId)
       const scriptGroups = [...found, ...customGroups(project)]
       if (project.path !== path || isDeepStrictEqual(project.scriptGroups, scriptGroups)) return
@@ -68,7 +68,7 @@ export function createProjectService(
   async function rescan(projectId: string): Promise<void> {
     const { autoRescanProjectScripts, projectAutoRescanOverrides } = readSettings(documents())
     if ((projectAutoRescanOverrides?.[projectId] ?? autoRescanProjectScripts) === false) return
-    // A folder that is gone for the moment is reported by the check of the folders.
+    // Missing folders are reported by `ProjectWatch`.
     const changed = await scan(projectId).catch(() => null)
     for (const project of changed?.projects ?? []) backend.emit('scan:completed', { project })
   }

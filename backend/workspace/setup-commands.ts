@@ -4,13 +4,13 @@ import type { Project, ProjectSetupCommand } from '@shared/contract/workspace.ts
 import { readPlainFile } from '../read-plain-file.ts'
 
 interface Proposal {
-  /** The file that asks for this, and what its command makes. */
+  /** The file that shows that the command is needed, and the folder that the command creates. */
   file: string
   makes: string
   label: string
   command: string
 }
-/** Of several with one label the first holds. */
+/** If several have the same label, the first one is used. */
 const PROPOSALS: readonly Proposal[] = [
   { file: 'pnpm-lock.yaml', makes: 'node_modules', label: 'Install packages', command: 'pnpm install' },
   { file: 'yarn.lock', makes: 'node_modules', label: 'Install packages', command: 'yarn install' },
@@ -20,7 +20,7 @@ const PROPOSALS: readonly Proposal[] = [
   { file: 'uv.lock', makes: '.venv', label: 'Install Python packages', command: 'uv sync' },
   { file: 'composer.lock', makes: 'vendor', label: 'Install PHP packages', command: 'composer install' },
 ]
-/** Without a lock file, a package of a workspace looks like one that stands alone: only for the project's own folder. */
+/** Only for the project's own folder: without a lock file, a workspace's package looks like a separate one. */
 const TOP_PROPOSALS: readonly Proposal[] = [
   ...PROPOSALS,
   { file: 'package.json', makes: 'node_modules', label: 'Install packages', command: 'npm install' },
@@ -35,7 +35,7 @@ const LISTS: Readonly<Record<string, [manifest: string, members: readonly string
   vendor: ['composer.json', ['require', 'require-dev']],
 }
 const MAX_MANIFEST = 16 * 1024 * 1024
-/** Whether there is anything to install. What can't be read is left to the installer. */
+/** Whether the manifest lists any packages. If it can't be read, the installer has to decide. */
 async function needsPackages(folder: string, makes: string): Promise<boolean> {
   const [manifest, members] = LISTS[makes] ?? []
   if (!manifest) return true
@@ -71,7 +71,7 @@ async function proposeFor(folder: string, project: Project): Promise<ProjectSetu
     }))
 }
 
-/** What a new project probably needs before its scripts run. Nothing is run here. */
+/** Commands that a new project probably needs before its scripts run. They are only proposed. */
 export async function proposeSetupCommands(project: Project): Promise<ProjectSetupCommand[]> {
   const folders = new Set([project.path, ...project.scriptGroups.map(({ path }) => path)])
   const found = await Promise.all([...folders].map(folder => proposeFor(folder, project)))

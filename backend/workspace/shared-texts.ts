@@ -2,7 +2,7 @@ import type { Backend } from '../service.ts'
 
 type Texts = Readonly<Record<string, string>>
 
-/** Unsent texts that all pages write together, each under its key. */
+/** Unsent texts that all pages share, by key. */
 export function createSharedTexts(
   backend: Pick<Backend, 'database'>,
   place: readonly [folder: string, name: string],
@@ -10,12 +10,12 @@ export function createSharedTexts(
     fromPages,
     tell,
   }: {
-    /** Each page had its own before. */
+    /** Reads the texts that earlier versions stored for each page. */
     fromPages: (page: Readonly<Record<string, unknown>>) => Texts
     tell: (change: { key: string; text: string }) => void
   },
 ) {
-  // Not before somebody asks: until then the records may need a repair.
+  // Read on demand, because the database may need a repair before that.
   const list = (): Texts => {
     const { documents } = backend.database
     const pages = () => documents.list<Record<string, unknown>>('ui').map(fromPages).reverse()
@@ -23,7 +23,7 @@ export function createSharedTexts(
   }
   return {
     list,
-    /** Answers what stands there if that isn't what it was written over. */
+    /** Returns the current text if it differs from `over`, and then changes nothing. */
     update: ({ key, text, over }: Record<'key' | 'text' | 'over', string>): string | null => {
       const { [key]: stands = '', ...others } = list()
       if (stands === text) return null

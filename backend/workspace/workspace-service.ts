@@ -7,11 +7,10 @@ import { createProjectLogos } from './project-logos.ts'
 import { createProjectService } from './projects.ts'
 import { createTemplateHandlers } from './templates/templates.ts'
 
-/** Projects, their scripts, dashboards, and what the page asks about its tabs. */
 export function createWorkspaceService(
   backend: Backend,
   forges: { ownerPicture: (cwd: string) => Promise<Buffer | null>; lookNow: () => void },
-  /** Hears where the folder of a project is now. */
+  /** Called when a project's folder has moved. */
   onMoved: (from: string, to: string) => void,
 ): Service {
   const logos = createProjectLogos(backend, forges.ownerPicture)
@@ -22,7 +21,7 @@ export function createWorkspaceService(
     },
     async onMoved(from, to) {
       onMoved(from, to)
-      // There may be no repository.
+      // The project may have no repository.
       await gitClient.run('repairWorktrees', { cwd: to }).catch(() => {})
     },
   })

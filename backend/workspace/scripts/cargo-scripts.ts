@@ -1,7 +1,7 @@
 import { namedScripts, type ScriptSource, type SourceFolder } from './script-source.ts'
 import { readTomlTables, tomlText } from './toml-tables.ts'
 
-/** The programs of a package: those it names, and those that lie where they are expected. */
+/** The binaries of a package: those in its manifest, and those in the default places. */
 async function findPrograms(
   named: string[],
   own: string | undefined,

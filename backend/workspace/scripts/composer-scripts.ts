@@ -1,6 +1,6 @@
 import { namedScripts, type ScriptSource } from './script-source.ts'
 
-/** Scripts that the package manager runs by itself at its own events. */
+/** Scripts that Composer runs automatically. */
 const EVENT =
   /^(pre|post)-(install|update|status|archive|autoload|root-package|create-project|dependencies|package|operations|file-download|command|pool)/
 

@@ -1,7 +1,7 @@
 import { quoteWord } from '@system/shells.ts'
 import { type ScriptSource } from './script-source.ts'
 
-/** The text without comments and commas before an end, which JSON doesn't know. */
+/** Removes comments and trailing commas. */
 function plainJson(text: string): string {
   const texts = /("(?:\\.|[^"\\])*")/
   const outside = /("(?:\\.|[^"\\])*")|\/\/[^\n]*|\/\*[^]*?\*\//g

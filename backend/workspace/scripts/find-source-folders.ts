@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { SourceFolder } from './script-source.ts'
 
-/** Folders of what was installed or built. */
+/** Folders with dependencies or build output. */
 const SKIPPED = new Set([
   'node_modules',
   'bower_components',
@@ -23,7 +23,7 @@ const AT_ONCE = 32
 
 const namesIn = (path: string) => readdir(path).catch((): string[] => [])
 
-/** The folders above a project up to their repository's, for a project that is only a part of one. */
+/** The folders between a project and its repository's root, for a project in a subfolder. */
 async function findFoldersAbove(root: string, rootNames: ReadonlySet<string>): Promise<SourceFolder | null> {
   if (rootNames.has('.git')) return null
   const folders: SourceFolder[] = []
@@ -37,8 +37,8 @@ async function findFoldersAbove(root: string, rootNames: ReadonlySet<string>): P
 }
 
 /**
- * The project's folders that hold a file that `isWanted`, nearest first. Links are not followed, so there is no end to
- * run into, and the size of the tree doesn't matter beyond the limits.
+ * Folders of the project that contain a wanted file, the nearest first. Symbolic links aren't followed, so there are no cycles,
+ * and limits keep large trees fast.
  */
 export async function findSourceFolders(
   root: string,

@@ -4,7 +4,7 @@ export const justScripts: ScriptSource = {
   type: 'just',
   files: ['justfile', 'Justfile', '.justfile'],
   read(text) {
-    // A recipe: its name, parameters that all have a default, a colon that is no assignment.
+    // A recipe: a name, parameters with defaults, and a colon that isn't part of ":=".
     const recipes = text.matchAll(
       /^@?([A-Za-z][\w-]*)((?:[ \t]+[*$]?[\w-]+=(?:"[^"\n]*"|'[^'\n]*'|\S+)|[ \t]+\*\w+)*)[ \t]*:(?!=)/gm,
     )

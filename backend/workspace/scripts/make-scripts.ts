@@ -1,6 +1,6 @@
 import { namedScripts, type ScriptSource } from './script-source.ts'
 
-// A target at a line's start: no pattern, no variable, no file of a path, and not an assignment.
+// A target at the start of a line: no pattern, variable, path or assignment.
 const TARGETS = /^([A-Za-z0-9][\w .-]*?)\s*::?(?![=:])/
 
 export const makeScripts: ScriptSource = {
@@ -12,7 +12,7 @@ export const makeScripts: ScriptSource = {
       lines.flatMap(line => /^\.PHONY\s*:(.*)/.exec(line)?.[1]!.trim().split(/\s+/) ?? []).filter(Boolean),
     )
     const names = [...new Set(lines.flatMap(line => TARGETS.exec(line)?.[1]!.split(/\s+/) ?? []))]
-    // Where a file says which of its targets are tasks, the others only make files.
+    // If there are phony targets, only these are tasks. The others create files.
     const tasks = names.filter(name => phony.has(name))
     return { scripts: namedScripts('make', tasks.length ? tasks : names.filter(name => !name.includes('.'))) }
   },

@@ -9,7 +9,7 @@ const LOCK_FILES: [string, string][] = [
 ]
 export const NODE_LOCK_FILES: readonly string[] = LOCK_FILES.map(([file]) => file)
 
-/** The package manager that the manifest names or that left its lock file here or above. */
+/** The package manager in the manifest, or that of the nearest lock file. */
 function findPackageManager(wanted: unknown, folder: SourceFolder): string | undefined {
   const [, named] = /^(npm|pnpm|yarn|bun)@/.exec(typeof wanted === 'string' ? wanted : '') ?? []
   if (named) return named

@@ -2,7 +2,7 @@ import { quoteWord } from '@system/shells.ts'
 import { namedScripts, type ScriptSource, type SourceFolder } from './script-source.ts'
 import { readTomlTables, tomlText } from './toml-tables.ts'
 
-/** How a program of the project's own environment is started. */
+/** The prefix that runs a program in the project's environment. */
 function findRunner(folder: SourceFolder, tools: ReadonlySet<string>): string {
   const { names } = folder
   if (names.has('uv.lock')) return 'uv run'
@@ -21,7 +21,7 @@ export const pythonScripts: ScriptSource = {
     const runner = findRunner(folder, tools)
     const run = (program: string) => `${runner} ${program}`.trim()
 
-    /** The names in a table, whether each stands there as a value or has a table of its own. */
+    /** The entries of a table, be they values or tables of their own. */
     function names(table: string): string[] {
       const found = tables.flatMap(({ name, values }) => {
         if (name === table) return [...values.keys()]

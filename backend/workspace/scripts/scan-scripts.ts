@@ -29,13 +29,13 @@ const SOURCES: readonly ScriptSource[] = [
   justScripts,
   composeScripts,
 ]
-/** Nothing that people or their tools write as a list of scripts is larger. */
+/** Larger files aren't real lists of scripts. */
 const MAX_FILE_MB = 64
 
 const fits = (file: string | RegExp, name: string) =>
   typeof file === 'string' ? file === name : file.test(name)
 
-/** Whether a change of this file can change what a scan finds. */
+/** Whether a change of this file can change the result of a scan. */
 export function isScriptSourceFile(name: string): boolean {
   return NODE_LOCK_FILES.includes(name) || SOURCES.some(({ files }) => files.some(file => fits(file, name)))
 }
@@ -80,15 +80,12 @@ async function readGroup(
       })),
     }
   } catch {
-    // A file in the middle of an edit, say: until it can be read again, its scripts are those of before.
+    // The file may be half written during an edit. Keep its last known scripts until it can be read again.
     return known.find(group => group.id === id) ?? null
   }
 }
 
-/**
- * Every script that the project's files define, grouped by the folder and kind of file. A file that can't be read keeps
- * what is known of it.
- */
+/** All scripts in the project's files, grouped by folder and kind of file. For unreadable files, the known scripts are kept. */
 export async function scanScripts(
   root: string,
   projectId: string,

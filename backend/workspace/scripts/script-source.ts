@@ -1,41 +1,41 @@
 import { quoteWord } from '@system/shells.ts'
 
-/** A folder that holds a known file, with the names of everything in it. */
+/** A folder that contains a known file, with the names of all entries. */
 export interface SourceFolder {
   path: string
-  /** Relative to the project, with "/" between names; empty for the project's own folder. */
+  /** Relative to the project, with "/" as separator; empty for the project's own folder. */
   relative: string
   names: ReadonlySet<string>
-  /** The nearest such folder above. */
+  /** The nearest folder above that also contains a known file. */
   above: SourceFolder | null
-  /** What a folder below holds; nothing when it isn't there. */
+  /** The names in a subfolder; empty if it doesn't exist. */
   list(below: string): Promise<string[]>
 }
 export interface FoundScript {
   name: string
   command: string
-  /** The script's own text, where the command only names it. */
+  /** The script's text, where the command only contains its name. */
   content?: string
 }
 export interface FoundScripts {
-  /** What the files themselves call this package. */
+  /** The package's name in its files. */
   label?: string
   packageManager?: string
   scripts: FoundScript[]
 }
 
-/** One kind of file that defines scripts. */
+/** A kind of file that defines scripts. */
 export interface ScriptSource {
-  /** The page has pictures for "node", "cargo" and "make". */
+  /** The page has icons for "node", "cargo" and "make". */
   type: string
-  /** Names of the file; the first that is there counts. */
+  /** Possible file names. The first existing one is used. */
   files: readonly (string | RegExp)[]
   read(text: string, folder: SourceFolder): FoundScripts | null | Promise<FoundScripts | null>
 }
 
-/** One script for each name, run by `runner` and the name. */
+/** Scripts whose command is `runner` and their name. */
 export function namedScripts(runner: string, names: Iterable<string>): FoundScript[] {
-  // A name that begins like an option has to be told from one.
+  // Otherwise a name that begins with "-" would be read as an option.
   const word = (name: string) => (name.startsWith('-') ? `-- ${quoteWord(name)}` : quoteWord(name))
   return [...names].map(name => ({ name, command: `${runner} ${word(name)}` }))
 }

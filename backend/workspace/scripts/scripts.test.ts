@@ -18,7 +18,7 @@ import type { ScriptSource, SourceFolder } from './script-source.ts'
 const root = mkdtempSync(join(tmpdir(), 'orvo-scan-'))
 afterAll(() => rmSync(root, { recursive: true, force: true }))
 
-/** The commands found in a file, with what lies beside it and in folders below. */
+/** The commands found in a file, with the given names in its folder and subfolders. */
 async function commands(source: ScriptSource, text: string, beside: Record<string, string[]> = {}) {
   const folder: SourceFolder = {
     path: '/p',
@@ -127,7 +127,7 @@ test.each<Case>([
   expect(await commands(source, text, beside)).toEqual(expected)
 })
 
-test('finds the packages of a workspace, skips what is installed, and outlives broken files and links', async () => {
+test('finds the packages of a workspace, skips dependencies, and ignores broken files and links', async () => {
   const files = {
     'package.json': '{"name":"top","scripts":{"dev":"vite","say it\'s":"echo"}}',
     'pnpm-lock.yaml': '',
@@ -152,18 +152,18 @@ test('finds the packages of a workspace, skips what is installed, and outlives b
     ['d', ['pnpm run -- -rf']],
   ])
   expect(groups).toEqual(await scanScripts(root, 'p1'))
-  // In the middle of an edit.
+  // A half-written file during an edit.
   writeFileSync(join(root, 'packages/a/package.json'), '{"scripts":{"test":')
   expect(await scanScripts(root, 'p1', groups)).toEqual(groups)
   writeFileSync(join(root, 'packages/a/package.json'), files['packages/a/package.json'])
 
-  // The same package as a project of its own still knows what it belongs to.
+  // A package that is a project of its own still finds its workspace's package manager.
   mkdirSync(join(root, '.git'), { recursive: true })
   const [own] = await scanScripts(join(root, 'packages', 'a'), 'p2')
   expect(own).toMatchObject({ packageManager: 'pnpm', scripts: [{ command: 'pnpm run test' }] })
 })
 
-test('tells of a file that is too large to be read', async () => {
+test('reports a file that is too large to be read', async () => {
   const file = join(root, 'huge', 'package.json')
   mkdirSync(dirname(file), { recursive: true })
   writeFileSync(file, '{"scripts":{"dev":"vite"}}')
@@ -173,20 +173,17 @@ test('tells of a file that is too large to be read', async () => {
   expect(problems).toEqual([`${file} is larger than 64 MB, so its scripts are not listed.`])
 })
 
-test.runIf(process.platform !== 'win32')(
-  'passes over what has no end and what nobody writes to',
-  async () => {
-    const folder = join(root, 'hostile')
-    mkdirSync(folder)
-    for (const name of ['package.json', 'Makefile', 'Cargo.toml', 'go.mod', 'deno.json'])
-      symlinkSync('/dev/zero', join(folder, name))
-    // As many as would keep every file of the program waiting.
-    for (const name of ['pom.xml', 'justfile', 'composer.json', 'build.gradle', 'pyproject.toml'])
-      execFileSync('mkfifo', [join(folder, name)])
-    expect(await scanScripts(folder, 'p1')).toEqual([])
-  },
-)
+test.runIf(process.platform !== 'win32')('ignores endless files and pipes without a writer', async () => {
+  const folder = join(root, 'hostile')
+  mkdirSync(folder)
+  for (const name of ['package.json', 'Makefile', 'Cargo.toml', 'go.mod', 'deno.json'])
+    symlinkSync('/dev/zero', join(folder, name))
+  // Enough pipes to block all of Node's file operations.
+  for (const name of ['pom.xml', 'justfile', 'composer.json', 'build.gradle', 'pyproject.toml'])
+    execFileSync('mkfifo', [join(folder, name)])
+  expect(await scanScripts(folder, 'p1')).toEqual([])
+})
 
-test('says that the folder is gone instead of finding nothing', async () => {
+test('fails for a missing folder instead of finding nothing', async () => {
   await expect(scanScripts(join(root, 'gone'), 'p1')).rejects.toThrow('ENOENT')
 })

@@ -1,17 +1,17 @@
-/** A table of a TOML file with the text of its values. What follows the first part of a dotted key is left out. */
+/** A table of a TOML file, with its values as text. Of a dotted key, only the first part is kept. */
 export interface TomlTable {
-  /** The names of its head, joined by points; empty for what stands before the first head. */
+  /** The parts of the table's name, joined by dots; empty for values before the first table. */
   name: string
   values: Map<string, string>
 }
 
-/** A text value without its quotes; undefined for any other value. */
+/** The text of a string value; undefined for other values. */
 export function tomlText(value: string | undefined): string | undefined {
   const [, quote, text] = /^("""|'''|"|')([^]*)\1$/.exec(value ?? '') ?? []
   return quote?.startsWith('"') ? text!.replace(/\\(["\\])/g, '$1') : text
 }
 
-/** The place after the text, list or anything else that ends at one of `ends`; comments and quotes hide an end. */
+/** The position of the next character in `ends`, ignoring comments, quoted text and nested brackets. */
 function skipTo(text: string, start: number, ends: string): number {
   let depth = 0
   for (let i = start; i < text.length; i++) {
@@ -35,7 +35,7 @@ function keyParts(key: string): string[] {
   return parts.map(([, double, single, bare]) => double ?? single ?? bare!)
 }
 
-/** As much of TOML as it takes to find scripts in it: tables and the keys that they hold. Nothing is ever refused. */
+/** A tolerant reader for tables and their keys, which is all that scripts need. Never throws. */
 export function readTomlTables(text: string): TomlTable[] {
   let table: TomlTable = { name: '', values: new Map() }
   const tables = [table]

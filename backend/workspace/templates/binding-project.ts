@@ -10,7 +10,7 @@ export function findScriptOwner(projects: readonly Project[], scriptId: string):
   return projects.find(owns) ?? null
 }
 
-/** Of projects that lie in each other, the inner one. */
+/** The innermost project that contains the folder. */
 export function findFolderProject(
   projects: readonly Project[],
   folder: string | null | undefined,
@@ -19,7 +19,7 @@ export function findFolderProject(
   return around.toSorted((a, b) => b.path.length - a.path.length)[0] ?? null
 }
 
-/** The project that a pane belongs to; by its folder where it names none. */
+/** The project of a pane, by its id or else by its folder. */
 export function findBindingProject(projects: readonly Project[], binding: PaneBinding): Project | null {
   if (binding.kind === 'script') return findScriptOwner(projects, binding.scriptId)
   const named = 'projectId' in binding && projects.find(({ id }) => id === binding.projectId)
@@ -30,7 +30,7 @@ export function findBindingProject(projects: readonly Project[], binding: PaneBi
   )
 }
 
-/** The project of most panes; of several the one that comes first. */
+/** The project that most panes belong to. With equal numbers, the first one. */
 export function findLayoutProject(projects: readonly Project[], root: LayoutNode | null): Project | null {
   const counts = new Map<Project, number>()
   for (const { binding } of listLayoutPanes(root)) {

@@ -43,7 +43,6 @@ function builtin(
   }
 }
 
-/** What is offered before anybody has saved a layout. */
 export const builtinTemplates: readonly WorkspaceTemplate[] = [
   builtin(
     'agent-terminal',

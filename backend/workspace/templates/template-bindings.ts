@@ -18,11 +18,11 @@ import {
 import type { PaneBinding, ScriptBinding, UnresolvedBinding } from '@shared/workspace/pane-binding-types.ts'
 import { findBindingProject } from './binding-project.ts'
 
-// In a template a pane keeps its kind, but its folders lead from the project's own one, and a script is known by what it
-// is called. So it can be found again in any project.
+// In a template, folders are relative to the project, and scripts are stored by name, so that panes can be restored in any
+// project.
 
 interface ScriptPlace {
-  /** Folder and kind of file, as in the ids of the scripts that a scan finds. */
+  /** Folder and kind of file, as in the ids of scanned scripts. */
   group: string
   name: string
   source?: string
@@ -50,7 +50,7 @@ function readScriptPlace(text: string): ScriptPlace {
   }
 }
 
-/** What a pane is in a template; null for what only ever made sense once. */
+/** Converts a pane for a template; null for panes that can't be restored. */
 export function toTemplateBinding(projects: readonly Project[], binding: PaneBinding): PaneBinding | null {
   const project = findBindingProject(projects, binding)
   const way = (folder: string) => (project && getRelativePath(folder, project.path)) ?? ''
@@ -102,7 +102,7 @@ function findScript(project: Project, { group, name, source }: ScriptPlace): Pan
   })
 }
 
-/** The same pane for one project, or a place that says what is missing there. */
+/** Restores a pane for a project, or creates a placeholder that names what is missing. */
 export function fromTemplateBinding(
   binding: PaneBinding,
   project: Project,
@@ -114,7 +114,7 @@ export function fromTemplateBinding(
     const path = way ? join(project.path, way) : project.path
     return existsSync(path) ? path : project.path
   }
-  /** For what exists in one repository only. */
+  /** Some panes show things that exist in one repository only. */
   const isOwn = 'projectId' in binding && binding.projectId === project.id
 
   switch (binding.kind) {
@@ -138,7 +138,7 @@ export function fromTemplateBinding(
       return { ...binding, cwd: folder(binding.cwd) }
     case 'ai': {
       const { provider, followsDefaultProvider, cwd, target } = binding
-      // What a thread was allowed to do was allowed for that one alone.
+      // Permissions were given to the original thread only, so they aren't copied.
       const { model, effort, speed, mode, extendedContext } = binding
       const agent = followsDefaultProvider ? { provider: agentId, followsDefaultProvider } : { provider }
       return createAiBinding(agent, folder(cwd), `AI · ${project.name}`, undefined, {

@@ -68,7 +68,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-it('finds what a layout held again in another project, and keeps a place for what is missing there', () => {
+it('restores panes in another project, with placeholders for missing ones', () => {
   const shop = addProject('shop', ['dev', 'build:all'])
   const blog = addProject('blog', ['build:all'])
   const script = (name: string) => createBoundLeaf(createScriptBinding(`shop:node::${name}`))
@@ -98,7 +98,7 @@ it('finds what a layout held again in another project, and keeps a place for wha
   expect(bindings(filled.root)[0]).toEqual(binding)
 })
 
-it('surrounds the first pane by the default of its project, unless its kind or project is left out', () => {
+it("applies the project's default template to the first pane, unless its kind or project is excluded", () => {
   const shop = addProject('shop', ['dev', 'test'])
   const dev = createScriptBinding('shop:node::dev')
   const test = createScriptBinding('shop:node::test')
@@ -126,7 +126,7 @@ it('surrounds the first pane by the default of its project, unless its kind or p
   expect(candidate()).toBeNull()
 })
 
-it('forgets with a template that projects start from it', () => {
+it('removes a deleted template from all defaults', () => {
   addProject('shop', [])
   const templateId = save(createBoundLeaf())
   run('set_default_workspace_template', { templateId })

@@ -22,7 +22,7 @@ type Root = LayoutNode | null
 const bindPane = (root: LayoutNode, paneId: string, binding: PaneBinding) =>
   mapLayoutPanes(root, leaf => (leaf.id === paneId ? bindLeaf(leaf, binding) : leaf))
 
-/** Layouts that can be made anew for any project, and from which of them a project's workspaces start. */
+/** Layout templates, and the defaults for new workspaces. */
 export function createTemplateHandlers(backend: Backend): Handlers {
   const documents = () => backend.database.documents
   const appData = () => readAppData(documents())
