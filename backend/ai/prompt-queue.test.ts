@@ -7,9 +7,9 @@ import {
   enqueue,
   holdBack,
   joinSteers,
-  leaveQueue,
-  letGoOn,
-  takeUp,
+  removeBegun,
+  releaseHeld,
+  pickForTurn,
   toQueuedPrompt,
 } from './prompt-queue.ts'
 import { correctHistory } from './turns.ts'
@@ -57,7 +57,7 @@ test("a steering prompt that its turn didn't take becomes an ordinary queued pro
   })
   const held = holdBack([say('late'), { ...say('changed'), correction: '' }], 'It failed.')
   const queue = [...held, say('next'), say('then')]
-  expect(leaveQueue(queue, 'next').map(({ id, kind }) => [id, kind])).toEqual([
+  expect(removeBegun(queue, 'next').map(({ id, kind }) => [id, kind])).toEqual([
     ['late', 'queue'],
     // A prompt that is being edited keeps its place and kind, so that its editor stays open.
     ['changed', 'steer'],
@@ -89,8 +89,8 @@ test('after Stop, steering prompts are sent in their order, whichever is chosen,
     id: prompt,
   })
   const send = (queue: ReturnType<typeof holdBack>, id: string) => {
-    const next = takeUp(
-      changeQueue(letGoOn(queue), { kind: 'steer', id }, () => []),
+    const next = pickForTurn(
+      changeQueue(releaseHeld(queue), { kind: 'steer', id }, () => []),
       id,
     )
     const rest = next.queue.filter(({ id }) => id !== next.prompt.id)

@@ -24,7 +24,7 @@ export function toQueuedPrompt(request: AiPromptRequest, storeFiles: StoreFiles)
 
 const isSteer = ({ kind }: QueuedPrompt): boolean => kind === 'steer'
 /** A steering prompt by the person that can be sent at once. */
-const isSaid = (prompt: QueuedPrompt): boolean =>
+const isReadySteer = (prompt: QueuedPrompt): boolean =>
   isSteer(prompt) &&
   !prompt.dispatchError &&
   !prompt.author &&
@@ -32,9 +32,9 @@ const isSaid = (prompt: QueuedPrompt): boolean =>
   prompt.correction === undefined
 
 /** Puts a prompt first, together with the other steering prompts, in their order: "no, B" must come after "take A". */
-function tellFirst(queue: readonly QueuedPrompt[], prompt: QueuedPrompt): QueuedPrompt[] {
-  const isTold = (one: QueuedPrompt) => one === prompt || (isSaid(one) && one.mode === prompt.mode)
-  return [...queue.filter(isTold), ...queue.filter(one => !isTold(one))]
+function putFirst(queue: readonly QueuedPrompt[], prompt: QueuedPrompt): QueuedPrompt[] {
+  const goesFirst = (one: QueuedPrompt) => one === prompt || (isReadySteer(one) && one.mode === prompt.mode)
+  return [...queue.filter(goesFirst), ...queue.filter(one => !goesFirst(one))]
 }
 
 /** Steering prompts stand before ordinary ones, in the order in which they were written. */
@@ -43,7 +43,7 @@ export function enqueue(
   prompt: QueuedPrompt,
   isNext = false,
 ): QueuedPrompt[] {
-  if (isNext) return tellFirst([...queue, prompt], prompt)
+  if (isNext) return putFirst([...queue, prompt], prompt)
   const place = isSteer(prompt) ? queue.findLastIndex(isSteer) + 1 : queue.length
   return queue.toSpliced(place, 0, prompt)
 }
@@ -71,7 +71,7 @@ function joinPrompts(prompts: readonly QueuedPrompt[]): QueuedPrompt {
   }
 }
 /** The prompts before the one that is being edited. Nothing may overtake that one. */
-function beforeChange(queue: readonly QueuedPrompt[]): readonly QueuedPrompt[] {
+function beforeEdited(queue: readonly QueuedPrompt[]): readonly QueuedPrompt[] {
   const changed = queue.findIndex(({ correction }) => correction !== undefined)
   return changed < 0 ? queue : queue.slice(0, changed)
 }
@@ -79,24 +79,24 @@ function beforeChange(queue: readonly QueuedPrompt[]): readonly QueuedPrompt[] {
  * Joins the steering prompts that were written during one step. Sent one by one, the second would interrupt the first at once.
  */
 export function joinSteers(queue: readonly QueuedPrompt[]): readonly QueuedPrompt[] {
-  const said = beforeChange(queue).filter(isSaid)
-  const [first, ...others] = said
+  const steers = beforeEdited(queue).filter(isReadySteer)
+  const [first, ...others] = steers
   if (!others.length || others.some(({ mode }) => mode !== first!.mode)) return queue
   return queue
     .filter(prompt => !others.includes(prompt))
-    .map(prompt => (prompt === first ? joinPrompts(said) : prompt))
+    .map(prompt => (prompt === first ? joinPrompts(steers) : prompt))
 }
 
 /**
  * The prompt that begins the next turn when none runs. Steering prompts are joined in their order; the remaining ones become
  * ordinary prompts, as there is no turn left to steer.
  */
-export function takeUp(
+export function pickForTurn(
   queue: readonly QueuedPrompt[],
   id: string,
 ): { prompt: QueuedPrompt; queue: QueuedPrompt[] } {
   const joined = joinSteers(queue)
-  const first = queue.find(isSaid)?.id
+  const first = queue.find(isReadySteer)?.id
   const prompt = joined.find(one => one.id === id) ?? joined.find(one => one.id === first)!
   const isUntouched = (one: QueuedPrompt) => one === prompt || one.correction !== undefined
   return { prompt, queue: joined.map(one => (isUntouched(one) ? one : { ...one, kind: 'queue' })) }
@@ -108,12 +108,12 @@ export function findNext(queue: readonly QueuedPrompt[]): QueuedPrompt | undefin
   return next?.correction === undefined ? next : undefined
 }
 
-const waitsForChange = ({ dispatchError }: QueuedPrompt): boolean => dispatchError === UNSAVED
+const waitsForEdit = ({ dispatchError }: QueuedPrompt): boolean => dispatchError === UNSAVED
 /** Holds the queue back after a failed or stopped turn, until the person sends it. */
 export const holdBack = (queue: readonly QueuedPrompt[], why: string): QueuedPrompt[] =>
   queue.map(prompt => ({
     ...prompt,
-    dispatchError: waitsForChange(prompt) ? why : (prompt.dispatchError ?? why),
+    dispatchError: waitsForEdit(prompt) ? why : (prompt.dispatchError ?? why),
   }))
 
 function release(queue: readonly QueuedPrompt[], held: readonly QueuedPrompt[]): QueuedPrompt[] {
@@ -123,10 +123,10 @@ function release(queue: readonly QueuedPrompt[], held: readonly QueuedPrompt[]):
   })
 }
 /** Releases the prompts that were held back, because the person has sent something again. */
-export const letGoOn = (queue: readonly QueuedPrompt[]): QueuedPrompt[] => release(queue, listHeld(queue))
+export const releaseHeld = (queue: readonly QueuedPrompt[]): QueuedPrompt[] => release(queue, listHeld(queue))
 /** Releases the prompts that waited for an edit to be saved or cancelled, up to the next one that is being edited. */
-export const goOnAfterChange = (queue: readonly QueuedPrompt[]): QueuedPrompt[] =>
-  release(queue, beforeChange(queue).filter(waitsForChange))
+export const releaseAfterEdit = (queue: readonly QueuedPrompt[]): QueuedPrompt[] =>
+  release(queue, beforeEdited(queue).filter(waitsForEdit))
 /** Ends the edit of a page that has gone. Changes that the person had typed are kept. */
 export function closePrompt(prompt: QueuedPrompt): QueuedPrompt {
   const { correction, ...rest } = prompt
@@ -137,7 +137,7 @@ export function closePrompt(prompt: QueuedPrompt): QueuedPrompt {
  * The queue after a prompt has begun its turn. Steering prompts that the last turn didn't take become ordinary ones, or they
  * would show below each new answer. A prompt that is being edited keeps its place.
  */
-export const leaveQueue = (queue: readonly QueuedPrompt[], begun: string): QueuedPrompt[] =>
+export const removeBegun = (queue: readonly QueuedPrompt[], begun: string): QueuedPrompt[] =>
   queue
     .filter(({ id }) => id !== begun)
     .map(prompt =>
@@ -173,8 +173,8 @@ export function changeQueue(
       return queue.toSpliced(index, 1)
     case 'steer': {
       const { correction: _change, dispatchError: _why, ...rest } = prompt
-      const told: QueuedPrompt = { ...rest, kind: 'steer' }
-      return tellFirst(queue.with(index, told), told)
+      const steer: QueuedPrompt = { ...rest, kind: 'steer' }
+      return putFirst(queue.with(index, steer), steer)
     }
     case 'resend': {
       const { correction: _change, dispatchError: _why, ...rest } = prompt

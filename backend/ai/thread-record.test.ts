@@ -8,9 +8,9 @@ import { UNANSWERED } from '@shared/ai/held-prompts.ts'
 import { reduceSessionEvent } from '@shared/ai/reduce-session-event.ts'
 import { type Database, openDatabase } from '../storage/database.ts'
 import { migrations } from '../storage/migrations.ts'
-import { joinSteers, letGoOn, toQueuedPrompt } from './prompt-queue.ts'
+import { joinSteers, releaseHeld, toQueuedPrompt } from './prompt-queue.ts'
 import { summarizeThread } from './summarize-thread.ts'
-import { settleInterrupted, takeBackUnanswered, ThreadRecord } from './thread-record.ts'
+import { settleInterrupted, requeueUnanswered, ThreadRecord } from './thread-record.ts'
 import { ThreadStore } from './thread-store.ts'
 
 let folder: string
@@ -135,7 +135,7 @@ test("a prompt that the agent hadn't begun to answer when the app ended is queue
   const turnId = record.view.turns.at(-1)!.id
   const unanswered = { ...details, unanswered: { turnId, prompt } }
   const asked = structuredClone(record.view)
-  takeBackUnanswered(asked, unanswered)
+  requeueUnanswered(asked, unanswered)
   settleInterrupted(asked)
   expect(asked).toMatchObject({
     status: 'ready',
@@ -152,11 +152,11 @@ test("a prompt that the agent hadn't begun to answer when the app ended is queue
   // Steering prompts of its turn are still sent together with it, after it.
   const said = toQueuedPrompt({ prompt: 'no, stay', queuePolicy: 'steer' }, () => [])
   const steered = { ...structuredClone(record.view), queuedPrompts: [said] }
-  takeBackUnanswered(steered, unanswered)
-  expect(joinSteers(letGoOn(steered.queuedPrompts))).toMatchObject([{ text: 'go!\n\nno, stay' }])
+  requeueUnanswered(steered, unanswered)
+  expect(joinSteers(releaseHeld(steered.queuedPrompts))).toMatchObject([{ text: 'go!\n\nno, stay' }])
   say('half')
   const begun = structuredClone(record.view)
-  takeBackUnanswered(begun, unanswered)
+  requeueUnanswered(begun, unanswered)
   settleInterrupted(begun)
   expect(begun).toMatchObject({ turns: [{}, { stoppedByClosing: true }], queuedPrompts: [] })
   expect(begun.nextStep?.actions).toHaveLength(1)

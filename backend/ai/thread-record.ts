@@ -180,8 +180,8 @@ export function settleBackgroundTasks(view: AiSessionView): void {
     task.state === 'running' ? { ...task, state: 'unknown', canStop: false } : task,
   )
 }
-/** Returns a prompt that the agent hadn't begun to answer to the queue, for the person to send again. */
-export function takeBackUnanswered(view: AiSessionView, { unanswered }: ThreadDetails): void {
+/** Puts a prompt back into the queue if the agent hadn't begun to answer it. The person can then send it again. */
+export function requeueUnanswered(view: AiSessionView, { unanswered }: ThreadDetails): void {
   const { status, turns } = view
   const last = turns.at(-1)
   const isWaiting = (status === 'submitted' || status === 'streaming') && !hasPendingInput(view)
@@ -195,7 +195,7 @@ export function takeBackUnanswered(view: AiSessionView, { unanswered }: ThreadDe
   noteUnread(view)
 }
 /** The question whether the agent shall continue its interrupted turn. */
-const goOn = (isFirst: boolean): AiNextStep => ({
+const askToContinue = (isFirst: boolean): AiNextStep => ({
   id: randomUUID(),
   blocked: true,
   ask: isFirst
@@ -240,6 +240,6 @@ export function settleInterrupted(view: AiSessionView): void {
     noteUnread(view)
     const asked = view.turns.findLast(({ role }) => role === 'user')
     const isOwn = asked && !asked.author && !asked.source
-    if (isOwn && !wasStopped) view.nextStep = goOn(view.queuedPrompts.length > 0)
+    if (isOwn && !wasStopped) view.nextStep = askToContinue(view.queuedPrompts.length > 0)
   }
 }

@@ -37,7 +37,7 @@ export class ThreadSettings {
     const { permissionMode } = update
     const isLess = permissionMode !== undefined && !asksNothing(record.view, permissionMode)
     // The permission modes of the next agent have other names.
-    if (isLess && !update.provider) this.takeBackFullAccess(wanted.provider ? null : permissionMode)
+    if (isLess && !update.provider) this.withdrawFullAccess(wanted.provider ? null : permissionMode)
     const appliesAt = wanted.provider ? 'idle' : 'nextTurn'
     record.change(view => {
       view.pendingSettings = { ...wanted, appliesAt }
@@ -48,7 +48,7 @@ export class ThreadSettings {
     })
   }
   /** Withdraws full access from the running turn at once. The person wants to be asked from now on, not from the next turn. */
-  private takeBackFullAccess(wanted: string | null): void {
+  private withdrawFullAccess(wanted: string | null): void {
     const { agent, record } = this
     if (!asksNothing(record.view, record.view.permissionMode)) return
     const permissionMode = wanted === 'agent-default' ? null : wanted

@@ -31,11 +31,11 @@ import {
   correctPrompt,
   enqueue,
   findNext,
-  goOnAfterChange,
+  releaseAfterEdit,
   holdBack,
   joinSteers,
-  letGoOn,
-  takeUp,
+  releaseHeld,
+  pickForTurn,
   toQueuedPrompt,
 } from './prompt-queue.ts'
 import { answerRecovered, asksTheSame, type RecoveredAnswer } from './recovered-input.ts'
@@ -172,7 +172,7 @@ export class Thread {
     const isProposed = request.nextStepId !== undefined && request.nextStepId === this.view.nextStep?.id
     // By sending something new the person also sends what a failure or a restart held back, unless the thread is being cleared.
     const isNewWord = !from.author && !from.source && !(request.queuePolicy && hasFailed) && !this.isClosing
-    if (isNewWord && !isProposed) this.letQueueGoOn()
+    if (isNewWord && !isProposed) this.releaseQueue()
     const delivery = decideDelivery({
       policy: request.queuePolicy,
       isFromOthers: from.author !== undefined,
@@ -187,7 +187,7 @@ export class Thread {
     if (delivery === 'begin') {
       this.dropPendingInput()
       this.begin(prompt, request)
-      if (isNewWord) this.letQueueGoOn()
+      if (isNewWord) this.releaseQueue()
       return this.record.answer()
     }
     if (request.recordHistory !== false)
@@ -234,7 +234,7 @@ export class Thread {
     const isSent = action.kind === 'steer' || action.kind === 'resend'
     const spent = isSent ? this.spentBudget : null
     if (spent?.action === 'block') throw new Error(BUDGET_SPENT)
-    const waiting = isSent ? letGoOn(queuedPrompts) : queuedPrompts
+    const waiting = isSent ? releaseHeld(queuedPrompts) : queuedPrompts
     const queue = changeQueue(waiting, action, files => this.host.storeFiles(files))
     const chosen = queue.find(({ id }) => id === action.id)
     if (chosen && spent) chosen.mayExceedBudget = true
@@ -242,12 +242,12 @@ export class Thread {
       view.queuedPrompts = queue
       if (chosen && !isSent) correctHistory(view, queuedPrompts[at]!, chosen)
     })
-    if (!isSent && action.kind !== 'move') this.goOnAfterChange()
+    if (!isSent && action.kind !== 'move') this.continueAfterEdit()
     if (!chosen || !isSent) return
     // Without a running turn, "steer" just begins the next turn. It also overrides open questions of an agent that has ended.
     if (!this.working) {
       this.dropPendingInput()
-      const next = takeUp(queue, chosen.id)
+      const next = pickForTurn(queue, chosen.id)
       this.record.change(view => (view.queuedPrompts = next.queue))
       this.begin(next.prompt, { queueKind: 'queue', recordHistory: false })
     }
@@ -257,21 +257,21 @@ export class Thread {
   /** Keeps the draft of an edited prompt; null cancels the edit. The prompt stays in its place meanwhile. */
   correctPrompt(id: string, correction: string | null): void {
     this.record.change(view => (view.queuedPrompts = correctPrompt(view.queuedPrompts, id, correction)))
-    if (correction === null) this.goOnAfterChange()
+    if (correction === null) this.continueAfterEdit()
   }
   /** Ends an edit whose page has gone, unless the person had changed the text or the prompt is held back. */
   closePrompt(id: string): void {
     const prompt = this.view.queuedPrompts.find(one => one.id === id)
     if (prompt?.correction === '' && !prompt.dispatchError) this.correctPrompt(id, null)
   }
-  private goOnAfterChange(): void {
+  private continueAfterEdit(): void {
     if (!this.view.queuedPrompts.some(({ dispatchError }) => dispatchError === UNSAVED)) return
-    this.record.change(view => (view.queuedPrompts = goOnAfterChange(view.queuedPrompts)))
+    this.record.change(view => (view.queuedPrompts = releaseAfterEdit(view.queuedPrompts)))
     if (!this.working && !hasPendingInput(this.view)) this.continueQueue()
   }
-  private letQueueGoOn(): void {
+  private releaseQueue(): void {
     if (this.view.queuedPrompts.some(({ dispatchError }) => dispatchError))
-      this.record.change(view => (view.queuedPrompts = letGoOn(view.queuedPrompts)))
+      this.record.change(view => (view.queuedPrompts = releaseHeld(view.queuedPrompts)))
   }
   private restorePrompt(id: string): void {
     const { beforeId, prompt } = this.removed.get(id) ?? {}
@@ -282,7 +282,7 @@ export class Thread {
     const queue = [...this.view.queuedPrompts, ...waiting]
     const move = { kind: 'move', id, beforeId: beforeId ?? null } as const
     this.record.change(view => (view.queuedPrompts = changeQueue(queue, move, () => [])))
-    this.goOnAfterChange()
+    this.continueAfterEdit()
   }
   private addToQueue(prompt: QueuedPrompt, isNext = false): void {
     this.record.change(view => (view.queuedPrompts = enqueue(view.queuedPrompts, prompt, isNext)))
@@ -529,7 +529,7 @@ export class Thread {
   /** Answers a permission request by rules. Returns false if the person has to answer. */
   private judge(request: PermissionRequest): boolean {
     const given = this.host.ruleFor(this.view, request)
-    const before = this.isGranted(request) ? {} : this.takeAnswerBefore(request)
+    const before = this.isGranted(request) ? {} : this.takeEarlierAnswer(request)
     const rule = given === 'ask' && before ? 'allow' : given
     if (rule === 'ask') return false
     const action = rule === 'allow' ? 'accept' : 'decline'
@@ -547,7 +547,7 @@ export class Thread {
     return isAllowed && !planApproval && !offersFullAccess(configOptions)
   }
   /** Repeats the person's answer when a restarted agent asks for the same permission again. */
-  private takeAnswerBefore({ requestId }: PermissionRequest): { optionId?: string } | undefined {
+  private takeEarlierAnswer({ requestId }: PermissionRequest): { optionId?: string } | undefined {
     const { allowedBefore: before, view } = this
     const asked = view.pendingPermissions.find(known => known.requestId === requestId)
     if (!before || !asked || !asksTheSame(before.permission, asked)) return undefined

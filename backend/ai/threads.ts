@@ -40,7 +40,7 @@ import { type PermissionRequest, Thread, type ThreadHost, type ThreadPlace } fro
 import {
   settleBackgroundTasks,
   settleInterrupted,
-  takeBackUnanswered,
+  requeueUnanswered,
   type ThreadReader,
   ThreadRecord,
 } from './thread-record.ts'
@@ -187,7 +187,7 @@ export class Threads {
       if (!stored) continue
       const { view, details, rows } = stored
       const cut = view.turns.findLastIndex(({ role, streaming }) => role === 'assistant' && streaming)
-      takeBackUnanswered(view, details)
+      requeueUnanswered(view, details)
       settleInterrupted(view)
       // With next steps turned off, the thread would wait for an answer to a question that isn't shown.
       if (this.settings.aiNextStepSuggestions === false) view.nextStep = null

@@ -7,7 +7,7 @@ import type { AiSessionView, AiTurn, QueuedPrompt, TurnFileChanges } from '@shar
 import type { AutomationChain } from '@shared/automations/chain.ts'
 import { finishTurnTiming, startTurnTiming } from '@shared/ai/turn-timing.ts'
 import type { TurnUsage } from '../agents/turn-usage.ts'
-import { leaveQueue } from './prompt-queue.ts'
+import { removeBegun } from './prompt-queue.ts'
 import type { ThreadRecord } from './thread-record.ts'
 
 const MAX_PROMPT_HISTORY = 100
@@ -100,7 +100,7 @@ export function beginTurn(record: ThreadRecord, prompt: QueuedPrompt, start: Tur
   const id = start.turnIds?.assistantTurnId ?? newMessageId()
   const said = start.historyText?.trim() ? start.historyText : prompt.text
   record.change(view => {
-    view.queuedPrompts = leaveQueue(view.queuedPrompts, prompt.id)
+    view.queuedPrompts = removeBegun(view.queuedPrompts, prompt.id)
     dropCompletedPlanEntries(view)
     view.turns.push(toUserTurn(prompt, start, prompt.mode ?? view.mode, now), {
       id,

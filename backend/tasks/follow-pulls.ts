@@ -1,6 +1,6 @@
 import type { Task, TaskPullRequestRef } from '@shared/contract/task-records.ts'
 import { isDoneStatus, roleOfStatus, statusOfRole } from '@shared/tasks/workflow-rules.ts'
-import { putAnew } from './move-task.ts'
+import { moveAndReset } from './move-task.ts'
 import { isSamePull, linkPull } from './task-pulls.ts'
 import type { TaskRecords } from './task-records.ts'
 import { TASK_STATUSES } from './task-statuses.ts'
@@ -29,9 +29,9 @@ export function followPulls(
         if (task.envId === WORKTREE + cwd)
           records.edit(task.projectId, edit => {
             linkPull(edit, task.id, pull, 'system')
-            // Nothing is left to do for the person but review. The merge completes the task.
+            // With its pull request opened, the task goes to review. The merge completes it.
             if (!isAtWork(task) && !isDoneStatus(TASK_STATUSES, task.status) && !isInReview(task))
-              putAnew(edit, task.id, statusOfRole(TASK_STATUSES, 'humanReview')!.id)
+              moveAndReset(edit, task.id, statusOfRole(TASK_STATUSES, 'humanReview')!.id)
           })
     },
     merged(pull) {

@@ -35,7 +35,7 @@ export function putInStatus(
 }
 
 /** Moves a task and resets its workflow state, which belongs to the old column. */
-export function putAnew(edit: TaskEdit, taskId: string, status: string, neighbours?: Neighbours): void {
+export function moveAndReset(edit: TaskEdit, taskId: string, status: string, neighbours?: Neighbours): void {
   const { status: from, workflow } = edit.get(taskId)
   putInStatus(edit, taskId, status, 'user', neighbours)
   if (from === status) return
@@ -50,7 +50,7 @@ export function moveTask(
 ): Task {
   requireStatus(status)
   records.edit(records.get(taskId).projectId, edit => {
-    putAnew(edit, taskId, status, { beforeTaskId, afterTaskId })
+    moveAndReset(edit, taskId, status, { beforeTaskId, afterTaskId })
     edit.update(taskId, { chain })
   })
   return records.get(taskId)

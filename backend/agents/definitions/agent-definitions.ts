@@ -250,14 +250,14 @@ export class AgentDefinitions {
         }
       }
     }
-    return { agents: this.withSwitches(this.tellApart(agents)), issues }
+    return { agents: this.withSwitches(this.separateCopies(agents)), issues }
   }
   private withSwitches(agents: AgentDefinition[]): AgentDefinition[] {
     const off = this.known.listOff()
     return agents.map(agent => (off.includes(agent.id) ? { ...agent, enabled: false } : agent))
   }
   /** Gives a file that was copied by hand an id of its own. */
-  private tellApart(agents: readonly AgentDefinition[]): AgentDefinition[] {
+  private separateCopies(agents: readonly AgentDefinition[]): AgentDefinition[] {
     const owners = new Map<string, string>()
     for (const { id, path } of agents) {
       const first = owners.get(id)

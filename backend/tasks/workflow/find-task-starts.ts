@@ -1,6 +1,6 @@
 import type { TaskChangeIdea, TaskStart } from '@shared/contract/tasks.ts'
 import type { Task } from '@shared/contract/task-records.ts'
-import { putAnew } from '../move-task.ts'
+import { moveAndReset } from '../move-task.ts'
 import { requireStatus } from '../new-task.ts'
 import { removeTask } from '../task-deletion.ts'
 import type { TaskRecords } from '../task-records.ts'
@@ -22,7 +22,7 @@ export function findTaskStarts(
     if (isDeleted) return void removeTask(edit, taskId, false)
     if (size !== undefined) edit.update(taskId, { size })
     setRelations(edit, taskId, relations)
-    if (status !== undefined) putAnew(edit, taskId, status)
+    if (status !== undefined) moveAndReset(edit, taskId, status)
   })
   return [...after.values()].flatMap((task): TaskStart[] => {
     const former = before.get(task.id)!
