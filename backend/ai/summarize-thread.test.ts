@@ -28,7 +28,7 @@ test.each([
   ],
   ['an edit of which only the file is named', { diffs: [{ path: 'a', newText: 'b' }] }, true],
   ['an edit that leaves nothing', { rawInput: '{"path":"a"}', diffs: [{ path: 'a', newText: '' }] }, true],
-])('in one line stands all of %s, or it is partial', (_, detail, isPartial) => {
+])('one line shows all of %s, or is marked as partial', (_, detail, isPartial) => {
   const permission = {
     requestId: 'p',
     toolTitle: 'x',

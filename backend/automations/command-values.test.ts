@@ -60,7 +60,7 @@ it.each([
   [`x="{{ v }}"; eval "printf %s '$x'"`, 'Fix it (again)', 'Fix it (again)'],
   [`for x in {{ v }}; do y="echo $x"; sh -c "$y"; done`, 'Fix it', 'Fix it'],
   [`x={{ v }}; node -e "console.log('$x')"`, 'src/a=b.js', 'src/a=b.js'],
-])('%j takes only what can’t change it', (template, harmless, output) => {
+])('%j accepts only values that can’t break out of their place', (template, harmless, output) => {
   const filled = fill(template, harmless)
   expect(run(filled.command, filled.env).stdout.trim()).toBe(output)
   expect(() => fill(template, HOSTILE)).toThrow('{{ v }}')

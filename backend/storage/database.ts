@@ -16,7 +16,7 @@ export interface Database {
   close(): void
 }
 
-/** Longest wait for a lock. It blocks the backend, and the host restarts one that doesn't answer for two seconds. */
+/** Longest wait for a lock. It blocks the backend, and the host takes one for dead that doesn't answer for two seconds. */
 const BUSY_MS = 1500
 
 export const databasePath = (folder: string) => join(folder, 'orvo.db')

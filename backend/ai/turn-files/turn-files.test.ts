@@ -326,7 +326,7 @@ test("changes by the person while a permission was pending don't count as the ag
   expect(read('a')).toBe('one\nby hand\n')
 })
 
-test('nor do they when the person refuses, stops, or allows a second edit', async () => {
+test("changes by the person don't count as the agent's when they refuse, stop, or allow a second edit", async () => {
   const ask = (toolId: string, name: string, oldText: string, newText: string) => {
     note(toolId, name, false, { oldText, newText })
     wait(toolId)
