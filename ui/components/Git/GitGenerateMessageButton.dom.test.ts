@@ -13,7 +13,7 @@ vi.mock('@/store/useVelmora.ts', () => ({
 }))
 vi.mock('@/commands/shortcuts/shortcut-labels.ts', () => ({ useShortcutKbds: () => () => [] }))
 
-test('a message asked for while files are being staged is written after that, unless the form is gone', async () => {
+test('a message requested while files are being staged is generated after that, unless the form is gone', async () => {
   const tellPending = vi.fn<(pending: boolean) => void>()
   const open = () =>
     mount(GitGenerateMessageButton, {

@@ -8,7 +8,7 @@ const programs = ['core.hookspath = .husky/_', 'core.fsmonitor = <b>watch</b>']
 const invokeBackend = vi.hoisted(() => vi.fn<() => Promise<string[]>>(async () => programs))
 vi.mock('@/platform/backend-bridge.ts', async load => ({ ...(await load<object>()), invokeBackend }))
 
-test('the person sees what Git would run, and trusts exactly that', async () => {
+test('the programs that Git would run are listed, and exactly those are trusted', async () => {
   installToastQueue(createApp({}))
   const page = mount(GitUntrustedPrograms, { props: { cwd: '/shop', settings: 'some' } })
   await flushPromises()

@@ -12,7 +12,7 @@ vi.mock('@/store/useVelmora.ts', () => ({
   useVelmora: () => ({ state: { git: { commitMessageDrafts } }, getGitLinkedWorktrees: () => listed }),
 }))
 
-test('the message for a worktree whose folder was deleted can be copied until git forgets it, too', async () => {
+test('the message for a worktree whose folder was deleted can be copied while git still lists it', async () => {
   const page = mount(GitWorktreeGone, { props: { projectId: 'shop', path: '/trees/fix' } })
   await page.get('button').trigger('click')
   expect(copyText).toHaveBeenCalledWith('Round the total')

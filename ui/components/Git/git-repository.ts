@@ -1,7 +1,7 @@
-/** The repository of files, and the revision that is shown of them. */
+/** The repository and revision to which shown files belong. */
 export interface GitFileContext {
   projectId: string
   cwd?: string | null
-  /** Null for the working tree. */
+  /** Null for the files on disk. */
   rev?: string | null
 }

@@ -4,9 +4,9 @@ import { installToastQueue } from '@/platform/toast-queue.ts'
 import { keepTypedText } from './keep-typed-text.ts'
 
 test.each([
-  ['goes into the field meanwhile', true, 'Mine'],
-  ['asks in the field and goes on there', false, 'WrittenMine'],
-])('who %s finds the message where the next letters belong', async (_, goesLater, expected) => {
+  ['focuses the field meanwhile', true, 'Mine'],
+  ['focuses it before and stays there', false, 'WrittenMine'],
+])('a person who %s can type on after the message was generated', async (_, goesLater, expected) => {
   const message = ref('')
   let capture!: ReturnType<typeof keepTypedText>
   const page = document.body.appendChild(document.createElement('div'))

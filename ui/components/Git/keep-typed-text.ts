@@ -7,12 +7,12 @@ function selectIn(field: Element | null, text: string): void {
   if (isField && field.value === text) field.select()
 }
 
-/** For a message that an agent writes: who writes one of their own meanwhile keeps that, and may still take the other. */
+/** For a generated message: text that was typed meanwhile stays, and a toast offers the generated one. */
 export function keepTypedText(
   draft: Ref<string>,
-  /** Nobody misses what was only proposed. */
+  /** False for a proposed text, which can be replaced without a toast. */
   isOwn: (text: string) => boolean = () => true,
-  /** What is offered goes with the text that it is for. */
+  /** Whether the field's subject still exists. Otherwise the toast is removed. */
   isThere: () => boolean = () => true,
 ): () => (message: string) => void {
   const toasts = useToastQueue()
@@ -33,7 +33,7 @@ export function keepTypedText(
   function put(message: string): void {
     const before = draft.value
     write(message)
-    // In the field its own key takes it back: this is no step of the layout.
+    // Not a step of the layout's undo: in the field, the usual undo key restores the text.
     if (before.trim() && isOwn(before)) offer('Your text was replaced', before, 'Undo', () => write(before))
   }
   return () => {
@@ -41,7 +41,7 @@ export function keepTypedText(
     return message => {
       if (draft.value === before) {
         put(message)
-        // Who has gone into the field since means to write there: the first letter takes the place of the message.
+        // If the field was focused meanwhile, the message is selected, so that typing replaces it.
         if (document.activeElement !== asker) void nextTick(() => selectIn(document.activeElement, message))
         return
       }

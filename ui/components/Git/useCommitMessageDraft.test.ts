@@ -10,7 +10,7 @@ const kept: string[] = []
 vi.mock('@/store/app/kept-texts.ts', () => ({ keepText: (_: unknown, text: string) => kept.push(text) }))
 vi.mock('@/store/useVelmora.ts', () => ({ useVelmora: () => ({ state: { git } }) }))
 
-test('messages that wait for their commits leave the field, and come back in their order if refused', () => {
+test('messages of queued commits leave the field, and return in order if the commits fail', () => {
   const { message, send } = useCommitMessageDraft(() => ({ projectId: 'shop', worktreePath: null }))
   const settle = ['Cart', 'Price', 'Rug'].map(text => {
     message.value = text
@@ -27,7 +27,7 @@ test('messages that wait for their commits leave the field, and come back in the
   settle[2]!(false)
   expect(message.value).toBe('Price\n\nRug\n\nLamp')
 
-  // Another device has written one in its place.
+  // Another device has replaced the draft.
   message.value = 'Mug'
   const end = send()
   git.commitMessageDrafts['shop'] = 'Desk'
@@ -35,7 +35,7 @@ test('messages that wait for their commits leave the field, and come back in the
   expect(message.value).toBe('Desk')
 })
 
-test('a message whose commit was refused is kept where its worktree has gone meanwhile', () => {
+test('the message of a failed commit is kept if its worktree is gone', () => {
   const { message, send } = useCommitMessageDraft(() => ({ projectId: 'shop', worktreePath: '/fix' }))
   const commit = (isDone: boolean, left: { path: string }[]) => {
     message.value = 'Mend the door'

@@ -7,19 +7,22 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 interface Checkout {
   projectId: string
-  /** Null in the project's own folder. */
+  /** Null for the project's own folder. */
   worktreePath: string | null
 }
 
-/** What has come back while others still wait: theirs belong below it. */
+/** Messages of failed commits while later ones are still queued. Those belong below them. */
 const refused = new Map<string, string>()
 const join = (texts: readonly string[]) => texts.filter(Boolean).join('\n\n')
 
-/** The message for the next commit of a checkout: the same one wherever it is shown. */
+/** Draft of a checkout's next commit message, shared by all forms. */
 export function useCommitMessageDraft(checkout: () => Checkout | null): {
   key: ComputedRef<string>
   message: WritableComputedRef<string>
-  /** Empties the field for the next message while this one waits for its commit; to be told at the end whether that was made. */
+  /**
+   * Clears the field for the next message while this one waits for its commit. Call the returned function when the commit has
+   * ended.
+   */
   send: () => (isDone: boolean) => void
 } {
   const { state } = useVelmora()
@@ -57,7 +60,7 @@ export function useCommitMessageDraft(checkout: () => Checkout | null): {
         }
         if (!all.length) return
         write(at, ...without(all), back, withoutSent(next, above))
-        // The worktree has gone meanwhile, and with it the field.
+        // Without its worktree, the field no longer exists.
         const isGone =
           worktreePath && git.linkedWorktrees[projectId]?.every(({ path }) => path !== worktreePath)
         if (!isDone && isGone && text.trim()) keepText(state, text.trim())

@@ -14,7 +14,7 @@ interface Viewer {
   setFilesCollapsed: (keys: readonly string[], collapsed: boolean) => boolean
 }
 
-/** The entry so many places after the one with the key; without it the first, or the last when going back. */
+/** The next or previous entry. If `key` isn't found, the first or the last one. */
 export function adjacentDiffEntry<T extends { key: string }>(
   entries: readonly T[],
   key: string | null,
@@ -25,7 +25,7 @@ export function adjacentDiffEntry<T extends { key: string }>(
   return entries[at + step] ?? null
 }
 
-/** Lets the commands for diffs act on the one in this pane. Gives what the list in which a file is looked for needs. */
+/** Registers the diff of a pane for the diff shortcuts. Returns what the file picker needs. */
 export function useGitDiffPaneHandle(source: {
   entries: () => readonly DiffFileEntry[]
   activeKey: () => string | null

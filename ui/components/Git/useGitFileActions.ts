@@ -6,14 +6,14 @@ import type { GitFileContext } from './git-repository.ts'
 const fileName = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
 export interface GitFileActions {
-  /** Where a file lies on the disk; null when that isn't known. */
+  /** Location of a file on disk; null if unknown. */
   fileLink: (path: string, line?: number | null) => FilePlace | null
   openHistory: (path: string) => void
   openBlame: (path: string) => void
   copyText: (text: string) => void
 }
 
-/** What can be done with a file of a repository, wherever it is named. */
+/** Actions of a file in a repository. */
 export function useGitFileActions(repository: () => GitFileContext | null | undefined): GitFileActions {
   const store = useVelmora()
   function inRepository(open: (projectId: string, cwd: string, rev: string | null) => unknown): void {
@@ -26,7 +26,7 @@ export function useGitFileActions(repository: () => GitFileContext | null | unde
       const { projectId, cwd } = repository() ?? {}
       const project = projectId ? store.getProjectById(projectId) : null
       const summary = projectId ? store.getGitRepoSnapshot(projectId)?.summary : null
-      // A project may lie below the top of its repository, where paths begin.
+      // The project may be a subfolder of its repository, but paths start at the repository's root.
       const isOwn = !cwd || cwd === project?.path
       const root = isOwn ? (summary?.rootPath ?? project?.path) : cwd
       return root ? { path: `${root.replace(/\/$/, '')}/${path}`, line, column: null } : null

@@ -3,7 +3,6 @@ import type { GitFileContext } from './git-repository.ts'
 import { useGitFileActions } from './useGitFileActions.ts'
 import { useOpenFileItems } from './useOpenFileItems.ts'
 
-/** What the menu of a changed file or folder offers. */
 export function useGitFileMenuItems(
   repository: () => GitFileContext | null,
 ): (path: string, isFolder?: boolean) => DropdownMenuItem[][] {

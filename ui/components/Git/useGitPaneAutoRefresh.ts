@@ -3,12 +3,12 @@ import { usePaneDataVisibility } from '@/components/Common/Panes/usePaneDataVisi
 import { registerActiveGitResource } from '@/store/git/active-resources.ts'
 import { subscribeGitWorktreeChanges } from '@/store/git/worktree-watch.ts'
 
-/** Reads what a pane shows when it can be seen, when it shows something else, and when the repository changes. */
+/** Refreshes a pane when it becomes visible, when it shows something else, and when the repository changes. */
 export function useGitPaneAutoRefresh(options: {
-  /** Another text means something else is shown; null for nothing. */
+  /** Identifies the pane's content; null if it has none. */
   identity: () => string | null
   cwd: () => string | null
-  /** Changes of files alone don't matter. */
+  /** Changes of files are ignored, only commits and branches matter. */
   refsOnly?: () => boolean
   refresh: () => Promise<unknown>
 }): void {
@@ -20,7 +20,7 @@ export function useGitPaneAutoRefresh(options: {
     (shown, before, onCleanup) => {
       if (!shown) return
       let [isRunning, isPending, hasEnded] = [false, false, false]
-      // However many changes come during one read, one more read follows it.
+      // Any number of changes during a refresh cause one more refresh.
       const request = async () => {
         isPending = true
         if (isRunning) return

@@ -7,10 +7,10 @@ import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** What the menu of every pane of a repository offers. */
+/** Menu items that all panes of a repository share. */
 export function useGitPaneToolbarItems(
   projectId: () => string | null,
-  /** Null in the project's own folder. */
+  /** Null for the project's own folder. */
   worktreePath: () => string | null = () => null,
 ): ComputedRef<DropdownMenuItem[]> {
   const store = useVelmora()
@@ -43,7 +43,7 @@ export function useGitPaneToolbarItems(
       operation && rootPath
         ? [
             item(
-              // The names of branches stay as they are.
+              // Only the first letter is lowercased: branch names stay as they are.
               `Continue ${describeGitOperation(operation).replace(/^./, first => first.toLowerCase())}`,
               'play',
               () => commits.continueOperation(id, rootPath),

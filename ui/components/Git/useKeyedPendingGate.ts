@@ -3,13 +3,15 @@ import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
 import { useWorkspaceDraft } from '../Common/Panes/useWorkspaceDraft.ts'
 
 export interface KeyedPendingGate {
-  /** For the button, which also says itself that it is at work. */
+  /** For the button, which also sets it itself. */
   pending: WritableComputedRef<boolean>
-  /** Null while the work runs, even if it was begun by a component that is gone; else begins it, and gives its end. */
+  /**
+   * Starts the work and returns a function to call at its end. Null while it runs, even if the component that started it is gone.
+   */
   start: () => (() => void) | null
 }
 
-/** Lets one piece of work run at a time, also across components that come and go. */
+/** Allows only one run of some work at a time, across components. */
 export function useKeyedPendingGate(path: () => DraftPath): KeyedPendingGate {
   const shared = useWorkspaceDraft(path, () => false)
   const own = ref(false)

@@ -2,7 +2,7 @@ import { watch } from 'vue'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useFocusOnPaneFocusRequest } from '@/components/Common/Keyboard/useFocusOnPaneFocusRequest.ts'
 
-/** Gives the keyboard that a pane gets to a place in it, also when that place is only there once something is read. */
+/** When a pane gets the focus, moves it to a place inside, also if that place only appears after loading. */
 export function useLateFocus<T>(options: {
   paneId: () => string
   place: () => T | null
@@ -22,11 +22,11 @@ export function useLateFocus<T>(options: {
   watch(
     place,
     now => {
-      // While something else is read, what had the keyboard may go.
+      // While other data loads, the focused element may disappear.
       if (now === null) isWanted = activePaneId.value === paneId()
       if (now === null || !isWanted) return
       isWanted = false
-      // The person may have gone elsewhere meanwhile.
+      // Only if the focus is still nowhere or on the pane itself.
       const { activeElement } = document
       if (activeElement === document.body || activeElement?.id === `pane-${paneId()}`) focus(now)
     },

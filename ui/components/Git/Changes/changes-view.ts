@@ -1,5 +1,5 @@
 import { reactive } from 'vue'
 
-/** The diff that is open beside a list of changes, or over it. */
+/** The selected diff, and whether it covers the list of changes. */
 export const createChangesView = () => reactive({ selectedKey: null as string | null, isOverlayOpen: false })
 export type ChangesView = ReturnType<typeof createChangesView>

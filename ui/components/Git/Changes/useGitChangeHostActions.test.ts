@@ -22,7 +22,7 @@ vi.mock('@/store/useVelmora.ts', () => ({
 
 vi.mock('@/store/git/git-action-outcome.ts', () => ({ useGitOutcomeToasts: () => ({}) }))
 
-test('who stages file after file is quicker than git, and loses none', async () => {
+test('files that are staged faster than git answers are all staged, each once', async () => {
   const { actions, isActing } = useGitChangeHostActions({
     host: () => ({ projectId: 'shop', worktreePath: null, cwd: '/shop' }),
     hasConflicts: () => false,
@@ -38,7 +38,7 @@ test('who stages file after file is quicker than git, and loses none', async () 
   expect(isActing.value).toBe(false)
 })
 
-test('what an agent writes while “Stage all” waits for its turn is left out, what is just being unstaged is not', async () => {
+test('a queued “Stage all” leaves out files written meanwhile, but not one that is being unstaged', async () => {
   const list = (...paths: string[]) => paths.map(path => ({ path }) as never)
   let changes = { staged: list('a'), unstaged: list('b') }
   const { actions } = useGitChangeHostActions({
@@ -55,7 +55,7 @@ test('what an agent writes while “Stage all” waits for its turn is left out,
   expect(staged.at(-1)).toBe('a,b')
 })
 
-test('changes are discarded where the person was asked, also when the pane has followed them elsewhere', async () => {
+test('changes are discarded in the project that the question was about, also if the pane shows another one by then', async () => {
   let projectId = 'shop'
   const { actions } = useGitChangeHostActions({
     host: () => ({ projectId, worktreePath: null, cwd: `/${projectId}` }),

@@ -10,22 +10,22 @@ import { changeRef, whileAtRef } from '@/store/git/slow-refs.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { HunkChange } from '../Diff/useDiffHunkOffer.ts'
 
-/** The title of a section, from which all that is in it can be changed. */
+/** Identifies a section's heading among the places with a running command. */
 export const sectionPlace = (id: GitChangeSectionId): string => `/${id}`
 
 export interface GitChangeHost {
   projectId: string
-  /** That of a linked worktree; null for the project's own working tree. */
+  /** Path of a linked worktree; null for the project's own folder. */
   worktreePath: string | null
-  /** Where conflicts are settled. */
+  /** Folder in which conflicts are resolved. */
   cwd: string
 }
 
-/** What the list of changes asks for; what destroys work asks first. */
+/** Actions of the list of changes. Those that destroy work ask for confirmation first. */
 export function useGitChangeHostActions(options: {
   host: () => GitChangeHost | null
   hasConflicts: () => boolean
-  /** Null while they aren't known. */
+  /** Null until they are loaded. */
   changes: () => Pick<GitWorktreeSnapshot, 'staged' | 'unstaged'> | null
 }) {
   const store = useVelmora()
@@ -33,15 +33,18 @@ export function useGitChangeHostActions(options: {
   const running = ref(0)
   const waiting = new Set<string>()
   const listUnstaged = () => options.changes()?.unstaged
-  /** What an agent writes before git has its turn isn't staged unseen. What is on its way between the two lists is. */
+  /**
+   * The files that were listed when "Stage all" was pressed, so that it doesn't stage what an agent writes until git runs. Both
+   * lists, since a file may be moving between them.
+   */
   function listSeen(): string[] | undefined {
     const { staged, unstaged } = options.changes() ?? {}
     return staged && unstaged && [...new Set([...staged, ...unstaged].map(({ path }) => path))]
   }
 
-  /** Who goes down a list is quicker than git: each press has its turn, one that only repeats another has none. */
+  /** Queues commands, since files can be staged faster than git runs. An identical queued command is dropped. */
   async function run(
-    /** The row on which it is done. */
+    /** Row or heading that shows the spinner. */
     place: string,
     change: (host: GitChangeHost) => Promise<unknown>,
     what = '',
@@ -59,7 +62,7 @@ export function useGitChangeHostActions(options: {
       running.value--
     }
   }
-  /** Those of the listed files that are still what the person was asked about; the others stay, and are told. */
+  /** The listed files whose content is still that of the confirmation. The others are kept, and a toast names them. */
   async function keepChanged(
     { projectId, worktreePath }: GitChangeHost,
     listed: readonly GitWorktreeChange[],
@@ -80,7 +83,7 @@ export function useGitChangeHostActions(options: {
     }
     return listed.filter(change => !changed.includes(change)).map(({ path }) => path)
   }
-  /** Asks before changes are lost. What an agent writes while the question stands isn't among them. */
+  /** Asks for confirmation, then discards only the files that were listed at that time. */
   async function discard(
     place: string,
     question: { title: string; loss: string; confirmLabel: string },
@@ -94,7 +97,7 @@ export function useGitChangeHostActions(options: {
       title: question.title,
       description: [
         question.loss,
-        // Of a new file nothing is left.
+        // Discarding an untracked file deletes it.
         length && `${pluralizeCount(length, 'new file')} will be deleted from the disk.`,
         host && describeAgentAtWork(host.projectId, 'without them', host.worktreePath),
         'This action cannot be undone.',
@@ -109,7 +112,7 @@ export function useGitChangeHostActions(options: {
       const only = listed && (await keepChanged(asked, listed))
       return (!!only && !only.length) || (await send(asked, only))
     }
-    // The pane may have followed somebody to another folder by then.
+    // `host` was read before the question: the pane may show another folder by now.
     await run(place, discardListed, '', host)
   }
 

@@ -11,7 +11,7 @@ interface GitChangeListTarget {
   isFolder?: boolean
 }
 
-/** Lets the commands for changes act on the row that has the keyboard, else on the file that is shown. */
+/** Shortcuts of the list of changes: they act on the focused row, otherwise on the file whose diff is shown. */
 export function useGitChangeListShortcutHandles(list: {
   root: () => HTMLElement | null
   changes: () => { staged: readonly GitWorktreeChange[]; unstaged: readonly GitWorktreeChange[] }
@@ -19,10 +19,10 @@ export function useGitChangeListShortcutHandles(list: {
   isDisabled: () => boolean
   isBulkDisabled: () => boolean
   folder: () => string | null
-  /** Acts on the change that has the keyboard in the diff; false when there is none. */
+  /** Stages or unstages the focused hunk of the diff; false if there is none. */
   toggleHunk: () => boolean
   isInDiff: () => boolean
-  /** Leaves the row that has the keyboard for the next one. */
+  /** Moves the focus to the next row. */
   goOn: () => void
   stagePath: (path: string) => void
   unstagePath: (path: string) => void
@@ -44,7 +44,7 @@ export function useGitChangeListShortcutHandles(list: {
       isFolder: row.hasAttribute('aria-expanded'),
     }
   }
-  /** Called by what it acts on, such a command isn't taken for one that acts on all. */
+  /** Wraps the action in `actOn`, so that it isn't taken for one that acts on all files. */
   const onTarget = (
     isMeant: (target: GitChangeListTarget) => boolean,
     act: (target: GitChangeListTarget) => void,

@@ -15,7 +15,7 @@ export const sectionOfKey = (key: string): StagedSection =>
   key.startsWith('staged:') ? 'staged' : 'unstaged'
 
 const otherKey = (key: string) => key.replace(/^(un)?staged:/, (_, un) => (un ? 'staged:' : 'unstaged:'))
-/** Gives each file the place that it has, be it staged by now or not: the next press is for one that the hand knows there. */
+/** Keeps the order of the diffs when a file is staged or unstaged. Otherwise the next click would hit another file. */
 export function keepPlaces<Entry extends Pick<DiffFileEntry, 'key'>>(
   before: readonly Entry[],
   now: readonly Entry[],
@@ -24,7 +24,8 @@ export function keepPlaces<Entry extends Pick<DiffFileEntry, 'key'>>(
   let last = -1
   const placed = now.map(entry => {
     const other = places.get(otherKey(entry.key))
-    // A part of a file stands below the rest of it, and what is new where it would stand anyway.
+    // A partly staged file has two entries: the new one goes below the old one. Entries of new files keep their place in the
+    // list.
     const place = places.get(entry.key) ?? (other === undefined ? last : other + 0.5)
     last = place
     return { entry, place }
@@ -32,7 +33,7 @@ export function keepPlaces<Entry extends Pick<DiffFileEntry, 'key'>>(
   return placed.toSorted((a, b) => a.place - b.place).map(({ entry }) => entry)
 }
 
-/** The diffs of all changes but conflicts, in the order of the list beside them, which changes only out of sight. */
+/** The diffs of all changes except conflicts, in the order of the list. While the pane is visible, the order is kept. */
 export function useWorktreeDiffEntries(
   changes: () => {
     staged: readonly GitWorktreeChange[]
@@ -50,7 +51,7 @@ export function useWorktreeDiffEntries(
         const key = worktreeEntryKey(section, change)
         const kind = (section === 'staged' ? change.stagedKind : change.unstagedKind) ?? 'modified'
         const revision = `${kind}:${additions}:${deletions}:${contentKey}`
-        // The same object as long as the file is the same, so that nothing is loaded anew.
+        // Reuses the entry object of an unchanged file, so that its diff isn't loaded again.
         const same = known.get(key)
         if (same?.revision === revision) return same
         return { key, revision, file: { path, previousPath, kind, additions, deletions, binary } }

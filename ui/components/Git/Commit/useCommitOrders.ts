@@ -11,30 +11,27 @@ import { useLateCommit } from './useLateCommit.ts'
 
 interface Checkout {
   projectId: string
-  /** Null in the project's own folder. */
+  /** Null for the project's own folder. */
   worktreePath: string | null
   cwd: string
 }
 
-/**
- * Commits are made with the message and the files that stood there as the person pressed, however long they wait for their turn.
- * What is typed, staged or changed after that is for the next commit.
- */
+/** Queues commits. Each uses the message and files as they were when it was ordered; later changes go into the next commit. */
 export function useCommitOrders(of: {
   checkout: () => Checkout | null
-  /** An agent writes the message. */
+  /** An agent is generating the message. */
   isWritten: Readonly<Ref<boolean>>
-  /** Belongs to the button that shows how a commit goes. */
+  /** State of the commit button. */
   isCommitting: Readonly<Ref<boolean>>
   button: () => { run: (work: () => unknown) => Promise<void> } | null
 }): {
   draftKey: ComputedRef<string>
   message: WritableComputedRef<string>
-  /** A merge can be committed also where it changes nothing. */
+  /** A merge can be committed without any changes. */
   hasAny: ComputedRef<boolean>
-  /** For the button; gives false when there was nothing to commit. */
+  /** For the commit button; resolves to false if there was nothing to commit. */
   commit: (options?: { noVerify?: boolean }) => Promise<boolean>
-  /** May be called again before the one before has ended. */
+  /** Can be called again before the previous commit has ended. */
   commitByKey: (options?: { noVerify?: boolean }) => Promise<boolean>
 } {
   const store = useVelmora()
@@ -95,7 +92,7 @@ export function useCommitOrders(of: {
           if (!staged.length && !unstaged.length && !isMerge)
             throw new Error('There is nothing left to commit.')
           const commitsAll = !(isBehindOthers ? staged : seen.staged).length
-          // What is being staged or unstaged as the person presses is still on its way between the two lists.
+          // A file that is being staged or unstaged may be in either list.
           const listed = commitsAll || isBehindOthers ? [...seen.staged, ...seen.unstaged] : seen.staged
           const options = {
             autoStageAll: commitsAll && unstaged.length > 0,
@@ -124,7 +121,7 @@ export function useCommitOrders(of: {
   let shown: Promise<unknown> = Promise.resolve()
   async function show(made: Promise<boolean>, button = of.button()): Promise<void> {
     await until(of.isCommitting).toBe(false)
-    // By then the button knows of it, too.
+    // The button's own state follows `isCommitting` in the next tick.
     await nextTick()
     await button?.run(() => made)
   }
@@ -135,7 +132,7 @@ export function useCommitOrders(of: {
     commit: order,
     commitByKey(options) {
       const made = order(options)
-      // The button shows one after the other.
+      // The button shows one commit at a time.
       shown = shown.then(() => show(made))
       return made.catch(() => false)
     },

@@ -5,13 +5,13 @@ import { registerActiveGitResource } from '@/store/git/active-resources.ts'
 import { subscribeGitWorktreeChanges } from '@/store/git/worktree-watch.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Keeps what the pane shows as it is on the disk, as long as it can be seen and nothing is being changed. */
+/** Refreshes the pane's data while it is visible and no command runs. */
 export function useCommitPaneAutoRefresh(
   projectId: () => string | null,
   isBusy: () => boolean,
-  /** Null in the project's own folder. */
+  /** Null for the project's own folder. */
   worktreePath: () => string | null,
-  /** There is no folder to read; it may come back. */
+  /** The worktree's folder is missing; it may come back. */
   isGone: () => boolean,
 ): void {
   const store = useVelmora()
@@ -24,7 +24,7 @@ export function useCommitPaneAutoRefresh(
     return id && isVisible.value ? (worktreePath() ?? store.getProjectById(id)?.path ?? null) : null
   })
   async function read(id: string, linked: string | null): Promise<unknown> {
-    // The pane itself tells what could not be read, and a folder that is gone is told where its project stands.
+    // Without toasts: the pane shows read failures itself.
     const how = { silent: true }
     if (!linked)
       return await Promise.all([store.refreshGitWorktree(id, how), store.refreshGitProjectSummary(id, how)])

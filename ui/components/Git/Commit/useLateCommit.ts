@@ -5,10 +5,10 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 
 interface SentCommit {
   text: string
-  /** What was checked out then. */
+  /** The head commit at that time. */
   head: string | null
 }
-/** By the place where its text stands: the pane may be closed meanwhile, or the window. */
+/** By draft key. Stored, because the pane or the window may be closed before the commit ends. */
 const unanswered = useLocalStorage<Record<string, SentCommit>>(
   'velmora:unanswered-commits',
   {},
@@ -19,15 +19,15 @@ export const commitErrorId = (draftKey: string): string => `commit:${draftKey}`
 const plain = (text: string) => text.replace(/\s+/g, ' ').trim()
 
 /**
- * Git goes on when the backend or the window ends, and so a commit may be made although its answer never came. Its text is no
- * draft any more then, and nothing has failed.
+ * Git continues if the backend or the window ends, so a commit may succeed although its answer never arrives. Once the head has
+ * changed to a commit with the sent message, its text is removed from the field and its error is dismissed.
  */
 export function useLateCommit(of: {
   draftKey: () => string
   cwd: () => string
   head: () => string | null
   isCommitting: () => boolean
-  /** Takes a text out of the field, and leaves what was written below it. */
+  /** Removes a text from the field, but keeps what was written below it. */
   drop: (text: string) => void
 }): (text: string) => () => void {
   const toasts = useToastQueue()
@@ -47,7 +47,7 @@ export function useLateCommit(of: {
     },
     { immediate: true },
   )
-  /** To be called before a commit; what it gives, once that is known to be made. */
+  /** Call it before a commit; call the returned function when the commit's answer has arrived. */
   return text => {
     const key = of.draftKey()
     unanswered.value[key] = { text, head: of.head() }

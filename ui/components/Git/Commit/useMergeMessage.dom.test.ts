@@ -3,7 +3,7 @@ import { nextTick, ref, shallowRef } from 'vue'
 import { expect, test, vi } from 'vitest'
 import { useMergeMessage } from './useMergeMessage.ts'
 
-test('a message that was begun before a merge is kept for its own commit', async () => {
+test('a message that was begun before a merge isn't taken for the merge's message', async () => {
   const message = ref('Notes for the we')
   const operation = shallowRef<GitOperation | null | undefined>(null)
   const isForMerge = useMergeMessage(
@@ -16,7 +16,7 @@ test('a message that was begun before a merge is kept for its own commit', async
   expect(isForMerge.value).toBe(false)
   message.value = 'Merge the new prices'
   expect(isForMerge.value).toBe(true)
-  // The window was closed meanwhile, and nothing is read yet as it opens.
+  // Simulates a new window, in which the repository isn't read yet.
   vi.resetModules()
   const { useMergeMessage: useAgain } = await import('./useMergeMessage.ts')
   const merge = operation.value
@@ -37,13 +37,13 @@ test.each([
   ["Merge branch 'tax'", ''],
   ["Merge branch 'tax'\n\nNotes", 'Notes'],
   ["Merge branch 'tax' at last", "Merge branch 'tax' at last"],
-])('what an undone merge gave back goes with it, and nothing else: %s', async (written, left) => {
+])('aborting a merge removes the restored merge message, and nothing else: %s', async (written, left) => {
   const message = ref('')
   const merge = { kind: 'merge', onto: 'tax', conflictedPaths: [] } as GitOperation
   const operation = shallowRef<GitOperation | null | undefined>(merge)
   const { noteGivenBack } = await import('./useMergeMessage.ts')
   noteGivenBack('/till', "Merge branch 'tax'")
-  // The window was closed meanwhile.
+  // Simulates a new window.
   vi.resetModules()
   const { useMergeMessage: useAgain } = await import('./useMergeMessage.ts')
   useAgain(

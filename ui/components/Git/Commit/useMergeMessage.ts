@@ -4,14 +4,14 @@ import { computed, type ComputedRef, type Ref, watch } from 'vue'
 import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 import { describeGitOperation, isEndedByCommit } from '@/model/git/operation-texts.ts'
 
-/** What stood in the field of a folder as its merge began, also while the pane is away, or the window. */
+/** By folder, the message as it was when a merge began. Stored, so that it outlives the pane and the window. */
 const begunBefore = useLocalStorage<Record<string, { merge: string; text: string }>>(
   'velmora:messages-before-merges',
   {},
   { flush: 'sync', listenToStorageChanges: false },
 )
 
-/** The message of a merge that was undone and is under way again, for as long. */
+/** By folder, the restored message of an undone merge commit, until that merge ends. */
 const givenBack = useLocalStorage<Record<string, string>>(
   'velmora:messages-of-undone-merges',
   {},
@@ -22,13 +22,15 @@ const givenBack = useLocalStorage<Record<string, string>>(
 )
 export const noteGivenBack = (cwd: string, text: string): void => void (givenBack.value[cwd] = text)
 
-/** Whether the message is that of the merge: one that was begun before is for another commit, and stays. */
+/**
+ * Whether the message belongs to the current merge. A message that was begun before the merge is for another commit, and stays.
+ */
 export function useMergeMessage(
   message: Ref<string>,
   cwd: () => string,
   operation: () => GitOperation | null | undefined,
 ): ComputedRef<boolean> {
-  /** Undefined before the repository is read. */
+  /** Undefined until the repository is read. */
   const merge = computed(() => {
     const now = operation()
     return now && (isEndedByCommit(now) ? describeGitOperation(now) : null)
@@ -43,13 +45,13 @@ export function useMergeMessage(
     { immediate: true },
   )
   watch(
-    // Before the repository is read nobody knows.
+    // `operation()` is undefined until the repository is read, so the watcher compares with null.
     [cwd, () => operation() === null] as const,
     ([folder, isOver]) => {
       const text = givenBack.value[folder]
       if (!isOver || text === undefined) return
       delete givenBack.value[folder]
-      // It would name the next commit, which is no merge.
+      // The merge was aborted: its message must not name the next commit.
       if (message.value === text || message.value.startsWith(`${text}\n`))
         message.value = withoutSent(message.value, text)
     },

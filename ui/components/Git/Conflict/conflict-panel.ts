@@ -1,6 +1,6 @@
-/** What a panel tells of its text to what is drawn across the panels. */
+/** The positions in a panel's text, for overlays that are drawn across the panels. */
 export interface ConflictPanel {
-  /** Another number each time that its lines have moved. */
+  /** Changes each time the panel's lines have moved. */
   readonly geometry: number
   getLineClientRect: (line: number) => DOMRect | null
   getLineNumberGutterClientRect: () => DOMRect | null

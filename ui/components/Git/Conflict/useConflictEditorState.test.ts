@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { effectScope } from 'vue'
 import { useConflictEditorState } from './useConflictEditorState.ts'
 
-test('a conflict is decided once the person took out a side, not where one was empty from the start', () => {
+test('a conflict is decided once a side was removed, not if a side was empty from the start', () => {
   const conflict = (ours: string, theirs: string) => `<<<<<<< HEAD\n${ours}=======\n${theirs}>>>>>>> hours\n`
   const worktreeText = `a\n${conflict('5\n', '7\n')}b\n${conflict('', 'new\n')}c\n`
   const state = effectScope().run(() => useConflictEditorState(() => ({ worktreeText }) as never))!
@@ -11,12 +11,12 @@ test('a conflict is decided once the person took out a side, not where one was e
   expect(state.countUndecided()).toBe(1)
   state.editHunkSide(0, 'ours', 'apply')
   expect(state.countUndecided()).toBe(2)
-  // By hand, which leaves an empty line.
+  // Deletes the words by hand, which leaves an empty line.
   state.editorText.value = worktreeText.replace('\n7\n', '\n\n')
   expect(state.countUndecided()).toBe(1)
 })
 
-test('a side that was taken out is there again when it is chosen', () => {
+test('a removed side is restored when it is chosen', () => {
   const worktreeText = 'a\n<<<<<<< HEAD\n5\n=======\n7\n>>>>>>> hours\nb\n'
   const state = effectScope().run(() => useConflictEditorState(() => ({ worktreeText }) as never))!
   for (const [choice, text] of [
@@ -35,7 +35,7 @@ test('a side that was taken out is there again when it is chosen', () => {
   }
 })
 
-test('each arrow and cross decides its side, and what was written there stays', () => {
+test('applying and removing sides resolves a conflict, and keeps edits made in them', () => {
   const worktreeText = 'a\n<<<<<<< HEAD\n5\n=======\n7\n>>>>>>> hours\nb\n'
   const cases = [
     ['apply ours, apply theirs', 'a\n5!\n7\nb\n'],

@@ -19,30 +19,30 @@ export interface ConflictEditorState {
   editorText: Ref<string>
   activeHunkIndex: Readonly<Ref<number | null>>
   loadedText: ComputedRef<string>
-  /** Another file, another number. */
+  /** Changes with each loaded file. */
   session: Readonly<Ref<number>>
   dirty: ComputedRef<boolean>
   hunks: ComputedRef<ConflictHunk[]>
   activeHunk: ComputedRef<ConflictHunk | null>
   mergedLineHighlights: ComputedRef<LineHighlight[]>
   hasMarkers: ComputedRef<boolean>
-  /** How many conflicts are left from which no side was taken out. */
+  /** Number of conflicts in which neither side was removed. */
   countUndecided: () => number
-  /** Goes round at both ends. */
+  /** Wraps around at both ends. */
   moveConflict: (delta: number) => void
   selectHunk: (index: number) => void
   applyHunkChoice: (index: number, choice: ConflictChoice) => void
-  /** Takes one side out of a conflict, or keeps it as it stands; once both are decided, the conflict is settled. */
+  /** Removes one side of a conflict, or keeps it as it is. Once both sides are decided, the conflict is resolved. */
   editHunkSide: (index: number, side: ConflictSide, action: 'apply' | 'remove') => void
   applyAllHunks: (choice: ConflictChoice) => void
-  /** The sides that stay, of conflicts whose other side is still open. */
+  /** Keys of the sides that were applied while the other side is still undecided. */
   keptSides: ComputedRef<ReadonlySet<string>>
 }
 
-/** The text that becomes of a file in conflict, and the conflicts that are left in it. */
+/** The merged text of a file in conflict, and the conflicts left in it. */
 export function useConflictEditorState(
   file: () => GitConflictFile | null,
-  /** What was made of such a text before the window was closed. */
+  /** A text that was edited before the window was closed. */
   findDraft: (loaded: string) => string | null = () => null,
 ): ConflictEditorState {
   const editorText = ref('')
@@ -54,7 +54,7 @@ export function useConflictEditorState(
   })
   const hunks = computed(() => parseConflictHunks(editorText.value))
 
-  // By the place of their conflict in the loaded text, which stays the same while others are settled.
+  // Keyed by the conflict's index in the loaded text, which stays the same when other conflicts are resolved.
   const kept = shallowRef<ReadonlySet<string>>(new Set())
   const takenOut = new Map<string, readonly string[]>()
   watch(
@@ -78,12 +78,12 @@ export function useConflictEditorState(
     activeHunkIndex.value = hunks.value.length ? Math.min(active, hunks.value.length - 1) : null
   }
 
-  // Who deletes the words of a line by hand may leave the line.
+  // Deleting the words of a line by hand may leave an empty line, which counts as removed.
   const isTakenOut = (before = '', now: string) => before.trim() !== '' && now.trim() === ''
-  /** As it stood when it was taken out, with what was written there. */
+  /** The lines of a removed side, including edits made before it was removed. */
   const linesBefore = (loaded: ConflictHunk, side: ConflictSide) =>
     takenOut.get(conflictSideKey(loaded.index, side)) ?? loaded[side].split('\n')
-  /** Who took a side out and then chooses it wants it back. */
+  /** Choosing a side that was removed restores its lines. */
   function bringBack(text: string, index: number, choice: ConflictChoice): string {
     const loaded = findLoadedHunk(loadedText.value, text, index)
     return (['ours', 'theirs'] as const).reduce((now, side) => {

@@ -8,8 +8,8 @@ const isSame = (a: GitConflictFile, b: GitConflictFile) =>
   a.status === b.status && a.worktreeText === b.worktreeText && a.oursText === b.oursText
 
 /**
- * Follows what happens to the file elsewhere, such as the merge being aborted in a terminal. Answers whether the conflict
- * is gone while the person's own text is still there to be copied.
+ * Follows changes of the file outside the editor, such as an aborted merge. Returns whether the conflict is gone while there are
+ * unsaved edits, which can still be copied.
  */
 export function useConflictFollow(isDirty: () => boolean): Readonly<Ref<boolean>> {
   const store = useVelmora()
@@ -20,7 +20,7 @@ export function useConflictFollow(isDirty: () => boolean): Readonly<Ref<boolean>
   async function follow(cwd: string, path: string): Promise<void> {
     if (editor.loading || editor.submitting || !editor.file) return
     const file = await store.loadGitConflictFile(cwd, path, { silent: true }).catch(() => undefined)
-    // It couldn't be read now, or something else happened meanwhile.
+    // The read failed, or the editor shows another file by now.
     if (file === undefined || editor.submitting || editor.cwd !== cwd || editor.path !== path || !editor.file)
       return
     isGone.value = !file

@@ -2,11 +2,11 @@ import { useEventListener, useResizeObserver } from '@vueuse/core'
 import { nextTick, onScopeDispose, type Ref, watch } from 'vue'
 import type { ConflictPanels } from './conflict-panel.ts'
 
-/** Calls `measure` when anything has moved that an overlay of the panels is drawn by, once for each frame at most. */
+/** Calls `measure` when the panels have scrolled, resized or changed, at most once per frame. */
 export function useOverlayMeasure(options: {
   root: Readonly<Ref<Element | null>>
   panels: () => ConflictPanels
-  /** What is drawn. */
+  /** The data that the overlay draws. */
   shown: () => unknown
   measure: () => void
 }): void {
@@ -24,7 +24,7 @@ export function useOverlayMeasure(options: {
     panels,
     (_now, _before, onCleanup) => {
       let ends: (() => void)[] = []
-      // The editors are there once the panels have been mounted.
+      // The editors exist only after the panels are mounted.
       void nextTick(() => {
         ends = scrollers().map(element => onScroll(element, request))
         request()
@@ -33,7 +33,7 @@ export function useOverlayMeasure(options: {
     },
     { immediate: true },
   )
-  // The editors wrap their lines only some time after they were resized.
+  // Editors wrap their lines some time after a resize, and then report a new `geometry`.
   const geometry = () => Object.values(panels()).map(panel => panel?.geometry)
   watch([shown, panels, geometry], request, { flush: 'post' })
   onScopeDispose(() => cancelAnimationFrame(frame))

@@ -1,6 +1,6 @@
 import type { Velmora } from '@/store/useVelmora.ts'
 
-/** What a dialog calls the place that it is about: the project, or the branch of one of its worktrees. */
+/** Name of a dialog's checkout: the project's name, or the branch of a linked worktree. */
 export function nameCheckout(
   store: Pick<Velmora, 'getGitLinkedWorktrees' | 'getProjectById'>,
   { projectId, worktreePath }: { projectId: string | null; worktreePath: string | null },

@@ -1,14 +1,17 @@
 import { computed, type ComputedRef, ref, type Ref, watch } from 'vue'
 import { findNameFault } from '@/model/git/branch-names.ts'
 
-/** What is wrong with a name is told below it: at once if no further letter can put it right, else when it is sent. */
+/**
+ * Validates the name of a branch or tag. Faults that further typing can't repair are shown at once, others when the name is
+ * submitted.
+ */
 export function useNameFault(
   name: Readonly<Ref<string>>,
   of: 'branch' | 'tag',
   isTaken: (name: string) => boolean = () => false,
 ): {
   fault: ComputedRef<string | undefined>
-  /** Sends it unless git would refuse it. */
+  /** Calls `send` unless git would reject the name. */
   sendWhole: (send: () => Promise<boolean>) => Promise<boolean>
 } {
   const isSent = ref(false)

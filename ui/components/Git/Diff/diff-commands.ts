@@ -6,15 +6,15 @@ type DiffVerb =
   | 'ToggleFileCollapsed'
   | 'ExpandAllFiles'
   | 'CollapseAllFiles'
-  // Only git's have these.
+  // Only in git diffs.
   | 'OpenFileHistory'
   | 'BlameFile'
-/** Diffs of git and those of pull requests have keys of their own. */
+/** Git diffs and pull request diffs have separate shortcuts. */
 type DiffScope = 'gitDiff' | 'pullRequestDiff'
 const KEY: InjectionKey<DiffScope> = Symbol('diff-commands')
 
 export const provideDiffCommands = (scope: DiffScope): void => provide(KEY, scope)
-/** The commands whose keys a diff and the list of its files teach; none where no key reaches them. */
+/** Maps a verb to the command whose shortcut tooltips show; undefined where no shortcut works. */
 export function useDiffCommands(): (verb: DiffVerb) => string | undefined {
   const scope = inject(KEY, null)
   return verb => scope?.concat(verb)

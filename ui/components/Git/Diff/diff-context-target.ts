@@ -1,11 +1,10 @@
 import type { DiffSide } from '@/model/git/diff-types.ts'
 
-/** What of a diff was clicked. */
+/** The clicked part of a diff. */
 export type DiffContextTarget =
   | { kind: 'fileHeader'; fileKey: string; path: string }
   | { kind: 'line'; fileKey: string; path: string; line: number; side: DiffSide; text: string }
 
-/** Reads it from the attributes that rows carry. */
 export function readDiffContextTarget(element: Element): DiffContextTarget | null {
   const header = element.closest<HTMLElement>('[data-context-file-header]')
   if (header) {

@@ -4,10 +4,10 @@ import type { CommentThreadRow, DiffFile } from '@/model/git/diff-types.ts'
 export interface FileActionsScope {
   file: DiffFile
   fileKey: string
-  /** In the header that stays at the top. */
+  /** For the floating header at the top. */
   floating: boolean
 }
-/** What the host of a diff puts into its rows. */
+/** Slots that the diff's host fills. They are provided, because rows are several components deep. */
 export interface DiffViewerSlots {
   fileActions?: (scope: FileActionsScope) => unknown
   threadBody?: (scope: { row: CommentThreadRow }) => unknown
@@ -18,12 +18,10 @@ export function provideDiffViewerSlots(slots: DiffViewerSlots): void {
   provide(KEY, slots)
 }
 
-/** The host's controls of one file. */
 export const DiffFileActionsSlot: FunctionalComponent<FileActionsScope> = scope =>
   inject(KEY, {}).fileActions?.(scope) as never
 DiffFileActionsSlot.props = ['file', 'fileKey', 'floating']
 
-/** The host's review threads at a line. */
 export const DiffThreadBodySlot: FunctionalComponent<{ row: CommentThreadRow }> = scope =>
   inject(KEY, {}).threadBody?.(scope) as never
 DiffThreadBodySlot.props = ['row']

@@ -38,7 +38,7 @@ function open(first: DiffFileEntry[]) {
   return { ...texts, entries, keys: () => asked.map(({ key }) => key), answer, tell }
 }
 
-test('four files load at a time, in the order asked, and those of one source only once', async () => {
+test('four files load at a time, in the order asked, and entries with the same source share one request', async () => {
   const names = ['a', 'b', 'c', 'd', 'e']
   const { requestFiles, keys, answer, tell } = open([
     ...names.map(name => entry(name)),
@@ -56,7 +56,7 @@ test('four files load at a time, in the order asked, and those of one source onl
   expect([tell('e'), tell('f')]).toEqual(['ready E', 'ready E'])
 })
 
-test('a changed file keeps its text until the new one is there, or failed to come', async () => {
+test('a changed file keeps its text until the new one has loaded or failed', async () => {
   const { requestFiles, entries, answer, tell } = open([entry('a')])
   requestFiles(['a'])
   await answer('old')
@@ -71,7 +71,7 @@ test('a changed file keeps its text until the new one is there, or failed to com
   expect(tell('a')).toBe('ready new')
 })
 
-test('an answer for an older list is dropped, and a file is asked for anew', async () => {
+test('an answer for an older list is dropped, and the file is requested again', async () => {
   const { requestFiles, entries, keys, answer, tell } = open([entry('a')])
   requestFiles(['a'])
   entries.value = [entry('a', { revision: 2 })]
@@ -83,7 +83,7 @@ test('an answer for an older list is dropped, and a file is asked for anew', asy
   expect(tell('a')).toBe('ready new')
 })
 
-test('what failed waits for a click, or for another revision', async () => {
+test('a failed file is only loaded again by a click or for another revision', async () => {
   const { requestFiles, retryFile, entries, keys, answer, tell } = open([entry('a')])
   requestFiles(['a'])
   await answer(null)
@@ -97,7 +97,7 @@ test('what failed waits for a click, or for another revision', async () => {
   expect(tell('a')).toBe('ready mended')
 })
 
-test('a file that was deleted meanwhile no longer shows what had changed in it', async () => {
+test('a file that was deleted meanwhile no longer shows its former changes', async () => {
   const { requestFiles, entries, answer, tell } = open([entry('a')])
   requestFiles(['a'])
   await answer('old')

@@ -15,7 +15,7 @@ export interface DiffFileTexts {
 
 const hasText = ({ file }: DiffFileEntry) => (file.oldText ?? file.newText ?? null) !== null
 
-/** Loads the texts of files, a few at a time, and again when a file has changed. */
+/** Loads the texts of a diff's files, a few at a time, and again when a file has changed. */
 export function useDiffFileTexts(options: {
   entries: () => readonly DiffFileEntry[]
   load: () => LoadDiffTexts
@@ -25,11 +25,11 @@ export function useDiffFileTexts(options: {
   const { shouldLoad, concurrency = 4 } = options
   const states = shallowRef<DiffStates>(new Map())
   let byKey = new Map<string, DiffFileEntry>()
-  /** Counts the lists of entries: what was begun for an older one is worth nothing. */
+  /** Increases with each list of entries, so that answers for older lists are dropped. */
   let generation = 0
   let queue: string[] = []
   const running = new Set<string>()
-  /** Entries with one source share its texts. */
+  /** Entries with the same source share one request. */
   const fetches = new Map<string, Promise<Partial<GitFileTexts> | null>>()
 
   function setState(key: string, state: DiffFileLoadState): void {
@@ -48,9 +48,9 @@ export function useDiffFileTexts(options: {
       for (const entry of entries) {
         const { file, key, revision } = entry
         const old = states.value.get(key)
-        // A mended file is tried again.
+        // A file that failed is tried again in its next revision.
         const isMended = old?.status === 'error' && old.revision !== revision
-        // What a deleted file held is read only when it is asked for; until then its old changes would stand there.
+        // The text of a deleted file is only loaded on request. Its state is dropped, or its former changes would stay visible.
         const isDeleted = file.kind === 'deleted' && old?.file.kind !== 'deleted'
         const isOver = isMended || isDeleted
         if (old && old.status !== 'loading' && !isOver)
@@ -71,7 +71,7 @@ export function useDiffFileTexts(options: {
     if (!fetch) {
       fetch = hasText(entry) ? Promise.resolve(entry.file) : options.load()(entry)
       fetches.set(source, fetch)
-      // A failure isn't kept for those who ask later.
+      // Failures aren't shared with later requests.
       const forget = () => fetches.get(source) === fetch && fetches.delete(source)
       fetch.then(result => result || forget(), forget)
     }

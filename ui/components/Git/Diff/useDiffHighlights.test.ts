@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { findLineHtml } from './useDiffHighlights.ts'
 
-test('a line of a file that has changed since takes the colours of its own text only', () => {
+test('after a file has changed, a line only uses the highlighting of the same text', () => {
   const text = { lines: ['let a', '}', 'end'], markup: ['<b>let</b> a', '}', '<i>end</i>'] }
   const find = (newNumber: number, line: string) =>
     findLineHtml(

@@ -6,7 +6,7 @@ import type { DiffFile } from '@/model/git/diff-types.ts'
 
 const MAX_FILES = 40
 
-/** A text's lines, each with its markup. */
+/** The lines of a text, each with its highlighted HTML. */
 interface ColoredText {
   lines: readonly string[]
   markup: readonly string[]
@@ -14,12 +14,14 @@ interface ColoredText {
 interface DiffHighlight {
   old: ColoredText | null
   new: ColoredText | null
-  /** For lines that stand elsewhere now; made when one is looked for. */
+  /** HTML by the line's text, for lines that have moved. Built at the first lookup. */
   byText: Map<string, string> | null
 }
 export type DiffHighlightMaps = ReadonlyMap<string, DiffHighlight>
 
-/** The markup of a line. A file that has just changed is still shown with the colours of what it was. */
+/**
+ * The highlighted HTML of a line. Until a changed file is highlighted again, its lines use the highlighting of the former text.
+ */
 export function findLineHtml(highlight: DiffHighlight | undefined, line: DiffLine): string | null {
   if (!highlight) return null
   const side = line.newNumber ? highlight.new : highlight.old
@@ -57,7 +59,7 @@ export function useDiffHighlights(): {
     if (next.size > MAX_FILES) {
       const oldest = next.keys().next().value!
       next.delete(oldest)
-      // So that it is highlighted again when it is looked at again.
+      // So that the file is highlighted again when it is next visible.
       requested.delete(oldest)
     }
     maps.value = next

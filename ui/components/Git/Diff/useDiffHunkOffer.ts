@@ -7,7 +7,7 @@ import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
 export interface HunkChange {
   path: string
-  /** It is staged, and taken back. */
+  /** The hunk is staged, so the action unstages it. */
   staged: boolean
   hunk: GitHunk
 }
@@ -19,7 +19,7 @@ interface HunkOffer {
   change: () => HunkChange
 }
 
-/** Offers to stage the one change at the pointer, or the one that a key led to. */
+/** Offers to stage or unstage one hunk: the one under the pointer, or the one that was reached by key. */
 export function useDiffHunkOffer(options: {
   viewer: DiffViewerRows
   anchor: DiffScrollAnchor
@@ -29,13 +29,13 @@ export function useDiffHunkOffer(options: {
   offer: ComputedRef<HunkOffer | null>
   showAt: (row: number) => void
   hide: () => void
-  /** Leads to the first one from where it was gone to, or else in sight, rather one that isn't staged yet; false when there is none. */
+  /** Selects the nearest hunk, preferably an unstaged one; false if there is none. */
   goNear: () => boolean
 } {
   const { viewer, anchor, files, sectionOf } = options
   const { rows } = viewer
   const shown = shallowRef<ReturnType<typeof find>>(null)
-  // An agent may write while somebody is about to stage it: it stays offered as long as it is there.
+  // The rows may change while a hunk is offered, as when an agent writes. It stays offered as long as it exists.
   watch(
     rows,
     (now, before) => {
@@ -51,7 +51,7 @@ export function useDiffHunkOffer(options: {
     if (!hunk) return null
     const file = files().find(({ key }) => key === hunk.fileKey)?.file
     const section = sectionOf()!(hunk.fileKey)
-    // New and deleted files are staged as a whole.
+    // New and deleted files can only be staged as a whole.
     const isPartial = file && ['modified', 'renamed', 'copied'].includes(file.kind)
     return isPartial && (section === 'staged' || section === 'unstaged')
       ? { ...hunk, path: file.path, staged: section === 'staged' }
@@ -90,7 +90,7 @@ export function useDiffHunkOffer(options: {
       const next = (landed === null && near.find(({ hunk }) => !hunk!.staged)) || near[0]
       if (!next) return false
       shown.value = next.hunk
-      // From there one goes on to the next.
+      // Scrolling there makes "next hunk" continue from this one.
       void anchor.scrollToRow(next.row)
       return true
     },

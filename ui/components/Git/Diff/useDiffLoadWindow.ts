@@ -1,10 +1,10 @@
 import type { DiffFile, DiffFileEntry } from '@/model/git/diff-types.ts'
 import type { DiffStates } from './useDiffFileTexts.ts'
 
-/** Files loaded beyond those that are seen. */
+/** Number of files loaded beyond the visible ones. */
 const AHEAD = 2
 
-/** Loads and colours what is seen, and what comes next. */
+/** Loads and highlights the visible files and the next few. */
 export function useDiffLoadWindow(options: {
   entries: () => readonly DiffFileEntry[]
   isCollapsed: (key: string) => boolean

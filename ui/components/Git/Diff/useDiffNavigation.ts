@@ -4,10 +4,10 @@ import type { DiffScrollAnchor } from './useDiffScrollAnchor.ts'
 import type { DiffSections } from './useDiffSections.ts'
 import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
-/** Going from change to change, and opening and closing files without losing one's place. */
+/** Moves between hunks, and expands or collapses files while keeping the scroll position. */
 export function useDiffNavigation(viewer: DiffViewerRows, sections: DiffSections, anchor: DiffScrollAnchor) {
   const { rows } = viewer
-  /** Files closed within one tick, with the one at the top of the view. */
+  /** Files that are collapsed in the same tick, and the file that was at the top. */
   let closing: { topFile: string | null; hasClosedTop: boolean } | null = null
 
   const isCollapsed = (key: string) => sections.collapsedKeys.value.has(key)

@@ -4,16 +4,16 @@ import type { DiffRowList } from '@/model/git/diff/diff-row-list.ts'
 import { type DiffSide, HEADER_HEIGHT, LINE_HEIGHT } from '@/model/git/diff-types.ts'
 import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
-/** Rows beyond the edges that are there before they are seen. */
+/** Height of rendered rows above and below the visible part. */
 const MARGIN_PX = 600
-/** How long a file that was jumped to stays the active one while its surroundings still move. */
+/** Time for which a file that was jumped to stays the active one while rows around it still load. */
 const PIN_MS = 500
-/** Of the rows above a line that was jumped to, so much stays in view. */
+/** Height of the context kept visible above a line that was jumped to. */
 const LEAD_PX = 3 * LINE_HEIGHT
-/** How far from its old place a row is looked for. */
+/** Maximum number of rows to search for a row that has moved. */
 export const MAX_DISTANCE = 256
 
-/** A line of a file; the file alone where its line is 0. */
+/** A line of a file; line 0 stands for the file itself. */
 export interface DiffPlace {
   fileKey: string
   side: DiffSide
@@ -21,8 +21,8 @@ export interface DiffPlace {
 }
 
 /**
- * What a diff shows of its rows, and where it stands. Rows above change their heights as files are loaded; what the
- * person reads stays in its place meanwhile.
+ * The scroll position and visible rows of a diff. Rows above change their heights while files load; the visible rows stay in
+ * place.
  */
 export function useDiffScrollAnchor(options: {
   list: Readonly<Ref<HTMLElement | null>>
@@ -37,12 +37,12 @@ export function useDiffScrollAnchor(options: {
   const activeFileKey = shallowRef<string | null>(null)
   let pinned: { key: string; timer: number } | null = null
   let navigation = 0
-  /** Where the last jump led: near the end of the list its row can't reach the top. */
+  /** The target of the last jump. It may not be at the top, because the list can't scroll beyond its end. */
   let landed: { rowId: string; fileKey: string; belowHeader: number; offset: number } | null = null
   let lineTarget: DiffPlace | null = null
   let isAnchoring = false
 
-  /** Until the first lines are painted, those beyond the edges can wait. */
+  /** 0 until the first rows are painted, which makes the first paint faster. */
   const margin = ref(0)
   const first = computed(() => rows.value.indexAtOffset(scrollTop.value - margin.value))
   const last = computed(() =>
@@ -96,7 +96,7 @@ export function useDiffScrollAnchor(options: {
 
   useResizeObserver(list, ([entry]) => {
     const height = entry!.contentRect.height
-    // A hidden element forgets where it stood.
+    // Browsers reset the scroll position of hidden elements.
     if (height && !viewHeight.value && list.value) list.value.scrollTop = scrollTop.value
     viewHeight.value = height
     if (height) report()
@@ -113,18 +113,21 @@ export function useDiffScrollAnchor(options: {
       .slice(before.indexAtOffset(y - MARGIN_PX), before.indexAtOffset(y + viewHeight.value + MARGIN_PX) + 1)
       .some(({ kind }) => kind === 'placeholder')
 
-  /** Where the list stands with a row at its top: below the header of its file, which stays there. */
+  /** Scroll position with a row at the top, below the floating header of its file. */
   function topOf(index: number): number {
     const row = rows.value.rowAt(index)
     const top = rows.value.offsets[index]!
-    // The room above a separator needn't be seen.
+    // Skips the space above a separator.
     if (row?.kind === 'separator') return top + row.leadingSpace
     return row?.kind === 'fileHeader' ? top : Math.max(0, top - HEADER_HEIGHT)
   }
-  /** Where the row that was at the top stands now, or the one that was jumped to while its surroundings are loaded. */
+  /**
+   * New scroll position after the rows have changed: it keeps the top row in place, or the target of a jump while rows around it
+   * load.
+   */
   function findPlace(before: DiffRowList): number {
     const y = list.value?.clientHeight ? list.value.scrollTop : scrollTop.value
-    // The same rows are only higher or lower, as when their lines break elsewhere.
+    // With the same number of rows, only their heights have changed, as after a resize.
     const isSettling = before.length === rows.value.length || isLoadingAround(before, y)
     const target = isSettling ? findLanded() : null
     if (target !== null) return topOf(target)
@@ -140,7 +143,7 @@ export function useDiffScrollAnchor(options: {
       ? y
       : y + now.offsets[header]! - before.offsets[oldHeader]!
   }
-  /** What is done next by key is meant for what stands there, whatever was written above it since. */
+  /** Keeps `landed` on its row when lines are inserted above, because the next key acts on that row. */
   function keepLanded(before: DiffRowList): void {
     if (!landed) return
     const { rowId, fileKey, belowHeader } = landed
@@ -159,9 +162,10 @@ export function useDiffScrollAnchor(options: {
     keepLanded(before)
     isAnchoring = true
     const wasLanded = findLanded() !== null
-    // The rows for the new place are built at once, and the list is moved there before anything is painted.
+    // Updated first, so that the rows for the new position are rendered before the list is scrolled there.
     scrollTop.value = findPlace(before)
-    // Mostly files further down were loaded. To ask again where the list stands would lay it all out for nothing.
+    // Mostly, files further down were loaded, and the position is unchanged. Reading `scrollTop` then would force a needless
+    // layout.
     const staysThere =
       list.value?.scrollTop === scrollTop.value &&
       rows.value.height >= scrollTop.value + Math.max(1, viewHeight.value)
@@ -171,7 +175,7 @@ export function useDiffScrollAnchor(options: {
       element.scrollTop = scrollTop.value
     isAnchoring = false
     if (element?.clientHeight) scrollTop.value = element.scrollTop
-    // The person may have jumped elsewhere meanwhile.
+    // `landed` is null if the person has jumped elsewhere meanwhile.
     if (wasLanded && landed) landed.offset = scrollTop.value
     followLineTarget()
     report()
@@ -190,7 +194,7 @@ export function useDiffScrollAnchor(options: {
     const now = rows.value.findNear(row.rowId, index, rows.value.length)
     if (now >= 0) {
       scrollTo(topOf(now))
-      // One that is hidden stands nowhere; it goes there as soon as it is shown.
+      // A hidden list can't scroll. It keeps the position in `scrollTop` and moves there once it is visible.
       if (list.value?.clientHeight) scrollTop.value = list.value.scrollTop
       const { rowId, fileKey } = row
       landed = { rowId, fileKey, belowHeader: now - headerOf(fileKey), offset: scrollTop.value }
@@ -208,7 +212,7 @@ export function useDiffScrollAnchor(options: {
     const header = rows.value.fileHeaderIndex.get(key)
     return header !== undefined && rows.value.rowAt(header + 1)?.kind === 'placeholder'
   }
-  /** The first row of those right above a line that show where it stands. */
+  /** The first row of the context shown above a line that was jumped to. */
   function findLead(index: number, fileKey: string): number {
     const { offsets } = rows.value
     let lead = index
@@ -230,7 +234,7 @@ export function useDiffScrollAnchor(options: {
     if (index >= 0) void scrollToRow(findLead(index, fileKey))
   }
 
-  /** The row that was jumped to, as long as nothing was scrolled since. */
+  /** The target of the last jump, unless the list was scrolled since. */
   function findLanded(): number | null {
     if (!landed || Math.abs(scrollTop.value - landed.offset) > 1) return null
     const { rowId, fileKey, belowHeader } = landed
@@ -238,7 +242,7 @@ export function useDiffScrollAnchor(options: {
     return index < 0 ? null : index
   }
 
-  /** What is read now, so that `scrollToLine` leads back there; null at the beginning. */
+  /** The line at the top, for returning with `scrollToLine`; null at the beginning of the list. */
   function findReadLine(): DiffPlace | null {
     if (scrollTop.value < 1) return null
     let index = rows.value.indexAtOffset(scrollTop.value + HEADER_HEIGHT + LEAD_PX)
@@ -261,14 +265,14 @@ export function useDiffScrollAnchor(options: {
     scrollTop,
     topIndex,
     bottomIndex,
-    /** The last row that a header covers, or that header. */
+    /** The last row under the floating header. */
     coveredIndex: () => rows.value.indexAtOffset(scrollTop.value + HEADER_HEIGHT - 1),
     visibleRows,
     visibleTop,
     handleScroll,
     findLanded,
     findReadLine,
-    /** Something was jumped to, or the person has scrolled. */
+    /** Whether the list was scrolled or a jump has happened. */
     hasMoved: () => navigation > 0 || scrollTop.value > 0,
     scrollToRow,
     scrollToFile,

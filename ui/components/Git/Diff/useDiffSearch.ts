@@ -14,7 +14,7 @@ import type { DiffScrollAnchor } from './useDiffScrollAnchor.ts'
 import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
 const AGAIN_MS = 200
-/** So few are asked for at once, that what comes into sight meanwhile needn't wait. */
+/** Maximum number of files loaded for the search at a time, so that files that scroll into view needn't wait. */
 const MOST_LOADING = 12
 
 interface DiffSearchOptions {
@@ -35,7 +35,7 @@ export interface DiffSearch extends TerminalSearchBar {
   active: ComputedRef<DiffMatch | undefined>
 }
 
-/** Searches what all files of a diff show, also those that are closed or not loaded yet. */
+/** Searches all files of a diff, including collapsed and unloaded ones. */
 export function useDiffSearch(options: DiffSearchOptions): DiffSearch {
   const { anchor, files, navigation, states, viewer } = options
   const pattern = shallowRef<RegExp | null>(null)
@@ -60,7 +60,7 @@ export function useDiffSearch(options: DiffSearchOptions): DiffSearch {
     const match = active.value
     if (match) void navigation.revealLine(match.fileKey, match.side, match.line)
   }
-  /** The first one from what is read on. */
+  /** Index of the first match after the current scroll position. */
   function findNearest(): number {
     const read = anchor.findReadLine()
     const order = new Map(files().map(({ key }, at) => [key, at]))

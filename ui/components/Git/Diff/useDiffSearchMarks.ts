@@ -2,14 +2,14 @@ import { onScopeDispose, type Ref, watch } from 'vue'
 import type { DiffMatch } from '@/model/git/diff/diff-search.ts'
 
 const NAMES = ['diff-match', 'diff-match-active'] as const
-/** Diffs of all panes share them. */
+/** The highlights are registered by name in the whole document, so all diffs share them. */
 function highlightOf(name: string): Highlight {
   const highlight = CSS.highlights.get(name) ?? new Highlight()
   CSS.highlights.set(name, highlight)
   return highlight
 }
 
-/** The letters of a line, which may be coloured in several pieces. */
+/** Range of a match in a line, whose highlighted text consists of several nodes. */
 function findRange(code: Element, { end, start }: DiffMatch): Range {
   const range = document.createRange()
   const texts = document.createTreeWalker(code, NodeFilter.SHOW_TEXT)
@@ -23,12 +23,12 @@ function findRange(code: Element, { end, start }: DiffMatch): Range {
 }
 const keyOf = (fileKey = '', side = '', line: number | string = '') => `${fileKey}\n${side}\n${line}`
 
-/** Marks what a search has found in the lines that are drawn, without drawing them anew. */
+/** Marks search matches in the rendered lines with CSS highlights, so that the lines aren't rendered again. */
 export function useDiffSearchMarks(options: {
   list: Readonly<Ref<HTMLElement | null>>
   matches: () => readonly DiffMatch[]
   active: () => DiffMatch | undefined
-  /** What the lines are drawn from. */
+  /** The data whose changes render the lines again. */
   drawn: () => unknown[]
 }): void {
   let marked: [Highlight, Range][] = []

@@ -2,20 +2,20 @@ import { type Ref, shallowRef } from 'vue'
 
 type Keys = ReadonlySet<string>
 
-/** What the person opened and closed in a diff. */
+/** Files and folds that the person expanded or collapsed. */
 export interface DiffSections {
   collapsedKeys: Readonly<Ref<Keys>>
-  /** With their file's key before them. */
+  /** Each is prefixed with its file's key. */
   expandedFoldIds: Readonly<Ref<Keys>>
   forcedLargeKeys: Readonly<Ref<Keys>>
   shownDeletedKeys: Readonly<Ref<Keys>>
-  /** True when that changed anything. */
+  /** Returns whether anything changed. */
   setCollapsed: (keys: readonly string[], collapsed: boolean) => boolean
   toggleFold: (id: string) => void
   expandFold: (id: string) => void
   forceLarge: (key: string) => void
   showDeleted: (key: string) => void
-  /** Forgets what belongs to files that are gone. */
+  /** Drops the state of files that are gone. */
   keepFiles: (keys: Keys) => void
 }
 
@@ -29,7 +29,7 @@ function setMembers(set: Ref<Keys>, keys: readonly string[], isIn: boolean): boo
   set.value = next
   return true
 }
-/** The key of a file may itself hold what parts it from the fold. */
+/** The file's key may contain `::` itself, so the last one counts. */
 export const foldFileKey = (foldId: string): string => foldId.slice(0, foldId.lastIndexOf('::'))
 
 export function useDiffSections(): DiffSections {

@@ -11,13 +11,13 @@ import { type WorktreeAction, worktreeFileActionItems } from './worktree-file-it
 
 type Items = DropdownMenuItem[][]
 
-/** For diffs of a working tree: where a file stands, and whether it can be changed now. */
+/** For diffs of a worktree: the section of a file, and whether it can be changed now. */
 export interface DiffWorktreeActions {
   sectionOf: (fileKey: string) => GitChangeSectionId | null
   disabled: boolean
 }
 
-/** What a right click in a diff offers, by what was clicked. */
+/** Context menu items for the clicked part of a diff. */
 export function useDiffTargetItems(options: {
   repository: () => GitFileContext | null
   worktreeActions: () => DiffWorktreeActions | null

@@ -2,7 +2,6 @@ import { computed, type WritableComputedRef } from 'vue'
 import type { DiffViewMode } from '@/model/git/diff-types.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** How all diffs are laid out; a setting, which is stored by itself. */
 export function useDiffViewMode(): WritableComputedRef<DiffViewMode> {
   const { state } = useVelmora()
   return computed({

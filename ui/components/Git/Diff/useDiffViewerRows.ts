@@ -23,7 +23,7 @@ export interface DiffRowsInput {
   viewMode: () => DiffViewMode
   sections: DiffSections
   threadsByFile: () => ThreadsByFile | null
-  /** Code columns that fit in a line; 0 while unknown. */
+  /** Number of characters that fit in a line; 0 until measured. */
   availableColumns: () => number
   separatorHeights: () => MeasuredHeights
   separatorLeadingSpace: () => number
@@ -34,7 +34,7 @@ export interface DiffViewerRows {
   rows: ComputedRef<DiffRowList>
   maxLineNumber: ComputedRef<number>
   fileKeyAt: (index: number) => string | null
-  /** The rows of each file, also of those that are closed, as if they were open. */
+  /** The rows of each file as if it were expanded. */
   listOpened: () => DiffSection[]
 }
 
@@ -54,7 +54,7 @@ const rangesText = ({ visibleRanges }: DiffFileEntry) =>
     )
     .join('|')
 
-/** The list that a diff is drawn from. Only files of which something changed get new rows. */
+/** The rows of the viewer. Only files with changes get new rows. */
 export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
   const { sections } = input
   let kept = new Map<string, KeptSection>()
@@ -117,7 +117,7 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
     return next
   })
 
-  /** A separator belongs to the file after it, else to the one before. */
+  /** A separator belongs to the next file, or to the previous one at the end of the list. */
   function separatorRow(entries: readonly DiffViewerEntry[], index: number): SeparatorRow | null {
     const entry = entries[index]!
     if (isFileEntry(entry)) return null

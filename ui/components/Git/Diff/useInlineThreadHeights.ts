@@ -1,7 +1,7 @@
 import { type Ref, shallowRef } from 'vue'
 import { type MeasuredRowHeights, useMeasuredRowHeights } from './useMeasuredRowHeights.ts'
 
-/** What review threads need besides their heights: which of them the person opened or closed. */
+/** Measured heights of review threads, and which of them were expanded or collapsed. */
 export interface InlineThreadHeights extends MeasuredRowHeights {
   overrides: Readonly<Ref<ReadonlyMap<string, boolean>>>
   setExpanded: (rowId: string, expanded: boolean) => void

@@ -4,14 +4,14 @@ import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import type { DiffPlace, DiffScrollAnchor } from './useDiffScrollAnchor.ts'
 import type { DiffViewerRows } from './useDiffViewerRows.ts'
 
-/** Who comes back to a diff reads on where they were, though its pane was built anew meanwhile. */
+/** Stores the scroll position of a diff and restores it when its pane is mounted again. */
 export function useKeptDiffPlace(
   name: () => string | undefined,
   viewer: DiffViewerRows,
   anchor: DiffScrollAnchor,
 ) {
   const scope = usePaneScope()
-  // A view that shows the pane for a moment begins where it wants to, and leaves the place as it was.
+  // Embedded views of a pane neither use nor change its stored position.
   const isOwn = scope !== null && scope.host.kind !== 'embedded'
   const place = useWorkspaceDraft<DiffPlace | null>(
     () => (isOwn && name() ? ['diff-place', name()!] : null),
@@ -20,7 +20,7 @@ export function useKeptDiffPlace(
   onBeforeUnmount(() => (place.value.value = anchor.findReadLine()))
 
   const wanted = place.value.value
-  /** Gives whether that is settled. What the pane was opened for comes first. */
+  /** Returns whether nothing is left to do. A jump that has already happened wins over the stored position. */
   function restore(): boolean {
     if (!wanted || anchor.hasMoved()) return true
     const isThere = viewer.rows.value.fileHeaderIndex.has(wanted.fileKey)

@@ -18,14 +18,14 @@ const ACTIONS: Record<GitChangeSectionId, WorktreeItem> = {
   conflicts: { type: 'resolveConflict', file: 'Resolve conflict', folder: null, icon: 'i-lucide-wrench' },
 }
 
-/** What a menu offers for a changed file or folder of the working tree. */
+/** Context menu items for a changed file or folder of a worktree. */
 export function worktreeFileActionItems(
   place: {
     path: string
     isFolder: boolean
     section: GitChangeSectionId
     disabled?: boolean
-    /** One line was clicked, but the whole file is meant. */
+    /** A line was clicked, so the label says that the action applies to the whole file. */
     isLine?: boolean
   },
   run: (action: WorktreeAction) => void,

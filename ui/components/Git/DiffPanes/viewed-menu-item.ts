@@ -1,6 +1,5 @@
 import type { ContextMenuItem } from '@nuxt/ui'
 
-/** Marks a file as read, or takes the mark away. */
 export function viewedMenuItem(viewed: boolean, toggle: () => void): ContextMenuItem {
   return {
     label: viewed ? 'Mark not viewed' : 'Mark viewed',

@@ -16,15 +16,15 @@ import { useVelmora } from '@/store/useVelmora.ts'
 type Place = Pick<Project, 'id' | 'path'>
 
 export interface BranchMenu {
-  /** Shows the history of one branch. */
+  /** Opens the commit graph of one branch. */
   openBranch: (project: Place, branch: GitBranch) => unknown
-  /** With `shownKeys` it teaches the keys, where they work. */
+  /** `shownKeys` adds shortcuts to the items, for places where they work. */
   itemsOf: (project: Place, branch: GitBranch, options?: { shownKeys?: boolean }) => DropdownMenuItem[][]
-  /** The same for the keys of a row. */
+  /** The same actions for the shortcuts of a row. */
   verbsOf: (project: Place, branch: GitBranch) => ExplorerRowVerbs
 }
 
-/** What can be done with a branch, wherever it is shown. */
+/** Menu and row shortcuts of a branch, for all places that list branches. */
 export function useBranchMenu(): BranchMenu {
   const store = useVelmora()
   const actions = useGitBranchActions()

@@ -17,7 +17,7 @@ vi.mock('@/components/PullRequest/useHasForgeRepo.ts', () => ({ useHasForgeRepo:
 vi.mock('@/store/pull-requests/link-routing.ts', () => ({}))
 vi.mock('../useGitFileActions.ts', () => ({ useGitFileActions: () => ({}) }))
 
-test('a commit’s menu acts on the branch that it names, whatever is checked out while it is read', async () => {
+test('a commit’s menu acts on the branch that it names, also if another one was checked out while it was open', async () => {
   const menu = useCommitActionItems({ projectId: () => 'shop', surface: 'commit' })
   const items = menu.itemsOf({ sha: 'a1', shortSha: 'a1', subject: 'First', head: false }).flat()
   const find = (name: string) => items.find(({ label }) => label === name)

@@ -23,7 +23,7 @@ import { useGitFileActions } from '../useGitFileActions.ts'
 
 export type MenuCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject' | 'head'>
 
-/** What keys do to the row of a commit that has the keyboard. */
+/** Shortcuts of a focused commit row. */
 export const ROW_VERBS = Object.keys(gitCommitShortcutActions) as CommitVerb[]
 
 const READING: ReadonlySet<CommitAction['type'] | undefined> = new Set([
@@ -37,15 +37,15 @@ const READING: ReadonlySet<CommitAction['type'] | undefined> = new Set([
 
 export interface CommitMenu {
   itemsOf: (commit: MenuCommit, details?: { canBlameParent?: boolean }) => DropdownMenuItem[][]
-  /** For a key; answers whether there was anything to do. */
+  /** Runs the action of a shortcut; returns whether it was available. */
   runVerb: (commit: MenuCommit, verb: CommitVerb) => boolean
 }
 
-/** The menu of a commit. What only the place knows where it is shown goes to `onHostAction`. */
+/** Context menu of a commit. Actions that depend on the host view go to `onHostAction`. */
 export function useCommitActionItems(options: {
   projectId: () => string | null
   surface: CommitActionSurface
-  /** The commands whose keys the menu teaches, where they work. */
+  /** Actions whose shortcuts are shown, for places where they work. */
   shownKeys?: readonly CommitVerb[]
   onHostAction?: (action: CommitAction, commit: MenuCommit) => unknown
   onCherryPicked?: () => unknown
@@ -114,7 +114,7 @@ export function useCommitActionItems(options: {
   }
   return {
     itemsOf(commit, details) {
-      // The menu names it, and another may be checked out while it is read.
+      // Read when the menu opens: its items name this branch, and another may be checked out before one is chosen.
       const branch = readBranch()
       const show = ({ action, opensPane, children, ...shown }: CommitMenuItem): DropdownMenuItem => ({
         ...shown,

@@ -10,7 +10,7 @@ const { projects } = backend.addProject('/shop')
 const store = await backend.openPage()
 const { useGitReadPane } = await import('./useGitReadPane.ts')
 
-test('a pane that has nothing to show tells why, and one that has goes on showing it', async () => {
+test('a failed read is shown in an empty pane, and reported elsewhere if the pane has content', async () => {
   await store.openGitCommitDiffPaneInDedicatedTab(projects[0]!.id, '/shop', 'Commit', 'abc')
   const known = ref<string | null>(null)
   let answer: string | null = null

@@ -10,29 +10,29 @@ type GitKind = 'gitCommitGraph' | 'gitCommitDiff' | 'gitFileHistory' | 'gitBlame
 
 export interface GitReadPane<K extends GitKind, T> {
   binding: ComputedRef<BindingOf<K> | null>
-  /** What was read; null while there is nothing. */
+  /** Null until something was read. */
   data: ComputedRef<T | null>
   isReading: ComputedRef<boolean>
-  /** Why there is nothing to show. */
+  /** Reason why an empty pane couldn't be read. */
   failure: ComputedRef<string | null>
-  /** False while it is being read already. */
+  /** False if it is already being read. */
   refresh: () => boolean
-  /** What keys can do in the pane beside that. */
+  /** Adds further shortcut actions of the pane. */
   offer: (more: Omit<GitHistoryPaneHandle, 'refresh'>) => void
 }
 
-/** A pane that shows something read from a repository: follows its changes, and reads again when a key asks for it. */
+/** For panes that show data of a repository: reads it, and again when the repository changes or the person refreshes. */
 export function useGitReadPane<K extends GitKind, T>(options: {
   paneId: string
   kind: K
   read: (binding: BindingOf<K>) => Promise<unknown>
   find: (binding: BindingOf<K>) => T | null
   isReading: (binding: BindingOf<K>) => boolean
-  /** In place of `read` when the person asks for it, where that takes what is known already. */
+  /** Replaces `read` when the person refreshes, for data that `read` takes from a cache. */
   refreshAgain?: (binding: BindingOf<K>) => Promise<unknown>
-  /** Choices of the pane beside its binding that change what is read. */
+  /** Options of the pane that aren't in its binding but change what is read. */
   variant?: () => unknown
-  /** Only other commits and branches matter, not what is edited. */
+  /** Only new commits and branches matter, not edited files. */
   refsOnly?: (binding: BindingOf<K>) => boolean
 }): GitReadPane<K, T> {
   const { paneId, kind, read, find, refreshAgain = read, variant, refsOnly = () => true } = options
@@ -45,7 +45,7 @@ export function useGitReadPane<K extends GitKind, T>(options: {
   const data = computed(() => binding.value && find(binding.value))
   const identity = () => binding.value && JSON.stringify([binding.value, variant?.()])
   const failed = shallowRef<{ at: string | null; reason: string } | null>(null)
-  /** A pane without anything tells the reason itself, or it would be told anew with every change of the repository. */
+  /** A failure is shown in the pane if it is empty. As a toast it would appear with each change of the repository. */
   async function attempt(ask: typeof read): Promise<void> {
     const at = identity()
     if (!binding.value) return

@@ -6,7 +6,7 @@ import { onceAtRef } from '@/store/git/slow-refs.ts'
 import { useGitCommitActions } from '@/store/git/useGitCommitActions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** What can be done with the tag of a commit, wherever it is shown. */
+/** Menu of a tag, for all places that show tags. */
 export function useTagMenu(): {
   itemsOf: (
     projectId: string,

@@ -8,7 +8,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 const DEFAULT_PERCENT = 34
 
-/** The chat beside a plan for commits. Whether it is open, and how wide, is kept with the pane. */
+/** Chat about a commit plan. The pane stores whether it is open, and its width. */
 export function useCommitSplitChat(source: {
   paneId: string
   cwd: string
@@ -18,7 +18,7 @@ export function useCommitSplitChat(source: {
 }): {
   open: WritableComputedRef<boolean>
   size: WritableComputedRef<number>
-  /** Null while there is nothing to talk about. */
+  /** Null if there is no plan. */
   subject: ComputedRef<SideChatSubject | null>
 } {
   const { cwd, isAvailable, paneId, plan, projectId } = source

@@ -21,7 +21,7 @@ const FAILURE_TEXTS = {
 }
 type Read = 'get_git_commit_split_plan' | 'get_git_commit_split_snapshot' | 'get_git_commit_split_staleness'
 
-/** Nothing when it can't be read: what is shown stays. */
+/** Undefined if reading fails: then the view keeps its data. */
 async function readCommitSplit<N extends Read>(
   command: N,
   payload: CommandPayload<N>,
@@ -35,11 +35,11 @@ async function readCommitSplit<N extends Read>(
   }
 }
 
-/** The plan by which the changes of a folder become a series of commits. */
+/** The plan that splits the changes of a folder into several commits. */
 export function useGitCommitSplit(options: {
   cwd: string
   projectId: () => string
-  /** Another one with every change of the files. */
+  /** Changes with each change of the files. */
   worktreeVersion: () => unknown
 }) {
   const { cwd, projectId, worktreeVersion } = options
@@ -50,7 +50,7 @@ export function useGitCommitSplit(options: {
   const startFailure = ref<string | null>(null)
   const applyError = ref<string | null>(null)
   const isStarting = ref(false)
-  /** Asked for before there was a run that could be cancelled. */
+  /** Cancelled before the run had started. It is cancelled as soon as it has. */
   const isCancelled = ref(false)
   const isApplying = ref(false)
 
@@ -64,7 +64,7 @@ export function useGitCommitSplit(options: {
     reads++
     plan.value = next
   }
-  // At once, and again after the backend was away: it may have ended while it created the commits.
+  // Runs at once and after each restart of the backend, which may have ended while it created the commits.
   const unfollow = getActivePlatformAdapter().connectivity.onReady(() => {
     applyError.value = null
     void load()
@@ -84,7 +84,7 @@ export function useGitCommitSplit(options: {
       if (found && plan.value?.snapshotId === snapshotId) snapshot.value = found
     },
   )
-  /** Each look goes through all files: one at a time, and of those that wait only the last. */
+  /** Each check reads all files. So only one runs at a time, and only the latest of those that wait. */
   const looks = createSupersedingReader()
   watch([() => plan.value?.status, () => plan.value?.snapshotId, worktreeVersion], ([status]) => {
     looks.invalidate('staleness')
@@ -146,9 +146,9 @@ export function useGitCommitSplit(options: {
     staleness,
     failure,
     applyError: computed(() => applyError.value ?? plan.value?.applied?.error ?? null),
-    /** Messages may be edited. */
+    /** Commit messages can be edited. */
     editable: computed(() => state.value === 'ready' || (state.value === 'failed' && !plan.value?.applied)),
-    /** A new plan may take its place. */
+    /** The plan can be replaced by a new one. */
     replaceable: computed(
       () => ['ready', 'failed', 'interrupted'].includes(state.value) && !hasCommits.value,
     ),

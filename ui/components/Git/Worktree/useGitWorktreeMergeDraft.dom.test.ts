@@ -25,11 +25,11 @@ function open(paneId: string, defaultTargetBranch: string | null) {
   return draft!.keep.value
 }
 
-test('a worktree that is to be kept is kept from wherever it is merged, until someone says otherwise', async () => {
+test('“keep” applies to a worktree in every pane, until it is unchecked', async () => {
   const [first, second] = [createBoundLeaf(), createBoundLeaf()]
   state.tabs = [first, second].map(root => ({ ...createWorkspaceTab(), root }))
   open(first.id, 'main').value = true
-  // The pane of its thread stays, and shows something else.
+  // The pane of the worktree's thread stays open, and shows something else.
   const keep = open(second.id, null)
   expect(keep.value).toBe(true)
   state.tabs = state.tabs.slice(1)

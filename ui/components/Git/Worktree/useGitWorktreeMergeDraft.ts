@@ -10,16 +10,16 @@ export interface WorktreeMergePlace {
   defaultTargetBranch: string | null
 }
 
-/** What a person chose for the merge of a worktree. It outlasts the form, as does the merge itself. */
+/** The input of a merge form, and whether its merge is running. Both outlast the form. */
 export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
   message: WorkspaceDraftHandle<string>
-  /** What stood there before they wrote anything. */
+  /** The proposed message, to tell it from one that the person wrote. */
   proposal: WorkspaceDraftHandle<string>
   target: WorkspaceDraftHandle<string | null>
   keep: WorkspaceDraftHandle<boolean>
   generation: KeyedPendingGate
   merge: KeyedPendingGate
-  /** Once it is merged, a message written in another pane would be for something else. */
+  /** After the merge, a message in another pane's form would be for something else. */
   clearMessages: () => void
 } {
   const drafts = useSharedDrafts()
@@ -28,7 +28,7 @@ export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
     const { projectId, worktreePath, defaultTargetBranch } = place()
     return ['git-worktree-merge', projectId, worktreePath, defaultTargetBranch, name]
   }
-  /** The same one from wherever the merge is opened. */
+  /** Shared by all forms that merge this worktree. */
   const text = (name: string) => () => {
     const { projectId, worktreePath } = place()
     return ['git-worktree-merge', projectId, worktreePath, name]
@@ -41,7 +41,7 @@ export function useGitWorktreeMergeDraft(place: () => WorktreeMergePlace): {
     message: useWorkspaceDraft(text('message'), () => '', { isOfSubject: true }),
     proposal: useWorkspaceDraft(text('proposal'), () => '', { isOfSubject: true }),
     target: useWorkspaceDraft<string | null>(field('target'), () => null),
-    // From a device that may delete no folders it goes only where the person says so.
+    // Devices that may not delete folders keep the worktree by default.
     keep: useWorkspaceDraft(
       text('keep'),
       () => !hasRemoteControlPermission(state.settings, 'allowDiskCleanup'),

@@ -13,19 +13,22 @@ import { canReadTasks, resolveTaskAccess } from '@/store/tasks/task-access.ts'
 import { takeWantedCompletion } from '@/store/tasks/wanted-completions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** The task for which a worktree was made: it names the merge, and may be done with it. */
+/** The task of a worktree. It names the merge, and can be completed after it. */
 export function useWorktreeMergeTask(worktreePath: () => string): {
   defaultMessage: ComputedRef<string | null>
-  /** A task may have been given the worktree since it was shown. */
+  /** Looks again: the task may have been linked to the worktree after the form was opened. */
   findLate: () => Promise<void>
-  /** Says that the work is merged, and offers to have the task done with it. Of a worktree that was to go and stays it says why, and offers to delete it. */
+  /**
+   * Reports the merge in a toast, which offers to complete the task. If the worktree was kept against the person's choice, it
+   * says why and offers to delete it.
+   */
   tellMerged: (
     into: string,
     worktree: {
       projectId: string
       path: string
       keptFor: string | null
-      /** The last commit that was merged from there, beside what wasn't committed. */
+      /** The last commit that was merged, apart from the one for uncommitted changes. */
       work: GitLogCommit | null
     },
   ) => void
@@ -40,7 +43,7 @@ export function useWorktreeMergeTask(worktreePath: () => string): {
     const task = path ? await store.findTaskForWorktree(path).catch(() => null) : null
     if (!task || path !== worktreePath()) return
     found.value = task
-    // Its statuses and its present state are needed after the merge.
+    // The task's project is needed after the merge.
     await store.ensureProjectTasks(task.projectId).catch(() => {})
   }
   watch(findPath, find, { immediate: true })
