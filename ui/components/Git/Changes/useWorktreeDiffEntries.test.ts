@@ -21,7 +21,12 @@ test.each([
     'unstaged::a unstaged::b unstaged::c',
     'unstaged::a unstaged::b unstaged::c',
   ],
-  ['a file that is gone', 'staged::a unstaged::b staged::c', 'staged::c unstaged::b', 'unstaged::b staged::c'],
-])('%s doesn't move the other files', (_, before, now, kept) => {
+  [
+    'a file that is gone',
+    'staged::a unstaged::b staged::c',
+    'staged::c unstaged::b',
+    'unstaged::b staged::c',
+  ],
+])("%s doesn't move the other files", (_, before, now, kept) => {
   expect(keepPlaces(entries(before), entries(now))).toEqual(entries(kept))
 })

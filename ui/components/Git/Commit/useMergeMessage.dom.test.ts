@@ -3,7 +3,7 @@ import { nextTick, ref, shallowRef } from 'vue'
 import { expect, test, vi } from 'vitest'
 import { useMergeMessage } from './useMergeMessage.ts'
 
-test('a message that was begun before a merge isn't taken for the merge's message', async () => {
+test("a message that was begun before a merge isn't taken for the merge's message", async () => {
   const message = ref('Notes for the we')
   const operation = shallowRef<GitOperation | null | undefined>(null)
   const isForMerge = useMergeMessage(
