@@ -27,18 +27,18 @@ const FAILED: Record<string, string> = {
   conversation: 'Could not change the conversation',
   deleteEnvironment: 'Could not delete the worktree',
 }
-/** What is being done, in the whole page. */
+/** Running actions in the whole page. */
 const running = new Set<string>()
 const keyOf = (action: string, projectId: string, number: number) => `${action}:${projectId}#${number}`
 
 export interface PullRequestActionFlow {
-  /** Does a thing of one pull request once at a time; false when it is being done already. */
+  /** Runs an action of a pull request unless it is already running, in which case it resolves to false. */
   guard: (action: string, projectId: string, number: number, task: () => Promise<boolean>) => Promise<boolean>
-  /** Says why nothing was done. */
+  /** Shows in a toast why an action isn't possible. */
   refuse: (title: string) => false
   /**
-   * Tells a failure, until it is read or tried again: a forge's answer may come when nobody looks any more. `tellThere` answers
-   * whether the person sees it where they asked for it.
+   * Runs a request and shows a failure in a toast, which stays until it is closed or the action is repeated: a forge may be slow,
+   * and the person elsewhere by then. `tellThere` can show the error in place and then returns true.
    */
   run: (
     action: string,
@@ -77,7 +77,7 @@ export function createPullRequestActionFlow(toasts: ReturnType<typeof useToastQu
         const isLost = isForgeAnswerLost(error)
         const said = isLost ? forgeRequestErrorText(error, '') : formatRefusalMessage(error, action)
         const title = isLost ? 'No answer came' : FAILED[action]
-        // Another one may be on show by then.
+        // Names the pull request, because another one may be visible by then.
         const reference = formatPullRequestNumber(store.getPullRequest(projectId, number) ?? {}, number)
         toasts.add({
           id,

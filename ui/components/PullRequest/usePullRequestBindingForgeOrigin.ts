@@ -2,7 +2,7 @@ import { DEFAULT_FORGE_REF, type ForgeFields, resolveForgeRef } from '@shared/fo
 import { computed, type ComputedRef } from 'vue'
 import { useProjectForgeOrigin } from '@/store/forges/forge-repos.ts'
 
-/** The forge that a pane names itself, or else that of its project. */
+/** The forge in the pane's binding, or else that of its project. */
 export function usePullRequestBindingForgeOrigin(
   binding: () => (ForgeFields & { projectId: string }) | null | undefined,
 ): ComputedRef<ForgeFields> {

@@ -7,8 +7,8 @@ import { useProjectForgeOrigin } from '@/store/forges/forge-repos.ts'
 import { usePullRequestCheckoutSyncRunner } from './CheckoutSync/usePullRequestCheckoutSyncRunner.ts'
 
 /**
- * For what shows a pull request. A refresh that the person asks for also brings its checkouts here up to date, and says
- * so when the forge could not be reached.
+ * Refresh for views of a pull request. If the person starts it, it also fast-forwards local checkouts, and reports a forge that
+ * can't be reached.
  */
 export function usePullRequestRefreshWithSync(source: {
   projectId: () => string | null
@@ -53,7 +53,7 @@ export function usePullRequestRefreshWithSync(source: {
   return {
     async runRefresh(action) {
       const [startedAtMs, project, pull] = [Date.now(), projectId(), number()]
-      // What it could not read is told by the view.
+      // The view shows read failures itself.
       await action().catch(error => console.error('[pull-requests] refresh failed', error))
       tellUnreachable(startedAtMs)
       if (project && pull !== null) await syncOnRefresh(project, pull)

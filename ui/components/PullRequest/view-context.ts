@@ -10,11 +10,11 @@ import {
   type Ref,
 } from 'vue'
 
-// What a pull request's pane hands down to everything in it.
+// Data that a pull request's pane provides to its components.
 
-/** What the pull request's forge can do. */
+/** Features that the forge supports. */
 export interface PullRequestForgeCapabilities {
-  /** Null allows everything, undefined isn't known yet. */
+  /** Null allows everything; undefined means that it isn't loaded yet. */
   readonly snapshot: ForgeCapabilities | null | undefined
   can: (key: ForgeCapabilityKey) => boolean
 }
@@ -30,7 +30,7 @@ export const providePullRequestForgeCapabilities = (capabilities: PullRequestFor
   provide(CAPABILITIES, capabilities)
 export const providePullRequestForgeOrigin = (origin: Readonly<Ref<ForgeFields>>): void =>
   provide(ORIGIN, origin)
-/** The folder for which the backend fetches attachments. */
+/** Folder in which the backend fetches attachments. */
 export const providePullRequestMarkdownCwd = (cwd: Text): void => provide(MARKDOWN_CWD, cwd)
 export const providePullRequestMarkdownRepo = (repoFullName: Text): void =>
   provide(MARKDOWN_REPO, repoFullName)
@@ -51,7 +51,7 @@ export const injectPullRequestForgeOrigin = (): Readonly<Ref<ForgeFields>> =>
 export const usePullRequestMarkdownCwd = (): Text => read(MARKDOWN_CWD, NONE)
 export const usePullRequestMarkdownRepo = (): Text => read(MARKDOWN_REPO, NONE)
 
-/** What people call the pull request's forge. */
+/** Name of the pull request's forge. */
 export function usePullRequestForgeName(): ComputedRef<string> {
   const origin = injectPullRequestForgeOrigin()
   return computed(() => forgeDisplayName(origin.value))

@@ -15,7 +15,7 @@ import type { PullRequestWrite } from './usePullRequestWrite.ts'
 
 export interface PullRequestToolbar {
   toolbarItems: ComputedRef<DropdownMenuItem[]>
-  /** It has an environment of its own. */
+  /** The pull request is checked out in an environment of its own. */
   checkedOut: ComputedRef<boolean>
   openOnForge: () => boolean
   /** False without a pull request. */
@@ -24,13 +24,13 @@ export interface PullRequestToolbar {
   shortcuts: NonNullable<PullRequestTabShortcuts['conversation']>
 }
 
-/** What the menu and the keys of a pull request's pane do, whichever way they are asked. */
+/** Menu items and shortcut actions of a pull request's pane. */
 export function usePullRequestToolbar(source: {
   paneId: () => string
   binding: () => PullRequestBinding | PullRequestDiffBinding | null
   pullRequest: () => PullRequestDetail | null
   write: PullRequestWrite
-  /** What the pane knows of the changes, for agents. */
+  /** The loaded changes and review, which an AI agent gets as context. */
   session: PullRequestReviewState
   refresh: () => unknown
   focusComposer: () => boolean

@@ -16,15 +16,15 @@ import { usePullRequestActions } from '../Dialogs/usePullRequestActions.ts'
 
 type Done = Promise<boolean>
 
-/** Everything that changes one pull request. Each answers whether it was done; what fails is told to the person. */
+/** Actions that change a pull request. Each resolves to whether it succeeded; failures are shown in a toast. */
 export interface PullRequestWrite {
-  /** What the forge allows now. */
+  /** The actions that the forge currently allows. */
   actions: ComputedRef<PullRequestActions | null>
   pending: ComputedRef<boolean>
-  /** What the main button stands for is under way; another change, such as a label, must not look like a merge. */
+  /** The main button's action is running. Other changes, such as of labels, must not look like a merge. */
   acting: ComputedRef<boolean>
   metadataOptions: ComputedRef<PullRequestMetadataOptions | null>
-  /** Only while there is nothing to choose from yet. */
+  /** True only while there are no options yet. */
   metadataOptionsLoading: Readonly<Ref<boolean>>
   primaryAction: ComputedRef<PullRequestPrimaryAction | null>
   menuItems: ComputedRef<DropdownMenuItem[]>
@@ -34,7 +34,7 @@ export interface PullRequestWrite {
   setAssignees: (logins: string[]) => Done
   setReviewers: (logins: string[]) => Done
   postComment: (body: string) => Done
-  /** For keys: false when the forge doesn't allow it now. */
+  /** For shortcuts; false if the forge doesn't allow it now. */
   openMergeDialog: () => boolean
   openEditDialog: () => boolean
 }
@@ -42,9 +42,9 @@ export interface PullRequestWrite {
 export function usePullRequestWrite(source: {
   projectId: () => string | null
   number: () => number | null
-  /** For the message of a merge. */
+  /** Used for the merge message. */
   commits?: () => readonly PullRequestCommit[] | null
-  /** The keys of the pane stand beside the menu's entries. */
+  /** Adds the pane's shortcuts to the menu items. */
   shortcutChips?: () => boolean
 }): PullRequestWrite {
   const { commits, number, projectId, shortcutChips } = source

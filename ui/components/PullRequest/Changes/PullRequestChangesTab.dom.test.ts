@@ -36,7 +36,7 @@ const { providePaneScope } = await import('@/components/Workspace/Panes/pane-sco
 const { installToastQueue } = await import('@/platform/toast-queue.ts')
 const { default: PullRequestChangesTab } = await import('./PullRequestChangesTab.vue')
 
-test('an agent leads to a line once, not again whenever the tab is built anew', async () => {
+test('a request to reveal a line is followed once, not again when the tab is mounted again', async () => {
   const binding = { kind: 'pullRequest', projectId: 'id:/shop', cwd: '/shop', number: 7 } as never
   const pane = { ...createBoundLeaf(), binding }
   const open = () =>

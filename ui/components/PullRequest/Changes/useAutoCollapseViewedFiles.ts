@@ -3,8 +3,8 @@ import type { DiffFileEntry } from '@/model/git/diff-types.ts'
 import type { PullRequestViewedMarks } from './usePullRequestViewedMarks.ts'
 
 /**
- * Closes what was read before, each file once: one that the person opens again stays open. A file that lost its mark, as
- * by a new commit, is opened: there is something to read.
+ * Collapses viewed files, each only once: a file that the person expands again stays expanded. A file that is no longer marked as
+ * viewed, as after a new commit, is expanded.
  */
 export function useAutoCollapseViewedFiles(source: {
   entries: () => readonly DiffFileEntry[]

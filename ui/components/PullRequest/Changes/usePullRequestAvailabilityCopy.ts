@@ -9,11 +9,11 @@ import { useForges } from '@/store/forges/forges-area.ts'
 import { useForgeCapabilities } from '@/store/forges/useForgeCapabilities.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Why a pull request can't be read, and what to do about it; null when there is nothing to say. */
+/** Message that explains why a pull request can't be read, and what to do; null if there is nothing to explain. */
 export function usePullRequestAvailabilityCopy(source: {
   availability: () => ForgeAvailability | null
   binding: () => { projectId: string; repoFullName: string; number: number } | null
-  /** Something is shown all the same. */
+  /** Cached data is shown. */
   hasData: () => boolean
   origin: () => ForgeFields
 }): ComputedRef<ForgeAccessNotice | null> {
@@ -21,7 +21,7 @@ export function usePullRequestAvailabilityCopy(source: {
   const { state } = useVelmora()
   const { snapshot } = useForgeCapabilities(() => binding()?.projectId)
   const now = useSharedNow()
-  // Only with that can a token that was refused be told from none at all.
+  // The status tells a rejected token from a missing one.
   watch(
     () => availability()?.kind === 'unauthorized' && isDefaultForgeRef(origin()),
     isAsked => isAsked && void useForges().loadGitHubAuthStatus(),

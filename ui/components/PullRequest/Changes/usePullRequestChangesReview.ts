@@ -25,7 +25,7 @@ import { usePullRequestForgeLink } from '../usePullRequestForgeLink.ts'
 import type { PullRequestReviewState } from './usePullRequestReviewState.ts'
 
 type PullRequestAiShortcuts = PullRequestAiReview['shortcuts']
-/** What the pane's keys can do in the tab with the changes. */
+/** Shortcut actions of the tab with the changes. */
 export interface PullRequestChangesShortcuts extends PullRequestAiShortcuts {
   refresh: () => boolean
   comment: () => boolean
@@ -33,10 +33,10 @@ export interface PullRequestChangesShortcuts extends PullRequestAiShortcuts {
   diff: PullRequestDiffVerbs & PullRequestReviewVerbs
 }
 
-/** On these nobody approves what they wrote themselves. */
+/** Forges that don't let authors approve their own pull requests. */
 const NO_OWN_VERDICT = new Set(['github', 'gitea', 'forgejo'])
 
-/** Finds the field in which a thread is answered, once it is drawn. */
+/** Focuses the reply field of a thread once it is rendered. */
 async function focusReply(find: () => HTMLElement | null | undefined): Promise<void> {
   for (let frames = 0; frames < 60; frames++) {
     await new Promise(requestAnimationFrame)
@@ -45,7 +45,7 @@ async function focusReply(find: () => HTMLElement | null | undefined): Promise<v
   }
 }
 
-/** Ties a review to the diff in which it is written: what its cards need, its menus and its keys. */
+/** Connects a review with its diff: data for the comment cards, context menus and shortcuts. */
 export function usePullRequestChangesReview(source: {
   state: PullRequestReviewState
   root: () => HTMLElement | null
@@ -99,7 +99,7 @@ export function usePullRequestChangesReview(source: {
     loadFileText: file => data.loadFileDiff({ file }),
     ensureData: data.ensureLoaded,
   })
-  /** The list of comments would lie over the question where to send it. */
+  /** Closes the list of comments, which would cover the question where to send the thread. */
   function sendToAi(thread: ReviewThread) {
     commentsOpen.value = false
     return ai.captureThread(thread)
@@ -122,7 +122,7 @@ export function usePullRequestChangesReview(source: {
     () => data.pullRequest.value,
   )
 
-  /** The list of all comments lies over the diff, and may show the same thread. */
+  /** The card of a thread. The open list of comments covers the diff, so its card wins. */
   function findCard(threadId: ForgeItemId): HTMLElement | null {
     const cards = [
       ...document.querySelectorAll<HTMLElement>(`[data-thread-id="${CSS.escape(String(threadId))}"]`),

@@ -14,19 +14,19 @@ import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { usePullRequestRefreshWithSync } from '../usePullRequestRefreshWithSync.ts'
 
-/** What a review is drawn from; each is null while it isn't there. */
+/** Data of a review. Each part is null until it is loaded. */
 export interface PullRequestDiffData {
   pullRequest: ComputedRef<PullRequestDetail | null>
   diff: ComputedRef<PullRequestDiff | null>
-  /** The diff that is there stays. */
+  /** Last failure to load the diff. A diff that was loaded before stays. */
   diffError: ComputedRef<string | null>
   reviewThreads: ComputedRef<ReviewThreadsResult | null>
   viewedFiles: ComputedRef<PullRequestViewedFiles | null>
   availability: ComputedRef<ForgeAvailability | null>
   loading: ComputedRef<boolean>
-  /** Everything was asked for once. */
+  /** All parts were requested, and the requests have ended. */
   initialLoadSettled: ComputedRef<boolean>
-  /** For the person: tells what is out of reach, and brings local checkouts up to date. */
+  /** Refresh by the person: reports what can't be reached, and fast-forwards local checkouts. */
   refresh: () => Promise<void>
   reloadFromForge: () => Promise<void>
   ensureLoaded: () => Promise<void>
@@ -66,28 +66,28 @@ export function usePullRequestDiffData(source: {
         store.loadPullRequestReviewThreads(...at, { forceRefresh }),
         store.loadPullRequestViewedFiles(...at, { forceRefresh }),
       ])
-    // Side by side: what was kept of the changes needn't wait for a forge that is slow.
+    // In parallel, so that cached changes don't wait for a slow forge.
     const early = isFirst ? loadParts() : null
     await store.loadPullRequest(...at, { forceRefresh }).catch(() => null)
     if (isFirst && (!enabled() || key.value !== begun)) return
     await early
-    // They are dropped when they belong to another commit than the one that was known.
+    // Cached changes are dropped if they belong to another commit than the loaded pull request.
     if (!early || (!diff.value && !diffError.value)) await loadParts()
     if (key.value === begun) settledKey.value = begun
   }
-  // What is out of sight may have changed until it is shown again.
+  // Data may have changed while the tab was hidden, so it is loaded again when it is shown.
   watch(
     () => (enabled() ? key.value : null),
     shown => shown && void load({ isFirst: true }),
     { immediate: true },
   )
-  // The threads tell their lines in the newest commit: over an older diff they would stand at the wrong ones.
+  // Review threads refer to lines of the newest commit, so an older diff would show them at wrong lines.
   watch(
     () => (enabled() && diff.value ? pullRequest.value?.headSha : null),
     head => {
       if (!head || !place.value || !diff.value || head === diff.value.headSha) return
       void store.loadPullRequestDiff(...place.value, { forceRefresh: true })
-      // A commit takes the marks of the files that it changes.
+      // A commit removes the viewed marks of the files that it changes.
       void store.loadPullRequestViewedFiles(...place.value, { forceRefresh: true })
     },
   )

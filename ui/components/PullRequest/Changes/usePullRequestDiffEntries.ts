@@ -18,18 +18,18 @@ interface ThreadSummariesSource {
   reviewThreads: () => ReviewThreadsResult | null
   drafts: () => readonly ReviewDraftComment[]
   showResolved: () => boolean
-  /** The threads in which an answer is being written. */
+  /** Threads with an open reply field. */
   answering: () => ReadonlySet<ForgeItemId>
   composerAnchor: () => ReviewAnchor | null
 }
 export interface ReviewThreadSummaries {
   threads: ComputedRef<readonly ReviewThread[]>
   threadAnchors: ComputedRef<LineThreadSummaries>
-  /** Their files are no longer in the diff. */
+  /** Drafts whose files are no longer in the diff. */
   unanchoredDrafts: ComputedRef<readonly ReviewDraftComment[]>
 }
 
-/** What stands at the lines of a diff. */
+/** Threads, drafts and the open comment field, by their lines in the diff. */
 export function useReviewThreadSummaries(
   source: ThreadSummariesSource & { files: () => readonly DiffFile[] },
 ): ReviewThreadSummaries {
@@ -50,7 +50,7 @@ export function useReviewThreadSummaries(
   }
 }
 
-/** The files of a review in the order in which they are read, with what stands at their lines. */
+/** The files of a review in reading order, with the threads at their lines. */
 export function usePullRequestDiffEntries(
   source: ThreadSummariesSource & {
     diff: () => PullRequestDiff | null
@@ -73,7 +73,7 @@ export function usePullRequestDiffEntries(
       return ordered.map(file => {
         const key = fileChangeKey(file)
         const old = known.get(key)
-        // The same entry loads nothing anew.
+        // The same entry object isn't loaded again.
         if (old?.file === file && old.revision === headSha.value) return old
         return { key, file, revision: headSha.value }
       })

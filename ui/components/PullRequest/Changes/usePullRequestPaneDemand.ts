@@ -2,12 +2,12 @@ import type { PullRequestDataFamily } from '@shared/pull-requests/polling.ts'
 import { watch } from 'vue'
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 
-/** Has the backend keep a pull request fresh for as long as it is seen. */
+/** Makes the backend keep a pull request up to date while it is visible. */
 export function usePullRequestPaneDemand(source: {
   projectId: () => string | null
   number: () => number | null
   active: () => boolean
-  /** Without them, all of it. */
+  /** The kinds of data to update; by default all. */
   families?: readonly PullRequestDataFamily[]
 }): void {
   const { active, families, number, projectId } = source

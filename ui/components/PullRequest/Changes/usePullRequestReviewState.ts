@@ -17,7 +17,7 @@ import { type PullRequestDiffData, usePullRequestDiffData } from './usePullReque
 import { usePullRequestPaneDemand } from './usePullRequestPaneDemand.ts'
 import { type PullRequestViewedMarks, usePullRequestViewedMarks } from './usePullRequestViewedMarks.ts'
 
-/** What the tabs of a pane share of its pull request's review. */
+/** State of a review, shared by the tabs of a pull request's pane. */
 export interface PullRequestReviewState {
   binding: ComputedRef<PullRequestBinding | PullRequestDiffBinding | null>
   origin: ComputedRef<ForgeFields>
@@ -26,11 +26,11 @@ export interface PullRequestReviewState {
   files: ComputedRef<readonly DiffFile[]>
   review: PullRequestReview
   viewedFiles: PullRequestViewedMarks
-  /** The thread that keys act on. */
+  /** The thread on which shortcuts act. */
   activeThreadId: Ref<ForgeItemId | null>
   showResolved: Ref<boolean>
   availabilityCopy: ComputedRef<ForgeAccessNotice | null>
-  /** Inside of which lines can be selected for a comment. */
+  /** Sets the element in which lines can be selected for a comment. */
   setActiveDiffRoot: (element: HTMLElement | null) => void
 }
 
@@ -86,7 +86,7 @@ export function usePullRequestReviewState(source: {
       number,
       onSyncError: description =>
         useToastQueue().add({
-          // A whole group may have been marked.
+          // With one ID, since a whole group of files may fail at once.
           id: 'viewed-mark',
           title: `Viewed mark not synced to ${forgeName.value}`,
           description,
@@ -95,7 +95,7 @@ export function usePullRequestReviewState(source: {
         }),
     }),
     activeThreadId: ref(null),
-    // Also after a look at another tab of the window.
+    // Kept as a draft, so that it survives a switch to another tab of the window.
     showResolved: useWorkspaceDraft(
       () => ['pull-request-view', 'show-resolved'],
       () => false,

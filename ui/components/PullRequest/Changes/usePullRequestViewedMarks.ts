@@ -7,14 +7,14 @@ import { EMPTY_VIEWED_PATHS, parseViewedFiles } from '@/model/pull-requests/revi
 import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Which files the person has read at this commit. */
+/** Files that are marked as viewed at the current commit. */
 export interface PullRequestViewedMarks {
   viewedPaths: ComputedRef<ReadonlySet<string>>
   isViewed: (path: string) => boolean
-  /** Gives the new mark; null while the commit isn't known. */
+  /** Returns the new state; null while the commit is unknown. */
   toggle: (path: string) => boolean | null
   progress: ComputedRef<{ viewed: number; total: number }>
-  /** The forge has told its marks. */
+  /** The forge's marks are loaded. */
   hasRemote: ComputedRef<boolean>
 }
 
@@ -22,9 +22,9 @@ export function usePullRequestViewedMarks(source: {
   pane: () => LayoutLeaf
   headSha: () => string | null
   files: () => readonly DiffFile[]
-  /** The forge keeps marks itself. */
+  /** The forge stores the marks itself. */
   keepsMarks: () => boolean
-  /** Those of the forge; null where it has none, or hasn't told them yet. */
+  /** The forge's marks; null if it has none or they aren't loaded yet. */
   remote: () => PullRequestViewedFiles | null
   projectId: () => string | null
   number: () => number | null
@@ -40,7 +40,7 @@ export function usePullRequestViewedMarks(source: {
     const stored = parseViewedFiles(pane().pullRequestViewedFiles)
     return stored && stored.headSha === headSha() ? new Set(stored.paths) : EMPTY_VIEWED_PATHS
   })
-  // For a start without the forge.
+  // Stores the forge's marks with the pane, for times when the forge can't be reached.
   watch(
     () => [remote()?.fetchedAtMs, headSha()] as const,
     ([fetchedAt, head]) => {

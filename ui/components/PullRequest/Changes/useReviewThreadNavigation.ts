@@ -15,7 +15,7 @@ import {
   threadRevealTarget,
 } from '@/model/pull-requests/review/review-anchors.ts'
 
-/** So long the diff may take to stand at a thread. */
+/** Time that the diff may take to scroll to a thread. */
 const REVEAL_MS = 600
 
 export interface ReviewDiffViewer {
@@ -28,7 +28,7 @@ export interface ReviewDiffViewer {
   toggleFileCollapsed: (key: string) => void
   setFilesCollapsed: (keys: readonly string[], collapsed: boolean) => boolean
 }
-/** Goes from file to file, from change to change and from thread to thread. */
+/** Moves between files, hunks and threads. */
 export function useReviewThreadNavigation(source: {
   entries: () => readonly DiffFileEntry[]
   threadAnchors: () => LineThreadSummaries
@@ -37,12 +37,12 @@ export function useReviewThreadNavigation(source: {
   viewer: () => ReviewDiffViewer | null
   toggleViewed: (file: DiffFile) => unknown
 }): {
-  /** What keys do in the diff. */
+  /** Shortcut actions of the diff. */
   controller: PullRequestDiffVerbs
   isPickerOpen: Ref<boolean>
   selectFile: (key: string) => void
   jumpTo: (file: DiffFile) => void
-  /** Says how near it got. */
+  /** Returns whether it found the line, only the file, or neither. */
   revealThread: (thread: ReviewThread) => 'line' | 'file' | 'none'
 } {
   const { activeFileKey, activeThreadId, entries, threadAnchors, toggleViewed, viewer } = source
@@ -54,7 +54,7 @@ export function useReviewThreadNavigation(source: {
     viewer()?.scrollToFile(key)
   }
   let wentAt = -Infinity
-  /** Somebody reads elsewhere by now; what follows at once is the way to the thread. */
+  /** The person has scrolled to another file since the last jump. Changes right after a jump are part of its scrolling. */
   let hasLeft = false
   watch(activeFileKey, () => (hasLeft ||= performance.now() - wentAt > REVEAL_MS))
   function goToStop({ fileKey, line, side, threadIds }: ThreadStop): void {
@@ -72,7 +72,7 @@ export function useReviewThreadNavigation(source: {
     const files = keys()
     const here = files.indexOf(activeFileKey.value!)
     const isAhead = ({ fileKey }: ThreadStop) => (files.indexOf(fileKey) - here) * step >= (step > 0 ? 0 : 1)
-    // On from what is read.
+    // Continues from the active file.
     let to = step > 0 ? Math.max(0, stops.findIndex(isAhead)) : stops.findLastIndex(isAhead)
     if (at >= 0 && (!hasLeft || to === at)) to = at + step
     goToStop(stops.at(to % stops.length)!)
@@ -85,7 +85,7 @@ export function useReviewThreadNavigation(source: {
   }
   const activeEntry = () => entries().find(({ key }) => key === activeFileKey.value) ?? entries()[0]
 
-  // The same files in another order: the one that is read stays in view.
+  // Keeps the active file in view when the files are only reordered.
   watch(
     () => entries().map(({ key }) => key),
     async (now, before) => {

@@ -5,11 +5,10 @@ interface Tell {
   title: string
   color: 'success' | 'neutral' | 'warning' | 'error'
   icon?: string
-  /** The sentences of the text; those that have nothing to say are left out. */
+  /** Sentences of the description; empty ones are left out. */
   text?: string[]
 }
 
-/** Tells what became of a checkout. */
 export function useCheckoutToasts(): {
   tell: (what: Tell) => void
   tellFailure: (icon: string) => (error: unknown) => void

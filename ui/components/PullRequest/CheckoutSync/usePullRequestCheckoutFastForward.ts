@@ -12,11 +12,11 @@ import { useCheckoutToasts } from './useCheckoutToasts.ts'
 
 interface Moved {
   checkout: PullRequestCheckout
-  /** Its counts are about another head than those of the others. */
+  /** This checkout was compared with another head than the others. */
   recounted: boolean
 }
 
-/** Moves a checkout to where the pull request is, when nothing of the person's stands in the way. */
+/** Fast-forwards a checkout to its pull request, unless local changes or commits prevent it. */
 export function usePullRequestCheckoutFastForward(): {
   fastForward: (projectId: string, number: number, checkout: PullRequestCheckout) => Promise<Moved>
 } {

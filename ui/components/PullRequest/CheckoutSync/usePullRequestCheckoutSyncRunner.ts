@@ -13,13 +13,13 @@ import { usePullRequestCheckoutFastForward } from './usePullRequestCheckoutFastF
 import type { DivergenceChoice } from './usePullRequestDivergenceChoice.ts'
 import { usePullRequestDivergenceResolution } from './usePullRequestDivergenceResolution.ts'
 
-/** Of everything that moves the checkouts of one pull request, one thing happens at a time. */
+/** Shared by all actions that move a pull request's checkouts, so that only one runs at a time. */
 export const CHECKOUT_SYNC_ACTION = 'pullRequestCheckoutSync'
 
 export interface PullRequestCheckoutSyncRunner {
-  /** Only looks again how the known checkouts stand. */
+  /** Only reads the state of the known checkouts. */
   syncOnOpen: (projectId: string, number: number) => Promise<void>
-  /** Brings those up to date that nothing of the person's keeps back. */
+  /** Fast-forwards the checkouts that have no local changes or commits. */
   syncOnRefresh: (projectId: string, number: number) => Promise<void>
   resolveDivergence: (
     projectId: string,
@@ -28,7 +28,6 @@ export interface PullRequestCheckoutSyncRunner {
   ) => Promise<DivergenceChoice | null>
 }
 
-/** Keeps the checkouts of pull requests in step with them. */
 export function usePullRequestCheckoutSyncRunner(): PullRequestCheckoutSyncRunner {
   const client = usePullRequestCheckoutSync()
   const sync = usePullRequestCheckoutSyncState()
@@ -36,7 +35,7 @@ export function usePullRequestCheckoutSyncRunner(): PullRequestCheckoutSyncRunne
   const { fastForward } = usePullRequestCheckoutFastForward()
   const { resolve } = usePullRequestDivergenceResolution(flow)
 
-  /** Marks what is being moved; false when something is already. */
+  /** Marks the checkouts as syncing while `work` runs; false if another sync is running. */
   const whileSyncing = (
     projectId: string,
     number: number,

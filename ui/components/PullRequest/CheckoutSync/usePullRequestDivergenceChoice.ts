@@ -23,7 +23,7 @@ export type ConfirmedChoice =
   | { kind: 'rebase' | 'reset'; checkout: PullRequestCheckout }
   | { kind: 'forcePush'; checkout: PullRequestCheckout; expectedHeadSha: string }
 
-/** Asks how a checkout and its pull request come together again, and makes sure that it is what the person saw. */
+/** Asks how to resolve a diverged checkout, and checks that its state is still the one that the person saw. */
 export function usePullRequestDivergenceChoice({ refuse }: Pick<PullRequestActionFlow, 'refuse'>): {
   chooseAndConfirm: (
     projectId: string,
@@ -36,7 +36,7 @@ export function usePullRequestDivergenceChoice({ refuse }: Pick<PullRequestActio
   const sync = usePullRequestCheckoutSyncState()
   const decline = (title: string) => refuse(title) || null
 
-  /** Keeps what is known of earlier attempts. */
+  /** Keeps the results of earlier fast-forwards. */
   async function readFreshCheckout(projectId: string, number: number, path: string) {
     const status = await client.readCheckouts(projectId, number)
     if (!status) return null
@@ -53,7 +53,7 @@ export function usePullRequestDivergenceChoice({ refuse }: Pick<PullRequestActio
     async chooseAndConfirm(projectId, number, checkout) {
       const location = describeCheckoutLocation(checkout)
       const authorLogin = client.pullRequestAuthor(projectId, number)
-      // The head that the person sees the counts of: another pane may learn of a newer one while they choose.
+      // The head that the shown counts refer to. Another pane may load a newer one while the dialog is open.
       const { headSha = null, staleCheckoutPaths = [] } = sync.get(projectId, number) ?? {}
       if (staleCheckoutPaths.includes(checkout.path))
         return decline(

@@ -17,9 +17,9 @@ import type { PullRequestActionFlow } from '../pull-request-action-flow.ts'
 import { useCheckoutToasts } from './useCheckoutToasts.ts'
 import { type DivergenceChoice, usePullRequestDivergenceChoice } from './usePullRequestDivergenceChoice.ts'
 
-/** Brings a checkout and its pull request together again, as the person chooses. */
+/** Resolves a diverged checkout in the way that the person chooses. */
 export function usePullRequestDivergenceResolution(flow: Pick<PullRequestActionFlow, 'refuse'>): {
-  /** Null when nothing was moved; the person knows why. */
+  /** Null if nothing was changed; the person was told why. */
   resolve: (
     projectId: string,
     number: number,
@@ -32,7 +32,10 @@ export function usePullRequestDivergenceResolution(flow: Pick<PullRequestActionF
   const { tell, tellFailure } = useCheckoutToasts()
   const onError = tellFailure('i-lucide-git-pull-request')
 
-  /** Knows how things stand now without reading them. After a forced push the others are about a head that is gone. */
+  /**
+   * Updates the checkout's state without reading it. After a force push, the counts of the other checkouts refer to a replaced
+   * head.
+   */
   function settle(
     projectId: string,
     number: number,

@@ -12,9 +12,9 @@ import { createPullRequestActionFlow } from '../pull-request-action-flow.ts'
 import { useCheckoutToasts } from './useCheckoutToasts.ts'
 import { CHECKOUT_SYNC_ACTION } from './usePullRequestCheckoutSyncRunner.ts'
 
-/** Brings a worktree to where its pull request is, when the person asks for just that. */
+/** Updates a worktree to its pull request's head, for the command that does only that. */
 export function useWorktreePullRequestUpdate(): {
-  /** True when it is there afterwards. */
+  /** Resolves to whether the worktree is now up to date. */
   updateFromPullRequest: (projectId: string, worktreePath: string) => Promise<boolean>
 } {
   const client = usePullRequestCheckoutSync()
@@ -62,7 +62,7 @@ export function useWorktreePullRequestUpdate(): {
         if (result) settle(projectId, number!, worktreePath, result.outcome)
         return result
       }
-      /** Null for an outcome that asks for more. */
+      /** Shows outcomes that need no further choice; null for the others. */
       function tellPlain({ kind }: PullRequestSyncOutcome): boolean | null {
         if (kind === 'dirty')
           tell({

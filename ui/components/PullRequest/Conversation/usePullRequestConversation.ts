@@ -33,11 +33,11 @@ export interface PullRequestConversation {
   viewerAvatarUrl: ComputedRef<string | null>
   timelineEntries: ComputedRef<readonly PullRequestTimelineItem[]>
   reviewers: ComputedRef<PullRequestReviewerState[]>
-  /** Names the conversation among all; empty without one. */
+  /** Unique ID of the conversation; empty without a pull request. */
   conversationId: ComputedRef<string>
 }
 
-/** Everything that a conversation's tab shows and does. */
+/** Data and actions of the conversation tab. */
 export function usePullRequestConversation(source: {
   pane: () => LayoutLeaf
   session: PullRequestReviewState

@@ -22,16 +22,16 @@ export interface PullRequestConversationData {
   commits: ComputedRef<PullRequestCommit[] | null>
   checks: ComputedRef<PullRequestChecks | null>
   availability: ComputedRef<ForgeAvailability | null>
-  /** For the first time. */
+  /** Loading without any cached data. */
   loading: ComputedRef<boolean>
-  /** Asked for by the person, who is told how it went. */
+  /** Refresh by the person, who sees the result in a toast. */
   refresh: () => Promise<unknown>
   reloadFromForge: () => Promise<void>
   rerunning: Readonly<Ref<boolean>>
   rerunCheck: (target: CheckRerunTarget) => Promise<void>
 }
 
-/** What a conversation shows, read when it comes into view and kept fresh as long as it is. */
+/** Data of a conversation. It is loaded when the tab becomes visible, and kept up to date while it is. */
 export function usePullRequestConversationData(source: {
   projectId: () => string | null
   number: () => number | null
@@ -59,7 +59,7 @@ export function usePullRequestConversationData(source: {
   async function load(forceRefresh: boolean, isWanted = () => true): Promise<void> {
     await of(async (project, pull) => {
       const reading = store.loadPullRequest(project, pull, { forceRefresh })
-      // Once it is known, what was kept of the rest needn't wait for a forge that is slow.
+      // With a cached pull request, its other cached data needn't wait for a slow forge.
       if (!pullRequest.value) await reading
       if (!isWanted()) return
       await Promise.allSettled([
@@ -81,7 +81,7 @@ export function usePullRequestConversationData(source: {
     { immediate: true },
   )
 
-  // Whoever connects an account for this pull request has asked for it already.
+  // A new account may give access to a pull request that couldn't be loaded.
   watch(
     () => state.forgeAccounts.list,
     () => active.value && !pullRequest.value && void load(true),

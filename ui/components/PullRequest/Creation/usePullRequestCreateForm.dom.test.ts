@@ -30,7 +30,7 @@ function openForm(): ReturnType<typeof usePullRequestCreateForm> {
   return form
 }
 
-test("an agent's draft takes the place of its last one, never of what the person wrote or is writing", async () => {
+test("a generated draft replaces the previous one, but never the person's own text", async () => {
   const form = openForm()
   Object.assign(page.state.pullRequests.createModal, { open: true, projectId: 'id:/shop', cwd: '/shop' })
   await nextTick()
@@ -47,7 +47,7 @@ test("an agent's draft takes the place of its last one, never of what the person
   expect(fields.title).toBe('Mine')
 })
 
-test('what was begun on main stands in the request of the branch that was made for it', async () => {
+test('a text that was begun on main is kept for the branch that is created next', async () => {
   const { edit, fields } = openForm()
   const open = async (headBranch: string | null) => {
     const defaults = headBranch && { headBranch, baseBranch: 'main' }
@@ -59,7 +59,7 @@ test('what was begun on main stands in the request of the branch that was made f
   await open('main')
   edit({ body: 'People ask how to build it.' })
   await nextTick()
-  // The window may go before the dialog.
+  // The draft is stored at once, since the window may be closed before the dialog.
   expect(page.state.paneDrafts.at(-1)?.value).toEqual({ body: 'People ask how to build it.' })
   await open(null)
   await open('readme')
@@ -69,7 +69,7 @@ test('what was begun on main stands in the request of the branch that was made f
   expect(fields.body).toBe('')
 })
 
-test('what an agent commits while the description is written is shown before it is published', async () => {
+test('commits that are added while the dialog is open are shown in it and published', async () => {
   const { edit, fields, preview, submit } = openForm()
   commits = [{ sha: 'a', subject: 'Add plums' }]
   Object.assign(page.state.pullRequests.createModal, { open: true, projectId: 'id:/shop', cwd: '/shop' })
@@ -86,7 +86,7 @@ test('what an agent commits while the description is written is shown before it 
   expect(JSON.stringify(sent.mock.calls)).toContain('"headSha":"b"')
 })
 
-test('where a pull request existed already, the new title and description become an unsaved edit of it', async () => {
+test('if the branch already has a pull request, the new title and description become an unsaved edit of it', async () => {
   const { edit, fields, submit } = openForm()
   Object.assign(page.state.pullRequests.createModal, { open: true, projectId: 'id:/shop', cwd: '/shop' })
   await nextTick()
@@ -100,13 +100,13 @@ test('where a pull request existed already, the new title and description become
   expect(fields.title).toBe('')
   expect(unsentText('edit', 'id:/shop', 7).read()).toEqual({
     title: 'Sell figs',
-    // Its own description is seen before it is replaced.
+    // The existing description is included, so that it isn't replaced unseen.
     body: 'People ask for them.\n\nFigs.',
     over: 'Figs.',
   })
 })
 
-test('a branch that has an open request into the same base says so before anything is written', async () => {
+test('an open pull request with the same branches is reported at once', async () => {
   const summary = { number: 7, title: 'Add figs', state: 'open', headRef: 'figs', baseRef: 'main' }
   backend.answers.get_git_branch_pr_status = () => ({ branch: 'figs', pullRequest: summary, fetchedAtMs: 1 })
   const { edit, existing } = openForm()

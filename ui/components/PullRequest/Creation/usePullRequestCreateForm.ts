@@ -27,11 +27,11 @@ const emptyFields = () => ({
 })
 export type PullRequestCreateFields = ReturnType<typeof emptyFields>
 
-/** What was written for a pull request that wasn't created: there again when its dialog is opened the next time. */
+/** The unsent text of a new pull request. It is restored when the dialog opens again. */
 const unsentFor = (cwd: string, head: string) =>
   unsentText<Partial<PullRequestCreateFields>>('new', cwd, head)
 
-/** What is written in the dialog for a new pull request. It fills itself in where the person hasn't. */
+/** State of the dialog for a new pull request. It fills in the fields that the person hasn't edited. */
 export function usePullRequestCreateForm() {
   const app = useVelmora()
   const store = usePullRequests()
@@ -42,11 +42,11 @@ export function usePullRequestCreateForm() {
   const branches = ref<string[]>([])
   const branchesLoading = ref(false)
   const drafting = ref(false)
-  /** Why it wasn't created, for as long as the dialog stands. */
+  /** Error of the last attempt, until the dialog closes. */
   const submitError = ref<string | null>(null)
-  /** What the person wrote or chose by themselves. */
+  /** Fields that the person has edited. */
   const edited = reactive({ title: false, body: false, base: false })
-  /** What an agent wrote, as long as nobody changes it. */
+  /** The last generated texts, to recognise whether they were edited. */
   let drafted = { title: '', body: '' }
 
   const defaults = computed(() => modal.value.defaults)
@@ -70,14 +70,14 @@ export function usePullRequestCreateForm() {
       !modal.value.submitting,
   )
 
-  /** The one that would be shown in place of a new one; into another base the branch may have a second. */
+  /** An open pull request with the same head and base. A branch may have another one with a different base. */
   const existing = computed(() => {
     const { projectId, submitting } = modal.value
     const known = submitting ? null : openPullRequestOfBranch(app.state, projectId ?? '', fields.head)
     return known?.baseRef === fields.base ? known : null
   })
 
-  /** Once it can be read it stays, whatever is committed meanwhile. */
+  /** The branches for which a title was proposed. It then stays, whatever is committed later. */
   let titledFor = ''
   function suggestTitle(): void {
     if (edited.title || titledFor === of().join('\n')) return
@@ -86,9 +86,9 @@ export function usePullRequestCreateForm() {
     fields.title = only && !more ? only.subject : fields.head
   }
 
-  /** Those that a pull request can be merged into. */
+  /** Branches on the forge, which can be used as base. */
   let pushed: readonly string[] = []
-  /** A worktree's branch goes where its worktree is merged. */
+  /** The base of a worktree's branch is the branch into which the worktree is merged. */
   function suggestBase(): void {
     if (edited.base) return
     const target = app.getGitLinkedWorktreeForPath(modal.value.cwd ?? '')?.worktree.targetBranch
@@ -96,7 +96,7 @@ export function usePullRequestCreateForm() {
     if (base && base !== fields.head) fields.base = base
   }
 
-  /** For which it was kept. */
+  /** The head branch under which the text is stored. */
   let keptHead: string | null = null
   function keepUnsent(cwd: string): void {
     if (keptHead !== null) unsentFor(cwd, keptHead).keep(null)
@@ -112,7 +112,7 @@ export function usePullRequestCreateForm() {
     unsentFor(cwd, head).keep(written)
     keptHead = head
   }
-  /** Begun on the branch that can't go into itself: it was meant for the one that was made since. */
+  /** Takes over a text that was begun on the base branch. It was meant for the branch created since. */
   function takeBegun(cwd: string, head: string): Partial<PullRequestCreateFields> | undefined {
     const begun = unsentFor(cwd, defaults.value?.baseBranch ?? '')
     const written = begun.read()
@@ -151,7 +151,7 @@ export function usePullRequestCreateForm() {
     },
     { immediate: true },
   )
-  // The window may go first.
+  // Stored at each change, since the window may be closed before the dialog.
   watch([fields, edited], () => modal.value.cwd && keepUnsent(modal.value.cwd))
   watch(
     defaults,
@@ -183,7 +183,7 @@ export function usePullRequestCreateForm() {
     { immediate: true },
   )
 
-  /** An agent may commit there while the description is written. */
+  /** Commits may be added while the dialog is open. */
   async function follow(): Promise<void> {
     if (modal.value.submitting || !fields.head) return
     void store.loadPullRequestCreateDefaults(fields.head)
@@ -200,7 +200,7 @@ export function usePullRequestCreateForm() {
     for (const field of ['title', 'body', 'base'] as const) if (field in change) edited[field] = true
   }
 
-  /** The person's own words stay, whenever they were written; a new description then stands above theirs. */
+  /** Generates title and description. The person's own text stays: a new description is put above it. */
   async function draftWithAi(isWritingTitle: () => boolean): Promise<boolean> {
     const { cwd, projectId } = modal.value
     const { base, head } = fields
@@ -234,7 +234,7 @@ export function usePullRequestCreateForm() {
     }
   }
 
-  /** Goes on when the dialog is closed meanwhile. */
+  /** Continues if the dialog is closed meanwhile. */
   async function submit(): Promise<boolean> {
     const opened = modal.value
     const { cwd, projectId } = opened
@@ -263,14 +263,14 @@ export function usePullRequestCreateForm() {
       if (wait.isStopped()) return false
       if (modal.value !== opened) tell('Could not create the pull request', toErrorMessage(error), 'error')
       else submitError.value = toErrorMessage(error)
-      // What changed while it was sent wasn't followed.
+      // Changes weren't followed while the request was running.
       void follow()
       return false
     }
     unsentFor(cwd, head).keep(null)
-    // What was refused before is there by now.
+    // The branch was pushed, so earlier failed pushes are settled.
     if (isPushed) for (const name of ['Push', 'Publish']) dismissCommandNews(cwd, name)
-    // Another one may have been begun since, or the person works elsewhere and would lose the keyboard to it.
+    // If the dialog was closed meanwhile, neither a new dialog's text nor the focus may change.
     const isAwaited = modal.value === opened
     if (isAwaited) {
       Object.assign(fields, emptyFields())
@@ -278,7 +278,7 @@ export function usePullRequestCreateForm() {
       store.closePullRequestCreate()
     }
     const { number, title } = created.pullRequest.summary
-    // A pull request that existed before has a title and description of its own: the new ones become an unsaved edit.
+    // An existing pull request keeps its title and description: the new texts become an unsaved edit.
     const hasEdit = created.alreadyExisted && Object.keys(written).length > 0
     if (hasEdit) {
       const over = created.pullRequest.body ?? ''
@@ -313,7 +313,7 @@ export function usePullRequestCreateForm() {
     return true
   }
 
-  /** What was sent goes on, and who has second thoughts can stop it at once. */
+  /** Closing the dialog doesn't stop a running request, but a toast offers to stop it. */
   function close(): void {
     const { cwd, submitting } = modal.value
     const { head } = fields

@@ -15,22 +15,25 @@ test.each([
   { answer: true as const, saved: ['Mine\n\nTheirs'] },
   { answer: 'secondary' as const, saved: ['Mine'] },
   { answer: false as const, saved: [] },
-])('a description that changed since is not replaced unseen: $answer', async ({ answer, saved }) => {
-  const sent: (string | undefined)[] = []
-  let questions = 0
-  setConfirmationPresenter(async () => (questions++, answer))
-  const dialog = mount(PullRequestEditDialog, {
-    props: {
-      pullRequest: { summary: { title: 'Plums', number: 7 }, body: 'Theirs', baseRef: 'main' } as never,
-      written: { body: 'Mine', over: 'Before' },
-      readBody: async () => 'Theirs',
-      saveAction: async ({ body }) => sent.push(body) > 0,
-    },
-    global: { stubs: { PullRequestDialogFrame } },
-  })
-  const submit = () => dialog.findComponent(PullRequestDialogFrame).props('submit')() as Promise<boolean>
-  // Both are seen before they are saved.
-  expect(await submit()).toBe(answer === 'secondary')
-  if (answer === true) await submit()
-  expect([sent, questions]).toEqual([saved, 1])
-})
+])(
+  "a description that was changed elsewhere isn't replaced without asking: $answer",
+  async ({ answer, saved }) => {
+    const sent: (string | undefined)[] = []
+    let questions = 0
+    setConfirmationPresenter(async () => (questions++, answer))
+    const dialog = mount(PullRequestEditDialog, {
+      props: {
+        pullRequest: { summary: { title: 'Plums', number: 7 }, body: 'Theirs', baseRef: 'main' } as never,
+        written: { body: 'Mine', over: 'Before' },
+        readBody: async () => 'Theirs',
+        saveAction: async ({ body }) => sent.push(body) > 0,
+      },
+      global: { stubs: { PullRequestDialogFrame } },
+    })
+    const submit = () => dialog.findComponent(PullRequestDialogFrame).props('submit')() as Promise<boolean>
+    // With the answer `true`, the first submit only combines both texts, so that the person can check them.
+    expect(await submit()).toBe(answer === 'secondary')
+    if (answer === true) await submit()
+    expect([sent, questions]).toEqual([saved, 1])
+  },
+)

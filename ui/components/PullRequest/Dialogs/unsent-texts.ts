@@ -6,8 +6,8 @@ export interface UnsentText<T> {
   keep: (text: T | null) => void
 }
 /**
- * What was written in a dialog about a pull request and isn't at its forge: closed by mistake, refused, or not confirmed.
- * It stands there again when the dialog is opened the next time, also in another window.
+ * Text from a dialog about a pull request that the forge doesn't have: the dialog was closed, or the request failed. It is
+ * restored when the dialog opens again, also in another window.
  */
 export function unsentText<T>(dialog: string, ...about: readonly (string | number)[]): UnsentText<T> {
   const drafts = useSharedDrafts()
@@ -21,12 +21,12 @@ export function unsentText<T>(dialog: string, ...about: readonly (string | numbe
   }
 }
 
-/** An edit, with the description over which it was written. */
+/** An edit, and the description on which it is based. */
 export interface WrittenEdit extends PullRequestEdit {
   over?: string
 }
 
-/** A merge as it was asked for, with what goes here afterwards. */
+/** The input of a merge dialog. */
 export interface WrittenMerge extends PullRequestMergeRequest {
   deleteLocalEnv: boolean
 }

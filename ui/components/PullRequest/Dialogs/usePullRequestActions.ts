@@ -20,7 +20,7 @@ import PullRequestEditDialog from './PullRequestEditDialog.vue'
 import PullRequestMergeDialog from './PullRequestMergeDialog.vue'
 import { unsentText, type WrittenEdit, type WrittenMerge } from './unsent-texts.ts'
 
-/** Answers whether it was done. What kept it from being done is told. */
+/** Resolves to whether it was done. Failures are shown in a toast. */
 type Act<Extra extends unknown[] = []> = (
   projectId: string,
   number: number,
@@ -43,7 +43,7 @@ export interface PullRequestActionCalls {
   postComment: Act<[body: string]>
 }
 
-/** What a person does with a pull request, with the questions that belong to it. */
+/** Actions on pull requests, including their confirmations and dialogs. */
 export function usePullRequestActions(): PullRequestActionCalls {
   const app = useVelmora()
   const store = usePullRequests()
@@ -60,12 +60,12 @@ export function usePullRequestActions(): PullRequestActionCalls {
   const getOrLoad = async (projectId: string, number: number) =>
     store.getPullRequest(projectId, number) ?? (await store.loadPullRequest(projectId, number))
 
-  /** Commits that were made here for a pull request and never pushed are easily forgotten in its merge. */
+  /** Warns about local commits of the pull request that weren't pushed, since the merge wouldn't contain them. */
   async function describeUnpushed(projectId: string, number: number): Promise<string | null> {
     const branch =
       findPullRequestWorktree(app.state, projectId, number)?.branch ??
       store.getPullRequest(projectId, number)?.headRef
-    // What was read before doesn't count the last commit yet.
+    // Read again, because cached branches may not count the last commit.
     const branches = await app.listGitBranches(app.getProjectById(projectId)?.path ?? '')
     const local = branches.find(({ kind, shortName }) => kind === 'local' && shortName === branch)
     if (!local?.upstream || !local.ahead) return null
@@ -106,7 +106,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
       commits,
       methods: actions.mergeMethods,
       actions,
-      // What is merged later may still need its commits here until then.
+      // A merge that waits for its conditions may still need commits, so the environment isn't offered for deletion.
       envId: intent === 'merge' && !actions.mergesLater ? findPullRequestEnvId(projectId, number) : null,
       intent,
       written: unsent.read(),
@@ -122,7 +122,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
     return choice && { ...choice, forget: () => unsent.keep(null) }
   }
 
-  /** In a list nothing else shows how it ended, and a forge may take its time. */
+  /** Reports success in a toast: in a list of pull requests nothing else shows it, and the forge may be slow. */
   function tellDone(projectId: string, number: number, what: string, actions?: Toast['actions']): void {
     const pull = store.getPullRequest(projectId, number)
     toasts.add({
@@ -134,7 +134,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
     })
   }
 
-  /** Those that ask nothing. */
+  /** Actions without a confirmation. */
   const plain =
     <Extra extends unknown[]>(
       action: string,
@@ -145,7 +145,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
         run(action, projectId, number, () => write(projectId, number, ...extra)),
       )
 
-  /** The backend takes them one after the other, so none is lost that a quick hand chose meanwhile. */
+  /** The backend queues these changes, so several quick ones are all applied. */
   const inTurn =
     (action: string, write: (projectId: string, number: number, names: string[]) => Promise<unknown>) =>
     (projectId: string, number: number, names: string[]) =>
@@ -203,7 +203,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
         if ((await askConfirmation(pickConfirmationProps(actions.closeConfirmation))) !== true) return false
         return run('close', projectId, number, async () => {
           await store.closePullRequest(projectId, number)
-          // It leaves the lists of open ones with this.
+          // A closed pull request disappears from the lists of open ones, so the toast offers to reopen it.
           tellDone(projectId, number, 'Closed', [
             {
               label: 'Reopen',
@@ -234,7 +234,7 @@ export function usePullRequestActions(): PullRequestActionCalls {
             const isSaved = await run('edit', projectId, number, () =>
               store.updatePullRequest(projectId, number, changes),
             )
-            // The dialog may have been closed meanwhile.
+            // Deleted here, since the dialog may have been closed meanwhile.
             if (isSaved) unsent.keep(null)
             return isSaved
           },

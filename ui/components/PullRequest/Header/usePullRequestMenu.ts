@@ -15,7 +15,7 @@ export interface PullRequestMenuTarget {
   number: number
   title: string
   htmlUrl: string | null
-  /** It has an environment of its own. */
+  /** The pull request is checked out in an environment of its own. */
   checkedOut: boolean
   headRef?: string | null
   unread?: boolean
@@ -27,7 +27,7 @@ export interface PullRequestMenuHandlers {
   markRead: () => unknown
 }
 
-/** What can be done with one pull request, whatever stands for it. */
+/** Menu of a pull request, for all places that show one. */
 export function usePullRequestMenu(
   target: () => PullRequestMenuTarget | null,
   handlers: PullRequestMenuHandlers,
@@ -35,14 +35,14 @@ export function usePullRequestMenu(
     rowShortcuts = () => false,
     shortcuts = () => false,
   }: {
-    /** Shows the keys of a pull request's pane. */
+    /** Shows the shortcuts of a pull request's pane. */
     shortcuts?: () => boolean
-    /** Shows those of the explorer's rows. */
+    /** Shows the shortcuts of explorer rows. */
     rowShortcuts?: () => boolean
   } = {},
 ): {
   items: ComputedRef<DropdownMenuItem[][]>
-  /** Asks what the forge allows; nobody needs to know before the menu opens. */
+  /** Loads the actions that the forge allows, when the menu opens. */
   prepare: () => void
 } {
   const kbdsOf = useShortcutKbds()
@@ -82,7 +82,7 @@ export function usePullRequestMenu(
           class: 'pane-open-target',
           onSelect: () => void handlers.openDiff(),
         },
-        // Its branch can be checked out in one place alone.
+        // A branch can only be checked out in one worktree.
         ...(checkedOut || !mayChange
           ? []
           : [

@@ -1,6 +1,6 @@
 import { usePaneRevealRequest } from '@/components/Common/Panes/usePaneRevealRequest.ts'
 
-/** Shows the first file that waits to be read, when something else on the page asks the pane for it. */
+/** Scrolls to the first unviewed file when another part of the page requests it. */
 export function useFirstUnviewedFileReveal<Entry extends { path: string }>({
   active,
   entries,
@@ -12,7 +12,7 @@ export function useFirstUnviewedFileReveal<Entry extends { path: string }>({
 }: {
   state: object
   paneId: () => string
-  /** The changes are what the pane shows. */
+  /** The diff tab is visible. */
   active: () => boolean
   ready: () => boolean
   /** In the order of the diff. */

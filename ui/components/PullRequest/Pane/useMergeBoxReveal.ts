@@ -1,6 +1,6 @@
 import { usePaneRevealRequest } from '@/components/Common/Panes/usePaneRevealRequest.ts'
 
-/** Shows what a merge waits for, when something else on the page asks the pane for it. */
+/** Scrolls to the merge box when another part of the page requests it. */
 export function useMergeBoxReveal({
   active,
   element,
@@ -9,7 +9,7 @@ export function useMergeBoxReveal({
 }: {
   state: object
   paneId: () => string
-  /** The conversation is what the pane shows. */
+  /** The conversation tab is visible. */
   active: () => boolean
   element: () => HTMLElement | null
 }): void {

@@ -3,7 +3,7 @@ import { computed, type WritableComputedRef } from 'vue'
 import { normalizeChatState, type PullRequestChatState } from '@/model/pull-requests/pane-view-state.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** The chat with an agent beside a pull request, kept with its pane. */
+/** State of the chat beside a pull request, stored with the pane. */
 export function usePullRequestChatState(pane: () => LayoutLeaf): {
   [Field in keyof PullRequestChatState]: WritableComputedRef<PullRequestChatState[Field]>
 } {

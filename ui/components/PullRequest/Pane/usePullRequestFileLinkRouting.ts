@@ -8,7 +8,7 @@ import { usePullRequests } from '@/store/pull-requests/pull-requests-area.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useOpenHandlerRegistry } from '@/store/workspace/routing/open-handler-registry.ts'
 
-/** Lets links to a file that the pull request changes lead to its changes. */
+/** Opens links to files that the pull request changes in its diff. */
 export function usePullRequestFileLinkRouting(
   binding: () => PullRequestBinding | PullRequestDiffBinding | null,
 ): void {
@@ -16,7 +16,7 @@ export function usePullRequestFileLinkRouting(
   const store = useVelmora()
   const pulls = usePullRequests()
 
-  /** The file's present path; null for one that the pull request leaves alone. */
+  /** Current path of the linked file; null if the pull request doesn't change it. */
   function findChangedPath(intent: OpenIntent): string | null {
     const bound = binding()
     if (!bound || intent.kind !== 'openFile' || intent.location?.projectId !== bound.projectId) return null

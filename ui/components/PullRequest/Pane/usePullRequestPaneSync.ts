@@ -8,12 +8,12 @@ import { usePullRequestCheckoutSyncState } from '@/store/pull-requests/checkout-
 import { usePullRequestCheckoutSyncRunner } from '../CheckoutSync/usePullRequestCheckoutSyncRunner.ts'
 import { type PullRequestSyncNoticeItem, usePullRequestSyncNotices } from './usePullRequestSyncNotices.ts'
 
-/** The notices above a pull request about its checkouts here, and what their buttons do. */
+/** Notices about local checkouts of the pull request, and their actions. */
 export function usePullRequestPaneSync(source: {
   projectId: () => string | null
   number: () => number | null
   activeTab: () => PullRequestPaneTab
-  /** Undefined for a tab that isn't drawn. */
+  /** Undefined for a tab that isn't mounted. */
   reloadOf: (tab: PullRequestPaneTab) => (() => Promise<unknown>) | undefined
   paneElement: () => HTMLElement | null | undefined
   focusActiveTab: () => unknown
@@ -28,7 +28,7 @@ export function usePullRequestPaneSync(source: {
   const state = usePullRequestCheckoutSyncState()
   const { resolveDivergence, syncOnOpen } = usePullRequestCheckoutSyncRunner()
 
-  /** A commit or stash in a checkout can settle what kept its notice from offering "Resolve". */
+  /** Reads the checkouts again after a commit or stash, which may make "Resolve" available. */
   function lookAgain({ refsChanged }: GitWorktreeChangedNotice): void {
     const [project, pull] = [projectId(), number()]
     if (refsChanged === false || !project || pull === null) return
@@ -51,7 +51,7 @@ export function usePullRequestPaneSync(source: {
       color: 'error',
       icon: 'i-lucide-git-pull-request',
     })
-  /** The notice with the keyboard may be gone. */
+  /** The focused notice may be gone. */
   async function restoreFocus(): Promise<void> {
     await nextTick()
     const { activeElement, body } = document
@@ -62,7 +62,7 @@ export function usePullRequestPaneSync(source: {
     if (next) next.focus()
     else focusActiveTab()
   }
-  /** The head at the forge is another one now. */
+  /** Reloads all tabs after a force push, starting with the visible one. */
   async function reloadTabs(): Promise<void> {
     const shown = activeTab()
     for (const tab of [shown, ...offeredPullRequestTabs.filter(other => other !== shown)])
@@ -77,7 +77,7 @@ export function usePullRequestPaneSync(source: {
       if (!project || pull === null) return false
       try {
         const choice = await resolveDivergence(project, pull, checkout)
-        // It was pushed, whatever comes of the reading: nobody should push again.
+        // Errors of the reload are only reported: the push succeeded, and nobody should repeat it.
         if (choice === 'forcePush')
           await reloadTabs().catch(error => tellFailure('Could not reload the pull request', error))
         return choice !== null

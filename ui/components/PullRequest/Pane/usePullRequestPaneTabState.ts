@@ -9,17 +9,17 @@ import {
 } from '@/model/pull-requests/pane-view-state.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** The tab that a pull request's pane shows; it is kept with the pane. */
+/** The selected tab of a pull request's pane, stored with the pane. */
 export function usePullRequestPaneTabState(source: {
   pane: () => LayoutLeaf
-  /** Of the tab that is shown, once it is drawn. */
+  /** Root element of a tab, once it is mounted. */
   rootOf: (tab: PullRequestPaneTab) => HTMLElement | null
-  /** There is something in it. */
+  /** The tab has content. */
   isReady: (tab: PullRequestPaneTab) => boolean
   focusPane: () => boolean
 }): {
   activeTab: ComputedRef<PullRequestPaneTab>
-  /** A tab is drawn when it is first wanted, and then stays. */
+  /** A tab is mounted when it is first selected, and then stays mounted. */
   mounted: Readonly<Record<PullRequestPaneTab, boolean>>
   setTab: (tab: PullRequestPaneTab) => void
   focusActiveTab: () => boolean
@@ -41,7 +41,7 @@ export function usePullRequestPaneTabState(source: {
   function focusActiveTab(): boolean {
     const root = rootOf(activeTab.value)
     const lastField = lastFields.get(activeTab.value)
-    // Whoever comes back to a half-written comment writes on.
+    // The focus returns to a comment that is being written.
     if (lastField?.value && root?.contains(lastField)) {
       lastField.focus({ preventScroll: true })
       if (document.activeElement === lastField) return true

@@ -16,7 +16,7 @@ export interface PullRequestSyncNoticeItem {
   busy: boolean
 }
 
-/** What there is to say of the folders in which a pull request is checked out. */
+/** Notices about local checkouts of a pull request. */
 export function usePullRequestSyncNotices(source: {
   projectId: () => string | null
   number: () => number | null

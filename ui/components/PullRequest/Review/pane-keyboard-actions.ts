@@ -9,7 +9,7 @@ import {
 import { offeredPullRequestTabs, type PullRequestPaneTab } from '@/model/pull-requests/pane-view-state.ts'
 
 type Verbs<Verb extends keyof PullRequestPaneVerbs> = Partial<Pick<PullRequestPaneVerbs, Verb>>
-/** What each tab can do, whichever it is. */
+/** Shortcut actions of all tabs. */
 type TabVerb =
   | 'refresh'
   | 'comment'
@@ -29,7 +29,7 @@ export interface PullRequestTabShortcuts {
   semanticChanges?: (DiffTabShortcuts & { groups?: Verbs<GroupVerb> }) | null
 }
 
-/** Leads the keys of a pull request's pane to the tab that they mean. */
+/** Routes the shortcuts of a pull request's pane to the right tab. */
 export function createPullRequestPaneKeyboardActions(source: {
   activeTab: () => PullRequestPaneTab | null
   setTab: (tab: PullRequestPaneTab) => void
@@ -42,7 +42,7 @@ export function createPullRequestPaneKeyboardActions(source: {
   }
   const onTab = (verb: TabVerb) => () =>
     (activeTab() === 'comments' ? shortcuts().conversation : diffTab())?.[verb]?.() ?? false
-  // It stands behind the other tabs, too.
+  // The conversation stays mounted behind the other tabs.
   const onConversation = (verb: ConversationVerb) => () => shortcuts().conversation?.[verb]?.() ?? false
   const onGroups = (verb: GroupVerb) => () =>
     (activeTab() === 'semanticChanges' && shortcuts().semanticChanges?.groups?.[verb]?.()) || false

@@ -3,16 +3,16 @@ import { type ComputedRef, inject, type InjectionKey, provide } from 'vue'
 import type { PullRequestCommentActions } from '../Threads/usePullRequestCommentActions.ts'
 import type { PullRequestReview } from './usePullRequestReview.ts'
 
-/** What every card of a review needs, between the lines of the diff as in the list. */
+/** Provided data and actions for all comment cards of a review, in the diff and in the list. */
 export interface ReviewSurface {
   review: PullRequestReview
   comments: PullRequestCommentActions
   viewerLogin: ComputedRef<string | null>
-  /** The viewer wrote it, and may only comment. */
+  /** The viewer is the author, who can only comment. */
   isOwn: ComputedRef<boolean>
-  /** Such as "Merged already", by somebody else perhaps while the review is written. */
+  /** Such as "Merged already": somebody else may have merged or closed the pull request during the review. */
   ending: ComputedRef<string | null>
-  /** The diff's commit is known. */
+  /** The commit of the diff is known. */
   ready: ComputedRef<boolean>
   sendToAi: (thread: ReviewThread) => unknown
 }

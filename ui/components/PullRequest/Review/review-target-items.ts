@@ -13,7 +13,7 @@ import {
 } from '../Threads/thread-menu-actions.ts'
 import { usePullRequestForgeCapabilities, usePullRequestForgeName } from '../view-context.ts'
 
-/** What a review adds to the menu of its diff: marks of files, and all that can be done with threads. */
+/** Items that a review adds to the diff's context menu: viewed marks of files, and actions of threads. */
 export function createReviewTargetItemsResolver(source: {
   handlers: ThreadMenuHandlers
   activeThreadId: () => ForgeItemId | null
@@ -37,7 +37,7 @@ export function createReviewTargetItemsResolver(source: {
     }
     const place = readPullRequestThreadContext(element)
     const thread = place && source.threads().find(({ id }) => id === place.threadId)
-    // Selected text has the menu of selections.
+    // With selected text, the menu is about the selection.
     if (!thread || !getSelection()?.isCollapsed) return []
     const groups = buildThreadMenuItems(
       buildThreadActionTarget(thread, place.commentId, source.viewerLogin()),

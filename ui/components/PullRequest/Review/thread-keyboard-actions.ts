@@ -4,11 +4,11 @@ import type { Ref } from 'vue'
 import type { PullRequestReviewVerbs } from '@/commands/shortcuts/pull-request-handles.ts'
 import { canResolveThread } from '@/model/pull-requests/review/thread-actions.ts'
 
-/** What keys do in a review. Each answers whether there was anything to do. */
+/** Shortcut actions for review threads. Each returns whether there was anything to do. */
 export function createThreadKeyboardActions(source: {
   threads: () => readonly ReviewThread[]
   activeThreadId: Ref<ForgeItemId | null>
-  /** Of the card that has the keyboard. */
+  /** Thread of the focused card. */
   focusedThreadId: () => ForgeItemId | null
   resolvingThreadIds: () => ReadonlySet<ForgeItemId>
   setThreadResolved: (threadId: ForgeItemId, nodeId: string, resolved: boolean) => unknown
@@ -23,7 +23,7 @@ export function createThreadKeyboardActions(source: {
 }): PullRequestReviewVerbs {
   const { activeThreadId, commentsOpen, diffShown, showResolved, threads } = source
 
-  /** The one with the keyboard goes before the one that was reached last, and takes its place. */
+  /** The focused thread becomes the active one; without focus, the last active thread counts. */
   function findActive(): ReviewThread | null {
     const find = (id: ForgeItemId | null) => threads().find(thread => thread.id === id)
     const found = find(source.focusedThreadId()) ?? find(activeThreadId.value)

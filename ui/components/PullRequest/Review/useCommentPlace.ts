@@ -10,17 +10,17 @@ interface Viewer {
   unfoldLine: (fileKey: string, side: DiffSide, line: number) => void
 }
 
-/** Keeps the line in view at which a comment is being written: a newer commit may fold it, or take it away. */
+/** Keeps the commented line visible while a comment is being written: a newer commit may fold or remove the line. */
 export function useCommentPlace(source: {
   actions: Pick<PullRequestReviewInput, 'anchor' | 'anchorAtLine' | 'clearAnchor' | 'composerBody'>
   headSha: () => string | null
   files: () => readonly DiffFile[]
-  /** Of the file in which the diff shows the line; null when there is none any more. */
+  /** Key of the file whose diff contains the line; null if the line is gone. */
   findFileKey: (anchor: ReviewAnchor) => string | null
   diffArea: () => HTMLElement | null
   viewer: () => Viewer | null | undefined
 }): {
-  /** What the line was called, when it is gone and something was written. */
+  /** Former location of a removed line, if its comment has text. */
   lostLocation: ComputedRef<string | null>
 } {
   const { actions, diffArea, files, findFileKey, headSha, viewer } = source
@@ -44,7 +44,7 @@ export function useCommentPlace(source: {
   useDiffLineCommentClicks({
     root: diffArea,
     anchorAtLine(click) {
-      // What was written at a line that has gone moves along.
+      // Text from a removed line moves to the newly clicked one.
       const text = lostLocation.value === null ? '' : composerBody.value
       if (text) actions.clearAnchor()
       actions.anchorAtLine(click)

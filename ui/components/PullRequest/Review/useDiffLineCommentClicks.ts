@@ -2,7 +2,7 @@ import { useEventListener } from '@vueuse/core'
 import { DIFF_LINE_COMMENT_SELECTOR } from '@/model/pull-requests/review/review-anchors.ts'
 import type { PullRequestReviewInput } from './usePullRequestReviewInput.ts'
 
-/** The button of the next line up or down; beside each other, those of two sides are different lines. */
+/** Comment button of the next or previous line. In the split view, buttons of both sides are separate columns. */
 function findNeighbour(root: Element, button: Element, step: 1 | -1): HTMLElement | undefined {
   const { left } = button.getBoundingClientRect()
   const column = [...root.querySelectorAll<HTMLElement>(DIFF_LINE_COMMENT_SELECTOR)].filter(
@@ -11,12 +11,12 @@ function findNeighbour(root: Element, button: Element, step: 1 | -1): HTMLElemen
   return column[column.indexOf(button as HTMLElement) + step]
 }
 
-/** Begins a comment where the button of a line is pressed; with Shift it takes the lines up to there. */
+/** A click on a line's button starts a comment there; Shift+click extends the range to that line. */
 export function useDiffLineCommentClicks(source: {
   root: () => HTMLElement | null
   anchorAtLine: PullRequestReviewInput['anchorAtLine']
 }): void {
-  // Tab goes from change to change. The arrows reach every line, also those that didn't change.
+  // Tab only reaches changed lines. The arrow keys reach all lines.
   useEventListener(source.root, 'keydown', event => {
     const step = ({ ArrowDown: 1, ArrowUp: -1 } as const)[event.key]
     const button = event.target instanceof Element && event.target.closest(DIFF_LINE_COMMENT_SELECTOR)

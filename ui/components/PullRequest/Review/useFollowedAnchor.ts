@@ -5,7 +5,7 @@ import { isOldSide, type ReviewAnchor } from '@/model/pull-requests/review/revie
 
 export interface AnchoredDraft {
   anchor: ReviewAnchor | null
-  /** The commit in whose diff the anchor names its line. */
+  /** The commit to which the anchor's line number refers. */
   headSha?: string | null
 }
 
@@ -16,7 +16,10 @@ export type FindLines = (
   lines: number[],
 ) => Promise<FoundLine[] | null>
 
-/** Keeps a half-written comment at its line when newer commits move that, also while nobody had it open. */
+/**
+ * Moves an unfinished comment with its line when newer commits add or remove lines above, also for commits made while it was
+ * closed.
+ */
 export function useFollowedAnchor<Draft extends AnchoredDraft>(source: {
   draft: Pick<WorkspaceDraftHandle<Draft>, 'value' | 'captureUpdate'>
   headSha: () => string | null
@@ -30,7 +33,7 @@ export function useFollowedAnchor<Draft extends AnchoredDraft>(source: {
       if (!anchor || !to || from === to || isSent) return
       const update = draft.captureUpdate()
       const { line, path, side, startLine } = anchor
-      // The old side moves only with the base.
+      // Lines of the old side only change with the base branch.
       const isMovable = from && !isOldSide(side)
       const found = isMovable ? await findLines(path, from, to, [line, startLine ?? line]) : null
       const [last = line, first = last] = found?.map(at => at.line) ?? []

@@ -5,13 +5,13 @@ import type { FindLines } from './useFollowedAnchor.ts'
 import type { PendingReviewDrafts } from './usePendingReviewDrafts.ts'
 
 /**
- * Comments that wait for their review go with their lines when newer commits move those. One whose lines were changed stays
- * where it is, for the person to decide.
+ * Moves pending comments with their lines when newer commits add or remove lines above. If the lines themselves were changed, the
+ * comment stays, and the person decides.
  */
 export function useFollowedDrafts(source: {
   pending: Pick<PendingReviewDrafts, 'staleDrafts' | 'moveDrafts'>
   headSha: () => string | null
-  /** One that is being changed, or sent, is known by where it stands. */
+  /** Drafts that are being edited or submitted are identified by their line, so they mustn't move. */
   isHeld: (draft: ReviewDraftComment) => boolean
   findLines: FindLines
 }): void {
@@ -31,7 +31,7 @@ export function useFollowedDrafts(source: {
       drafts.map(async draft => [draftCommentKey(draft), await findNow(draft, to)] as const),
     )
     if (headSha() !== to) return
-    // Some may be held by now.
+    // Checked again, since a draft may have been opened meanwhile.
     const keys = new Set(listMovable().map(draftCommentKey))
     const moves = found.flatMap(([key, now]) => (now && keys.has(key) ? [[key, now] as const] : []))
     if (moves.length) pending.moveDrafts(new Map(moves))

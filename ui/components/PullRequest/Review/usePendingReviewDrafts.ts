@@ -23,33 +23,33 @@ const isOther = (draft: ReviewDraftComment) => (other: ReviewDraftComment) =>
   draftCommentKey(other) !== draftCommentKey(draft)
 
 /**
- * The comments that wait for their review. Every pane with the pull request shows the same ones, and they stay when it is
- * closed: a review that went without some of them would say something else.
+ * Comments of a review that isn't submitted yet. They are shared by all panes with the pull request and outlast them, so that a
+ * review is never submitted without some of them.
  */
 export interface PendingReviewDrafts {
   drafts: ComputedRef<Drafts>
-  /** Written at another commit than the one that is shown. */
+  /** Drafts written at another commit than the shown one. */
   staleDrafts: ComputedRef<Drafts>
   submittedFingerprint: ComputedRef<string | null>
-  /** To this pull request, whatever the pane shows by then. */
+  /** Returns a function that adds a comment to this pull request, even if the pane shows another one by then. */
   captureAdd: () => (comment: ReviewLineComment, corrected?: ReviewDraftComment | null) => void
-  /** For when it was posted by itself: takes away just that one, whatever the pane shows then. */
+  /** Returns a function that removes just this draft once it was posted as a single comment. */
   captureDrop: (draft: ReviewDraftComment) => () => void
   discardDraft: (comment: ReviewLineComment) => void
-  /** Gives the way back, to beside those that wait by then. */
+  /** Returns a function that restores the drafts, together with those added since. */
   discardAllDrafts: () => () => void
-  /** The lines are right at the new commit, too. */
+  /** Confirms that the draft's lines are still right at the new commit. */
   reanchorDraft: (comment: ReviewLineComment) => void
-  /** By their keys, to where newer commits moved their lines. */
+  /** New drafts by the key of the former one, for lines that were moved by newer commits. */
   moveDrafts: (moves: ReadonlyMap<string, ReviewDraftComment>) => void
   recordSubmission: (fingerprint: string) => void
-  /** For when it was sent: takes away just those comments, whatever the pane shows then. */
+  /** Returns a function that removes just these comments once they were submitted. */
   captureSubmittedBatch: (fingerprint: string, comments: Drafts) => () => void
 }
 
 export function usePendingReviewDrafts(source: {
   pane: () => LayoutLeaf
-  /** Names it among all that the pane may show. */
+  /** Identifies the pull request, since the pane may show different ones. */
   pullRequest: () => string
   headSha: () => string | null
 }): PendingReviewDrafts {
@@ -59,7 +59,7 @@ export function usePendingReviewDrafts(source: {
 
   const shared = useSharedDrafts()
   const pathOf = (owner: string): DraftPath => [REVIEW_COMMENTS, owner]
-  /** What an earlier version kept with the pane, for this pull request and others. */
+  /** Drafts that an earlier version stored with the pane, for this and other pull requests. */
   const keptWithPane = (leaf: LayoutLeaf | undefined) => sanitizeReviewDrafts(leaf?.pullRequestReviewDrafts)
   const isOf = (owner: string) => (draft: StoredReviewDraft) => (draft.pullRequest ?? owner) === owner
   function read(owner: string, leaf: LayoutLeaf | undefined): Drafts {
@@ -69,7 +69,7 @@ export function usePendingReviewDrafts(source: {
       .map(({ pullRequest: _, ...draft }) => draft)
     return [...older.filter(draft => !waiting.some(other => isSameDraftLine(other, draft))), ...waiting]
   }
-  /** Changes what waits for this pull request, also when the pane is gone or shows another one by then. */
+  /** Returns a function that changes the drafts of this pull request, even if the pane is gone or shows another one by then. */
   function captureChange(): (change: (drafts: Drafts) => Drafts, fingerprint?: string) => void {
     const [paneId, owner] = [pane().id, pullRequest()]
     return (change, fingerprint) => {
@@ -94,7 +94,7 @@ export function usePendingReviewDrafts(source: {
       return head ? drafts.value.filter(draft => draft.headSha !== head) : []
     }),
     submittedFingerprint: computed(() => pane().pullRequestReviewSubmittedFingerprint ?? null),
-    // One comment waits at a line; what is added there joins it.
+    // There is one draft for each line: further comments are appended to it.
     captureAdd() {
       const [change, head] = [captureChange(), headSha()]
       return (comment, corrected) =>

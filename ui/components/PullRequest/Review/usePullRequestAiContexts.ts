@@ -14,7 +14,7 @@ import {
 const EXCERPT_FILES = 5
 
 export interface PullRequestAiSource {
-  /** Null while the pane shows no pull request. */
+  /** Null while the pane has no pull request. */
   place: () => {
     repoFullName: string
     number: number
@@ -30,7 +30,7 @@ export interface PullRequestAiSource {
   loadFileText: (file: DiffFile) => Promise<DiffFile | null>
 }
 
-/** What an agent is given of a pull request; null for what isn't there. */
+/** Contexts that an AI agent can get from a pull request; null if the data isn't loaded. */
 export interface PullRequestAiContexts {
   buildSummaryContext: () => PaneContext | null
   buildDiffContext: () => Promise<PaneContext | null>

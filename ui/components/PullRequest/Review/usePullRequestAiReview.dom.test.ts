@@ -18,7 +18,7 @@ const { installToastQueue } = await import('@/platform/toast-queue.ts')
 const { setConfirmationPresenter } = await import('@/store/app/confirmation.ts')
 const { usePullRequestAiReview } = await import('./usePullRequestAiReview.ts')
 
-test('the question comes while the changes are still loading, and two presses open one agent', async () => {
+test("the checkout is confirmed while the changes are still loading, and a second press doesn't open a second agent", async () => {
   let arrive = () => {}
   const loading = new Promise<void>(resolve => (arrive = resolve))
   const questions: string[] = []

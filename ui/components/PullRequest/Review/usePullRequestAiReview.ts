@@ -23,26 +23,26 @@ import { type PullRequestAiSource, usePullRequestAiContexts } from './usePullReq
 
 type Place = NonNullable<ReturnType<PullRequestAiSource['place']>>
 
-/** Brings a pull request to an agent. */
+/** Actions that send a pull request to an AI agent. */
 export interface PullRequestAiReview {
   canCapture: ComputedRef<boolean>
   canAddressComments: ComputedRef<boolean>
-  /** It has a worktree of its own. */
+  /** The pull request is checked out in a worktree of its own. */
   checkedOut: ComputedRef<boolean>
   capturePullRequest: () => Promise<void>
   captureFile: (file: DiffFile) => Promise<void>
   captureThread: (thread: ReviewThread) => Promise<void>
-  /** In a new thread; asks to check it out first, so that the agent can read the files. */
+  /** Opens a new thread. It first offers to check out the pull request, so that the agent can read the files. */
   reviewWithAi: (options?: { diffOnly?: boolean }) => Promise<void>
   addressReviewComments: () => Promise<void>
-  /** For keys: each answers whether it could be done. */
+  /** For shortcuts: each returns whether the action was possible. */
   shortcuts: Record<'addToAiPrompt' | 'reviewWithAi' | 'addressReviewComments', () => boolean>
 }
 
 export function usePullRequestAiReview(
   source: PullRequestAiSource & {
     threadsLoaded: () => boolean
-    /** Loads what is still missing. */
+    /** Loads missing data. */
     ensureData: () => Promise<unknown>
   },
 ): PullRequestAiReview {
@@ -61,7 +61,7 @@ export function usePullRequestAiReview(
     const at = place()
     return at && worktreePathOfEnvId(findPullRequestEnvId(at.projectId, at.number))
   }
-  /** Git has a branch in one folder only: an agent goes on where the person checked it out. */
+  /** Git allows only one checkout of a branch. If the project's folder has it, the agent works there. */
   function findProjectCheckout(): string | null {
     const at = place()
     const isThere = at && isInProjectFolder(store.state, at.projectId, at.number)
@@ -73,11 +73,12 @@ export function usePullRequestAiReview(
     try {
       const envId = await ensurePullRequestEnv(at.projectId, at.number, { rethrow: true })
       const tab = store.activeTab.value
-      // The thread for which it was made comes into this tab.
+      // Opens the environment in this tab, where the new thread will be.
       if (tab && envId) store.setActiveEnv(tab.id, at.projectId, envId, { keepPanes: true })
       return worktreePathOfEnvId(envId)
     } catch (error) {
-      // In the project's own folder, under another name: to ask that first would be one more wait for the forge.
+      // Git refuses if the project's folder has the branch under another name. Checking that before would need another request to
+      // the forge.
       const isTaken = toErrorMessage(error).includes('checked out already')
       const known = isTaken && (await readCheckouts(at.projectId, at.number))
       const there = known && known.checkouts.find(({ kind }) => kind === 'project')
@@ -103,7 +104,7 @@ export function usePullRequestAiReview(
     )
   }
 
-  /** What is missing may take long to load, and nobody who presses twice wants two agents. */
+  /** Loading missing data may be slow, so a second press is ignored meanwhile. */
   async function openOnce(action: string, open: (at: Place) => Promise<void>): Promise<void> {
     const at = place()
     if (at) await flow.guard(action, at.projectId, at.number, () => attempt(store.state, () => open(at)))
@@ -111,7 +112,7 @@ export function usePullRequestAiReview(
   async function reviewWithAi({ diffOnly = false } = {}): Promise<void> {
     await openOnce('reviewWithAi', async at => {
       if (!canCapture.value) return
-      // While the person decides, and while it is checked out.
+      // Loads during the confirmation and the checkout.
       const loading = ensureData()
       loading.catch(() => {})
       let folder = findFolder() ?? findProjectCheckout()

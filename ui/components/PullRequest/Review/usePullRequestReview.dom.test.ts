@@ -9,7 +9,7 @@ import { normalizePaneDrafts } from '@/model/workspace/pane-drafts.ts'
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
-/** Each request to the forge waits until the test answers it. */
+/** Each request to the forge is pending until the test answers it. */
 const requests: { sent: unknown[]; answer: (error?: string, name?: string) => Promise<void> }[] = []
 const request = (...sent: unknown[]) =>
   new Promise<void>((resolve, reject) =>
@@ -25,7 +25,7 @@ const request = (...sent: unknown[]) =>
 vi.mock('@/store/pull-requests/pull-requests-area.ts', () => ({
   usePullRequests: () => ({
     getPullRequest: () => null,
-    // Five lines were added above; the first one was changed.
+    // Simulates a commit that adds five lines at the top and changes line 1.
     findPullRequestLines: async (_: string, { lines }: { lines: number[] }) =>
       lines.map(line => ({ line: line + 5, isChanged: line === 1 })),
     createPullRequestReviewComment: request,
@@ -80,7 +80,7 @@ beforeEach(() => {
   state.tabs = [{ ...createWorkspaceTab(), root: { ...pane } }]
 })
 
-test('what was written while a review is sent waits for the next one, and the same review is sent twice only on purpose', async () => {
+test('text written while a review is being sent is kept for the next one, and an identical review needs a second press', async () => {
   const { addToReview, drafts, reviewBody, submitReview, actions } = open()
   addToReview(comment(1, 'one'))
   reviewBody.value = 'Fine'
@@ -110,10 +110,10 @@ test('what was written while a review is sent waits for the next one, and the sa
   expect(drafts.value).toEqual([])
 })
 
-test('commits that came while somebody was reading are told before they are approved', async () => {
+test('the first approval is refused if new commits came while the diff was open', async () => {
   isLoaded.value = false
   const { actions, submitReview } = open()
-  // The forge corrects what was kept of the diff.
+  // The cached diff is replaced by the forge's: this isn't a new commit.
   headSha.value = 'b2'
   isLoaded.value = true
   const approve = () => submitReview('approve', '')
@@ -126,7 +126,7 @@ test('commits that came while somebody was reading are told before they are appr
   expect(requests[1]!.sent).toMatchObject(['p', 1, { commitId: 'c3' }])
 })
 
-test('a half-written comment moves along with its line', async () => {
+test('an unfinished comment moves with its line', async () => {
   const { actions, addToReview, drafts, editDraft } = open()
   addToReview(comment(8, 'Before'))
   actions.anchorAtLine(click)
@@ -135,12 +135,12 @@ test('a half-written comment moves along with its line', async () => {
   await vi.waitFor(() => expect(actions.anchor.value?.line).toBe(8))
   expect(actions.composerBody.value).toBe('Why')
   actions.clearAnchor()
-  // What waits is asked about at its old line, and corrected at the new one.
+  // A pending comment is opened at its new line, too.
   await editDraft(drafts.value[0]!)
   await vi.waitFor(() => expect(actions.anchor.value?.line).toBe(13))
 })
 
-test('who begins another comment is asked about the one that they are writing', async () => {
+test('starting another comment asks what to do with the unfinished one', async () => {
   const { setConfirmationPresenter } = await import('@/store/app/confirmation.ts')
   const answers = [false, true, false] as const
   let asked = 0
@@ -159,20 +159,20 @@ test('who begins another comment is asked about the one that they are writing', 
   addToReview(comment(3, 'And more'))
   expect(drafts.value).toMatchObject([{ line: 3, body: 'A long thought\n\nAnd more' }])
 
-  // What waits there already is corrected where it was written.
+  // A pending comment is edited at its line.
   await editDraft(drafts.value[0]!)
   expect(actions.anchor.value?.line).toBe(3)
   addToReview(comment(3, actions.composerBody.value.replace('long', 'short')))
   expect(drafts.value).toMatchObject([{ line: 3, body: 'A short thought\n\nAnd more' }])
 
-  // So is who sends the review meanwhile.
+  // Submitting the review asks, too.
   actions.anchorAtLine(click)
   actions.composerBody.value = 'Wait'
   await submitReview('approve', '')
   expect([asked, actions.composerBody.value, drafts.value.length]).toEqual([3, 'Wait', 1])
 })
 
-test('who has gone on to the next pull request hears there that a review was refused', async () => {
+test('a review that fails after its pane was closed is reported in a toast', async () => {
   const { useToastQueue } = await import('@/platform/toast-queue.ts')
   const told = () => useToastQueue().toasts.value.flatMap(({ description }) => description ?? [])
   const { submitReview, actions, unmount } = open()
@@ -185,7 +185,7 @@ test('who has gone on to the next pull request hears there that a review was ref
   expect(told()).toEqual(['#1: GitHub is tired'])
 })
 
-test('comments of an older commit aren’t sent before the person has looked at them', async () => {
+test('a review isn’t sent until comments of an older commit are discarded or confirmed', async () => {
   const { addToReview, discardDraft, reanchorDraft, staleDrafts, submitReview, actions } = open()
   addToReview(comment(1, 'one'))
   addToReview(comment(2, 'two'))
@@ -203,13 +203,13 @@ test('comments of an older commit aren’t sent before the person has looked at 
   expect(requests[0]!.sent).toMatchObject(['p', 1, { comments: [{ body: 'one' }] }])
 })
 
-test('comments that wait go along with their lines, but for those whose lines were changed', async () => {
+test('pending comments move with their lines, except those whose lines were changed', async () => {
   const { addToReview, drafts, editDraft, actions, staleDrafts } = open()
   for (const line of [1, 2, 7]) addToReview(comment(line, `at ${line}`))
   await editDraft(comment(7, ''))
   headSha.value = 'b2'
   const places = () => drafts.value.map(({ line, body }) => `${line} ${body}`)
-  // The one that is being changed waits, and so does what would come to its place.
+  // The comment that is being edited doesn't move, and neither does the one that would move to its line.
   await vi.waitFor(() => expect(actions.anchor.value?.line).toBe(12))
   expect(places()).toEqual(['1 at 1', '2 at 2', '7 at 7'])
   actions.cancelComment()
@@ -217,7 +217,7 @@ test('comments that wait go along with their lines, but for those whose lines we
   expect(staleDrafts.value.map(({ body }) => body)).toEqual(['at 1'])
 })
 
-test('no pane takes comments along while another one sends them, as they would wait to be sent again', async () => {
+test('no pane moves comments while another one submits them, or they would stay and be submitted again', async () => {
   const other = createBoundLeaf()
   state.tabs = [...state.tabs, { ...createWorkspaceTab(), root: other }]
   const { addToReview, drafts, submitReview } = open()
@@ -246,7 +246,7 @@ test('a pane that shows another pull request keeps the comments of both apart', 
   expect(drafts.value).toEqual([])
 })
 
-test('what was discarded comes back to where it was written, whatever is shown by then', async () => {
+test('undoing a discard restores the text in its own pull request, whatever the pane shows', async () => {
   const { useToastQueue } = await import('@/platform/toast-queue.ts')
   const toasts = useToastQueue()
   const undo = () => {
@@ -289,7 +289,7 @@ test('a review in progress is the same in every pane, and stays when one is clos
   expect(drafts.value).toEqual([])
 })
 
-test('the next comment is begun while the last one is posted; one that is refused then waits for the review', async () => {
+test('a comment can be written while the last one is posted; if that fails, the last one is added to the review', async () => {
   const { actions, drafts } = open()
   for (const [line, error] of [
     [3, undefined],
@@ -308,7 +308,7 @@ test('the next comment is begun while the last one is posted; one that is refuse
   expect(drafts.value).toMatchObject([{ line: 4, body: 'Why?' }])
 })
 
-test('a half-written reply is there in every pane, and stays when the one is closed where it was begun', async () => {
+test('an unsent reply is shown in every pane, and stays when the pane where it was written is closed', async () => {
   const first = open()
   const second = createBoundLeaf()
   state.tabs = [...state.tabs, { ...createWorkspaceTab(), root: { ...second } }]
@@ -326,7 +326,7 @@ test('a half-written reply is there in every pane, and stays when the one is clo
   expect(actions.replyDrafts.value.size).toBe(2)
 })
 
-test('a thread that is resolved stays in sight while an answer is written in it', async () => {
+test('a resolved thread stays visible while a reply is being written', async () => {
   const { actions } = open()
   const threads = ['one', 'two'].map(id => ({ id, isResolved: true }) as ReviewThread)
   const shown = () => listShownThreads(threads, false, actions.openReplyThreadIds.value).map(({ id }) => id)
@@ -340,7 +340,7 @@ test('a thread that is resolved stays in sight while an answer is written in it'
   expect(shown()).toEqual([])
 })
 
-test('a refused comment or reply keeps its text, and one that is typed on outlasts the sending', async () => {
+test('a failed comment or reply keeps its text, and text typed during the request is kept', async () => {
   const { actions } = open()
   actions.anchorAtLine(click)
   actions.composerBody.value = 'Why?'
@@ -369,7 +369,7 @@ test('a refused comment or reply keeps its text, and one that is typed on outlas
   expect([actions.replyDrafts.value.size, actions.openReplyThreadIds.value.size]).toEqual([0, 0])
 })
 
-test('a comment waits as it is until its correction takes its place, in the review or posted by itself', async () => {
+test('a pending comment keeps its former text until an edit of it is added or posted', async () => {
   const { actions, addToReview, drafts, editDraft, submitReview } = open()
   const texts = () => drafts.value.map(({ body }) => body)
   addToReview(comment(1, 'one'))
@@ -378,7 +378,7 @@ test('a comment waits as it is until its correction takes its place, in the revi
   actions.composerBody.value = 'ONE'
   actions.cancelComment()
   expect([texts(), actions.anchor.value]).toEqual([['one', 'two'], null])
-  // Who only looked at it is not asked what becomes of it.
+  // Closing an unchanged comment asks nothing.
   await editDraft(drafts.value[0]!)
   await editDraft(drafts.value[1]!)
   expect(actions.composerBody.value).toBe('two')
@@ -389,7 +389,7 @@ test('a comment waits as it is until its correction takes its place, in the revi
   void submitReview('comment', '')
   expect([requests[1]!.sent[2], actions.anchor.value]).toMatchObject([{ comments: [{ body: 'one' }] }, null])
   await requests[1]!.answer('GitHub is tired')
-  // Nor does it go with a correction that somebody leaves as they send the review.
+  // Discarding the edit while submitting (`secondary`) submits the former text.
   const { setConfirmationPresenter } = await import('@/store/app/confirmation.ts')
   setConfirmationPresenter(() => Promise.resolve('secondary'))
   await editDraft(drafts.value[0]!)
@@ -397,7 +397,7 @@ test('a comment waits as it is until its correction takes its place, in the revi
   void submitReview('approve', '')
   await vi.waitFor(() => expect(requests[2]?.sent[2]).toMatchObject({ comments: [{ body: 'one' }] }))
   await requests[2]!.answer()
-  // What arrives in the comment while the question stands there doesn't make the answer void.
+  // An uploaded image may change the text while the question is open: the answer still applies.
   setConfirmationPresenter(() => {
     actions.composerBody.value = 'See ![picture](p.png)'
     return Promise.resolve(true)
@@ -407,7 +407,7 @@ test('a comment waits as it is until its correction takes its place, in the revi
   void submitReview('comment', '')
   await vi.waitFor(() => expect(requests[3]?.sent[2]).toMatchObject({ comments: [{ line: 3 }] }))
   await requests[3]!.answer('GitHub is tired')
-  // One that was emptied goes only when they say so.
+  // An emptied comment is only removed if the person confirms it.
   for (const [answer, comments] of [
     ['secondary', [{ line: 3 }]],
     [true, []],

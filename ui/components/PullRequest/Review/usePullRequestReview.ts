@@ -20,16 +20,16 @@ import {
 import { type ReviewSubmissionControls, useReviewSubmission } from './useReviewSubmission.ts'
 import { useUnreadCommits } from './useUnreadCommits.ts'
 
-/** The review that a person writes in a pane. */
+/** State and actions of the review that is being written in a pane. */
 export interface PullRequestReview
   extends
     Pick<PendingReviewDrafts, 'drafts' | 'staleDrafts' | 'discardDraft' | 'reanchorDraft'>,
     Pick<ReviewSubmissionControls, 'reviewBody' | 'submitVerdict'> {
   actions: PullRequestReviewInput
   addToReview: (comment: ReviewLineComment) => void
-  /** Where it was written. It waits as it is until the correction takes its place. */
+  /** Opens the draft at its line. It keeps its former text until the edit is added. */
   editDraft: (draft: ReviewLineComment) => Promise<void>
-  /** Answers whether there was one. */
+  /** Returns whether there was a review to discard. */
   discardReview: () => boolean
   submitReview: ReviewSubmissionControls['submit']
 }
@@ -37,7 +37,7 @@ export interface PullRequestReview
 export function usePullRequestReview(
   source: Omit<ReviewInputSource, 'captureAdd' | 'captureDrop'> & {
     pane: () => LayoutLeaf
-    /** What the forge has is shown by then, and no older diff. */
+    /** The forge's data is loaded, so the diff isn't an older cached one. */
     isLoaded: () => boolean
   },
 ): PullRequestReview {
@@ -108,7 +108,7 @@ export function usePullRequestReview(
         description: discardedReviewDescription(drafts.length, summary),
         undo() {
           restoreDrafts()
-          // What was written since stays.
+          // Text written since is kept below.
           restoreBody(now => [summary, now].filter(text => text.trim()).join('\n\n'))
         },
       })

@@ -35,44 +35,46 @@ import { type AnchoredDraft, type FindLines, useFollowedAnchor } from './useFoll
 
 interface ComposerDraft extends AnchoredDraft {
   body: string
-  /** The comment of the review that this one is to replace. */
+  /** The draft that this comment will replace. */
   corrects?: ReviewDraftComment
 }
 const EMPTY_COMPOSER: ComposerDraft = { anchor: null, body: '' }
-/** Who empties a comment that waits for the review has done something, too. */
+/** An emptied draft counts as an edit, too. */
 const isWritten = ({ body, corrects }: ComposerDraft): boolean => !!body.trim() || !!corrects
-/** Drafts are plain lists: they are kept when the window closes. */
+/** Drafts must be JSON, since they are stored: hence an array instead of a map. */
 type Replies = readonly (readonly [threadId: ForgeItemId, text: string])[]
 const NO_REPLIES: Replies = []
 const NO_OPEN_REPLIES: readonly ForgeItemId[] = []
 const NO_IDS: ReadonlySet<ForgeItemId> = new Set()
 const NO_ERRORS: ReadonlyMap<ForgeItemId, string> = new Map()
 
-/** Where one writes in a field. */
+/** Selection in a text field. */
 export type Caret = readonly [start: number, end: number]
 
 export interface ReviewInputSource {
   projectId: () => string | null
   number: () => number | null
-  /** Of the diff that is shown. */
+  /** Commit of the shown diff. */
   headSha: () => string | null
-  /** Where lines can be selected. */
+  /** Element in which lines can be selected. */
   diffRoot: () => HTMLElement | null
   forgeName: () => string
   captureAdd: () => (comment: ReviewLineComment, corrected?: ReviewDraftComment | null) => void
   captureDrop: (draft: ReviewDraftComment) => () => void
 }
-/** Everything that is written into a pull request from its diff. What sends something answers whether it was sent. */
+/**
+ * Comments, replies and reviews written in a pull request's diff. Functions that send something resolve to whether it was sent.
+ */
 export interface PullRequestReviewInput {
   anchor: ComputedRef<ReviewAnchor | null>
-  /** The comment of the review that is being changed. */
+  /** The draft that is being edited. */
   corrected: ComputedRef<ReviewDraftComment | null>
   findLines: FindLines
   anchorError: Ref<string | null>
   composerBody: WritableComputedRef<string>
   composerError: Ref<string | null>
   submitError: Ref<string | null>
-  /** By thread: several may be answered at once. */
+  /** By thread, since several replies may be sent at once. */
   replyErrors: Ref<ReadonlyMap<ForgeItemId, string>>
   replyDrafts: ComputedRef<ReadonlyMap<ForgeItemId, string>>
   openReplyThreadIds: ComputedRef<ReadonlySet<ForgeItemId>>
@@ -82,18 +84,21 @@ export interface PullRequestReviewInput {
   posting: ComputedRef<boolean>
   anchorFromSelection: () => void
   anchorAtLine: (click: { path: string; side: DiffSide; line: number; extend: boolean }) => void
-  /** Goes on with a comment that is there already. */
+  /** Opens an existing draft for editing. */
   writeOn: (comment: ReviewDraftComment) => void
   clearAnchor: () => void
-  /** The same for a person who doesn't want to go on; it can be taken back. */
+  /** Discards the comment, with a toast to undo it. */
   cancelComment: () => void
-  /** True once for each new anchor; a composer that had the keyboard as it went gets its caret. */
+  /** True once for each new anchor. A field that is mounted again gets its former selection, if it had the focus. */
   claimComposerFocus: () => boolean | Caret
   leaveComposerFocus: (caret: Caret) => void
   addSingleComment: (comment: ReviewLineComment) => Promise<boolean>
-  /** Who goes on says what becomes of the comment that they are still writing: false when they think better of it, null when there is none. */
+  /**
+   * Asks what to do with an unfinished comment before the person goes on. Resolves to false if they cancel; null if there is
+   * none.
+   */
   settleComment: () => Promise<boolean> | null
-  /** Null when nobody knows whether it was sent. */
+  /** Resolves to null if the answer was lost, so that nobody knows whether the review arrived. */
   submitReview: (event: ReviewVerdict, body: string, comments: ReviewLineComment[]) => Promise<boolean | null>
   reportSubmitError: (text: string) => void
   replyToThread: (threadId: ForgeItemId, body: string) => Promise<boolean>
@@ -133,7 +138,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   const openReplies = useWorkspaceDraft(path('review-input', 'open-replies'), () => NO_OPEN_REPLIES)
   const replying = useWorkspaceDraft(path('replying'), () => NO_IDS)
   const submitGate = useKeyedPendingGate(path('review-input', 'submitting'))
-  /** Of the comment that is shown: who is quick writes at the next line while the last one is still being posted. */
+  /** One gate for each line: another comment can be written while the last one is being posted. */
   const postGate = useKeyedPendingGate(() => {
     const { anchor } = composer.value.value
     return path('comment-posting', anchor && draftLocation(anchor), anchor && anchor.side)()
@@ -158,7 +163,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   }
   const resolvingThreadIds = shallowRef(NO_IDS)
 
-  /** What comes back for a pull request that is no longer shown says nothing about this one. */
+  /** Increases when the pane shows another pull request, so that late answers for the former one change nothing here. */
   let generation = 0
   watch(
     () => [projectId(), number()].join('#'),
@@ -173,12 +178,12 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
   const flow = createPullRequestActionFlow(useToastQueue())
   const isVisible = usePaneDataVisibility()
   onScopeDispose(() => (generation = NaN))
-  /** Sends something. Who has gone on to another pull request by then hears of a failure there. */
+  /** Sends a request. If the pane shows another pull request by the time it fails, a toast reports the error. */
   function send(
     action: string,
     [projectId, number]: [projectId: string, number: number],
     request: () => Promise<unknown>,
-    /** False where the person wouldn't see it. */
+    /** Returns false if the person wouldn't see the message. */
     tell: (message: string) => unknown,
   ): Promise<boolean> {
     const begun = generation
@@ -200,7 +205,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     composer.value.value = { ...draft, headSha: writtenAt }
     anchored++
   }
-  /** A click beside it is enough to throw away what was written, so that can be taken back. */
+  /** A click outside is enough to discard a comment, so a toast offers to undo it. */
   function throwAway(draft: ComposerDraft, restore = composer.captureRestore()): void {
     const { anchor, body, corrects } = draft
     if (!anchor || !body.trim() || body === corrects?.body) return
@@ -239,7 +244,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
               secondaryLabel: 'Discard',
             },
     )
-    // A picture may have arrived in it meanwhile.
+    // An upload may have changed the text while the question was open.
     const now = composer.value.value
     if (!answer || now.anchor !== before.anchor) return false
     const body = withoutUploadPlaceholders(now.body.trim())
@@ -249,13 +254,13 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     if (answer !== true) throwAway(now)
     return true
   }
-  /** Null when nothing is being written. */
+  /** Null if no comment is being written. */
   function settleComment(): Promise<boolean> | null {
     const before = composer.value.value
     if (!before.anchor || !isWritten(before)) return null
     const isPosting = postGate.pending.value && before.body === posted.get(before.anchor)
     if (!isPosting && before.body !== before.corrects?.body) return askAboutComment(before.anchor, before)
-    // It is on its way, or waits as it stands there.
+    // The comment is already being posted, or is an unchanged draft.
     setComposer(EMPTY_COMPOSER)
     return null
   }
@@ -290,7 +295,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
     submitting: computed(() => submitGate.pending.value),
     posting: computed(() => postGate.pending.value),
 
-    // A selection that can't be taken leaves alone what is being written.
+    // An invalid selection leaves an unfinished comment unchanged.
     anchorFromSelection() {
       const selection = document.getSelection()
       const range = selection?.rangeCount && !selection.isCollapsed ? selection.getRangeAt(0) : null
@@ -360,7 +365,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
         message => !isLeft() && (composerError.value = message),
       )
       const body = settle(isSent)
-      // They write at another line by now: it waits beside its own.
+      // Another comment is being written by now, so the failed one is added to the review.
       if (!isSent && isLeft()) keep(comment, corrects)
       if (isSent) drop?.()
       if (isSent && !clear()) update(draft => ({ ...draft, body }))
@@ -406,7 +411,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
         () => store.replyToPullRequestReviewThread(...at, threadId, body),
         message => tellAt(threadId, message),
       )
-      // What was typed meanwhile is the next reply.
+      // Text typed during the request is the next reply.
       const next = settle(isSent)
       if (isSent) updateReplies(known => withEntry(known, threadId, next))
       if (isSent && !next) updateOpen(known => known.filter(id => id !== threadId))
@@ -430,7 +435,7 @@ export function usePullRequestReviewInput(source: ReviewInputSource): PullReques
         () => store.setPullRequestReviewThreadResolved(...at, threadNodeId, resolved),
         message => tellAt(threadId, message),
       )
-      // A field in which nothing was written keeps nobody there.
+      // An empty reply field is closed with its thread.
       if (isDone && resolved && !replyIn(readReplies(), threadId).trim())
         updateOpen(known => known.filter(id => id !== threadId))
       if (begun === generation)

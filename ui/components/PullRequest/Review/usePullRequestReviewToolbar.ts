@@ -6,7 +6,7 @@ import { shortenPath } from '@/model/pull-requests/formatters.ts'
 import type { PullRequestAiReview } from './usePullRequestAiReview.ts'
 import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 
-/** What the menu of a review offers, with the keys that do the same. */
+/** Menu items of a review, with their shortcuts. */
 export function usePullRequestReviewToolbar(source: {
   controller: PullRequestDiffVerbs
   ai: PullRequestAiReview

@@ -19,11 +19,11 @@ const SENT: Record<ReviewVerdict, string> = {
 }
 
 export interface ReviewSubmissionControls {
-  /** What is said of the whole. */
+  /** Summary of the review. */
   reviewBody: WritableComputedRef<string>
-  /** Answers whether it was sent. */
+  /** Resolves to whether the review was sent. */
   submit: (event: ReviewVerdict, body: string) => Promise<boolean>
-  /** For keys: answers whether there was anything to send. */
+  /** For shortcuts: returns whether there was anything to send. */
   submitVerdict: (event: ReviewVerdict) => boolean
   captureReviewBodyUpdate: () => TextUpdate
   captureReviewBodyRestore: () => (change: (text: string) => string) => void
@@ -39,7 +39,7 @@ export function useReviewSubmission(source: {
     'replyDrafts' | 'settleComment' | 'submitting' | 'submitError' | 'submitReview' | 'reportSubmitError'
   >
   ready: () => boolean
-  /** Whether commits have come that the person wasn't told of; from then on they are known. */
+  /** Returns whether new commits came since the last call. The person is told once. */
   takeUnreadCommits: () => boolean
   forgeName: () => string
   /** Such as "#12". */
@@ -49,10 +49,10 @@ export function useReviewSubmission(source: {
   const { forgeName, input, pending, ready, reference, summaryPath, takeUnreadCommits } = source
   const summary = useWorkspaceDraft(summaryPath, () => '')
   const { value: reviewBody } = summary
-  /** The fingerprint of the review of which the person was told that it was sent already. */
+  /** Fingerprint of the review for which the person was warned that it was sent already. */
   let warned: string | null = null
 
-  // What was said of outdated comments goes with them, however they went.
+  // The message about outdated comments is updated when they are discarded or confirmed.
   watch(
     () => {
       const stale = input.submitError.value ? pending.staleDrafts.value : []
@@ -69,7 +69,7 @@ export function useReviewSubmission(source: {
     if (asked && !(await asked)) return false
     const stale = pending.staleDrafts.value
     if (stale.length) {
-      // This tells of the new commits, too.
+      // The message about outdated comments covers the new commits, too.
       takeUnreadCommits()
       input.reportSubmitError(staleDraftsMessage(stale))
       return false
@@ -89,7 +89,7 @@ export function useReviewSubmission(source: {
       return false
     }
     warned = null
-    // Before anything is sent: an answer that never comes leaves it in doubt.
+    // Recorded before sending: if the answer is lost, the same review may have arrived.
     pending.recordSubmission(fingerprint)
     const finish = pending.captureSubmittedBatch(fingerprint, comments)
     const settleSummary = captureSent(summary)
@@ -98,10 +98,10 @@ export function useReviewSubmission(source: {
     settleSummary(isSent === true)
     if (isSent) {
       finish()
-      // A review without a word leaves no other trace in the pane.
+      // Needed for a review without comments or summary, which leaves no other trace in the pane.
       useToastQueue().add({
         title,
-        // Comments went along.
+        // Comments were sent with the review, but open replies weren't.
         description: input.replyDrafts.value.size
           ? 'The reply that you have begun is not sent yet.'
           : undefined,

@@ -1,11 +1,11 @@
 import { watch } from 'vue'
 
-/** Tells once of commits that have come into a diff since it was opened: nobody who reads further down sees them. */
+/** Returns true once if commits were added since the diff was opened, because further down nothing shows them. */
 export function useUnreadCommits(source: {
-  /** Names the pull request. */
+  /** Identifies the pull request. */
   subject: () => string
   headSha: () => string | null
-  /** Until then an older diff may be shown, which the forge corrects. */
+  /** Before that, the diff may be an older cached one, whose replacement is no new commit. */
   isLoaded: () => boolean
 }): () => boolean {
   const { headSha, isLoaded, subject } = source

@@ -6,16 +6,16 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { type GroupedPullRequest, isGroupingInFlight } from '@/store/pull-requests/semantic-grouping-runs.ts'
 import type { SemanticGroupingStatus } from '@/model/pull-requests/semantic/grouping-run.ts'
 
-/** What to tell of the grouping on its tab; that it is ready only until somebody looks. */
+/** Status of the grouping for its tab. "Ready" is only shown until the tab is opened. */
 export function useSemanticActivity(source: {
   binding: () => GroupedPullRequest | null
   activeTab: () => PullRequestPaneTab
-  /** Null until the tab was first shown. */
+  /** Null until the tab was opened. */
   status: () => SemanticGroupingStatus | null
 }): ComputedRef<AiThreadActivity | null> {
   const { activeTab, binding, status } = source
   const { state } = useVelmora()
-  /** Another pane may have begun it. */
+  /** Another pane may have started the grouping. */
   function isGroupedElsewhere(): boolean {
     const place = binding()
     if (!place) return false

@@ -23,7 +23,7 @@ export interface GroupedDiffViewer extends ReviewDiffViewer {
   setViewedFileCollapsed: (key: string, collapsed: boolean) => void
 }
 
-/** The review of a pull request whose changes stand in groups. */
+/** Review of a pull request whose diff is grouped by topic. */
 export function useSemanticChangesReview(source: {
   state: PullRequestReviewState
   shown: () => { stored: StoredSemanticGrouping; chunks: readonly SemanticChunk[] | null } | null
@@ -60,7 +60,7 @@ export function useSemanticChangesReview(source: {
     composerAnchor: () => null,
   })
   const placed = computed(() => placeThreads(fileEntries.value, summaries.threadAnchors.value))
-  /** A line may be shown in two groups: the comment is written where it was begun. */
+  /** A line may be part of two groups: the comment field is only shown in the one where it was opened. */
   const composerKey = ref<string | null>(null)
   let pressedKey: string | null = null
   useEventListener(
@@ -90,7 +90,7 @@ export function useSemanticChangesReview(source: {
     return key ? addComposerAt(placed.value, key, anchor) : placed.value
   })
 
-  /** Only what was asked for is folded, though the mark counts wherever the file stands. */
+  /** Collapses only the given entries, although the mark applies to the file in all groups. */
   function toggleFileViewed(file: DiffFile, viewerKeys?: readonly string[]): void {
     const isViewed = viewedFiles.toggle(file.path)
     if (isViewed === null) return

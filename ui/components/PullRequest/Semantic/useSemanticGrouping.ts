@@ -14,7 +14,7 @@ import { type GroupingRun, useSemanticGroupingRun } from './useSemanticGroupingR
 const LOG = '[semantic-changes]'
 const FORMAT = 2
 
-/** What is shown: groups, and the parts of files that they name. */
+/** The groups, and the hunks to which they refer. */
 interface ShownGrouping {
   stored: StoredSemanticGrouping
   chunks: readonly SemanticChunk[] | null
@@ -23,19 +23,19 @@ interface Probe {
   head: string
   newChunkCount: number | null
 }
-/** For each pull request the commit for which its groups were last carried on. */
+/** By pull request, the commit for which the groups were last updated. */
 const probes = shallowRef<ReadonlyMap<string, Probe>>(new Map())
 
-/** The groups of a pull request's changes, and the agent that makes them. */
+/** The semantic groups of a pull request, and the agent run that makes them. */
 export function useSemanticGrouping(source: {
   binding: () => GroupedPullRequest | null
-  /** Of the diff that is shown. */
+  /** Commit of the shown diff. */
   headSha: () => string | null
   visible: () => boolean
 }): Pick<GroupingRun, 'status' | 'progress' | 'failure' | 'updating' | 'cancel'> & {
   shown: Readonly<Ref<ShownGrouping | null>>
   stale: ComputedRef<boolean>
-  /** Since the groups were made; null while it isn't known. */
+  /** Number of changes since the grouping; null if unknown. */
   newChunkCount: ComputedRef<number | null>
   sessionThreadId: ComputedRef<string | null>
   generate: () => Promise<void>
@@ -59,7 +59,7 @@ export function useSemanticGrouping(source: {
       return null
     }
   }
-  /** Both at once: without the parts everything would stand under "Other changes" for a moment. */
+  /** Sets groups and hunks together: without hunks, everything would be in "Other changes" for a moment. */
   async function apply(stored: StoredSemanticGrouping | null): Promise<void> {
     const turn = ++applied
     const chunks = stored && (await readChunks(stored))
@@ -103,7 +103,7 @@ export function useSemanticGrouping(source: {
       return reply
     }
     await startWith(start, true)
-    // What was grouped before can be read while the rest is sorted in.
+    // Shows the existing groups while the agent adds the new changes.
     if (preview && liveThreadId.value === threadId) await apply(preview)
   }
 
@@ -118,7 +118,7 @@ export function useSemanticGrouping(source: {
     return JSON.stringify([recoveryIdentity, forge, instance, ...Object.values(groupingPlace(place))])
   }
   const setProbe = (key: string, probe: Probe) => (probes.value = new Map(probes.value).set(key, probe))
-  /** New commits often leave what was grouped as it is: then no agent is needed. */
+  /** New commits often don't affect the groups. The backend checks that without an agent. */
   watch(
     () => [visible(), stale.value, status.value, headSha(), probeKey()] as const,
     async ([isVisible, isStale, state, head, key]) => {

@@ -45,7 +45,7 @@ beforeEach(() => {
   reminders = []
 })
 
-test('an agent that forgets to hand in its groups is reminded once', async () => {
+test('an agent that ends without reporting its groups is reminded once', async () => {
   const run = open()
   await run.startWith(start, false)
   await flushPromises()
@@ -66,7 +66,7 @@ test('an agent that forgets to hand in its groups is reminded once', async () =>
   expect([run.status.value, reminders]).toEqual(['ready', ['t']])
 })
 
-test('a run that was over before its events came is settled, and one that was given up meanwhile is stopped', async () => {
+test('a run that ended before its events were followed is recognised, and one cancelled during its start is stopped', async () => {
   const run = open()
   status = 'ready'
   stored = { threadId: 't' }

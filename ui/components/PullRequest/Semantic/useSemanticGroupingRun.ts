@@ -33,10 +33,10 @@ export interface GroupingRun {
   progress: Readonly<Ref<ReportRunProgress>>
   failure: Readonly<Ref<TurnFailure | null>>
   liveThreadId: ComputedRef<string | null>
-  /** The run works on groups that are there already. */
+  /** The run updates existing groups. */
   updating: Readonly<Ref<boolean>>
   startWith: (start: () => Promise<SemanticGroupingRun | null>, isUpdate: boolean) => Promise<void>
-  /** Follows a run that somebody began before. */
+  /** Follows a run that was started earlier. */
   reconnect: () => Promise<void>
   cancel: () => Promise<void>
 }
@@ -50,10 +50,10 @@ async function cancelRun(threadId: string): Promise<void> {
   }
 }
 
-/** Follows the agent that groups the changes of a pull request. It goes on when nobody looks. */
+/** Follows the agent run that groups a pull request's changes. The run continues without a visible pane. */
 export function useSemanticGroupingRun(source: {
   binding: () => GroupedPullRequest | null
-  /** Reads what is stored now, and shows it. */
+  /** Loads the stored groups and shows them. */
   loadStored: () => Promise<StoredSemanticGrouping | null>
   hasStored: () => boolean
   sendFollowUp: (threadId: string) => Promise<boolean>
@@ -66,7 +66,7 @@ export function useSemanticGroupingRun(source: {
   const run = shallowRef<SemanticGroupingRun | null>(null)
   const reader = createReportRunReader(GROUPING_TOOLS)
   const leases = useSessionEventLeases()
-  /** Counts what the person asked for: an answer to something older is dropped. */
+  /** Increases with each action of the person, so that older answers are dropped. */
   let generation = 0
   let isGone = false
   let isReminded = false
@@ -91,13 +91,13 @@ export function useSemanticGroupingRun(source: {
   async function fail(reason: TurnFailure): Promise<void> {
     const begun = ++generation
     detach()
-    // What was there before takes the place of its preview.
+    // Replaces the preview with the stored groups.
     if (updating.value) await loadStored()
     if (begun !== generation) return
     failure.value = reason
     status.value = 'error'
   }
-  /** Whether this very run has left its groups. */
+  /** Whether this run has stored its groups. */
   async function hasReported(followed: SemanticGroupingRun): Promise<boolean> {
     const stored = await loadStored()
     if (stored?.threadId !== followed.threadId) return false
@@ -110,7 +110,7 @@ export function useSemanticGroupingRun(source: {
   }
   const isFollowed = ({ threadId }: SemanticGroupingRun) => run.value?.threadId === threadId
 
-  /** Takes up its events, and what happened before they came. */
+  /** Subscribes to the run's events and reads what happened before. */
   async function observe(followed: SemanticGroupingRun): Promise<void> {
     const place = binding()
     if (!place) return
@@ -122,7 +122,7 @@ export function useSemanticGroupingRun(source: {
       if (isOver && !(await hasReported(followed)) && isFollowed(followed))
         await fail(classify(view?.error ?? NOT_REPORTED))
     } catch (error) {
-      // The backend is away: once it is back it is asked again.
+      // The backend is unavailable. The run is read again once it is back.
       console.error(`${LOG} following the run failed:`, error)
     }
   }

@@ -5,7 +5,7 @@ import type {
 } from '@shared/pull-requests/records.ts'
 import type { PullRequestReviewerState } from '@/model/pull-requests/reviewers.ts'
 
-/** The same beside a conversation and folded above it. */
+/** Shared by the sidebar and its folded version for narrow panes. */
 export interface PullRequestSidebarProps {
   pullRequest: PullRequestDetail
   repoFullName: string
@@ -17,7 +17,7 @@ export interface PullRequestSidebarProps {
 }
 export interface PullRequestSidebarEmits {
   requestOptions: []
-  /** Each with the whole new list. */
+  /** Each event contains the complete new list. */
   commitLabels: [names: string[]]
   commitAssignees: [logins: string[]]
   commitReviewers: [logins: string[]]

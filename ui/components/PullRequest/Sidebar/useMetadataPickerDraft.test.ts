@@ -2,10 +2,10 @@ import { expect, test, vi } from 'vitest'
 import { useMetadataPickerDraft } from './useMetadataPickerDraft.ts'
 
 test.each([
-  ['nothing chosen', ['a', 'b'], ['b', 'a'], undefined],
-  ['one taken away', ['a', 'b'], ['b'], ['b']],
-  ['one added while somebody else added another', ['a', 'b', 'c'], ['a', 'b', 'd'], ['a', 'b', 'c', 'd']],
-  ['one taken away that somebody else took away', ['b'], ['b'], undefined],
+  ['nothing changed', ['a', 'b'], ['b', 'a'], undefined],
+  ['a value removed', ['a', 'b'], ['b'], ['b']],
+  ['a value added while somebody else added another', ['a', 'b', 'c'], ['a', 'b', 'd'], ['a', 'b', 'c', 'd']],
+  ['a value removed that somebody else has removed, too', ['b'], ['b'], undefined],
 ])('%s', (_, later, chosen, sent) => {
   let current = ['a', 'b']
   const onCommit = vi.fn()
@@ -21,7 +21,7 @@ test.each([
   toggle(false)
   expect(onCommit.mock.calls).toEqual(sent ? [[sent]] : [])
 
-  // Who leaves the list by Escape sends nothing.
+  // Escape discards the choice.
   toggle(true)
   update(['c'])
   cancel()

@@ -4,7 +4,7 @@ export function sameMembers(a: readonly string[], b: readonly string[]): boolean
   return a.length === b.length && b.every(member => a.includes(member))
 }
 
-/** What is chosen in a list; it takes effect once, when the list closes. */
+/** Selection in a multi-select list, which is committed once, when the list closes. */
 export function useMetadataPickerDraft(source: {
   current: () => readonly string[]
   onOpen: () => unknown
@@ -13,16 +13,16 @@ export function useMetadataPickerDraft(source: {
   model: ComputedRef<string[]>
   update: (values: string[] | null | undefined) => void
   toggle: (isOpen: boolean) => void
-  /** Something will be sent. */
+  /** Closing the list will send a change. */
   isChanged: ComputedRef<boolean>
-  /** Closing the list sends nothing then. */
+  /** Discards the selection, so that closing the list sends nothing. */
   cancel: () => void
 } {
   const { current, onCommit, onOpen } = source
   const draft = ref<string[] | null>(null)
   let opened: readonly string[] = []
 
-  /** What the person changed, on top of what others did while the list was open. */
+  /** Applies the person's changes to the current values, which others may have changed while the list was open. */
   function applyTo(now: readonly string[], chosen: readonly string[]): string[] {
     const kept = now.filter(value => chosen.includes(value) || !opened.includes(value))
     return [...kept, ...chosen.filter(value => !opened.includes(value) && !now.includes(value))]

@@ -5,7 +5,7 @@ import { isSamePullRequest } from '@/model/pull-requests/references.ts'
 import { canReadTasks } from '@/store/tasks/task-access.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** The person's own tasks that are linked with a pull request. */
+/** Tasks that are linked to a pull request. */
 export function useTasksForPullRequest(source: {
   repoFullName: () => string | null
   number: () => number | null
@@ -19,7 +19,7 @@ export function useTasksForPullRequest(source: {
   const loaded = computed(
     () => new Map(Object.values(state.tasks.byProject).flatMap(({ byId }) => Object.entries(byId))),
   )
-  /** Changes whenever a loaded task is linked or let go. */
+  /** Changes when a loaded task is linked or unlinked, which reads the tasks again. */
   const linked = computed(() => {
     const [repo, pull] = [repoFullName(), number()]
     if (!repo || pull === null) return ''
@@ -40,7 +40,7 @@ export function useTasksForPullRequest(source: {
           const forge = nonDefaultForgeFields(origin()) as Partial<ForgeRef>
           tasks = await store.tasksForPullRequest({ ...forge, repoFullName: repo, number: pull })
         } catch {
-          // Then none is shown.
+          // Without an answer no tasks are shown.
         }
       if (isCurrent) found.value = tasks
     },

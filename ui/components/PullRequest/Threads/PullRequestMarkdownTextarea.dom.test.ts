@@ -55,11 +55,11 @@ beforeEach(() => {
   toasts.splice(0)
 })
 
-test('files come into the text one after another while the person types on', async () => {
+test('files are uploaded one after another while the person keeps typing', async () => {
   const { drop, view } = open()
   await drop(file('a.png'), file('huge.mov', 2 ** 27), file('b.png'))
   expect(toasts).toEqual(['Could not upload huge.mov'])
-  // In this field, wherever they wrote before.
+  // The field that received the files gets the focus.
   expect(document.activeElement).toBe(view.find('textarea').element)
   expect(text.value).toMatch(/^See\n!\[Uploading a\.png…\]\(#uploading-\d+\)\n!\[Uploading b\.png…\]/)
   text.value += 'and so on'
@@ -71,7 +71,7 @@ test('files come into the text one after another while the person types on', asy
   expect(text.value).toBe('See\n![a](/a)\nand so on')
 })
 
-test('words that a file took the place of come back when its upload fails, and what was written with Ctrl+Z', async () => {
+test('text replaced by a file is restored if the upload fails, or with Ctrl+Z', async () => {
   document.execCommand = (_, __, by = '') => {
     const field = document.activeElement as HTMLTextAreaElement
     field.setRangeText(by, field.selectionStart, field.selectionEnd, 'end')
@@ -105,7 +105,7 @@ test('words that a file took the place of come back when its upload fails, and w
   scope.stop()
 })
 
-test('a file whose place was deleted, or whose field has gone, is dropped', async () => {
+test('a file is dropped if its placeholder was deleted or its field is gone', async () => {
   const { drop, view } = open()
   await drop(file('a.png'), file('b.png'))
   await vi.waitFor(() => expect(uploads).toHaveLength(1))
@@ -120,7 +120,7 @@ test('a file whose place was deleted, or whose field has gone, is dropped', asyn
   expect(text.value.trim()).toBe('Sent')
 })
 
-test('a forge that takes no files says so', async () => {
+test('dropping a file shows a message if the forge accepts no files', async () => {
   canUpload.value = false
   await open().drop(file('a.png'))
   expect([text.value, toasts]).toEqual(['See', ['GitHub does not accept file uploads from the app']])

@@ -4,7 +4,7 @@ import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
 
 const KEY: InjectionKey<() => DraftPath> = Symbol('pull-request-draft-identity')
 
-/** Under which a pull request's half-written texts are kept; everything inside the component finds them there. */
+/** Provides the path under which drafts of a pull request are stored. */
 export function providePullRequestDraftIdentity(
   projectId: () => string | null,
   number: () => number | null,
@@ -17,7 +17,7 @@ export function usePullRequestDraftIdentity(): ComputedRef<DraftPath> {
   const identity = getCurrentInstance() ? inject(KEY, null) : null
   return computed(() => identity?.() ?? ['pull-request'])
 }
-/** What belongs to one comment lies below this. */
+/** Parent path of all drafts of one comment. */
 export const commentDraftPath = (identity: DraftPath, { kind, id }: CommentTarget): DraftPath => [
   ...identity,
   'comment',

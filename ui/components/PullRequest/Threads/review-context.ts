@@ -1,11 +1,10 @@
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import { computed, type ComputedRef, inject, type InjectionKey, provide, type Ref } from 'vue'
 
-/** What the parts of one review share. */
+/** State shared by the components of a review. */
 export interface ReviewContext {
-  /** The list of all comments is open. */
   commentsOpen: Ref<boolean>
-  /** The thread that keys act on. */
+  /** The thread on which shortcuts act. */
   activeThreadId: Ref<ForgeItemId | null>
 }
 const KEY: InjectionKey<ReviewContext> = Symbol('pull-request-review-context')

@@ -5,7 +5,7 @@ import type { ThreadMenuAction } from '@/model/pull-requests/review/thread-actio
 import { copyText } from '@/platform/clipboard.ts'
 import { openForgePage } from '@/store/forges/open-forge-page.ts'
 
-/** The first three are absent where there are no threads. */
+/** The first three are absent for comments outside of threads. */
 export interface ThreadMenuHandlers {
   reply?: (threadId: ForgeItemId) => unknown
   setResolved?: (threadId: ForgeItemId, nodeId: string, resolved: boolean) => unknown
@@ -15,7 +15,7 @@ export interface ThreadMenuHandlers {
 }
 const COPIED = { copyLink: 'link', copyPath: 'path', copyMarkdown: 'Markdown' } as const
 
-/** Does what was chosen in the menu of a comment. */
+/** Runs the chosen item of a comment's menu. */
 export function createThreadMenuActionRunner(
   handlers: ThreadMenuHandlers,
 ): (action: ThreadMenuAction) => unknown {
@@ -42,7 +42,7 @@ export function createThreadMenuActionRunner(
   }
 }
 
-/** The thread that an element is in, and the comment if there is one. */
+/** IDs of the thread and the comment that contain an element. */
 export function readPullRequestThreadContext(
   element: Element | null,
 ): { threadId: ForgeItemId; commentId: ForgeItemId | null } | null {

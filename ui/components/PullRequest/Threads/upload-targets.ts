@@ -1,10 +1,10 @@
 import type { ForgeItemId } from '@shared/pull-requests/item-id.ts'
 import { inject, type InjectionKey, provide } from 'vue'
 
-/** Changes a text as it is then; false when it was sent or thrown away meanwhile, or has nothing to change. */
+/** Changes the current text. Returns false if nothing was changed, as when the text was sent or discarded meanwhile. */
 export type TextUpdate = (change: (text: string) => string) => boolean
 
-/** Where the texts of a review are kept: a file may be uploaded long after its field has gone. */
+/** Provides access to the stored texts of a review, so that uploads can finish after their field is unmounted. */
 export interface UploadTargets {
   captureComposerUpdate: () => TextUpdate
   captureReplyUpdate: (threadId: ForgeItemId) => TextUpdate

@@ -3,10 +3,10 @@ import { useLocalShortcuts } from '@/commands/shortcuts/local-shortcuts.ts'
 import { formatShortcutLabel, useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import { useLayoutMode } from '@/store/app/layout-mode.ts'
 
-/** The keys of a field in which a comment is written. Each answers whether it acted. */
+/** Shortcuts of a comment field. Each handler returns whether it acted. */
 export function useComposerKeys(keys: {
   submit: () => boolean
-  /** Only asked for a text that is empty: what was typed isn't lost by a key. */
+  /** Escape only closes an empty field, so that no text is lost. */
   isEmpty?: () => boolean
   close?: () => void
   addSingle?: () => boolean
@@ -25,7 +25,7 @@ export function useComposerKeys(keys: {
   })
 }
 
-/** Such as "Reply (Ctrl+Enter to post)". */
+/** Adds the submit shortcut to a placeholder, such as "Reply (Ctrl+Enter to post)". */
 export function useComposerPlaceholder(text: string, purpose: string): ComputedRef<string> {
   const bindings = useShortcutBindings()
   const { hasTouchInput } = useLayoutMode()

@@ -26,11 +26,11 @@ interface UploadTarget {
   update: TextUpdate
 }
 
-/** Files pasted into a text or dropped on it go to the forge; until then each has its place in the text. */
+/** Uploads pasted and dropped files to the forge. Until that is done, a placeholder marks each file's place in the text. */
 export function useForgeAttachmentUploads(options: {
   body: Ref<string>
   field: () => HTMLTextAreaElement | null
-  /** Where the text is kept; without it a file that comes after the field has gone is dropped. */
+  /** Accesses the stored text. Without it, uploads are dropped when the field is unmounted. */
   captureUpdate: () => (() => TextUpdate) | undefined
 }): ClipboardAttachments {
   const { body, field } = options
@@ -53,13 +53,13 @@ export function useForgeAttachmentUploads(options: {
     body.value = next
     return true
   }
-  /** Stays the same while files are on their way, whatever the pane shows by then. */
+  /** Captured at the start, since the pane may show another pull request before the upload ends. */
   const captureTarget = (): UploadTarget => ({
     folder: cwd() ?? '',
     update: options.captureUpdate()?.() ?? updateOwn,
   })
 
-  /** Gives the words in whose place the files stand now. */
+  /** Inserts the placeholders and returns the selected text that they replace. */
   function insertAtCaret(placeholders: readonly string[]): string {
     const element = field()
     const before = body.value
@@ -79,13 +79,13 @@ export function useForgeAttachmentUploads(options: {
     return update(change)
   }
 
-  /** Gives what stands for the file in the text; null when it could not be uploaded. */
+  /** Returns the Markdown for the file; null if the upload failed. */
   async function uploadFile(
     file: File,
     placeholder: string,
     { folder, update }: UploadTarget,
   ): Promise<string | null> {
-    /** The person may have deleted it, or sent the text without it. */
+    /** False if the placeholder was deleted, or the text was sent without it. */
     function isWanted(): boolean {
       let isThere = false
       update(text => {
@@ -114,7 +114,7 @@ export function useForgeAttachmentUploads(options: {
     }
   }
 
-  /** What was pasted already stands in its text for all of them. */
+  /** Pasted images already have one placeholder for all of them. */
   async function uploadFiles(
     files: readonly File[],
     pasted?: { placeholder: string; target: UploadTarget; words: string },
@@ -134,13 +134,13 @@ export function useForgeAttachmentUploads(options: {
     for (const [index, file] of accepted.entries()) {
       const markdown = await uploadFile(file, placeholders[index]!, target)
       const by = markdown ?? words
-      // The first file that fails gives them back.
+      // The first failed file restores the replaced text.
       if (markdown === null) words = ''
       exchange(target, text => replacePlaceholder(text, placeholders[index]!, by))
     }
   }
 
-  /** The system's clipboard is slow to give a picture, and may have none. */
+  /** Reading an image from the system's clipboard is slow, and there may be none. A placeholder marks its place meanwhile. */
   async function beginNativePaste(images: Promise<File[]>): Promise<void> {
     if (!canUpload()) {
       if ((await images).length) tellUnsupported()
@@ -160,7 +160,7 @@ export function useForgeAttachmentUploads(options: {
   return {
     ...intake,
     handlePaste(event) {
-      // A picture that comes with text is only how the text looked.
+      // If the clipboard contains text as well, the image is only a rendering of it.
       if (!event.clipboardData?.types.includes('text/plain')) intake.handlePaste(event)
     },
   }

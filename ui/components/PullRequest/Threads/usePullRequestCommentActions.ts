@@ -10,12 +10,12 @@ import { commentDraftPath, providePullRequestDraftIdentity } from './draft-ident
 
 export interface PullRequestCommentActions {
   editing: WritableComputedRef<CommentTarget | null>
-  /** Something of this pull request is being changed. */
+  /** A comment of this pull request is being changed. */
   pending: ComputedRef<boolean>
   startEdit: (target: CommentTarget) => void
   cancelEdit: () => void
   isEditing: (target: CommentTarget) => boolean
-  /** These answer whether it was done; what fails is told. */
+  /** These resolve to whether it was done. Failures are shown in a toast. */
   saveEdit: (target: CommentTarget, body: string) => Promise<boolean>
   remove: (target: CommentTarget) => Promise<boolean>
   toggleReaction: (target: ReactionTarget, content: ReactionContent) => Promise<boolean>
@@ -23,7 +23,6 @@ export interface PullRequestCommentActions {
 
 const isSameComment = (a: CommentTarget | null, b: CommentTarget) => a?.kind === b.kind && a.id === b.id
 
-/** What can be done to the comments of a pull request. */
 export function usePullRequestCommentActions(source: {
   projectId: () => string | null
   number: () => number | null
@@ -42,7 +41,7 @@ export function usePullRequestCommentActions(source: {
     () => null,
   )
 
-  /** Twice at once is once. */
+  /** Ignores an action that is already running. */
   async function act(
     key: string,
     name: string,
@@ -75,7 +74,7 @@ export function usePullRequestCommentActions(source: {
       const isSaved = await act(keyOf('comment-edit', target), 'comment edit', (project, pull) =>
         store.updatePullRequestComment(project, pull, target, body),
       )
-      // What was typed meanwhile stays open.
+      // If text was typed during the request, the editor stays open.
       if (isSaved && clearText?.()) clearEdit()
       return isSaved
     },
