@@ -1,5 +1,6 @@
 import { encodeEvent, type HostFrame, LineSplitter } from '@shared/backend-frames.ts'
 import type { CommandName } from '@shared/contract/index.ts'
+import { reasonOf } from '@shared/errors.ts'
 import { APP_VERSION } from '@shared/version.ts'
 import { type Client, OWN_WINDOW } from './clients.ts'
 import { type Ask, type Backend, type Handler, type Handlers, openBackend, type Service } from './service.ts'
@@ -62,7 +63,7 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
       return { result }
     } catch (error) {
       noteFailure(error)
-      return { error: explainFailure(error) }
+      return { error: explainFailure(error), reason: reasonOf(error) }
     }
   }
 

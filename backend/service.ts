@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import type { Reply } from '@shared/backend-frames.ts'
 import type { ActivityItem, StorageNotice } from '@shared/contract/app.ts'
 import type {
   CommandName,
@@ -47,11 +48,7 @@ export interface Backend {
 }
 
 /** Answers any command as the program's host would be answered. */
-export type Ask = (
-  name: string,
-  payload: unknown,
-  from?: Client,
-) => Promise<{ result: unknown } | { error: string }>
+export type Ask = (name: string, payload: unknown, from?: Client) => Promise<Reply>
 
 /** An area of the backend: the commands that it answers. */
 export interface Service {

@@ -1,4 +1,5 @@
 import { LineSplitter } from '@shared/backend-frames.ts'
+import { type FailureReason, KnownError, reasonOf } from '@shared/errors.ts'
 import { inOneCommand } from './git/locate-repository.ts'
 import { type OwnProcess, startOwnProcess } from './own-process.ts'
 
@@ -10,7 +11,10 @@ interface Request {
   name: string
   args: unknown
 }
-type Reply<News> = { id: number; result: unknown } | { id: number; error: string } | { news: News }
+type Reply<News> =
+  | { id: number; result: unknown }
+  | { id: number; error: string; reason?: FailureReason }
+  | { news: News }
 
 /** Answers what the backend asks, until it ends; `finish` settles when nothing is left half done. */
 export function serveTasks<News>(
@@ -30,7 +34,7 @@ export function serveTasks<News>(
     const task = tasks[name] as (given: unknown) => Promise<unknown>
     inOneCommand(() => task(args)).then(
       result => write({ id, result }),
-      (error: Error) => write({ id, error: error.message }),
+      (error: Error) => write({ id, error: error.message, reason: reasonOf(error) }),
     )
   })
   process.stdin.on('data', chunk => lines.push(chunk))
@@ -59,6 +63,7 @@ export class TaskClient<Offered extends Tasks, News = never> {
     /** The argument that makes our own program this process. */
     private readonly argument: string,
     private readonly interrupted: string,
+    private readonly interruption?: FailureReason,
   ) {}
 
   run<N extends keyof Offered & string>(
@@ -94,7 +99,8 @@ export class TaskClient<Offered extends Tasks, News = never> {
         if (this.child && this.child !== child) return
         const isLost = this.child !== undefined && performance.now() - startedAt > STEADY_MS
         this.child = undefined
-        for (const request of this.waiting.values()) request.reject(new Error(this.interrupted))
+        for (const request of this.waiting.values())
+          request.reject(new KnownError(this.interrupted, this.interruption))
         this.waiting.clear()
         if (isLost) this.onLost()
       },
@@ -106,7 +112,7 @@ export class TaskClient<Offered extends Tasks, News = never> {
     if ('news' in reply) return this.onNews(reply.news)
     const waiting = this.waiting.get(reply.id)
     this.waiting.delete(reply.id)
-    if ('error' in reply) waiting?.reject(new Error(reply.error))
+    if ('error' in reply) waiting?.reject(new KnownError(reply.error, reply.reason))
     else waiting?.resolve(reply.result)
   }
 }

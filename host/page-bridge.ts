@@ -5,6 +5,7 @@ import type {
   SidecarBridge,
   WindowFrame,
 } from '@shared/bridge-channels.ts'
+import { KnownError, reasonOf } from '@shared/errors.ts'
 import type { PageTransport } from './runtime/index.ts'
 
 // Runs in the page, before its own scripts.
@@ -24,7 +25,7 @@ export function normalizeBackendError(failure: unknown): unknown {
   const rest = failure.message.slice(BACKEND_ERROR_PREFIX.length)
   for (const name of ['Error', 'BackendUnavailableError']) {
     if (!rest.startsWith(`${name}: `)) continue
-    const error = new Error(rest.slice(name.length + 2), { cause: failure })
+    const error = new KnownError(rest.slice(name.length + 2), reasonOf(failure), { cause: failure })
     error.name = name
     return error
   }

@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import { PassThrough } from 'node:stream'
+import type { Failure } from '@shared/errors.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { SidecarRpcClient } from './sidecar-rpc.ts'
 
@@ -13,7 +14,7 @@ beforeEach(() => {
   ask = () => {
     const answer = client.invoke('do_it').then(
       result => ({ result }),
-      (error: Error) => ({ error: error.message }),
+      ({ message, reason }: Failure) => ({ error: message, reason }),
     )
     return { id: (JSON.parse(String(stdin.read())) as { id: string }).id, answer }
   }
@@ -22,6 +23,10 @@ beforeEach(() => {
 test.each([
   [{ result: null }, { result: null }],
   [{ result: 1, error: 'it broke' }, { error: 'it broke' }],
+  [
+    { error: 'it ended', reason: 'stopped' },
+    { error: 'it ended', reason: 'stopped' },
+  ],
 ])('a reply %j', async (reply, outcome) => {
   const { id, answer } = ask()
   client.handleLine(JSON.stringify({ id, ...reply }))

@@ -1,3 +1,5 @@
+import type { FailureReason } from './errors.ts'
+
 /** What host and backend say to each other, one JSON object a line. */
 export interface InvokeFrame {
   id: string
@@ -11,7 +13,8 @@ export interface FocusFrame {
 }
 export type HostFrame = InvokeFrame | FocusFrame
 
-export type ReplyFrame = { id: string; result: unknown } | { id: string; error: string }
+export type Reply = { result: unknown } | { error: string; reason?: FailureReason }
+export type ReplyFrame = { id: string } & Reply
 export interface EventFrame {
   /** So many bytes follow the line as they are: the `data` of the payload. Always the first field. */
   bytes?: number

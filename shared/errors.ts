@@ -28,28 +28,76 @@ const sayPlainly = (text: string): string =>
 /** What a failure says to a person. */
 export const plainFailure = (error: string): string => sayPlainly(wholeFailure(error))
 
-/** Git goes on when the backend ends: what was begun may be done, though nobody could say so. */
+/**
+ * Why something failed, for code that acts on it: it crosses every border beside the message. The message is for people alone and may
+ * be improved at any time, so nothing is read out of it.
+ */
+export type FailureReason =
+  | 'folderGone'
+  | 'noProgram'
+  /** No editor could open a file; the person can choose another in the settings. */
+  | 'noEditor'
+  /** By the person, or by somebody in their name. */
+  | 'stopped'
+  | 'tooMuchOutput'
+  | 'tooOld'
+  /** The process that was asked has ended. Git goes on without it, so that all may be done. */
+  | 'unanswered'
+  | 'wouldLose'
+  /** The person has to do something in a terminal first, such as sign in. */
+  | 'needsTerminal'
+  /** Uncommitted changes, or new files, would be overwritten. With "many" the message doesn't name all of them. */
+  | 'changedFiles'
+  | 'manyChangedFiles'
+  | 'newFiles'
+  | 'manyNewFiles'
+  /** Git has stopped at conflicts and goes on once they are settled. */
+  | 'conflicts'
+  /** Conflicts of before are still to be settled. */
+  | 'unresolved'
+  /** An amend would take back all of the last commit. */
+  | 'nothingLeft'
+  /** The remote has commits that change files on which an agent works: the person is asked first. */
+  | 'newsWaits'
+  | 'pullFirst'
+  /** The remote still has commits that were changed or undone here; with "below" others have built on them. */
+  | 'takenBack'
+  | 'takenBackBelow'
+  /** The remote has dropped commits that are still here. */
+  | 'dropped'
+  /** A rebase would lose what was settled by hand in a merge. */
+  | 'settledMerge'
+  /** The merge of a worktree was refused, and nothing has changed. */
+  | 'wouldConflict'
+  /** A task's work began on another branch than the project's folder has checked out. */
+  | 'otherBranch'
+  /** Changes are to be committed, or an operation finished, before a worktree is merged: in the worktree itself, */
+  | 'unfinished'
+  /** or in the folder that has the target branch checked out. */
+  | 'unfinishedAtTarget'
+  /** Git failed in the folder that has the target branch checked out. */
+  | 'failedAtTarget'
+
+/** An error, or what is left of it where an error itself can't go. */
+export interface Failure {
+  message: string
+  reason?: FailureReason
+}
+export class KnownError extends Error implements Failure {
+  constructor(
+    message: string,
+    readonly reason?: FailureReason,
+    options?: ErrorOptions,
+  ) {
+    super(message, options)
+  }
+}
+export const reasonOf = (error: unknown): FailureReason | undefined =>
+  (error as Partial<Failure> | null | undefined)?.reason
+export const toFailure = (error: unknown): Failure => ({
+  message: toErrorMessage(error),
+  reason: reasonOf(error),
+})
+
+/** Said both when git's process ends and when the whole backend does. */
 export const UNANSWERED = "Orvo's backend ended before it answered. Git may have done it all the same."
-
-/** The beginning of what is said of a folder that isn't there any more. */
-export const FOLDER_GONE = 'The folder is gone:'
-
-/** What git answers for what a person, or somebody in their name, has stopped. */
-export const GIT_STOPPED = 'It was stopped.'
-
-/** What a remote has waits until the person was asked, as somebody works on the files that it changes. */
-export const NEWS_WAITS = 'The remote has new commits. They wait, as an agent works on these files.'
-
-/** An amend that takes back all of the commit: who wants that undoes it. */
-export const NOTHING_LEFT =
-  'Nothing would be left of the last commit: what is staged takes back all that it did.'
-
-/** The end of an error that the setting puts right. */
-export const CHOOSE_EDITOR = 'Choose one in the terminal settings, under "File links open with".'
-
-/** The beginning of an error that is put right there, and not where the work is. */
-export const PROJECT_FOLDER_HAS = 'The project folder has'
-/** The beginning of an error that is put right by merging from the worktree itself. */
-export const BEGAN_ON = 'This work began on'
-/** The beginning of an error that is put right by merging the other way round. */
-export const WOULD_CONFLICT = 'The merge would conflict in'

@@ -1,7 +1,7 @@
 import { access } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, isAbsolute, join } from 'node:path'
-import { CHOOSE_EDITOR } from '@shared/errors.ts'
+import { KnownError } from '@shared/errors.ts'
 import { launch, openBySystem, viewerOf } from '@system/opening.ts'
 import { findProgram } from '@system/programs.ts'
 import type { Backend, Handlers } from '../service.ts'
@@ -35,6 +35,7 @@ const EDITORS: Readonly<Record<string, (place: Place) => string[]>> = {
   rider: atLine,
   sublime: colons,
 }
+const CHOOSE_EDITOR = 'Choose one in the terminal settings, under "File links open with".'
 const PROGRAMS: Readonly<Record<string, string>> = { sublime: 'subl' }
 
 /** Output names files in the person's home by "~". */
@@ -70,10 +71,10 @@ export function createOpenHandlers(backend: Backend): Handlers {
         }
       }
       if (choice !== 'auto' && choice !== 'defaultApp')
-        throw new Error(`The editor "${choice}" was not found. ${CHOOSE_EDITOR}`)
+        throw new KnownError(`The editor "${choice}" was not found. ${CHOOSE_EDITOR}`, 'noEditor')
       await showWithSystem(place.path).catch(() => {
         const name = basename(place.path)
-        throw new Error(`No editor was found for ${name}. ${CHOOSE_EDITOR}`)
+        throw new KnownError(`No editor was found for ${name}. ${CHOOSE_EDITOR}`, 'noEditor')
       })
       return null
     },

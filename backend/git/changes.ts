@@ -1,7 +1,7 @@
 import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitWorktreeSnapshot } from '@shared/contract/git.ts'
-import { NOTHING_LEFT } from '@shared/errors.ts'
+import type { FailureReason } from '@shared/errors.ts'
 import { exactPath, findCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import type { StatusEntry } from './reads/parse-status.ts'
@@ -104,12 +104,24 @@ export const discardAll = changeAll(discard)
 /** Hooks may test and lint for minutes. */
 const COMMIT_TIMEOUT = 30 * 60_000
 
+/** Nothing that a hook could have said. */
+const NO_HOOK: readonly (FailureReason | undefined)[] = [
+  'folderGone',
+  'noProgram',
+  'stopped',
+  'tooMuchOutput',
+  'tooOld',
+]
 /** A hook says in many lines what it didn't like, the most useful ones last. */
 function explainCommit(error: unknown): never {
-  if (!(error instanceof GitError) || error.reason) throw error
+  if (!(error instanceof GitError) || NO_HOOK.includes(error.reason)) throw error
   if (/^no changes added to commit/m.test(error.output))
     throw new GitError('Nothing is staged, so nothing was committed.')
-  if (/would make\s+it empty/.test(error.output)) throw new GitError(NOTHING_LEFT)
+  if (/would make\s+it empty/.test(error.output))
+    throw new GitError(
+      'Nothing would be left of the last commit: what is staged takes back all that it did.',
+      'nothingLeft',
+    )
   const lines = error.output.split('\n').filter(line => line.trim())
   throw new GitError(lines.slice(-25).join('\n') || 'A hook refused the commit and gave no reason.')
 }
@@ -150,7 +162,7 @@ export async function commitChanges(request: CommitChanges): Promise<null> {
   if (!message.trim()) throw new GitError('A commit needs a message.')
   const { entries } = await readGitStatus({ root }, 'all')
   if (entries.some(({ conflictStatus }) => conflictStatus))
-    throw new GitError('Resolve the conflicts before committing.')
+    throw new GitError('Resolve the conflicts before committing.', 'unresolved')
   const staged = entries.filter(({ stagedKind }) => stagedKind)
   const hasStaged = staged.length > 0
   // An agent may stage files in the same folder: of all that the person saw, only a part would be committed, or more than that.

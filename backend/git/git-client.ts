@@ -6,8 +6,5 @@ import type { WorktreeChange } from './worktrees/worktree-leases.ts'
 /** The argument that makes our own program the git process. */
 export const GIT_PROCESS = 'git-process'
 
-/** What is answered for all that was under way when it ended. Git itself goes on without it. */
-export const GIT_INTERRUPTED = UNANSWERED
-
 /** It also tells what changes in the checkouts that are watched. */
-export const gitClient = new TaskClient<GitTasks, WorktreeChange>(GIT_PROCESS, GIT_INTERRUPTED)
+export const gitClient = new TaskClient<GitTasks, WorktreeChange>(GIT_PROCESS, UNANSWERED, 'unanswered')

@@ -128,15 +128,15 @@ test('branches go to the remote, come from it, and are not lost by accident', as
   expect(repo.git('log', '--format=%s')).toContain('elsewhere')
   repo.git('commit', '-q', '--amend', '-m', 'rewritten')
   // Its own old commit would come back by a pull.
-  await expect(remoteChanges.pushRepository(request)).rejects.toThrow('before you changed them')
+  await expect(remoteChanges.pushRepository(request)).rejects.toMatchObject({ reason: 'takenBack' })
   repo.git('reset', '-q', '--hard', 'origin/main')
   repo.git(...inClone, 'pull', '-q')
   repo.git(...inClone, 'commit', '-q', '--allow-empty', '-m', 'elsewhere again')
   repo.git(...inClone, 'push', '-q')
   repo.commit('here again')
-  await expect(remoteChanges.pushRepository(request)).rejects.toThrow('Pull first')
+  await expect(remoteChanges.pushRepository(request)).rejects.toMatchObject({ reason: 'pullFirst' })
   repo.git('fetch', '-q')
-  await expect(remoteChanges.pushRepository(request)).rejects.toThrow('Pull first')
+  await expect(remoteChanges.pushRepository(request)).rejects.toMatchObject({ reason: 'pullFirst' })
   // Git is asked some hundred times.
 }, 90_000)
 

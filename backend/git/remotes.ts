@@ -1,5 +1,4 @@
 import type { GitExchange, GitRepoSnapshot } from '@shared/contract/git.ts'
-import { NEWS_WAITS } from '@shared/errors.ts'
 import { quoteShellWord } from '@shared/terminals/blocks/prompt-submission.ts'
 import { requireMergeRoom, tryMerge } from './merge-room.ts'
 import { runAlone } from './alone.ts'
@@ -41,6 +40,7 @@ export async function findMainRemote(root: string): Promise<string> {
   if (!remote)
     throw new GitError(
       'This repository has no remote to push to. Add one in a terminal: git remote add origin ADDRESS',
+      'needsTerminal',
     )
   return remote
 }
@@ -80,7 +80,11 @@ async function mergeUpstream(
       if (!isNew) return
       await requireNoSettledMerge(root, [upstream, ...dropped], 'Pull without rebase instead.')
     }
-    if (news === 'waits' && (asked ? count > asked : isNew)) throw new GitError(NEWS_WAITS)
+    if (news === 'waits' && (asked ? count > asked : isNew))
+      throw new GitError(
+        'The remote has new commits. They wait, as an agent works on these files.',
+        'newsWaits',
+      )
     if (news === 'merged' && isNew) await requireNoConflict(root, upstream)
     // All of it was fetched before: here others wait.
     const here = ['-c', 'fetch.recurseSubmodules=false', 'pull', '--quiet', '--no-edit', how, '.', upstream]
@@ -139,6 +143,7 @@ async function runPush(
       isHere
         ? 'The remote has commits that this branch does not have. Pull first, then push again.'
         : `The remote has commits that ${branch} does not have. Check it out and pull, then push again.`,
+      isHere ? 'pullFirst' : undefined,
     )
   })
 }

@@ -61,19 +61,20 @@ test('who refuses a push says why, be it a hook here or the remote', async () =>
 })
 
 test.each([
-  [['a'], "a isn't in git yet and would be overwritten. Move it away or commit it first."],
+  [['a'], 'newFiles', "a isn't in git yet and would be overwritten. Move it away or commit it first."],
   [
     ['a', 'b', 'c', 'd'],
+    'manyNewFiles',
     "a and 3 more files aren't in git yet and would be overwritten. Move them away or commit them first.",
   ],
-])('new files in the way are told apart from changed ones: %s', async (names, told) => {
+])('new files in the way are told apart from changed ones: %s', async (names, reason, message) => {
   repo.git('switch', '-q', '-c', 'other')
   for (const name of names) repo.write(name, 'theirs')
   repo.commit('theirs')
   repo.git('switch', '-q', 'main')
   for (const name of names) repo.write(name, 'ours')
   for (const command of ['switch', 'merge'])
-    await expect(runGit(repo.cwd, [command, 'other'])).rejects.toThrow(told)
+    await expect(runGit(repo.cwd, [command, 'other'])).rejects.toMatchObject({ message, reason })
 })
 
 test.runIf(process.platform !== 'win32')(

@@ -3,10 +3,10 @@ import { type ChildProcess, type ExecFileException, execFile, spawn } from 'node
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { GIT_STOPPED } from '@shared/errors.ts'
+import { type FailureReason, KnownError } from '@shared/errors.ts'
 import { ownTree, signalStarted, signalTree } from '@system/process-trees.ts'
 import { isOnlyOffered } from '@system/programs.ts'
-import { explainFolder } from '../explain-folder.ts'
+import { findFolderFault } from '../explain-folder.ts'
 import { ownTurn } from '../own-turn.ts'
 import { findHead } from './branch-of-folder.ts'
 import { createFewAtOnce } from './few-at-once.ts'
@@ -16,14 +16,14 @@ import { remoteStop } from './remote-stops.ts'
 
 const MAX_OUTPUT = 256 * 1024 * 1024
 
-export class GitError extends Error {
+export class GitError extends KnownError {
   constructor(
     message: string,
-    readonly reason?: 'noProgram' | 'stopped' | 'tooMuchOutput' | 'tooOld' | 'wouldLose',
+    reason?: FailureReason,
     /** Everything that git wrote, for what explains more than one line can. */
     readonly output = '',
   ) {
-    super(message)
+    super(message, reason)
   }
 }
 
@@ -105,6 +105,7 @@ export const lockedError = (lock: string, output: string): GitError =>
     output,
   )
 
+const MANY = { changedFiles: 'manyChangedFiles', newFiles: 'manyNewFiles' } as const
 /** New files aren't in git yet: a stash would leave them where they are. */
 export function overwrittenError(
   [first, ...others]: readonly string[],
@@ -117,13 +118,14 @@ export function overwrittenError(
   const said = areNew
     ? `${named} ${are} in git yet and would be overwritten. Move ${them} away or commit ${them} first.`
     : `${named} ${have} uncommitted changes that would be overwritten. Commit or stash ${them} first.`
-  return new GitError(said, undefined, output)
+  const kind = areNew ? 'newFiles' : 'changedFiles'
+  return new GitError(said, others.length > 2 ? MANY[kind] : kind, output)
 }
 
 function explain(error: ExecFileException, output: string, cwd: string): GitError {
-  if (error.name === 'AbortError') return new GitError(GIT_STOPPED, 'stopped', output)
-  const fault = output.includes('fatal: cannot change to ') ? explainFolder(cwd) : null
-  if (fault) return new GitError(fault, 'noProgram')
+  if (error.name === 'AbortError') return new GitError('It was stopped.', 'stopped', output)
+  const fault = output.includes('fatal: cannot change to ') ? findFolderFault(cwd) : null
+  if (fault) return new GitError(fault.message, fault.reason ?? 'noProgram')
   // Where one folder of the search path is closed to us, a missing program is told as a refusal.
   if (error.code === 'ENOENT' || error.code === 'EACCES')
     return new GitError('Git was not found. Install it, then try again.', 'noProgram')
@@ -138,17 +140,17 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
   if (login)
     return new GitError(
       `${login} asks for a login. Sign in once in a terminal, so that Git remembers it.`,
-      undefined,
+      'needsTerminal',
       output,
     )
   if (/Please tell me who you are|empty ident name/.test(output))
     return new GitError(
       'Git doesn\'t know you yet. Run in a terminal: git config --global user.name "Your Name", then git config --global user.email "you@example.com".',
-      undefined,
+      'needsTerminal',
       output,
     )
   if (/: needs merge$|you have unmerged files|resolve your current index first/im.test(output))
-    return new GitError('Resolve the conflicts first.', undefined, output)
+    return new GitError('Resolve the conflicts first.', 'unresolved', output)
   if (REFUSED_PUSH.test(output)) return new GitError(explainRefusedPush(output), undefined, output)
   const lines = output.split('\n')
   const failed = lines.findIndex(line => /^(fatal|error): /.test(line))
@@ -168,13 +170,15 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
     )
   }
   // The program that reaches the remote has said before why it doesn't.
-  const reason = /Could not read from remote/.test(lines[at]!) ? lines.slice(0, at).findLast(Boolean) : ''
+  const cause = /Could not read from remote/.test(lines[at]!) ? lines.slice(0, at).findLast(Boolean) : ''
   const said = [
     lines[at]!.trim().replace(/^(fatal|error|CONFLICT \([^)]*\)): /, ''),
-    reason?.trim() ?? '',
+    cause?.trim() ?? '',
     files.map(file => file.trim()).join(', '),
   ].filter(Boolean)
-  return new GitError(said.join(' ').trim(), undefined, output)
+  const isHeldUp = /would be overwritten|You have unstaged|contains uncommitted/.test(lines[at]!)
+  const reason = lines[at]!.startsWith('CONFLICT ') ? 'conflicts' : isHeldUp ? 'manyChangedFiles' : undefined
+  return new GitError(said.join(' ').trim(), reason, output)
 }
 
 /** These may wait for a remote for hours, and leave nothing half when they are stopped. */

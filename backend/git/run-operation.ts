@@ -117,7 +117,8 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
   const repository = await requireRepository(cwd)
   const { operation, conflicted } = await readState(repository)
   if (!operation) throw new GitError('Nothing is in progress here any more.')
-  if (step === 'continue' && conflicted.length) throw new GitError('Resolve the conflicts before continuing.')
+  if (step === 'continue' && conflicted.length)
+    throw new GitError('Resolve the conflicts before continuing.', 'unresolved')
   const { kind } = operation
   if (asked && (asked.kind !== kind || (step === 'skip' && asked.step !== operation.step)))
     throw new GitError('This has gone on since you were asked. Look again: nothing was changed.')
@@ -167,7 +168,10 @@ export async function resetBranch({ branch, cwd, head, sha, mode, stashFirst }: 
   const how = isStashed && mode === 'hard' ? 'keep' : mode
   await runGit(root, ['reset', '--quiet', `--${how}`, commit]).catch((error: GitError) => {
     if (!isStashed) throw error
-    throw new GitError(`Nothing was reset, but your changes are in the latest stash: ${error.message}`)
+    throw new GitError(
+      `Nothing was reset, but your changes are in the latest stash: ${error.message}`,
+      error.reason,
+    )
   })
   return null
 }

@@ -15,6 +15,7 @@ export async function requireNoSettledMerge(
     if (files.length)
       throw new GitError(
         `A rebase would leave out the merge “${title}”, and lose what was settled by hand in ${files[0]}. ${instead}`,
+        'settledMerge',
       )
   }
 }

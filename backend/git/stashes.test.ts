@@ -23,9 +23,9 @@ test('a stash that no longer fits says why and is kept', async () => {
   const [stash] = await gitChanges.createStash({ cwd, message: null, includeUntracked: true })
   const pop = () => gitChanges.popStash({ cwd, stashId: stash!.id })
   repo.write('file', 'edited\n')
-  await expect(pop()).rejects.toThrow('file has uncommitted changes that would be overwritten.')
+  await expect(pop()).rejects.toMatchObject({ reason: 'changedFiles' })
   repo.commit('second')
-  await expect(pop()).rejects.toThrow('Resolve the conflicts')
+  await expect(pop()).rejects.toMatchObject({ reason: 'unresolved' })
   expect([status(), await listStashes({ cwd })]).toMatchObject([['UU file'], [{ id: stash!.id }]])
   repo.git('branch', 'other', 'HEAD~1')
   for (const act of [
@@ -43,7 +43,9 @@ test('a stash that no longer fits says why and is kept', async () => {
   await expect(stashNew(false)).rejects.toThrow('Include untracked files')
   const [second] = await stashNew(true)
   repo.write('new', 'later\n')
-  await expect(gitChanges.popStash({ cwd, stashId: second!.id })).rejects.toThrow('new would be overwritten')
+  await expect(gitChanges.popStash({ cwd, stashId: second!.id })).rejects.toMatchObject({
+    reason: 'newFiles',
+  })
   expect(status()).toEqual(['?? new'])
 
   repo.git('clean', '-fq')

@@ -44,6 +44,7 @@ async function requireRoomForNewFiles(root: string, stash: string): Promise<void
   const more = there.length > 1 ? ` and ${pluralizeCount(there.length - 1, 'other file')}` : ''
   throw new GitError(
     `${there[0]}${more} would be overwritten. Move or delete what is there first; the stash is kept.`,
+    there.length > 1 ? 'manyNewFiles' : 'newFiles',
   )
 }
 
@@ -66,6 +67,7 @@ async function changeStash(cwd: string, stashId: string, change: 'apply' | 'pop'
         if (!error.output.includes('CONFLICT')) throw error
         throw new GitError(
           'It conflicts with later changes. Resolve the conflicts; the stash is kept until you drop it.',
+          'unresolved',
         )
       })
   }

@@ -1,6 +1,5 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { NEWS_WAITS } from '@shared/errors.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { pullRepository, pullRepositoryRebase, pushRepository, syncRepository } from './remotes.ts'
 import { TestRepository } from './test-repository.ts'
@@ -50,14 +49,14 @@ test.each<[string, () => void]>([
   takeBack()
   const before = subjects('main')
   for (const exchange of [pushRepository, syncRepository, pullRepository, pullRepositoryRebase])
-    await expect(exchange(request)).rejects.toThrow('as they were before you changed them')
+    await expect(exchange(request)).rejects.toMatchObject({ reason: 'takenBack' })
   expect(subjects('main')).toEqual(before)
   expect(subjects('origin/main')).toEqual(['secret', 'first'])
 
   elsewhere(['commit', '-q', '--allow-empty', '-m', 'of others'], ['push', '-q'])
   // It isn't known here yet what the remote has.
-  await expect(pushRepository(request)).rejects.toThrow('Pull first')
-  await expect(syncRepository(request)).rejects.toThrow('on top of some that you changed or undid')
+  await expect(pushRepository(request)).rejects.toMatchObject({ reason: 'pullFirst' })
+  await expect(syncRepository(request)).rejects.toMatchObject({ reason: 'takenBackBelow' })
   expect(subjects('main')).toEqual(before)
   await pullRepository({ ...request, bringsBack: true })
   expect(subjects('main')).toEqual(expect.arrayContaining(['secret', 'instead', 'of others']))
@@ -121,7 +120,7 @@ test('a pull that was undone can be repeated, and nobody is told to replace what
   await expect(pullRepository(request)).resolves.toBeTruthy()
   expect(subjects('main')).toEqual(['of others', 'own', 'first'])
   repo.git('reset', '-q', '--hard', 'HEAD^^')
-  await expect(pullRepository(request)).rejects.toThrow('on top of some that you changed or undid')
+  await expect(pullRepository(request)).rejects.toMatchObject({ reason: 'takenBackBelow' })
 })
 
 test.each([
@@ -138,11 +137,11 @@ test.each([
     elsewhere(['reset', '-q', '--hard', 'HEAD^'], ...then, ['push', '-q', '--force'])
     const theirs = then.length ? ['instead', 'first'] : ['first']
     for (const exchange of [pullRepository, syncRepository, pushRepository])
-      await expect(exchange(request)).rejects.toThrow('dropped commits that are still here')
+      await expect(exchange(request)).rejects.toMatchObject({ reason: 'dropped' })
     expect([subjects('main'), subjects('origin/main')]).toEqual([['here', 'secret', 'first'], theirs])
     // Also once it was merged.
     await pullRepository({ ...request, bringsBack: true })
-    await expect(pushRepository(request)).rejects.toThrow('dropped commits that are still here')
+    await expect(pushRepository(request)).rejects.toMatchObject({ reason: 'dropped' })
     const merged = repo.git('rev-parse', 'main').trim()
     await pullRepositoryRebase(request)
     await syncRepository(request)
@@ -177,7 +176,7 @@ test('a branch that was pushed without following that of the remote has both way
     repo.git('branch', '--unset-upstream')
     await pushRepository({ ...request, ...more })
   }
-  await expect(publish()).rejects.toThrow('“Pull with rebase” drops them here, too')
+  await expect(publish()).rejects.toMatchObject({ reason: 'dropped' })
   await pullRepositoryRebase(request)
   expect(subjects('main')).toEqual(['first'])
   repo.git('reset', '-q', '--hard', 'ORIG_HEAD')
@@ -189,7 +188,7 @@ test('what is new at the remote waits where somebody is asked first, and then on
   elsewhere(['commit', '-q', '--allow-empty', '-m', 'theirs'], ['push', '-q'])
   repo.commit('ours')
   for (const exchange of [syncRepository, pullRepository, pullRepositoryRebase])
-    await expect(exchange({ ...request, news: 'waits' })).rejects.toThrow(NEWS_WAITS)
+    await expect(exchange({ ...request, news: 'waits' })).rejects.toMatchObject({ reason: 'newsWaits' })
   expect([subjects('main'), subjects('origin/main')]).toEqual([
     ['ours', 'first'],
     ['theirs', 'first'],
@@ -208,7 +207,9 @@ test('what is new at the remote waits where somebody is asked first, and then on
     'later',
   )
   repo.git('-C', join(repo.folder, 'clone'), 'push', '-q')
-  await expect(pullRepository({ ...request, news: 'waits', asked: 1 })).rejects.toThrow(NEWS_WAITS)
+  await expect(pullRepository({ ...request, news: 'waits', asked: 1 })).rejects.toMatchObject({
+    reason: 'newsWaits',
+  })
   repo.git('update-ref', 'refs/remotes/origin/main', 'origin/main^')
   await pullRepositoryRebase({ ...request, news: 'known' })
   expect(subjects('main')).toEqual(['ours', 'theirs', 'first'])

@@ -105,6 +105,7 @@ export const takenBackError = (kind: 'all' | 'below others', which = '') =>
     kind === 'all'
       ? `The remote still has the commits as they were before you changed them, and a pull would bring those back. To replace them there, run “git push --force-with-lease${which}” in a terminal.`
       : 'The remote has new commits on top of some that you changed or undid here, and a pull would bring those back. To be without them for good, pull and then revert them.',
+    kind === 'all' ? 'takenBack' : 'takenBackBelow',
   )
 /** A branch that isn't checked out can't be pulled. */
 export const droppedError = (elsewhere: string | null = null) =>
@@ -114,4 +115,5 @@ export const droppedError = (elsewhere: string | null = null) =>
         ? `Check out ${elsewhere} and push again to choose what becomes of them.`
         : '“Pull with rebase” drops them here, too.'
     }`,
+    elsewhere ? undefined : 'dropped',
   )

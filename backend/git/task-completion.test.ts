@@ -59,17 +59,17 @@ test('tells before a merge where it would conflict', async () => {
   repo.write('file', 'mine\n')
   repo.commit('mine')
   const { conflict } = await work()
-  expect(conflict).toContain('conflict in file.')
+  expect(conflict!.message).toContain('conflict in file.')
   // Who has begun with it isn't told to begin.
   repo.git('-C', tree, 'commit', '-qam', 'fix')
   expect(() => repo.git('-C', tree, 'merge', 'main')).toThrow('Command failed')
-  expect((await work()).conflict).toContain('the merge that has begun')
+  expect((await work()).conflict!.message).toContain('the merge that has begun')
 })
 
 test('tells that its branch holds more than the commit that is checked out', async () => {
   repo.git('-C', tree, 'commit', '-qam', 'fix')
   repo.git('-C', tree, 'checkout', '-q', 'HEAD~1')
-  expect((await work()).missing).toContain('its branch 1-fix, which holds more work')
+  expect((await work()).missing!.message).toContain('its branch 1-fix, which holds more work')
 })
 
 test('counts the work against the branch that it began on, whatever is checked out meanwhile', async () => {

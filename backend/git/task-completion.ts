@@ -2,7 +2,7 @@ import { rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { randomUUID } from 'node:crypto'
-import { toErrorMessage } from '@shared/errors.ts'
+import { type Failure, toFailure } from '@shared/errors.ts'
 import { branchPlace } from '@shared/remote-places.ts'
 import { runAlone } from './alone.ts'
 import { commitChanges } from './changes.ts'
@@ -52,9 +52,9 @@ export interface FinishedWork {
   /** A file with changes of somebody else in the project's folder that are in the way. */
   blockedBy: string | null
   /** Why it can't be merged there. */
-  conflict: string | null
+  conflict: Failure | null
   /** Why only a part of it would arrive. */
-  missing: string | null
+  missing: Failure | null
 }
 interface FolderChanges {
   /** Those of the given files that differ from the last commit. */
@@ -111,7 +111,7 @@ export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
   const { own } = await findFolderChanges(root, files)
   const conflict = await mergeTrees(projectCwd, targetBranch ?? 'HEAD', target, state, worktreePath).then(
     () => null,
-    toErrorMessage,
+    toFailure,
   )
   return { ...found, checkedOut: null, blockedBy: own[0] ?? null, conflict }
 }

@@ -1,4 +1,4 @@
-import { GIT_STOPPED } from '@shared/errors.ts'
+import { reasonOf } from '@shared/errors.ts'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { GitDiffFile, GitFileTexts, GitRefDiff } from '@shared/contract/git.ts'
 import { pullRequestPlace } from '@shared/remote-places.ts'
@@ -73,7 +73,7 @@ export class LocalPulls {
     const { repo, forge, cwd } = place
     // Any other failure is tried and told again here.
     const failure = await this.coming.get(`${repo.root}#${number}`)
-    if (failure?.message === GIT_STOPPED) throw failure
+    if (reasonOf(failure) === 'stopped') throw failure
     const { headSha, headRef, baseRef, headRepoFullName, isCrossRepository } = facts.detail
     const isFork = isCrossRepository && headRepoFullName
     const shas = await gitClient.run('fetchPull', {

@@ -1,4 +1,4 @@
-import { GIT_STOPPED } from '@shared/errors.ts'
+import { KnownError } from '@shared/errors.ts'
 import { createHash } from 'node:crypto'
 import { basename, join, resolve } from 'node:path'
 import { slugify } from '@shared/agent-ids.ts'
@@ -67,7 +67,7 @@ export class PullCheckouts {
     return await whileStoppable(pullRequestPlace(cwd, number), async () => {
       const signal = remoteStop.getStore()!
       const stopped = new Promise<never>((_, reject) => {
-        signal.addEventListener('abort', () => reject(new Error(GIT_STOPPED)))
+        signal.addEventListener('abort', () => reject(new KnownError('It was stopped.', 'stopped')))
       })
       return await Promise.race([this.branch(cwd, number), stopped])
     })

@@ -1,5 +1,5 @@
 import { randomBytes, randomInt } from 'node:crypto'
-import { encodeEvent } from '@shared/backend-frames.ts'
+import { encodeEvent, type Reply } from '@shared/backend-frames.ts'
 import { toErrorMessage } from '@shared/errors.ts'
 import {
   BEAT,
@@ -14,7 +14,7 @@ import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { WebSocket } from 'ws'
 import type { Client } from '../clients.ts'
 import type { TellPage } from '../service.ts'
-import type { Answer, KeptAnswers } from './kept-answers.ts'
+import type { KeptAnswers } from './kept-answers.ts'
 import { isSignedBy, readClient, readDeviceKey } from './pairing.ts'
 
 /** So long has a page to say who it is, once it needs no person for that. */
@@ -58,7 +58,7 @@ export interface Doorkeeper {
   ): Promise<KnownDevice | null>
   /** A device is in, until the answer is called. */
   enter(client: Client, tell: TellPage, leave: () => void): () => void
-  answer(name: string, payload: unknown, from: Client): Promise<Answer>
+  answer(name: string, payload: unknown, from: Client): Promise<Reply>
   kept: KeptAnswers
 }
 
@@ -156,7 +156,7 @@ export function serveSocket(socket: WebSocket, origin: string, from: string, doo
     const answer = await find(request, client).finally(() => requests--)
     if (!gone.signal.aborted) say(answer ? { id, ...answer } : { id, unknown: true })
   }
-  async function find(request: RemoteRequest | RemoteReminder, from: Client): Promise<Answer | undefined> {
+  async function find(request: RemoteRequest | RemoteReminder, from: Client): Promise<Reply | undefined> {
     const { kept } = door
     if ('remind' in request) return kept.find(from, String(request.remind))
     const { name, payload = null, receipt } = request

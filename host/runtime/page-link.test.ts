@@ -46,6 +46,10 @@ test('a broken connection loses no message, and none comes twice', async () => {
   link.send({ channel: 'news', args: [] })
   await answered
   await expect.poll(() => heard).toEqual(['answer', 'news'])
+
+  const refused = transport.request('ask')
+  link.send({ id: 2, error: 'Others were faster.', reason: 'pullFirst' })
+  await expect(refused).rejects.toMatchObject({ message: 'Others were faster.', reason: 'pullFirst' })
   server.closeAllConnections()
   server.close()
 })

@@ -1,3 +1,4 @@
+import type { FailureReason } from '@shared/errors.ts'
 import type { PageTransport } from './types.ts'
 
 /** What the page posts to the host. */
@@ -11,7 +12,7 @@ export interface PagePost {
 /** What the host sends to the page, in order. */
 export type HostPost =
   | { id: number; result?: unknown }
-  | { id: number; error: string }
+  | { id: number; error: string; reason?: FailureReason }
   | { channel: string; args: unknown[] }
 
 /**
@@ -39,7 +40,8 @@ export function openPageTransport(post: (text: string) => void, busUrl: string):
     }
     const request = waiting.get(message.id)
     waiting.delete(message.id)
-    if ('error' in message) request?.reject(new Error(message.error))
+    if ('error' in message)
+      request?.reject(Object.assign(new Error(message.error), { reason: message.reason }))
     else request?.resolve(message.result)
   }
 

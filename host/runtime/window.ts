@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { reasonOf } from '@shared/errors.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import { isDesktopFullscreen, setDesktopFullscreen } from './desktop/desktop-fullscreen.ts'
 import { PageHealth } from './page-health.ts'
@@ -105,7 +106,8 @@ export class BrowserWindow implements AppWindow {
         link.send({ id, result: await answer(this, ...(args as never[])) })
       } catch (thrown) {
         const error = thrown instanceof Error ? thrown : new Error(String(thrown))
-        link.send({ id, error: `Error invoking remote method '${channel}': ${error.name}: ${error.message}` })
+        const told = `Error invoking remote method '${channel}': ${error.name}: ${error.message}`
+        link.send({ id, error: told, reason: reasonOf(error) })
       }
     })()
   }

@@ -1,5 +1,6 @@
 import type { AutomationChain } from '../automations/chain.ts'
 import type { AgentSelection } from '../ai-modes.ts'
+import type { FailureReason } from '../errors.ts'
 import type { TaskStepMode, TaskWorkflowPhase } from '../task-sizes.ts'
 
 export type TaskWorkflowStep = TaskWorkflowPhase
@@ -305,6 +306,7 @@ export interface TaskCompletionPreview {
   warnings: string[]
   /** Why completing is refused. */
   refusal: string | null
+  refusalReason?: FailureReason
 }
 
 /** What a person writes into the form of a new task. */

@@ -1,3 +1,5 @@
+import type { Reply } from '../backend-frames.ts'
+
 /** The public half of a key that a device has made for itself; the other half never leaves it. */
 export interface DeviceKey {
   x: string
@@ -37,8 +39,7 @@ export type RemoteAnswer =
   /** While the person is asked, both screens show this number: whoever else asks has another one. */
   | { number: string }
   | { ready: { device: string } }
-  | { id: number; result: unknown }
-  | { id: number; error: string }
+  | ({ id: number } & Reply)
   /** What the page reminds of never came, or its answer isn't known any more. */
   | { id: number; unknown: true }
 

@@ -54,7 +54,10 @@ test('a device comes in by a link, comes back by itself, and forgets its key whe
   const service = createRemoteControlService(
     backend,
     () => Promise.reject(new Error('Nothing is asked here.')),
-    async name => (name === 'merge_git_worktree' ? merging : { result: name }),
+    async name => {
+      if (name === 'push_git_repository') return { error: 'Others were faster.', reason: 'pullFirst' }
+      return name === 'merge_git_worktree' ? merging : { result: name }
+    },
     { pageFolder: join(folder, 'page'), listAddresses: () => ['127.0.0.1'] },
   )
   onTestFinished(async () => {
@@ -89,6 +92,9 @@ test('a device comes in by a link, comes back by itself, and forgets its key whe
   backend.emit('terminal:data', { ...output, data: Buffer.from('näh') })
   const data = new Uint8Array(Buffer.from('näh'))
   await expect.poll(() => heard).toContainEqual(['terminal:data', { ...output, paneId: 'elsewhere:a', data }])
+
+  const refused = { message: 'Others were faster.', reason: 'pullFirst' }
+  await expect(phone.invoke('push_git_repository')).rejects.toMatchObject(refused)
 
   // What it began is heard of when it is back; what it only read is to be read again, and what never came has failed.
   const merge = phone.invoke('merge_git_worktree')

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import type { GitCommitSplitPlan } from '@shared/contract/commit-split.ts'
-import { toErrorMessage } from '@shared/errors.ts'
+import { reasonOf, toErrorMessage } from '@shared/errors.ts'
 import { SPLIT_CHAT_PREFIX } from '@shared/ids.ts'
 import type { AgentWork, WorkEnd } from '../../ai/work-threads.ts'
 import type { SplitChanges } from './split-changes.ts'
-import { GIT_INTERRUPTED, gitClient } from '../git-client.ts'
+import { gitClient } from '../git-client.ts'
 import type { Backend, Service } from '../../service.ts'
 import { readSettings } from '../../settings/settings-service.ts'
 import { findProject } from '../../workspace/app-data.ts'
@@ -349,7 +349,7 @@ export function createCommitSplitService(
             return change(cwd, { status: applied.error ? 'failed' : 'applied', applied })
           } catch (error) {
             // Git may have been killed after some of them: the folder tells then. All else was refused before the first.
-            const isCut = toErrorMessage(error) === GIT_INTERRUPTED
+            const isCut = reasonOf(error) === 'unanswered'
             const created = isCut ? await findCreated(split).catch(() => []) : []
             if (created.length <= createdShas.length) change(cwd, { status: plan.status })
             throw error

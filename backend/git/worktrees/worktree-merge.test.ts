@@ -123,7 +123,7 @@ test('a conflict leaves both sides as they were', async () => {
   repo.write('file', 'ours\n')
   const head = repo.commit('ours')
   const before = inTree('rev-parse', 'HEAD')
-  await expect(merge('change file')).rejects.toThrow('would conflict in file')
+  await expect(merge('change file')).rejects.toMatchObject({ reason: 'wouldConflict' })
   expect([repo.git('rev-parse', 'main').trim(), inTree('rev-parse', 'HEAD')]).toEqual([head, before])
   expect([repo.git('status', '--porcelain'), inTree('status', '--porcelain')]).toEqual(['', ' M file\n'])
 
@@ -146,7 +146,10 @@ test.each([
   repo.write(path, 'half done\n')
   if (isStaged) repo.git('add', '.')
   const before = [inTree('log', '--oneline'), repo.git('status', '--porcelain')]
-  await expect(merge('change files')).rejects.toThrow(`Uncommitted changes are in the way: ${path}. Commit`)
+  await expect(merge('change files')).rejects.toMatchObject({
+    message: expect.stringContaining(`in the way: ${path}. Commit`),
+    reason: 'unfinishedAtTarget',
+  })
   expect([inTree('log', '--oneline'), repo.git('status', '--porcelain')]).toEqual(before)
   expect(repo.git('rev-parse', 'main').trim()).toBe(head)
 })
@@ -165,7 +168,7 @@ test('changes beside the merged files stay, and are no reason to refuse', async 
 test('what is staged is not committed alone, as the rest would keep the merge from being done', async () => {
   for (const name of ['staged', 'loose']) writeFileSync(join(tree, name), 'x\n')
   inTree('add', 'staged')
-  await expect(merge('add files')).rejects.toThrow('Commit or discard them first')
+  await expect(merge('add files')).rejects.toMatchObject({ reason: 'unfinished' })
   expect(inTree('status', '--porcelain')).toBe('A  staged\n?? loose\n')
 })
 
@@ -216,7 +219,7 @@ test('with a file that the person has not seen nothing is committed or merged', 
       autoStageAll: true,
       only,
     })
-  await expect(mergeSeen('seen')).rejects.toThrow('Commit or discard them first')
+  await expect(mergeSeen('seen')).rejects.toMatchObject({ reason: 'unfinished' })
   expect([repo.git('rev-parse', 'main'), inTree('log', '--oneline')]).toEqual(before)
   await mergeSeen('seen', 'late')
   expect(existsSync(join(cwd, 'late'))).toBe(true)

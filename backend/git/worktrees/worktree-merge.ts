@@ -1,5 +1,5 @@
 import type { GitWorktreeMergePreview } from '@shared/contract/git.ts'
-import { toErrorMessage, WOULD_CONFLICT } from '@shared/errors.ts'
+import { type Failure, reasonOf, toErrorMessage } from '@shared/errors.ts'
 import { branchLabel } from '@shared/project-envs.ts'
 import { workTitle } from '@shared/work-title.ts'
 import { commitChanges } from '../changes.ts'
@@ -51,16 +51,21 @@ const OPERATIONS = {
  * Why the checked-out commit and the files of a worktree are only a part of what `target` lacks; null when they are all of
  * it. Merging a part would count as success, and the worktree would be deleted.
  */
-export async function findMissingWork(worktreePath: string, target: string): Promise<string | null> {
+export async function findMissingWork(worktreePath: string, target: string): Promise<Failure | null> {
   const { gitDir, root } = await requireRepository(worktreePath)
   const { kind = 'merge' } = (await readOperation(gitDir, [])) ?? {}
   // Merging a worktree commits what is merged there, but git brings back what it put aside only after that commit.
   if (kind !== 'merge' || (await hasAutostash(gitDir)))
-    return `The worktree has a ${OPERATIONS[kind]} in progress. Finish or abort it there first.`
+    return {
+      message: `The worktree has a ${OPERATIONS[kind]} in progress. Finish or abort it there first.`,
+      reason: 'unfinished',
+    }
   const branch = (await currentBranch(root)) ? null : await findLastBranch(root)
   const tip = branch && (await findCommit(root, `refs/heads/${branch}`))
   if (!tip || !(await runGit(root, ['rev-list', '--max-count=1', tip, '^HEAD', `^${target}`]))) return null
-  return `The worktree has another commit checked out than its branch ${branchLabel(branch!)}, which holds more work. Check out the branch there first.`
+  return {
+    message: `The worktree has another commit checked out than its branch ${branchLabel(branch!)}, which holds more work. Check out the branch there first.`,
+  }
 }
 
 async function requireTarget(cwd: string, name: string): Promise<string> {
@@ -119,7 +124,7 @@ export async function mergeTrees(
     begun && begun.kind === 'merge'
       ? 'Settle the conflicts of the merge that has begun in the worktree, and commit it'
       : `First merge ${target} into the worktree and settle the conflicts there`
-  throw new GitError(`${WOULD_CONFLICT} ${nameFew(files)}. ${remedy}.`)
+  throw new GitError(`The merge would conflict in ${nameFew(files)}. ${remedy}.`, 'wouldConflict')
 }
 
 export async function requireRoom(
@@ -130,12 +135,14 @@ export async function requireRoom(
   if (await isHeldByOperation(repository.gitDir))
     throw new GitError(
       `${branch} has something in progress. Finish it first where it is checked out, in ${path}.`,
+      'unfinishedAtTarget',
     )
   const found = await findInTheWay(repository, merged)
   if (!found) return
   const files = found.entries.map(entry => entry.path)
   throw new GitError(
     `Uncommitted changes are in the way: ${nameFew(files) || found.refusal}. Commit or stash them first where ${branch} is checked out, in ${path}.`,
+    'unfinishedAtTarget',
   )
 }
 
@@ -146,6 +153,8 @@ export interface WrittenMerge extends WorktreeMerge {
   /** The person wrote it: it is kept in a commit also where the branch could just move on. */
   isWritten?: boolean
 }
+/** Reasons that a commit or a stash settles. */
+const HELD_UP: readonly unknown[] = ['changedFiles', 'manyChangedFiles']
 /** Finds out all that can be known before anything changes, and refuses what can't be done. */
 async function prepareMerge(request: WrittenMerge) {
   const { projectCwd, worktreePath, message, only, isWritten = false } = request
@@ -154,7 +163,7 @@ async function prepareMerge(request: WrittenMerge) {
   if (worktree.branch === target) throw new GitError(`The worktree is on ${target} itself.`)
   const before = await requireCommit(projectCwd, `refs/heads/${target}`)
   const missing = await findMissingWork(worktreePath, before)
-  if (missing) throw new GitError(missing)
+  if (missing) throw new GitError(missing.message, missing.reason)
   const { entries } = await readGitStatus({ root: worktreePath }, 'all')
   const state = await captureState(worktreePath)
   const tree = await mergeTrees(projectCwd, target, before, state, worktreePath)
@@ -184,8 +193,8 @@ async function prepareMerge(request: WrittenMerge) {
     const left = 'Some changes of the worktree are still not committed. Commit or discard them first.'
     // With something staged only that would be committed.
     if (entries.some(({ stagedKind }) => stagedKind) && entries.some(({ unstagedKind }) => unstagedKind))
-      throw new GitError(left)
-    if (only && entries.some(({ path }) => !only.includes(path))) throw new GitError(left)
+      throw new GitError(left, 'unfinished')
+    if (only && entries.some(({ path }) => !only.includes(path))) throw new GitError(left, 'unfinished')
   }
   return { before, entries, findBase, mergeMessage, moves, needsCommit, place, target, worktree }
 }
@@ -245,6 +254,7 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
         // What is in the way lies in the branch's own folder, not in the worktree that the person looks at.
         throw new GitError(
           `In ${place.path}, where ${target} is checked out: ${toErrorMessage(error)}${done}${begun}`,
+          HELD_UP.includes(reasonOf(error)) ? 'unfinishedAtTarget' : 'failedAtTarget',
         )
       }
     }

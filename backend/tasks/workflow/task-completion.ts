@@ -7,7 +7,7 @@ import type {
   Task,
   TaskCompletionPreview,
 } from '@shared/contract/task-records.ts'
-import { BEGAN_ON, PROJECT_FOLDER_HAS, toErrorMessage } from '@shared/errors.ts'
+import { type Failure, toErrorMessage } from '@shared/errors.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { type EffectiveTaskSettings, inheritedTaskSettings } from '@shared/tasks/effective-settings.ts'
 import {
@@ -29,11 +29,22 @@ import { type TaskPlaces, WORKTREE } from './task-places.ts'
 import { isAtWork } from './task-workflow.ts'
 
 const MAX_BRANCH_NAME = 40
-const FOLDER_CHANGED = `${PROJECT_FOLDER_HAS} other uncommitted changes. Commit or stash them first.`
-const changedAlready = (path: string) =>
-  `${PROJECT_FOLDER_HAS} uncommitted changes in ${path}, which this would change, too. Commit or stash them first.`
-const beganElsewhere = (branch: string, checkedOut: string) =>
-  `${BEGAN_ON} ${branch}, and the project folder has ${checkedOut} checked out. Merge it into ${branch} from its worktree.`
+const NO_BRANCH: Failure = {
+  message: 'The project folder has no branch checked out.',
+  reason: 'failedAtTarget',
+}
+const FOLDER_CHANGED: Failure = {
+  message: 'The project folder has other uncommitted changes. Commit or stash them first.',
+  reason: 'unfinishedAtTarget',
+}
+const changedAlready = (path: string): Failure => ({
+  message: `The project folder has uncommitted changes in ${path}, which this would change, too. Commit or stash them first.`,
+  reason: 'unfinishedAtTarget',
+})
+const beganElsewhere = (branch: string, checkedOut: string): Failure => ({
+  message: `This work began on ${branch}, and the project folder has ${checkedOut} checked out. Merge it into ${branch} from its worktree.`,
+  reason: 'otherBranch',
+})
 const NO_FORGE =
   'This project has no repository at a code forge, so no pull request can be opened. Add a remote, or choose another action after completion.'
 
@@ -138,7 +149,13 @@ export class TaskCompletion {
     if (!isBegun(task)) return { preview: { ...preview, skipped: true } }
     // The task can still be completed without a git action.
     if (!leaves && worktreePath && !existsSync(worktreePath))
-      return { preview: { ...preview, refusal: `The worktree ${worktreePath} is gone.` } }
+      return {
+        preview: {
+          ...preview,
+          refusal: `The worktree ${worktreePath} is gone.`,
+          refusalReason: 'folderGone',
+        },
+      }
     const projectCwd = this.places.rootOf(task.projectId)
     const beganOn = worktreePath && this.places.findOrigin(worktreePath)
     const work = { projectCwd, worktreePath, beganOn, paths: this.changedFiles(task) }
@@ -163,20 +180,20 @@ export class TaskCompletion {
     // With the action "nothing", the preview offers to merge what would stay in the worktree.
     const migrates = action === 'migrateToProject' || leaves
     const merges = migrates && preview.migrateMode === 'merge'
+    const refused: Failure | false | '' | null =
+      (forgeRefusal && { message: forgeRefusal }) ||
+      missing ||
+      (migrates && checkedOut && beganElsewhere(found.targetBranch!, checkedOut)) ||
+      (merges && !found.targetBranch && NO_BRANCH) ||
+      (action === 'commitToBranch' && blockedBy && FOLDER_CHANGED) ||
+      (migrates && blockedBy && changedAlready(blockedBy)) ||
+      (merges && conflict)
     const planned = {
       ...preview,
       ...rest,
       skipped: files === 0 && found.commits === 0 && !missing,
       branch: this.branchOf(task),
-      refusal:
-        forgeRefusal ||
-        missing ||
-        (migrates && checkedOut && beganElsewhere(found.targetBranch!, checkedOut)) ||
-        (merges && !found.targetBranch && `${PROJECT_FOLDER_HAS} no branch checked out.`) ||
-        (action === 'commitToBranch' && blockedBy && FOLDER_CHANGED) ||
-        (migrates && blockedBy && changedAlready(blockedBy)) ||
-        (merges && conflict) ||
-        null,
+      ...(refused && { refusal: refused.message, refusalReason: refused.reason }),
     }
     return { preview: planned }
   }

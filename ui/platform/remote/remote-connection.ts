@@ -1,4 +1,5 @@
 import { type BackendHealthSnapshot, createInitialBackendHealthSnapshot } from '@shared/backend-health.ts'
+import { KnownError } from '@shared/errors.ts'
 import {
   BEAT,
   REFUSED,
@@ -189,7 +190,7 @@ export class RemoteConnection {
       const asked = this.waiting.get(message.id)
       this.waiting.delete(message.id)
       if ('unknown' in message) asked?.reject(new LostRequest(UNANSWERED))
-      else if ('error' in message) asked?.reject(new Error(message.error))
+      else if ('error' in message) asked?.reject(new KnownError(message.error, message.reason))
       else asked?.resolve(message.result)
     }
   }

@@ -1,3 +1,4 @@
+import { reasonOf, toErrorMessage } from '@shared/errors.ts'
 import {
   getActivePlatformAdapter,
   hasBackend,
@@ -16,9 +17,15 @@ export function isLocalDesktopHost(): boolean {
   return hasBackend() && !isRemoteControlClient()
 }
 
+/** Why no editor was found last. Many places tell it, and with it the person is offered to choose one. */
+export let missingEditor: string | undefined
 /** In the person's own editor. */
 export async function openFileInEditor({ path, line = null, column = null }: FilePlace): Promise<void> {
-  if (hasBackend()) await invokeBackend('open_in_editor', { request: { path, line, column } })
+  if (!hasBackend()) return
+  await invokeBackend('open_in_editor', { request: { path, line, column } }).catch((error: unknown) => {
+    if (reasonOf(error) === 'noEditor') missingEditor = toErrorMessage(error)
+    throw error
+  })
 }
 export function openPathInEditor(path: string): Promise<void> {
   return openFileInEditor({ path })

@@ -1,3 +1,4 @@
+import { KnownError } from '@shared/errors.ts'
 import { expect, test, vi } from 'vitest'
 import { FakeBackend } from '../app/fake-adapter.ts'
 
@@ -58,7 +59,6 @@ test('nothing takes the files from under an agent at work before the person was 
 
 test('what a remote has waits for the answer of a person who knows who works there and what will be in conflict', async () => {
   const { backend, questions } = await openShop({ cwd: '/shop' })
-  const { NEWS_WAITS } = await import('@shared/errors.ts')
   const { useGitActions } = await import('./useGitActions.ts')
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   const { useVelmora } = await import('../useVelmora.ts')
@@ -68,7 +68,7 @@ test('what a remote has waits for the answer of a person who knows who works the
   const news: unknown[] = []
   backend.answers.sync_git_repository = ({ news: asked }: { news?: string }) => {
     news.push(asked)
-    if (asked === 'waits') throw new Error(NEWS_WAITS)
+    if (asked === 'waits') throw new KnownError('They wait.', 'newsWaits')
     return snapshot
   }
   await useGitActions().sync('id:/shop/web')
@@ -85,7 +85,6 @@ test('what a remote has waits for the answer of a person who knows who works the
 
 test('what is known to wait there is asked about before the remote is, and once', async () => {
   const { backend, questions } = await openShop({ cwd: '/shop' })
-  const { NEWS_WAITS } = await import('@shared/errors.ts')
   const { useGitActions } = await import('./useGitActions.ts')
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   const { useVelmora } = await import('../useVelmora.ts')
@@ -98,7 +97,7 @@ test('what is known to wait there is asked about before the remote is, and once'
   backend.answers.pull_git_repository = ({ asked, news }) => {
     sent.push([news, asked])
     // By now it has more than these.
-    if (news === 'waits') throw new Error(NEWS_WAITS)
+    if (news === 'waits') throw new KnownError('They wait.', 'newsWaits')
     return snapshot
   }
   const pull = () => useGitActions().pull('id:/shop/web')
@@ -122,14 +121,13 @@ test('what is known to wait there is asked about before the remote is, and once'
 
 test('a pull into a worktree is over while the person is asked, and goes on for the branch that was meant', async () => {
   const { backend } = await openShop({ cwd: '/shop/tree' })
-  const { NEWS_WAITS } = await import('@shared/errors.ts')
   const { useGitActions } = await import('./useGitActions.ts')
   const { commandUnderWay } = await import('./command-news.ts')
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   const asked: unknown[] = []
   backend.answers.pull_git_repository = ({ news }: { news?: string }) => {
     asked.push(news)
-    if (news === 'waits') throw new Error(NEWS_WAITS)
+    if (news === 'waits') throw new KnownError('They wait.', 'newsWaits')
     return null
   }
   let answer = false

@@ -1,3 +1,4 @@
+import type { Failure, FailureReason } from '@shared/errors.ts'
 import { useDebounceFn } from '@vueuse/core'
 import { reactive, watch } from 'vue'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -9,7 +10,7 @@ export interface CommandNews {
   cwd: string
   name: string
   /** Why it failed; null while it runs. */
-  failure: string | null
+  failure: Failure | null
   remedies?: readonly CommandRemedy[]
   /** The files that held it up are out of its way by now. */
   isFree?: boolean
@@ -33,35 +34,30 @@ export function dismissCommandNews(cwd: string, name: string): void {
 }
 
 /** Such as a checkout: who commits or stashes these files does it for that. */
-export const isHeldUpByFiles = (failure: string): boolean =>
-  failure.includes('would be overwritten') || isHeldUpByAll(failure)
+export const isHeldUpByFiles = (reason: FailureReason | undefined): boolean =>
+  reason === 'changedFiles' || reason === 'manyChangedFiles' || isHeldUpByNewFiles(reason)
 /** A stash may leave these where they are. */
-export const isHeldUpByNewFiles = (failure: string): boolean =>
-  failure.includes('would be overwritten. Move ')
-/** A rebase begins over no changes at all. */
-const isHeldUpByAll = (failure: string) => /You have unstaged|contains uncommitted/.test(failure)
-/** Such as a stash whose changes didn't fit: there is nothing to do but that. */
-const asksToResolve = (failure: string): boolean => failure.includes('Resolve the conflicts')
+export const isHeldUpByNewFiles = (reason: FailureReason | undefined): boolean =>
+  reason === 'newFiles' || reason === 'manyNewFiles'
 /** Several files are told with commas between them. */
 const asWords = (text: string) => ` ${text.replaceAll(',', ' ')} `
 /** Nobody shall read on what is in the way once it isn't. */
 function followObstacle(news: CommandNews): void {
   const { cwd, name } = news
-  const failure = news.failure ?? ''
+  const { message = '', reason } = news.failure ?? {}
   const look = async () => {
     const worktree = await invokeBackend('get_git_worktree', { cwd }).catch(() => null)
     if (!worktree || !commandNews.includes(news)) return
     const { staged, unstaged } = worktree
     // The first window does without it.
     const { listConflicts } = await import('@/model/git/change-sections.ts')
-    const isNamed = ({ path }: { path: string }) => asWords(failure).includes(asWords(path))
+    const isNamed = ({ path }: { path: string }) => asWords(message).includes(asWords(path))
     const changed = [...staged, ...unstaged]
-    // Of several files only the first may be named.
-    if (isHeldUpByAll(failure) || / and \d+ (more|other) files? /.test(failure))
+    if (reason === 'manyChangedFiles' || reason === 'manyNewFiles')
       news.isFree = !changed.some(
-        ({ unstagedKind }) => (unstagedKind === 'untracked') === isHeldUpByNewFiles(failure),
+        ({ unstagedKind }) => (unstagedKind === 'untracked') === isHeldUpByNewFiles(reason),
       )
-    else if (isHeldUpByFiles(failure)) news.isFree = !changed.some(isNamed)
+    else if (isHeldUpByFiles(reason)) news.isFree = !changed.some(isNamed)
     else if (!listConflicts(staged, unstaged).length) dismissCommandNews(cwd, name)
   }
   // Once for all that an installation writes, say.
@@ -71,7 +67,7 @@ function followObstacle(news: CommandNews): void {
 /** Forgets what failed in a folder where the next command is given, but for pushes, pulls and files in the way: those still need work. */
 export function dismissOlderNews(cwd: string): void {
   const isOpen = ({ failure, isFree, name }: CommandNews) =>
-    failure === null || EXCHANGES.includes(name) || (isHeldUpByFiles(failure) && !isFree)
+    failure === null || EXCHANGES.includes(name) || (isHeldUpByFiles(failure.reason) && !isFree)
   const left = commandNews.filter(news => news.cwd !== cwd || isOpen(news))
   if (left.length < commandNews.length) commandNews.splice(0, Infinity, ...left)
 }
@@ -104,7 +100,7 @@ function tellIfLong(name: string): () => void {
 export function followCommand(
   cwd: string,
   name: string,
-): (failure: string | null, remedies?: readonly CommandRemedy[]) => void {
+): (failure: Failure | null, remedies?: readonly CommandRemedy[]) => void {
   dismissOlderNews(cwd)
   dismissCommandNews(cwd, name)
   commandNews.push({ cwd, name, failure: null })
@@ -117,7 +113,7 @@ export function followCommand(
     if (failure === null) dismissCommandNews(cwd, name)
     else {
       Object.assign(news, { failure, remedies })
-      if (isHeldUpByFiles(failure) || asksToResolve(failure)) followObstacle(news)
+      if (isHeldUpByFiles(failure.reason) || failure.reason === 'unresolved') followObstacle(news)
     }
   }
 }

@@ -1,4 +1,4 @@
-import { GIT_STOPPED, toErrorMessage, UNANSWERED } from '@shared/errors.ts'
+import { type Failure, type FailureReason, toFailure } from '@shared/errors.ts'
 import type { GitOperation } from '@shared/contract/git.ts'
 import type { Project } from '@shared/contract/workspace.ts'
 import { watch } from 'vue'
@@ -19,6 +19,8 @@ interface GitOutcomeToasts {
     title: string,
     description?: string,
     actions?: Toast['actions'],
+    /** Leads to what has to be done first, if no actions are given. */
+    reason?: FailureReason,
   ) => void
   /** For what is done again until it works: the newest word about it takes the place of the one before. */
   tellLatest: (cwd: string, ...told: Parameters<GitOutcomeToasts['tell']>) => void
@@ -82,9 +84,9 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
   const toasts = useToastQueue()
   const add = (
     cwd: string | undefined,
-    ...[color, icon, title, description, given]: Parameters<GitOutcomeToasts['tell']>
+    ...[color, icon, title, description, given, reason]: Parameters<GitOutcomeToasts['tell']>
   ) => {
-    const wayOut = cwd && color === 'error' ? findWayOut(store, cwd, description ?? '') : null
+    const wayOut = cwd && color === 'error' ? findWayOut(store, cwd, reason) : null
     const actions = given ?? (wayOut && [{ label: wayOut.label, onClick: () => void wayOut.run() }])
     const toast: Partial<Toast> = {
       color,
@@ -109,7 +111,8 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       try {
         return await doInTurn(cwd, work, { needsAllBefore: true, what: title })
       } catch (error) {
-        add(cwd, 'error', icon, title, toErrorMessage(error))
+        const { message, reason } = toFailure(error)
+        add(cwd, 'error', icon, title, message, undefined, reason)
         return null
       }
     },
@@ -146,7 +149,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
     async attempt(run, failure) {
       const { title, fallback, icon = 'git-branch', projectId, again, ref = '', remote, switches } = failure
       const { worktreePath } = failure
-      let reason = ''
+      let told = null as Failure | null
       const project = store.getProjectById(projectId ?? null)
       const cwd = worktreePath ?? project?.path
       const { turnIn = remote ? null : cwd } = failure
@@ -159,16 +162,17 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
         // Stopped before anything was sent.
         if (wait?.isStopped()) return null as Awaited<ReturnType<typeof run>>
         wait?.begin()
-        return await run({ onFailure: message => (reason ||= message) })
+        return await run({ onFailure: failure => (told ??= failure) })
       }
       const done = turnIn ? doInTurn(turnIn, work, { switches, what }) : work()
       const result = await done.finally(wait?.end)
       const isFailed = (result === null || result === false) && !wait?.isStopped()
-      const isUnanswered = reason === UNANSWERED
+      const { message, reason } = told ?? { message: fallback }
+      const isUnanswered = reason === 'unanswered'
       // As a hook that took too long.
-      const isStopped = reason === GIT_STOPPED
+      const isStopped = reason === 'stopped'
       end?.(
-        isFailed && !isUnanswered && !isStopped ? reason || fallback : null,
+        isFailed && !isUnanswered && !isStopped ? { message, reason } : null,
         again && [{ label: 'Try again', run: again }],
       )
       if (isFailed && isStopped)
@@ -176,10 +180,10 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
           'neutral',
           icon,
           title.replace(/ failed$/, ' stopped'),
-          title.endsWith(' failed') ? undefined : reason,
+          title.endsWith(' failed') ? undefined : message,
         )
-      else if (isFailed && isUnanswered) tell('warning', icon, withoutAnswer(title), reason)
-      else if (isFailed) add(cwd, 'error', icon, title, reason || fallback)
+      else if (isFailed && isUnanswered) tell('warning', icon, withoutAnswer(title), message)
+      else if (isFailed) add(cwd, 'error', icon, title, message, undefined, reason)
       return result
     },
   }

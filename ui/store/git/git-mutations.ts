@@ -1,4 +1,4 @@
-import { toErrorMessage, UNANSWERED } from '@shared/errors.ts'
+import { type Failure, KnownError, toFailure, UNANSWERED } from '@shared/errors.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
 import type { GitStoreContext } from './git-store-context.ts'
@@ -8,13 +8,13 @@ import type { RefreshAfterMutation, RepositoryReads } from './repository-reads.t
 /** What came of a command; "unsent" when its project is gone, or another one runs. */
 export type GitOutcome<T> =
   | { status: 'done'; value: T }
-  | { status: 'failed'; message: string }
+  | ({ status: 'failed' } & Failure)
   | { status: 'unsent' }
 
 /** For who tells a person how their command ended. */
 export interface GitActionOptions {
-  /** Takes the message of a failure, which otherwise is shown by itself. */
-  onFailure?: (message: string) => void
+  /** Takes a failure, which otherwise is shown by itself. */
+  onFailure?: (failure: Failure) => void
   /** Git has done it. What that changed is still to be read, for which nobody has to wait in a dialog. */
   onDone?: () => void
   /** Where it is done, if not in the project's own folder. */
@@ -57,7 +57,7 @@ export async function sendToGit<T>(
     return await send()
   } catch (error) {
     if (isSent && (error as Error).name === 'BackendUnavailableError')
-      throw new Error(UNANSWERED, { cause: error })
+      throw new KnownError(UNANSWERED, 'unanswered', { cause: error })
     throw error
   }
 }
@@ -97,11 +97,11 @@ export function createGitMutations(
             return { status: 'done', value }
           })
         } catch (error) {
-          const message = toErrorMessage(error)
+          const failure = toFailure(error)
           fail(error, { silent: silent || !!onFailure })
-          onFailure?.(message)
+          onFailure?.(failure)
           if (changesFiles) await refreshAfter(projectId, worktreePath, { withWorktree: true, silent })
-          return { status: 'failed', message }
+          return { status: 'failed', ...failure }
         }
       }
       const run = () => whileLoading(busy ?? progress ?? new Set(), projectId, work)

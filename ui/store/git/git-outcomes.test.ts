@@ -1,5 +1,5 @@
 import { BackendUnavailableError } from '@shared/backend-health.ts'
-import { GIT_STOPPED } from '@shared/errors.ts'
+import { KnownError } from '@shared/errors.ts'
 import { expect, test, vi } from 'vitest'
 import { nextTick, shallowRef } from 'vue'
 import type { Toast } from '@/platform/toast-queue.ts'
@@ -24,12 +24,17 @@ test('a push that works at last leaves no word of the one that failed, and a che
   const { handleGitWorktreeChanged } = await import('./worktree-watch.ts')
   const { checkoutPullRequest } = await import('../pull-requests/pull-request-envs.ts')
   const { pushWorktree } = useGitActions()
-  backend.answers.push_git_worktree = () => Promise.reject(new Error('Pull first'))
+  backend.answers.push_git_worktree = () => Promise.reject(new KnownError('Others were faster', 'pullFirst'))
   await pushWorktree('id:/shop', '/shop/login')
   expect(told()).toEqual(['Push failed'])
   // For who has looked elsewhere meanwhile.
   expect(commandNews).toMatchObject([
-    { cwd: '/shop/login', name: 'Push', failure: 'Pull first', remedies: [{ label: 'Pull and push' }] },
+    {
+      cwd: '/shop/login',
+      name: 'Push',
+      failure: { message: 'Others were faster' },
+      remedies: [{ label: 'Pull and push' }],
+    },
   ])
   backend.answers.push_git_worktree = () => null
   backend.answers.get_git_worktree = () => ({ summary: { branch: 'login' }, staged: [], unstaged: [] })
@@ -38,13 +43,13 @@ test('a push that works at last leaves no word of the one that failed, and a che
   expect(toasts.value.at(-1)!.description).toBe('origin has all commits of login.')
   expect(commandNews).toEqual([])
   // What a person has stopped didn't fail.
-  backend.answers.push_git_worktree = () => Promise.reject(new Error(GIT_STOPPED))
+  backend.answers.push_git_worktree = () => Promise.reject(new KnownError('Stopped', 'stopped'))
   await pushWorktree('id:/shop', '/shop/login')
   expect([told(), commandNews]).toEqual([['Push stopped'], []])
   // Who goes on in the folder knows what else has failed there.
-  followCommand('/shop', 'Push')('Pull first')
-  followCommand('/shop', 'Checkout')('Not there')
-  followCommand('/shop', 'Merge')('Your local changes to the following files would be overwritten: till.ts')
+  followCommand('/shop', 'Push')({ message: 'Others were faster' })
+  followCommand('/shop', 'Checkout')({ message: 'Not there' })
+  followCommand('/shop', 'Merge')({ message: 'In the way: till.ts', reason: 'changedFiles' })
   followCommand('/shop', 'Stash')(null)
   expect(commandNews).toMatchObject([{ name: 'Push' }, { name: 'Merge' }])
   // Until they are out of the way.
@@ -57,7 +62,7 @@ test('a push that works at last leaves no word of the one that failed, and a che
     handleGitWorktreeChanged({ cwd: '/shop' })
     await vi.waitFor(() => expect(commandNews[1]!.isFree).toBe(isFree))
   }
-  followCommand('/shop', 'Pop stash')('Resolve the conflicts; the stash is kept.')
+  followCommand('/shop', 'Pop stash')({ message: 'The stash is kept.', reason: 'unresolved' })
   for (const [conflictStatus, left] of [
     ['bothModified', ['Push', 'Pop stash']],
     [null, ['Push']],
@@ -74,7 +79,7 @@ test('a push that works at last leaves no word of the one that failed, and a che
 
   // Whoever writes elsewhere still learns of it, until it is settled.
   toasts.value = []
-  const refusal = new Error('Your local changes to the following files would be overwritten: till.ts')
+  const refusal = new KnownError('In the way: till.ts', 'changedFiles')
   backend.answers.checkout_git_reference = () => Promise.reject(refusal)
   const cards = { name: 'refs/heads/cards', shortName: 'cards', kind: 'local' } as const
   await useGitBranchActions().checkoutBranch('id:/shop', cards)
@@ -92,25 +97,28 @@ test('a push that works at last leaves no word of the one that failed, and a che
 })
 
 test.each([
-  ['till.ts and 4 more files have uncommitted changes that would be overwritten.', 'modified'],
-  ["till.ts and 4 more files aren't in git yet and would be overwritten. Move them away first.", 'untracked'],
-])('what held a command up is out of the way once all of it is: %s', async (failure, unstagedKind) => {
-  const backend = new FakeBackend()
-  backend.addProject('/shop')
-  await (await backend.openPage()).init()
-  const { commandNews, followCommand } = await import('./command-news.ts')
-  const { handleGitWorktreeChanged } = await import('./worktree-watch.ts')
-  backend.answers.watch_git_worktree = () => null
-  followCommand('/shop', 'Checkout')(failure)
-  const unstaged = ['till.ts', 'cart.ts'].map(path => ({ path, unstagedKind }))
-  backend.answers.get_git_worktree = () => ({ staged: [], unstaged })
-  while (unstaged.length) {
-    unstaged.shift()
-    delete commandNews[0]!.isFree
-    handleGitWorktreeChanged({ cwd: '/shop' })
-    await vi.waitFor(() => expect(commandNews[0]!.isFree).toBe(!unstaged.length))
-  }
-})
+  ['manyChangedFiles', 'modified'],
+  ['manyNewFiles', 'untracked'],
+] as const)(
+  'what held a command up is out of the way once all of it is: %s',
+  async (reason, unstagedKind) => {
+    const backend = new FakeBackend()
+    backend.addProject('/shop')
+    await (await backend.openPage()).init()
+    const { commandNews, followCommand } = await import('./command-news.ts')
+    const { handleGitWorktreeChanged } = await import('./worktree-watch.ts')
+    backend.answers.watch_git_worktree = () => null
+    followCommand('/shop', 'Checkout')({ message: 'till.ts and 4 more', reason })
+    const unstaged = ['till.ts', 'cart.ts'].map(path => ({ path, unstagedKind }))
+    backend.answers.get_git_worktree = () => ({ staged: [], unstaged })
+    while (unstaged.length) {
+      unstaged.shift()
+      delete commandNews[0]!.isFree
+      handleGitWorktreeChanged({ cwd: '/shop' })
+      await vi.waitFor(() => expect(commandNews[0]!.isFree).toBe(!unstaged.length))
+    }
+  },
+)
 
 test('a push counts the commits that came just before it and names its remote, and a fetch says what is only here', async () => {
   const backend = new FakeBackend()
@@ -224,7 +232,7 @@ test('what is tried again is meant for the branch for which it failed', async ()
   const sent: unknown[] = []
   const fail = (request: { branch?: string }) => Promise.reject(new Error(`No ${sent.push(request.branch)}`))
   const refusePull = (request: { branch?: string }) =>
-    Promise.reject(new Error(`${sent.push(request.branch)} are there, and a pull would bring those back.`))
+    Promise.reject(new KnownError(`${sent.push(request.branch)} are there`, 'takenBack'))
   backend.answers.get_git_repo_snapshot = () => ({ summary: { branch }, recentCommits: [] })
   Object.assign(backend.answers, {
     push_git_repository: fail,

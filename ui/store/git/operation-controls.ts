@@ -1,5 +1,5 @@
 import type { GitOperation, GitOperationResult } from '@shared/contract/git.ts'
-import { toErrorMessage } from '@shared/errors.ts'
+import { toFailure } from '@shared/errors.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
@@ -83,7 +83,7 @@ export function createGitOperationControls(
         const send = () => invokeBackend(command, request)
         const result = await whileCommitting(cwd, send, 'operation').catch((error: unknown) => {
           fail(error, { silent: !!onFailure })
-          onFailure?.(toErrorMessage(error))
+          onFailure?.(toFailure(error))
           return null
         })
         await refreshFolder(projectId, cwd)

@@ -1,4 +1,4 @@
-import { toErrorMessage } from '@shared/errors.ts'
+import { type Failure, KnownError, toFailure } from '@shared/errors.ts'
 import { shallowReactive } from 'vue'
 import { tellCommitFirst } from './slow-work.ts'
 
@@ -7,7 +7,7 @@ interface Order {
   /** Whether another branch is checked out by then. */
   switches: boolean
   /** Gives what has failed first since nothing was to be done, or null. */
-  end: Promise<string | null>
+  end: Promise<Failure | null>
 }
 const last = shallowReactive(new Map<string, Order>())
 
@@ -38,16 +38,19 @@ export async function doInTurn<T>(
 ): Promise<T> {
   const before = last.get(cwd)
   if (before) tellCommitFirst(cwd)
-  let failure: string | null = null
+  let failure: Failure | null = null
   const run = (before?.end ?? Promise.resolve(null)).then(async failed => {
     failure = failed
-    if (needsAllBefore && failed !== null)
-      throw new Error(`What you asked for just before was not done. ${failed}`.trim())
+    if (needsAllBefore && failed)
+      throw new KnownError(
+        `What you asked for just before was not done. ${failed.message}`.trim(),
+        failed.reason,
+      )
     return await work()
   })
   const end = run.then(
-    result => failure ?? (result === false || result === null ? '' : null),
-    (error: unknown) => failure ?? toErrorMessage(error),
+    result => failure ?? (result === false || result === null ? { message: '' } : null),
+    (error: unknown) => failure ?? toFailure(error),
   )
   last.set(cwd, { what, switches: switches || before?.switches === true, end })
   try {

@@ -55,7 +55,7 @@ export function createGitRemoteCommands(
         silent,
       })
       // What keeps a push out is known here after a fetch, and then the button offers to sync.
-      if (name === 'push_git_repository' && outcome.status === 'failed' && /Pull first/.test(outcome.message))
+      if (name === 'push_git_repository' && outcome.status === 'failed' && outcome.reason === 'pullFirst')
         void fetchGitProject(projectId, { silent: true, unasked: true })
       if (outcome.status === 'done' && outcome.value)
         await Promise.all([reads.refreshGitLinkedWorktrees(projectId), refreshGitBranchPicker(projectId)])

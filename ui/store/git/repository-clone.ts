@@ -1,5 +1,5 @@
 import { cloneFolderName } from '@shared/clone-url.ts'
-import { GIT_STOPPED, toErrorMessage } from '@shared/errors.ts'
+import { reasonOf, toErrorMessage } from '@shared/errors.ts'
 import { watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
@@ -82,10 +82,9 @@ export function createRepositoryClone(
         if (!isOpened && state.projectSpaces.active !== projectId) store.tellNewProjects([projectId])
         await store.queueProjectSetupPrompt(projectId, 'clone')
       } catch (error) {
-        const reason = toErrorMessage(error)
         // Who stopped it sees that it is gone.
-        if (reason === GIT_STOPPED) return
-        if (isAwaited()) git.clonePicker.cloneError = reason
+        if (reasonOf(error) === 'stopped') return
+        if (isAwaited()) git.clonePicker.cloneError = toErrorMessage(error)
         else recordError(state, 'git', error)
       } finally {
         Object.assign(git.clonePicker, { cloning: false, url: null })

@@ -6,7 +6,7 @@ import type {
   GitRepoSnapshot,
   GitWorktreeSnapshot,
 } from '@shared/contract/git.ts'
-import { FOLDER_GONE, toErrorMessage } from '@shared/errors.ts'
+import { reasonOf, toErrorMessage } from '@shared/errors.ts'
 import { markRaw, toRaw } from 'vue'
 import { findWorktreeOfPath } from '@/model/git/worktree-of-path.ts'
 import { defaultDialogSlots } from '@/model/git/dialog-slots.ts'
@@ -251,7 +251,7 @@ export function createRepositoryReads(
   async function hasLeft(projectId: string, worktreePath: string, error: unknown): Promise<boolean> {
     const isLeaving = () => isWorktreeLeaving(state, projectId, worktreePath)
     if (!isLeaving()) await refreshGitLinkedWorktrees(projectId, { silent: true })
-    return isLeaving() || toErrorMessage(error).startsWith(FOLDER_GONE)
+    return isLeaving() || reasonOf(error) === 'folderGone'
   }
 
   async function refreshGitLinkedWorktree(

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { WOULD_CONFLICT } from '@shared/errors.ts'
 import { LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
 import { FakeBackend } from '../app/fake-adapter.ts'
 
@@ -27,7 +26,7 @@ test.each([
   const { settleRefusal } = await import('./settle-refusal.ts')
   const place = { projectId: 'id:/shop', envId: worktreeEnvId(path) }
   const message = 'Merge task#1: Log in'
-  const { open } = settleRefusal(`${WOULD_CONFLICT} a.`, { ...place, target: 'main', message })
+  const { open } = settleRefusal('wouldConflict', { ...place, target: 'main', message })
   // Who sees no conflict yet presses again.
   await Promise.all([open(store), open(store)])
   expect(done).toEqual(expected)
@@ -35,24 +34,24 @@ test.each([
 })
 
 test.each([
-  [
-    'Uncommitted changes are in the way: a. Commit or stash them first where main is checked out, in /shop.',
-    LOCAL_ENV_ID,
-  ],
-  [
-    'Some changes of the worktree are still not committed. Commit or discard them first.',
-    worktreeEnvId('/trees/login'),
-  ],
-])('leads to where the changes in the way can be committed: %s', async (refusal, envId) => {
-  const backend = new FakeBackend()
-  backend.addProject('/shop')
-  const store = await backend.openPage()
-  await store.init()
-  store.state.git.linkedWorktrees['id:/shop'] = [
-    { path: '/trees/login', folder: '/trees/login', branch: 'login' },
-  ] as never
-  const { settleRefusal } = await import('./settle-refusal.ts')
-  const place = { projectId: 'id:/shop', envId: worktreeEnvId('/trees/login') }
-  await settleRefusal(refusal, { ...place, target: 'main', message: '' }).open(store)
-  expect(store.getPaneEnvLocation(store.state.activeTabId, store.activePaneId.value!)?.envId).toBe(envId)
-})
+  ['unfinishedAtTarget', 'main', LOCAL_ENV_ID],
+  ['unfinishedAtTarget', 'cart', worktreeEnvId('/trees/cart')],
+  ['unfinished', 'main', worktreeEnvId('/trees/login')],
+] as const)(
+  'leads to where the changes in the way can be committed: %s, %s',
+  async (reason, target, envId) => {
+    const backend = new FakeBackend()
+    backend.addProject('/shop')
+    const store = await backend.openPage()
+    await store.init()
+    store.state.git.linkedWorktrees['id:/shop'] = ['login', 'cart'].map(branch => ({
+      path: `/trees/${branch}`,
+      folder: `/trees/${branch}`,
+      branch,
+    })) as never
+    const { settleRefusal } = await import('./settle-refusal.ts')
+    const place = { projectId: 'id:/shop', envId: worktreeEnvId('/trees/login') }
+    await settleRefusal(reason, { ...place, target, message: '' }).open(store)
+    expect(store.getPaneEnvLocation(store.state.activeTabId, store.activePaneId.value!)?.envId).toBe(envId)
+  },
+)

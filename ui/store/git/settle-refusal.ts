@@ -1,6 +1,6 @@
 import type { GitOperation } from '@shared/contract/git.ts'
-import { BEGAN_ON, PROJECT_FOLDER_HAS, WOULD_CONFLICT } from '@shared/errors.ts'
-import { branchLabel, findEnv, LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
+import type { FailureReason } from '@shared/errors.ts'
+import { branchLabel, findEnv, LOCAL_ENV_ID } from '@shared/project-envs.ts'
 import { workTitle } from '@shared/work-title.ts'
 import { until } from '@vueuse/core'
 import { shallowReactive } from 'vue'
@@ -77,35 +77,39 @@ async function mergeTarget(
   await doInTurn(path, () => store.mergeIntoGitWorktree(projectId, path, target, commit))
 }
 
-/** Leads to where one can settle what a merge was refused for: to its conflicts, or to the folder that the refusal names. */
+/** What waits there is committed, stashed or finished in its pane. */
+const IN_COMMIT_PANE: readonly unknown[] = [
+  'unfinished',
+  'unfinishedAtTarget',
+  'changedFiles',
+  'manyChangedFiles',
+]
+/** Leads to where one can settle what a merge was refused for: to its conflicts, to the worktree, or to where the target is checked out. */
 export function settleRefusal(
-  refusal: string,
+  reason: FailureReason | undefined,
   merge: RefusedMerge,
 ): { label: string; icon: string; open: (store: Velmora) => unknown } {
-  const { envId, projectId } = merge
-  if (refusal.startsWith(WOULD_CONFLICT))
+  const { envId, projectId, target } = merge
+  if (reason === 'wouldConflict')
     return {
       label: 'Settle the conflicts',
       icon: 'i-lucide-git-merge',
       open: store => settleConflicts(store, merge),
     }
-  if (refusal.startsWith(BEGAN_ON))
+  if (reason === 'otherBranch')
     return {
       label: 'Open worktree',
       icon: 'i-lucide-split',
       open: store => findWorktree(store, merge)?.open(),
     }
-  const [, inWay, failedIn] =
-    /is checked out, in (.+)\.$|^In (.+), where .+ is checked out: /.exec(refusal) ?? []
-  const path = inWay ?? failedIn
-  const isElsewhere = path !== undefined || refusal.startsWith(PROJECT_FOLDER_HAS)
+  const isElsewhere = reason === 'unfinishedAtTarget' || reason === 'failedAtTarget'
   function findPlace(store: Velmora): string {
-    const isWorktree = path && findEnv(store.getProjectEnvs(projectId), worktreeEnvId(path))
     if (!isElsewhere) return envId
-    return isWorktree ? worktreeEnvId(path) : LOCAL_ENV_ID
+    const isTarget = (branch?: string | null) => target !== null && branch === target
+    const there = store.getProjectEnvs(projectId).find(({ worktree }) => isTarget(worktree?.branch))
+    return there?.id ?? LOCAL_ENV_ID
   }
-  // What waits there is committed, stashed or finished in its pane.
-  if (/Commit or |in progress/.test(refusal))
+  if (IN_COMMIT_PANE.includes(reason))
     return {
       label: 'Open commit pane',
       icon: 'i-lucide-git-commit-vertical',

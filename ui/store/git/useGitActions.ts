@@ -1,7 +1,7 @@
 import { branchLabel } from '@shared/project-envs.ts'
 import { pluralizeCount } from '@shared/count-text.ts'
 import type { GitExchange, GitRepoSnapshot, GitRepoSummary } from '@shared/contract/git.ts'
-import { GIT_STOPPED, NEWS_WAITS, toErrorMessage, UNANSWERED } from '@shared/errors.ts'
+import { type FailureReason, reasonOf, toFailure } from '@shared/errors.ts'
 import { watch } from 'vue'
 import { describeLeftBehind } from '@/model/git/branch-rows.ts'
 import { linkedWorktreeKey } from '@/model/git/state.ts'
@@ -46,13 +46,13 @@ interface ExchangeHow extends GitExchange {
 }
 /** What to choose from where an exchange was refused for that; null where it was for something else. */
 function findChoice(
-  message: string,
+  reason: FailureReason | undefined,
   ways: Record<'bringBack' | 'keep' | 'drop' | 'merge', CommandRemedy['run']>,
 ): CommandRemedy[] | null {
-  if (message.includes('a pull would bring those back'))
+  if (reason === 'takenBack' || reason === 'takenBackBelow')
     return [{ label: 'Bring them back', run: ways.bringBack }]
-  if (message.includes('Pull without rebase')) return [{ label: 'Pull', run: ways.merge }]
-  if (!message.includes('“Pull with rebase” drops them')) return null
+  if (reason === 'settledMerge') return [{ label: 'Pull', run: ways.merge }]
+  if (reason !== 'dropped') return null
   return [
     { label: 'Pull with rebase', run: ways.drop },
     { label: 'Keep them', run: ways.keep },
@@ -276,7 +276,7 @@ export function useGitActions(): GitActions {
     const outcome = await command(projectId, { silent: true, branch, asked, bringsBack, news }).finally(
       wait.end,
     )
-    if (outcome.status === 'failed' && outcome.message === NEWS_WAITS) {
+    if (outcome.status === 'failed' && outcome.reason === 'newsWaits') {
       // What nobody is asked about fails where it can't go on, and tells so.
       if (!isByItself) end?.(null)
       // Who has agreed to some is asked about more only where that brings conflicts.
@@ -290,7 +290,7 @@ export function useGitActions(): GitActions {
       }
       if (!isByItself) return false
     }
-    const hasConflicts = outcome.status === 'failed' && outcome.message.startsWith('Merge conflict ')
+    const hasConflicts = outcome.status === 'failed' && outcome.reason === 'conflicts'
     // What is known of the repository may be older, where something else changes it meanwhile.
     const now = hasConflicts ? (await readLast(projectId, null)).summary : summaryOf(projectId)
     const operation = before?.operation ? null : now?.operation
@@ -299,23 +299,23 @@ export function useGitActions(): GitActions {
     // A merge that had begun may still be there, as undoing it would have lost something.
     const isStopped = wait.isStopped() && !operation
     const isFailed = outcome.status === 'failed' && !isStopped && !conflicts
-    const isUnanswered = outcome.status === 'failed' && outcome.message === UNANSWERED
+    const isUnanswered = outcome.status === 'failed' && outcome.reason === 'unanswered'
     const pullAgain = withRebase ? actions.pullWithRebase : actions.pull
     const again = (how?: ExchangeHow) =>
       runRemote(projectId, command, icon, { ...texts, branch, asked: undefined, news: undefined, ...how })
-    const remediesFor = (message: string): CommandRemedy[] =>
-      findChoice(message, {
+    const remediesFor = (reason: FailureReason | undefined): CommandRemedy[] =>
+      findChoice(reason, {
         bringBack: () => pullAgain(projectId, { bringsBack: true, branch }),
         keep: () => again({ bringsBack: true }),
         drop: () => actions.pullWithRebase(projectId, { branch }),
         merge: () => actions.pull(projectId, { branch }),
       }) ?? [
-        /Pull first/.test(message)
+        reason === 'pullFirst'
           ? { label: 'Pull and push', run: () => actions.sync(projectId, branch) }
           : { label: TRY_AGAIN, run: () => again() },
       ]
-    const failure = outcome.status === 'failed' && isFailed && !isUnanswered ? outcome.message : null
-    const remedies = failure === null ? undefined : remediesFor(failure)
+    const failure = outcome.status === 'failed' && isFailed && !isUnanswered ? outcome : null
+    const remedies = failure === null ? undefined : remediesFor(failure.reason)
     end?.(failure, remedies)
     if (outcome.status === 'unsent' && store.state.git.loadingRemoteProjectIds.has(projectId)) {
       tell('neutral', icon, `${name} not started`, `${nameOf(projectId)} still waits for its remote.`)
@@ -330,7 +330,10 @@ export function useGitActions(): GitActions {
       if (conflicts) tellConflicts(projectId, conflicts.kind === 'rebase' ? 'Rebase' : 'Merge', conflicts)
       else if (isUnanswered)
         tellLatest(path, 'warning', icon, withoutAnswer(texts.failed), ofProject(outcome.message))
-      else tellLatest(path, 'error', icon, texts.failed, ofProject(outcome.message), toActions(remedies))
+      else {
+        const { message, reason } = outcome
+        tellLatest(path, 'error', icon, texts.failed, ofProject(message), toActions(remedies), reason)
+      }
       return false
     }
     const after = summaryOf(projectId)
@@ -351,7 +354,7 @@ export function useGitActions(): GitActions {
     icon: string,
     name: string,
     run: () => Promise<boolean>,
-    remediesFor: (message: string) => CommandRemedy[],
+    remediesFor: (reason: FailureReason | undefined) => CommandRemedy[],
   ): Promise<boolean> {
     const end = followCommand(path, name)
     try {
@@ -360,19 +363,20 @@ export function useGitActions(): GitActions {
       end(null)
       return isDone
     } catch (error) {
-      const message = toErrorMessage(error)
-      const isUnanswered = message === UNANSWERED
-      const isStopped = message === GIT_STOPPED
+      const failure = toFailure(error)
+      const { message, reason } = failure
+      const isUnanswered = reason === 'unanswered'
+      const isStopped = reason === 'stopped'
       // These the pane tells by itself, and a second try could only be refused.
-      const isPaused = message.startsWith('Merge conflict ')
-      const remedies = remediesFor(message)
-      end(isUnanswered || isStopped || isPaused ? null : message, remedies)
+      const isPaused = reason === 'conflicts'
+      const remedies = remediesFor(reason)
+      end(isUnanswered || isStopped || isPaused ? null : failure, remedies)
       if (isStopped) {
         if (name === 'Push') tellLatest(path, 'neutral', icon, `${name} stopped`, STOPPED_AT_REMOTE)
       } else if (isPaused)
         tellLatest(path, 'warning', 'git-merge', `${name} paused on conflicts`, CONFLICTS_HINT)
       else if (isUnanswered) tellLatest(path, 'warning', icon, withoutAnswer(`${name} failed`), message)
-      else tellLatest(path, 'error', icon, `${name} failed`, message, toActions(remedies))
+      else tellLatest(path, 'error', icon, `${name} failed`, message, toActions(remedies), reason)
       return false
     }
   }
@@ -427,8 +431,13 @@ export function useGitActions(): GitActions {
     })
   }
 
-  const findChoiceIn = (projectId: string, path: string, message: string, keep: CommandRemedy['run']) =>
-    findChoice(message, {
+  const findChoiceIn = (
+    projectId: string,
+    path: string,
+    reason: FailureReason | undefined,
+    keep: CommandRemedy['run'],
+  ) =>
+    findChoice(reason, {
       bringBack: () => actions.pullWorktree(projectId, path, { bringsBack: true }),
       keep,
       drop: () => actions.pullWorktree(projectId, path, { withRebase: true }),
@@ -578,9 +587,9 @@ export function useGitActions(): GitActions {
       const { ahead = 0, branch, upstream } = before ?? {}
       const push = () => store.pushGitWorktree(projectId, path, { rethrow: true, ...how })
       const again = (options = how) => actions.pushWorktree(projectId, path, options)
-      const remediesFor = (message: string) =>
-        findChoiceIn(projectId, path, message, () => again({ bringsBack: true })) ?? [
-          /Pull first/.test(message)
+      const remediesFor = (reason?: FailureReason) =>
+        findChoiceIn(projectId, path, reason, () => again({ bringsBack: true })) ?? [
+          reason === 'pullFirst'
             ? { label: 'Pull and push', run: () => actions.syncWorktree(projectId, path) }
             : { label: TRY_AGAIN, run: () => again() },
         ]
@@ -614,14 +623,14 @@ export function useGitActions(): GitActions {
       let waits = false
       const pull = () =>
         store.pullGitWorktree(projectId, path, options).catch((error: unknown) => {
-          if (toErrorMessage(error) !== NEWS_WAITS) throw error
+          if (reasonOf(error) !== 'newsWaits') throw error
           waits = true
           return false
         })
       const again = (options: typeof how = { ...how, asked: undefined, news: undefined }) =>
         actions.pullWorktree(projectId, path, options)
-      const remediesFor = (message: string) =>
-        findChoiceIn(projectId, path, message, () => again({ bringsBack: true })) ?? [
+      const remediesFor = (reason?: FailureReason) =>
+        findChoiceIn(projectId, path, reason, () => again({ bringsBack: true })) ?? [
           { label: TRY_AGAIN, run: () => again() },
         ]
       if (!(await runInWorktree(path, 'download', 'Pull', pull, remediesFor))) {

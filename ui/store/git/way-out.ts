@@ -1,4 +1,4 @@
-import { NOTHING_LEFT } from '@shared/errors.ts'
+import type { FailureReason } from '@shared/errors.ts'
 import { LOCAL_ENV_ID, worktreeEnvId } from '@shared/project-envs.ts'
 import type { Velmora } from '../useVelmora.ts'
 import { showEnvTerminal } from '../workspace/panes/open-env-terminal.ts'
@@ -20,21 +20,21 @@ async function undoLast(projectId: string, worktreePath: string | null): Promise
 export function findWayOut(
   store: Velmora,
   cwd: string,
-  failure: string,
+  reason: FailureReason | undefined,
   { isAtChanges = false } = {},
 ): WayOut | null {
   const own = store.state.data.projects.find(({ path }) => path === cwd)
   const project = own ?? store.getProjectById(store.getGitLinkedWorktreeForPath(cwd)?.projectId ?? null)
   if (!project) return null
   const [worktreePath, envId] = own ? [null, LOCAL_ENV_ID] : [cwd, worktreeEnvId(cwd)]
-  if (failure === NOTHING_LEFT)
+  if (reason === 'nothingLeft')
     return { label: 'Undo last commit', run: () => undoLast(project.id, worktreePath) }
-  if (isAtChanges && isHeldUpByNewFiles(failure)) return null
-  if (isHeldUpByFiles(failure))
+  if (isAtChanges && isHeldUpByNewFiles(reason)) return null
+  if (isHeldUpByFiles(reason))
     return isAtChanges
       ? { label: 'Stash changes…', run: () => store.openGitStashDialog(project.id, worktreePath) }
       : { label: 'Open commit pane', run: () => openProjectCommitPane(store, project, envId) }
-  return failure.includes('in a terminal')
+  return reason === 'needsTerminal' || reason === 'takenBack'
     ? { label: 'Open terminal', run: () => showEnvTerminal(store, project.id, envId) }
     : null
 }

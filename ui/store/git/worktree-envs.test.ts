@@ -1,3 +1,4 @@
+import { KnownError } from '@shared/errors.ts'
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { Task } from '@shared/contract/task-records.ts'
 import type { SavedDashboard } from '@shared/contract/workspace.ts'
@@ -611,11 +612,11 @@ test('a worktree is merged once all is done that was asked for where it goes to'
 })
 
 test('a late look into a worktree whose folder is gone is no error, whatever the list still says', async () => {
-  let fault = 'The folder is gone: /trees/fix'
-  backend.answers.get_git_worktree = () => Promise.reject(new Error(fault))
+  let fault = new KnownError('It is gone.', 'folderGone')
+  backend.answers.get_git_worktree = () => Promise.reject(fault)
   await store.refreshGitLinkedWorktree(project().id, '/trees/fix')
   expect(store.state.error).toBe('')
-  fault = 'Git was not found.'
+  fault = new KnownError('Git was not found.', 'noProgram')
   await store.refreshGitLinkedWorktree(project().id, '/trees/fix')
-  expect(store.state.error).toBe(fault)
+  expect(store.state.error).toBe(fault.message)
 })

@@ -1,5 +1,5 @@
 import { worktreeEnvId } from '@shared/project-envs.ts'
-import { toErrorMessage } from '@shared/errors.ts'
+import { toFailure } from '@shared/errors.ts'
 import { pullRequestPlace } from '@shared/remote-places.ts'
 import { reactive } from 'vue'
 import { pullRequestKey } from '@/model/app/keys.ts'
@@ -97,7 +97,7 @@ export async function checkoutPullRequest(
       invokeBackend('checkout_pull_request', { cwd, number }),
     ).catch((error: unknown) => {
       const again = { label: 'Try again', run: () => checkoutPullRequest(projectId, number) }
-      end(error instanceof Stopped ? null : toErrorMessage(error), [again])
+      end(error instanceof Stopped ? null : toFailure(error), [again])
       throw error
     })
     end(null)

@@ -1,6 +1,6 @@
 import { useDocumentVisibility } from '@vueuse/core'
 import { onScopeDispose, type Ref, ref, watch } from 'vue'
-import { toErrorMessage, UNANSWERED } from '@shared/errors.ts'
+import { type Failure, toFailure } from '@shared/errors.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 
 const OUTCOME_MS = 3000
@@ -22,7 +22,7 @@ export function useAsyncButton(options: {
   /** Who has gone elsewhere meanwhile finds the error when they come to it. */
   isInSight: () => boolean
   /** What may help with it. */
-  errorHelp?: (message: string) => ErrorHelp
+  errorHelp?: (failure: Failure) => ErrorHelp
 }): {
   outcome: Readonly<Ref<AsyncOutcome | null>>
   run: (action: () => unknown) => Promise<void>
@@ -65,12 +65,13 @@ export function useAsyncButton(options: {
       toasts.remove(options.errorId())
     } catch (error) {
       show('error')
-      const description = toErrorMessage(error)
-      const help = description === UNANSWERED ? undefined : options.errorHelp?.(description)
+      const failure = toFailure(error)
+      const isUnanswered = failure.reason === 'unanswered'
+      const help = isUnanswered ? undefined : options.errorHelp?.(failure)
       toasts.add({
         id: options.errorId(),
-        title: description === UNANSWERED ? 'No answer' : options.errorTitle(),
-        description,
+        title: isUnanswered ? 'No answer' : options.errorTitle(),
+        description: failure.message,
         icon: 'i-lucide-circle-alert',
         color: 'error',
         ...(!options.isInSight() && { duration: 0 }),
