@@ -131,6 +131,20 @@ test('closing the window asks about a push, which it would cut off, and lets a c
   await expect.poll(() => message().inputValue(), { timeout: 10_000 }).toBe('')
 })
 
+test('a push that the remote refuses offers to pull first', async () => {
+  git('init', '-q', '--bare', '../remote.git')
+  git('remote', 'add', 'origin', '../remote.git')
+  // By somebody else, and not fetched yet.
+  const plums = git('commit-tree', '-p', 'HEAD', '-m', 'Sell plums', 'HEAD^{tree}')
+  git('push', '-q', 'origin', `${plums}:refs/heads/main`)
+  git('branch', '-q', '--set-upstream-to=origin/main')
+  git('update-ref', '-d', 'refs/remotes/origin/main')
+  git('commit', '-q', '--allow-empty', '-m', 'Sell nuts')
+  await find('Push')
+  await page.getByRole('button', { name: 'Pull and push' }).first().click()
+  await expect.poll(() => git('--git-dir=../remote.git', 'log', '--format=%s', 'main')).toContain('Sell nuts')
+})
+
 test('who presses the key for one file after the other stages these, and no folder', async () => {
   for (const folder of ['fruit', 'nuts']) mkdirSync(join(shop, folder))
   for (const name of ['fruit/plum.txt', 'nuts/almond.txt', 'nuts/walnut.txt']) write(name, 'new\n')
