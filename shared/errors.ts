@@ -67,6 +67,8 @@ export type FailureReason =
   | 'dropped'
   /** A rebase would lose what was settled by hand in a merge. */
   | 'settledMerge'
+  /** The branch is checked out in another folder. */
+  | 'checkedOut'
   /** The merge of a worktree was refused, and nothing has changed. */
   | 'wouldConflict'
   /** A task's work began on another branch than the project's folder has checked out. */

@@ -163,7 +163,10 @@ export async function addPullWorktree({
   const branch = await prepareBranch(root, pull)
   const taken = (await readWorktrees(root)).find(worktree => worktree.branch === branch && !worktree.prunable)
   if (taken)
-    throw new GitError(`Pull request #${pull.number} is checked out already, in ${basename(taken.path)}.`)
+    throw new GitError(
+      `Pull request #${pull.number} is checked out already, in ${basename(taken.path)}.`,
+      'checkedOut',
+    )
   const name = `pull-${pull.number}`
   let path = join(parent, name)
   for (let n = 2; existsSync(path); n++) path = join(parent, `${name}-${n}`)

@@ -1,5 +1,5 @@
 import type { PaneContext } from '@shared/ai/prompt-records.ts'
-import { toErrorMessage } from '@shared/errors.ts'
+import { reasonOf } from '@shared/errors.ts'
 import { worktreePathOfEnvId } from '@shared/project-envs.ts'
 import type { ReviewThread } from '@shared/pull-requests/reviews.ts'
 import { computed, type ComputedRef } from 'vue'
@@ -79,7 +79,7 @@ export function usePullRequestAiReview(
     } catch (error) {
       // Git refuses if the project's folder has the branch under another name. Checking that before would need another request to
       // the forge.
-      const isTaken = toErrorMessage(error).includes('checked out already')
+      const isTaken = reasonOf(error) === 'checkedOut'
       const known = isTaken && (await readCheckouts(at.projectId, at.number))
       const there = known && known.checkouts.find(({ kind }) => kind === 'project')
       if (!there) recordError(store.state, 'git', error)
