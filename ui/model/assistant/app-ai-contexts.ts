@@ -7,10 +7,10 @@ export type CopyPatternScope = { kind: 'allProjects' } | { kind: 'project'; proj
 
 interface Named {
   contextId: string
-  /** What its chip says. */
+  /** Shown in the chip. */
   label: string
 }
-/** What stands open in the application, with the ways in which the assistant's tools may work on it. */
+/** An open part of the application, with functions for the assistant's tools. */
 export type AppAiContext = Named &
   (
     | {
@@ -42,7 +42,7 @@ export type AppAiContext = Named &
     | { kind: 'settings'; tab: string | null }
   )
 
-/** The same as plain data, which goes into prompts and is kept with them. */
+/** The serializable form of a context, which is stored with prompts. */
 export type AppAiContextSummary = Named &
   (
     | { kind: 'automationModify'; automationId: string; projectId: string; title: string }
@@ -81,7 +81,7 @@ const textOr = <T>(value: unknown, otherwise: T) => (typeof value === 'string' ?
 const filledOr = <T>(value: unknown, otherwise: T) => (typeof value === 'string' && value ? value : otherwise)
 const numberOr = (value: unknown, otherwise: number) => (typeof value === 'number' ? value : otherwise)
 
-/** What the attributes of a chip describe; null when that is nothing. */
+/** Null if the attributes of a chip describe no known context. */
 export function normalizeAppAiContext(contextId: string, given: Fields): AppAiContextSummary | null {
   const { kind, label } = given
   const projectId = filledOr(given.projectId, null)
@@ -118,10 +118,10 @@ export function normalizeAppAiContext(contextId: string, given: Fields): AppAiCo
   return kind === 'taskBoard' ? { contextId, kind, label: filledOr(label, 'Tasks'), projectId } : null
 }
 
-/** A chip of a kind that this version doesn't know keeps its name. */
+/** A chip of a kind that this version doesn't know keeps its label. */
 export type StoredContext = AppAiContextSummary | { contextId: string; kind: string; label: string }
 
-/** A chip that was kept with a prompt; null when it can't be used. */
+/** Reads a chip that was stored with a prompt; null if it is unusable. */
 export function normalizeStoredContextAttrs(given: unknown): StoredContext | null {
   if (typeof given !== 'object' || given === null) return null
   const fields = given as Fields

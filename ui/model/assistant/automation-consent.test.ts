@@ -16,25 +16,25 @@ function graph(nodes: AutomationNode[], edges = [edge]): AutomationGraph {
 const before = graph([call])
 
 it.each([
-  ['nothing', before, null],
-  ['only where a step stands', graph([{ ...call, position: { x: 9, y: 9 } }]), null],
-  ['what was empty', graph([{ ...call, data: { ...call.data, body: 'more' } }]), null],
+  ['no change', before, null],
+  ['a moved step', graph([{ ...call, position: { x: 9, y: 9 } }]), null],
+  ['an empty field that gets a value', graph([{ ...call, data: { ...call.data, body: 'more' } }]), null],
   [
-    'a filled field',
+    'a changed value',
     graph([{ ...call, data: { ...call.data, url: 'https://y.test' } }]),
     'rewrites "Deploy"',
   ],
-  ['the type of a step', graph([node('Deploy', 'setVariableAction')]), 'rewrites "Deploy"'],
-  ['whether a step is there', graph([], []), 'deletes "Deploy"'],
-  ['whether steps are connected', graph([call], []), 'cuts a connection'],
-])('asks before an agent changes %s for good', (_, next, reason) => {
+  ['a changed step type', graph([node('Deploy', 'setVariableAction')]), 'rewrites "Deploy"'],
+  ['a deleted step', graph([], []), 'deletes "Deploy"'],
+  ['a deleted connection', graph([call], []), 'cuts a connection'],
+])('confirmation for an agent outside the editor: %s', (_, next, reason) => {
   const asked = reasonToAsk({ enabled: true, graph: before }, next, false)
   expect(asked).toBe(reason && `For good, this ${reason}.`)
-  // There the person sees it, and can take it back.
+  // The editor shows every change and can undo it.
   expect(reasonToAsk({ enabled: true, graph: before }, next, true)).toBeNull()
 })
 
-it('asks, also in an editor, before an automation that is on does something new by itself', () => {
+it('an enabled automation that will run unattended needs confirmation even in the editor', () => {
   const next: AutomationGraph = { ...before, nodes: [node('Start', 'cronTrigger'), call] }
   expect(reasonToAsk({ enabled: true, graph: before }, next, true)).toContain('runs by itself')
   expect(reasonToAsk({ enabled: false, graph: before }, next, true)).toBeNull()

@@ -8,7 +8,7 @@ type NameOfScript = (id: string) => string | null
 
 export const startsItself = ({ nodes }: AutomationGraph): boolean =>
   nodes.some(node => isTriggerNode(node) && node.type !== 'manualTrigger')
-/** The steps that follow these triggers and do something. */
+/** The steps reachable from these triggers that change something. */
 function listDeeds({ edges, nodes }: AutomationGraph, triggers: readonly AutomationNode[]): AutomationNode[] {
   const reached = reachableFrom(
     triggers.map(({ id }) => id),
@@ -25,7 +25,7 @@ const isFilled = (value: unknown): boolean =>
   typeof value === 'object' && value !== null
     ? Object.values(value).some(isFilled)
     : value !== undefined && value !== null && value !== '' && value !== false
-/** One step with everything that was written into it, word by word. */
+/** A step with the full text of its filled fields. */
 function describeStep(node: AutomationNode, nameOfScript: NameOfScript): Detail {
   const { fields, label } = AUTOMATION_NODES[node.type]
   const texts = Object.entries(fields).flatMap(([name, field]) => {
@@ -45,7 +45,7 @@ export function describeSteps(
   return [...triggers, ...listDeeds(graph, triggers)].map(node => describeStep(node, nameOfScript))
 }
 
-/** Whether it would do something without anybody there once it is on. */
+/** Whether the graph changes something without being started by the person, once it is enabled. */
 export const runsUnattended = (graph: AutomationGraph): boolean =>
   listDeeds(graph, ownTriggers(graph)).length > 0
 
@@ -54,7 +54,7 @@ const contentOf = ({ edges, nodes }: AutomationGraph) =>
     nodes.map(({ data, id, type }) => [id, type, data]),
     edges.map(({ source, sourceHandle, target }) => [source, sourceHandle, target]),
   ])
-/** Apart from where the steps stand. */
+/** Ignores the positions of the steps. */
 export const isSameGraph = (one: AutomationGraph, other: AutomationGraph): boolean =>
   contentOf(one) === contentOf(other)
 
@@ -65,7 +65,7 @@ function listNames(nodes: readonly AutomationNode[]): string {
     .map(({ data, type }) => `"${data.label || AUTOMATION_NODES[type].label}"`)
   return [...names, ...(nodes.length > MAX_NAMED ? [`${nodes.length - MAX_NAMED} more`] : [])].join(', ')
 }
-/** What was written into the steps and between them, and isn't there any more. */
+/** What the new graph deletes or overwrites; null if nothing is lost. */
 function describeLoss(before: AutomationGraph, next: AutomationGraph): string | null {
   const after = new Map(next.nodes.map(node => [node.id, node]))
   const gone = before.nodes.filter(({ id }) => !after.has(id))
@@ -90,11 +90,11 @@ function describeLoss(before: AutomationGraph, next: AutomationGraph): string | 
   ].filter(Boolean)
   return parts.length ? `For good, this ${parts.join(' and ')}.` : null
 }
-/** Why the person must agree to a graph; null when they needn't. */
+/** Why the person must confirm a changed graph; null if they needn't. */
 export function reasonToAsk(
   { enabled, graph: before }: Pick<Automation, 'enabled' | 'graph'>,
   next: AutomationGraph,
-  /** There every change can be taken back. */
+  /** The editor can undo every change. */
   isInEditor: boolean,
 ): string | null {
   if (isSameGraph(before, next)) return null

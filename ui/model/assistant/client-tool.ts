@@ -3,7 +3,7 @@ import type { ClientToolConfirmation } from '@shared/contract/assistant.ts'
 import { type Fields, isRecord } from '../ai/tool-values.ts'
 import type { PaneAddress } from '../workspace/state.ts'
 
-/** A place of the application at which the assistant is at work, or where it was. */
+/** A place in the application where the assistant works, or has worked. */
 export type ActivityTarget =
   | { kind: 'pane'; tabId: string; paneId: string }
   | { kind: 'workspace'; tabId: string | null }
@@ -14,10 +14,10 @@ export type ActivityTarget =
   | { kind: 'automation'; automationId: string }
   | { kind: 'task'; projectId: string; number: number }
 
-/** What the page does for one tool. It fails with a sentence for the agent, which names the tool to call next. */
+/** How the page runs a tool. Its errors are written for the agent and name the tool to call next. */
 export interface ClientToolDeed<Context> {
   activityTargets?: (input: Fields, context: Context) => ActivityTarget[]
-  /** What the person must agree to; null where this call needs no consent. */
+  /** Null if this call needs no confirmation. */
   describeConfirmation?: (
     input: Fields,
     context: Context,

@@ -3,7 +3,7 @@ import { formatMentionText } from '../ai/prompt/mention-text.ts'
 import { mentionTargetOf, type PromptNode } from '../ai/prompt/prompt-document.ts'
 import { normalizeStoredContextAttrs } from './app-ai-contexts.ts'
 
-/** A prompt as it can be written again: text, with the chips of what it was about. */
+/** A prompt that can be edited again: its text, and a document that keeps the context chips. */
 export interface PromptHistoryEntry {
   text: string
   doc: PromptNode
@@ -22,7 +22,7 @@ export function historyEntryFromText(given: string): PromptHistoryEntry {
 function normalizeInline(node: PromptNode): PromptNode[] {
   if (node.type === 'text' && typeof node.text === 'string') return [{ type: 'text', text: node.text }]
   const target = node.type === 'mention' ? mentionTargetOf(node) : null
-  // A name is a part of the sentence; whom it is said to isn't.
+  // Mentions become text. @orvo is dropped, because it only addresses the assistant.
   if (target && target !== 'orvo') {
     const label = node.attrs?.label
     return [{ type: 'text', text: formatMentionText(target, typeof label === 'string' ? label : '') }]
@@ -30,7 +30,7 @@ function normalizeInline(node: PromptNode): PromptNode[] {
   const attrs = node.type === 'appAiContext' ? normalizeStoredContextAttrs(node.attrs) : null
   return attrs ? [{ type: 'appAiContext', attrs: { ...attrs } }] : []
 }
-/** Null when nothing of it is left. */
+/** Null if nothing usable is left. */
 function normalizeDocument(given: unknown): PromptNode | null {
   if (!isPlainRecord(given) || given.type !== 'doc' || !Array.isArray(given.content)) return null
   const content = (given.content as PromptNode[]).flatMap((node): PromptNode[] => {
@@ -58,7 +58,7 @@ export function normalizePromptHistory(given: unknown): PromptHistoryEntry[] {
   const entries = Array.isArray(given) ? given : []
   return entries.flatMap(entry => normalizePromptHistoryEntry(entry) ?? []).slice(-MAX_PROMPT_HISTORY)
 }
-/** The same list when the prompt is blank, or was the last one already. */
+/** Returns the same list if the prompt is blank or repeats the last entry. */
 export function appendPromptHistory(
   list: readonly PromptHistoryEntry[],
   given: PromptHistoryEntry,

@@ -1,6 +1,6 @@
 import type { AppAiContextSummary } from './app-ai-contexts.ts'
 
-/** Which tools serve a context. */
+/** Tells the agent which tools work with a context. */
 const HINTS: Readonly<Record<AppAiContextSummary['kind'], string>> = {
   automationModify:
     'An open automation. Read it with get_automation; change it with update_automation_graph or modify_automation_graph and this context_id.',
@@ -13,7 +13,7 @@ const HINTS: Readonly<Record<AppAiContextSummary['kind'], string>> = {
   settings: 'The settings. Use list_settings and set_setting.',
 }
 
-/** What the agent receives: the person's words, then what they were about. */
+/** The text that the agent receives: the instruction, then the contexts it refers to. */
 export function buildAppAiPromptModelText(
   instruction: string,
   contexts: readonly AppAiContextSummary[],

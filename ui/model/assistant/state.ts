@@ -1,4 +1,3 @@
-/** The assistant over the workspace. */
 export interface AssistantAreaState {}
 
 export function defaultAssistantAreaState(): AssistantAreaState {

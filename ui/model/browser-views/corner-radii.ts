@@ -4,7 +4,7 @@ interface Edges {
   bottom: number
 }
 
-/** How round the lower corners are of something that lies in a rounded frame: only where it reaches into them. */
+/** The radii of the lower corners of a view inside a rounded frame: 0 where it doesn't reach the frame's corner. */
 export function cornerRadii(
   inner: Edges,
   frame: Edges & { border: number; radius: number },

@@ -11,7 +11,7 @@ export const projectGroupKey = ({
   projectName,
 }: Pick<DiskWorktree, 'projectId' | 'projectName'>): string => `project:${projectId ?? projectName}`
 
-/** Whether the item is reclaimed unless the person chooses otherwise. */
+/** Whether the item is preselected for cleanup. */
 export function isIdleDiskItem(
   item: DiskItem,
   worktree: DiskWorktree,
@@ -19,12 +19,12 @@ export function isIdleDiskItem(
   keep: DiskKeepList,
 ): boolean {
   if (item.kind === 'externalTarget' || item.kind === 'taskTarget') return false
-  // A worktree that somebody still means to go on in is chosen by hand, or not at all.
+  // An unfinished worktree is only removed if the person selects it.
   if (item.kind === 'wholeWorktree' && worktree.lifecycle.kind !== 'finished') return false
   return canSelectDiskItem(item, worktree, inUse, keep)
 }
 
-/** What nobody uses, of all worktrees and of each group. One pass for all headers of a list. */
+/** The preselected items of all worktrees and of each group, computed in one pass for all headers of a list. */
 export function idleSelections(
   report: DiskReport | null,
   inUse: DiskInUse,

@@ -5,6 +5,6 @@ export interface DiskInboxNews {
   diskStillFull?: DiskStatus | null
   diskPressureOccurrence?: string
   diskLogEntries?: readonly DiskCleanupLogEntry[]
-  /** Until then what isn't among the entries isn't gone. */
+  /** While false, an entry that is missing may just not be loaded yet. */
   diskLogLoaded?: boolean
 }

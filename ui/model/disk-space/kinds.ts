@@ -1,6 +1,6 @@
 import type { DiskEcosystem, DiskItem, DiskOutsideKind, DiskWorktree } from '@shared/contract/disk-space.ts'
 
-/** What each kind of build output is called and drawn in, in the order in which groups are shown. */
+/** The label and colour of each kind of build output, in the order of the groups. */
 export const diskSpaceKindStyles: Readonly<Record<DiskEcosystem, { label: string; color: string }>> = {
   cargo: { label: 'Cargo target', color: 'var(--color-orange-500)' },
   worktree: { label: 'Finished worktree', color: 'var(--color-violet-500)' },
@@ -10,7 +10,7 @@ export const diskSpaceKindStyles: Readonly<Record<DiskEcosystem, { label: string
   jvm: { label: 'Gradle', color: 'var(--color-rose-500)' },
   custom: { label: 'Custom output', color: 'var(--color-amber-400)' },
 }
-/** One whose work goes on isn't called finished. */
+/** Unfinished worktrees are of the same kind, but its label says "Finished". */
 export const diskItemLabel = ({ ecosystem }: DiskItem, { lifecycle }: DiskWorktree): string =>
   ecosystem === 'worktree' && lifecycle.kind !== 'finished'
     ? 'Worktree'

@@ -45,7 +45,7 @@ export type DiskListRow = RowBase &
   )
 export type DiskListRowOf<K extends DiskListRow['kind']> = Extract<DiskListRow, { kind: K }>
 
-/** So many worktrees of a project are seen at first. */
+/** Worktrees shown per project before "more". */
 const SHOWN = 20
 const comparable = (text: string) => text.replaceAll('\\', '/').toLowerCase()
 
@@ -67,7 +67,6 @@ interface Listed {
   newest: number
 }
 
-/** The rows of the list of worktrees, one after the other. */
 export function buildDiskListRows(
   report: DiskReport | null,
   inUse: DiskInUse,

@@ -13,7 +13,7 @@ export const canAutoSelectExternalEntry = (
   inUse: DiskInUse,
 ): boolean => canSelectExternalEntry(entry, isOpen) && !entry.sensitivity && !inUse.has(entry.id)
 
-/** A folder whose path stands for itself in the list of patterns. */
+/** Whether the path can be added to the allow list, whose patterns treat some characters specially. */
 export const isAllowListable = ({ externalKind, path, projectId }: DiskUnattributedEntry): boolean =>
   externalKind === 'cargoTarget' && !projectId && !/[*?[\]{}\\]/.test(path)
 

@@ -1,9 +1,8 @@
 import type { DiskInboxNews } from './inbox-news.ts'
 
-/** The room on the person's disk. */
 export interface DiskSpaceAreaState {
   diskSpaceOpen: boolean
-  /** What the inbox tells of it; null while the person doesn't have their disk watched. */
+  /** Null while disk monitoring is off. */
   diskInboxNews: DiskInboxNews | null
 }
 

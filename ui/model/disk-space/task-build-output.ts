@@ -5,7 +5,7 @@ import { worktreePathOfEnvId } from '@shared/project-envs.ts'
 
 const HOUR = 3_600_000
 
-/** The worktree of a task, if a build left something in it. */
+/** The worktree of a task; null if it holds no build output. */
 export function findTaskBuildOutputWorktree(
   report: DiskReport | null,
   { envId, projectId }: Pick<Task, 'envId' | 'projectId'>,
@@ -15,7 +15,7 @@ export function findTaskBuildOutputWorktree(
   return found?.items.some(({ kind }) => kind === 'buildOutput') ? found : null
 }
 
-/** When the output goes by itself. */
+/** When the build output is cleaned up automatically. */
 export function describeCleanupCountdown(
   closedAtMs: number | null | undefined,
   keepHours: number,

@@ -3,7 +3,7 @@ import type { DiskReport } from '@shared/contract/disk-space.ts'
 import { idleCleanupSelection } from './idle-selection.ts'
 import { diskUsageTotals } from './volume-bar.ts'
 
-test('what can be reclaimed is one figure everywhere, without worktrees that are still worked in', () => {
+test('the reclaimable total equals the preselected items, with only the build output of active worktrees', () => {
   const item = (id: string, kind: string, uniqueBytes: number) => ({
     id,
     kind,

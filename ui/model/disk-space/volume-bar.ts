@@ -4,7 +4,7 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { formatDiskBytes } from '@/model/app/texts/format-bytes.ts'
 import { isIdleDiskItem } from './idle-selection.ts'
 
-/** What the managed worktrees take; the other three add up to the first. */
+/** Bytes in managed worktrees. `managed` is the sum of the other three. */
 export interface DiskUsageTotals {
   managed: number
   reclaimable: number

@@ -1,7 +1,7 @@
 import type { DiskReport, DiskWorktree, DiskWorktreeReview } from '@shared/contract/disk-space.ts'
 import { projectGroupKey } from './idle-selection.ts'
 
-/** What a worktree that isn't cleaned may hold, as the assistant is told of it. */
+/** Why the cleanup holds a worktree back. */
 
 export type WorktreeScanFlag = 'mergedDirty' | 'unsavedWork'
 export function worktreeScanFlag({ items }: DiskWorktree): WorktreeScanFlag | null {
@@ -17,11 +17,11 @@ export const listBlockedWorktrees = (report: DiskReport | null, groupKey: string
 
 export interface ReviewedWorktree {
   worktree: DiskWorktree
-  /** Null when it couldn't be read. */
+  /** Null if it couldn't be read. */
   review: DiskWorktreeReview | null
 }
 
-/** Nothing that a file or a branch is called ends the data early. */
+/** Prevents the names of files and branches from closing the `<disk-data>` tag. */
 export const escapeDiskData = (data: string): string => data.replace(/<\/\s*disk-data\s*>/gi, '</ disk-data>')
 
 export const newestItemChange = ({ items }: DiskWorktree): number =>

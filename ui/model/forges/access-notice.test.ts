@@ -3,9 +3,11 @@ import { buildForgeAccessNotice, type ForgeAccessInput } from './access-notice.t
 
 const GITHUB = { forge: 'github', instance: 'github.com' }
 const GITLAB = { forge: 'gitlab', instance: 'git.acme.org' }
-const build = (kind: string | null, rest: Partial<ForgeAccessInput> = {}, told = {}) =>
+const build = (kind: string | null, rest: Partial<ForgeAccessInput> = {}, details = {}) =>
   buildForgeAccessNotice({
-    availability: kind ? ({ kind, message: 'Told so.', ...told } as ForgeAccessInput['availability']) : null,
+    availability: kind
+      ? ({ kind, message: 'Details.', ...details } as ForgeAccessInput['availability'])
+      : null,
     signedOut: false,
     hasData: false,
     subject: 'acme/app',
@@ -31,13 +33,13 @@ test.each([
   ['ssoRequired', { origin: GITLAB }, {}, 'GitLab refused this request', 'retry'],
   [null, { signedOut: true, hasData: true }, {}, 'Not connected to GitHub', 'connect'],
   ['ok', {}, {}, 'Could not load acme/app.', 'retry'],
-])('%s is told with the next step', (kind, rest, told, title, action) => {
-  expect(build(kind, rest, told)).toMatchObject({ title, action })
+])('the notice for "%s" names the next step', (kind, rest, details, title, action) => {
+  expect(build(kind, rest, details)).toMatchObject({ title, action })
 })
-test('an earlier result needs no notice when nothing is wrong', () => {
+test('no notice while an earlier result is shown and nothing is wrong', () => {
   expect(build('ok', { hasData: true })).toBeNull()
 })
-test('a command-line login of somebody else is no way around a restriction', () => {
+test('the notice says that the CLI login of a different account can’t be used', () => {
   const notice = build(
     'orgAccessRestricted',
     { forgeCli: 'other-account', githubClientId: 'id' },

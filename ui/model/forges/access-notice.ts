@@ -3,7 +3,7 @@ import type { ForgeAvailability, ForgeAvailabilityKind } from '@shared/pull-requ
 import type { GitHubAuthStatus } from '@shared/pull-requests/forge-accounts.ts'
 import { formatClockTime } from '../app/texts/formats.ts'
 
-/** Which of several problems a view explains. */
+/** In order of priority: a view explains only the first of several problems. */
 export const FORGE_AVAILABILITY_PROBLEMS = [
   'signedOut',
   'unauthorized',
@@ -18,7 +18,7 @@ export const FORGE_AVAILABILITY_PROBLEMS = [
 ] as const
 
 export type ForgeCliLoginState = 'usable' | 'other-account' | 'absent'
-/** Whether the command-line client could step in for the account in use. */
+/** Whether the login of the forge's CLI can be used for the current account. */
 export function forgeCliLoginState(status: GitHubAuthStatus | null | undefined): ForgeCliLoginState | null {
   if (!status) return null
   const { cliLogin, login, source } = status
@@ -78,17 +78,18 @@ const githubAppPage = (clientId: string | null) =>
     ? `https://github.com/settings/connections/applications/${encodeURIComponent(clientId)}`
     : GITHUB_APPS_PAGE
 
-/** What a person is told when a forge can't be read, with the next step; null when there is nothing to tell. */
+/** Explains why a forge can't be read and what to do about it; null if nothing is wrong. */
 export function buildForgeAccessNotice(input: ForgeAccessInput): ForgeAccessNotice | null {
   const { availability, forgeCli, githubClientId, hasData, nowMs, origin, signedOut, subject } = input
   const { actionUrl, message, org, retryAtMs } = availability ?? {}
   const name = forgeDisplayName(origin)
   const hint = forgeCliHint(forgeCli, origin)
-  const told: ForgeAvailabilityKind | undefined = signedOut ? 'signedOut' : availability?.kind
-  // Only GitHub has these; elsewhere they are plain refusals.
+  const reported: ForgeAvailabilityKind | undefined = signedOut ? 'signedOut' : availability?.kind
+  // Only GitHub has these restrictions; on other forges they are plain refusals.
   const isElsewhere =
-    resolveForgeRef(origin).forge !== 'github' && (told === 'orgAccessRestricted' || told === 'ssoRequired')
-  const kind = isElsewhere ? 'forbidden' : told
+    resolveForgeRef(origin).forge !== 'github' &&
+    (reported === 'orgAccessRestricted' || reported === 'ssoRequired')
+  const kind = isElsewhere ? 'forbidden' : reported
 
   const muted = (
     title: string,

@@ -9,7 +9,7 @@ import type { ForgeAccount, ForgeOrigin } from '@shared/pull-requests/forge-acco
 
 export interface ForgeAccountEntry {
   origin: ForgeOrigin
-  /** Null for a forge that projects use without one. */
+  /** Null for a forge that projects use without an account. */
   account: ForgeAccount | null
 }
 export interface ForgeAccountGroup {
@@ -20,7 +20,7 @@ export interface ForgeAccountGroup {
 const FIRST = ['github', 'gitlab', 'forgejo']
 const rankOf = (forge: string) => (FIRST.includes(forge) ? FIRST.indexOf(forge) : FIRST.length)
 
-/** The accounts by the kind of their forge. GitHub's public host has a card of its own. */
+/** Groups the accounts by kind of forge. github.com is left out, because it has its own card. */
 export function groupForgeAccounts(
   accounts: readonly ForgeAccount[],
   repos: readonly ForgeFields[],

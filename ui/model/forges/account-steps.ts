@@ -50,7 +50,7 @@ export const SELF_HOSTED_FORGE_CHOICES = ['github', 'gitlab', 'forgejo', 'gitea'
   makeForgeChoice(forge, true),
 )
 
-/** Where the way to an account begins. GitHub's public host is signed in to; every other forge takes a token. */
+/** The first step to an account. github.com has a sign-in, every other forge needs a token. */
 export function stepForOrigin(origin: ForgeFields): AccountAddStep {
   if (isDefaultForgeRef(origin)) return { kind: 'github' }
   return { kind: 'token', origin: resolveForgeRef(origin), selfHosted: !isDefaultForgeHost(origin) }
@@ -95,7 +95,7 @@ export interface ForgeOriginSuggestion {
   origin: ForgeOrigin
   projectCount: number
 }
-/** The forges that projects use without an account, the most used first. */
+/** Forges that projects use without an account, the most used first. */
 export function suggestForgeOrigins(
   accounts: readonly ForgeFields[],
   repos: Readonly<Record<string, ForgeRepo | null>>,
@@ -117,7 +117,7 @@ export function suggestForgeOrigins(
   )
 }
 
-/** Two lists with the same key hold the same accounts. */
+/** Equal for lists with the same accounts. */
 export const forgeAccountListKey = (
   accounts: readonly (ForgeOrigin & Pick<ForgeAccount, 'login' | 'source'>)[],
 ): string =>

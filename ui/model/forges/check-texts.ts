@@ -1,7 +1,7 @@
 import { forgeDisplayName } from '@shared/forge-refs.ts'
 import type { ForgeAccountCheck, ForgeOrigin } from '@shared/pull-requests/forge-accounts.ts'
 
-/** Why a token can't be used; null when it can. What is said never holds the token itself. */
+/** Why a token can't be used; null if it can. The message never contains the token. */
 export function forgeCheckMessage(
   result: Pick<ForgeAccountCheck, 'status' | 'missingScopes'> | { ok: false; error: string },
   origin: ForgeOrigin,
@@ -31,9 +31,9 @@ export function scopeChipStates(
   required: readonly string[],
   check: Pick<ForgeAccountCheck, 'status' | 'missingScopes' | 'grantedScopes'> | null,
 ): ScopeChipState[] {
-  const isTold = check?.grantedScopes && (check.status === 'ok' || check.status === 'missingScopes')
+  const areScopesKnown = check?.grantedScopes && (check.status === 'ok' || check.status === 'missingScopes')
   return required.map(scope => {
     if (check?.missingScopes.includes(scope)) return 'missing'
-    return isTold ? 'granted' : 'neutral'
+    return areScopesKnown ? 'granted' : 'neutral'
   })
 }

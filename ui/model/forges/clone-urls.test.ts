@@ -15,12 +15,12 @@ test.each([
   ['/srv/git/shop.git', undefined, 'shop', 'shop'],
   ['~/C# and more?/shop', undefined, 'shop', 'shop'],
   ['C:\\code\\shop.git', undefined, 'shop', 'shop'],
-])('%s is cloned as it was meant', (text, url = text, name, folder) => {
+])('clone URL, name and folder of %s', (text, url = text, name, folder) => {
   expect(resolveCloneUrl(text, ORIGINS)).toBe(url)
   expect(cloneDisplayName(url)).toBe(name)
   expect(cloneFolderName(url)).toBe(folder)
 })
-test('a folder of Windows gives its name to the copy', () => {
+test('the folder name is taken from a Windows path', () => {
   expect(cloneFolderName('C:\\code\\shop.git\\')).toBe('shop')
 })
 test.each(['', 'shop', 'web/shop/tree', 'my shop/web', 'github.com/acme/shop/tree', 'github.com/acme/..'])(

@@ -4,7 +4,7 @@ import { findForgeOrigin, isRepositorySegment } from '../pull-requests/pull-requ
 
 const CLONED_FORGES = ['github', 'gitlab', 'forgejo', 'gitea', 'gitee', 'bitbucket']
 
-/** A repository written as the host of a known forge and its path there. */
+/** Parses the host of a known forge followed by a repository path, like `github.com/acme/shop`. */
 export function parseCloneRepositoryUrl(
   text: string,
   origins: readonly ForgeFields[],
@@ -23,10 +23,7 @@ export function parseCloneRepositoryUrl(
   return { origin, repoFullName, cloneUrl: `https://${origin.instance}/${repoFullName}.git` }
 }
 
-/**
- * The address to clone that a text stands for: one in full, a folder, a path on a known forge, or an owner with a
- * repository.
- */
+/** Accepts a full URL, a local folder, a path on a known forge, or `owner/repository`. */
 export function resolveCloneUrl(
   text: string,
   origins: readonly ForgeFields[] = [DEFAULT_FORGE_REF],

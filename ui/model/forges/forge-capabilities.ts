@@ -1,6 +1,6 @@
 import type { ForgeCapabilities, ForgeCapabilityKey } from '@shared/pull-requests/forge-accounts.ts'
 
-/** What is taken for granted until a forge's abilities are known. */
+/** Assumed until the capabilities of a forge are loaded. */
 export const defaultForgeCapabilityKeys: readonly ForgeCapabilityKey[] = [
   'threads.reactions',
   'threads.viewedFiles',
@@ -11,7 +11,7 @@ export const defaultForgeCapabilityKeys: readonly ForgeCapabilityKey[] = [
   'attachments.fetch',
 ]
 
-/** Null allows everything, undefined what is taken for granted. */
+/** Null allows everything. Undefined, which means not loaded yet, allows the defaults. */
 export function canUseForgeCapability(
   snapshot: ForgeCapabilities | null | undefined,
   key: ForgeCapabilityKey,

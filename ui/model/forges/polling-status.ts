@@ -38,7 +38,7 @@ export function pollErrorText(
   return notice!.title
 }
 
-/** How the regular look at the forges goes; null until that is known. */
+/** The state of the regular pull request checks; null until it is known. */
 export function pullRequestPollingStatus(
   status: PullRequestPollStatus | null,
   nowMs: number,

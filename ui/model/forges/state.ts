@@ -6,17 +6,16 @@ import type {
   GitHubDeviceFlow,
 } from '@shared/pull-requests/forge-accounts.ts'
 
-/** The person's accounts on code forges. */
 export interface ForgesAreaState {
   forgeAccounts: {
-    /** Null until they were read. */
+    /** Null until loaded. */
     list: ForgeAccount[] | null
     loading: boolean
     error: string | null
   }
 }
 
-/** What the dialog that clones a repository knows of the forges. */
+/** The state of the dialog that clones a repository. */
 export interface CloneForgesState {
   githubAuthStatus: GitHubAuthStatus | null
   githubAuthLoading: boolean

@@ -5,7 +5,6 @@ const MAX_TITLE = 160
 const TITLE_KEYS = ['title', 'name', 'label', 'text']
 export const ARTIFACT_PAGE_SIZE = 100
 
-/** What a document is called in a list. */
 export function getArtifactRecordTitle(data: ArtifactDocData): string {
   const texts = Object.entries(data).filter(
     (entry): entry is [string, string] => typeof entry[1] === 'string' && entry[1].trim() !== '',
@@ -31,7 +30,7 @@ export function parseArtifactDocument(
   }
 }
 
-/** The documents whose ids begin so. */
+/** Finds the documents whose ids start with the search text. */
 export function documentQuery(search: string, limit: number, after?: string): ArtifactDataQuery {
   const start = search.trim()
   return {

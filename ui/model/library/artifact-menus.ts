@@ -1,7 +1,7 @@
 import type { Project } from '@shared/contract/workspace.ts'
 import type { MenuEntry, MenuGroups } from '../app/menu-entry.ts'
 
-/** Where an artifact can go: to every project that it isn't in, or to none. */
+/** Offers every place except the current one. */
 export function buildArtifactMoveMenu<Action>(
   projects: readonly Project[],
   current: string | null,
@@ -26,7 +26,6 @@ export type ArtifactAction =
   | { type: 'open' | 'revealFolder' | 'copyId' | 'delete' }
   | { type: 'move'; projectId: string | null }
 
-/** What can be done with an artifact in a list. */
 export function buildArtifactMenu({
   canManage,
   canOpenLocalPaths,
@@ -70,7 +69,7 @@ export type ArtifactPaneAction =
   | { type: 'revealFolder' | 'data' | 'showInLibrary' | 'delete' }
   | { type: 'move'; projectId: string | null }
 
-/** What the pane of an artifact offers; once it is deleted, only what is left of it. */
+/** The pane stays open after its artifact is deleted, and then only offers "Show in Library". */
 export function buildArtifactPaneMenu({
   canManage,
   canOpenLocalPaths,

@@ -2,7 +2,7 @@ const NAMES = ['artifact_open', 'artifact_screenshot']
 /** Tools that work on an artifact's page. */
 export const isArtifactClientTool = (name: string): boolean => NAMES.includes(name)
 
-/** Whether an address leads to the artifact of that id. */
+/** Whether the URL belongs to an artifact, whose id is the host. */
 export function isArtifactUrlFor(url: string, host: string): boolean {
   if (!URL.canParse(url)) return false
   const { protocol, host: found } = new URL(url)

@@ -3,7 +3,6 @@ import type { LibraryItem } from '@shared/contract/workspace.ts'
 import type { FileFilter } from '@shared/bridge-channels.ts'
 import type { MenuGroups } from '../app/menu-entry.ts'
 
-/** A picture as the library keeps it. */
 export interface LibraryScreenshot extends LibraryItem {
   name: string
   path: string
@@ -16,7 +15,7 @@ export interface LibraryScreenshot extends LibraryItem {
   origin: LibraryItemOrigin
 }
 
-/** The pictures of a project, or of none; the newest first. */
+/** The screenshots of a project, or those without a project; the newest first. */
 export function listProjectScreenshots(
   items: readonly LibraryItem[],
   projectId: string | null,
@@ -64,12 +63,12 @@ export function buildLibraryScreenshotMenu(canOpenLocalPaths: boolean): MenuGrou
   ]
 }
 
-/** Which artifact is chosen once the one at that place has gone. */
+/** The selection after the artifact at index `before` was removed. */
 export function nextArtifactSelection(ids: readonly string[], before: number): string | null {
   return ids[Math.min(Math.max(0, before), ids.length - 1)] ?? null
 }
 
-/** How wide the list beside an artifact may be, in percent, so that both have room. */
+/** The width limits of the list in percent, which leave enough room for both the list and the artifact. */
 export function artifactListLimits(width: number): { min: number; max: number } {
   const percent = (pixels: number) => Math.ceil((pixels / Math.max(1, width)) * 100)
   const min = Math.min(50, percent(240))

@@ -8,16 +8,16 @@ const ASKING = ['permission', 'question', 'plan', 'nextStep']
 
 export interface MobileAgentRowModel {
   summary: AiThreadSummary
-  /** What it asks. */
+  /** The most important request of the thread. */
   pending: PendingSummary | null
-  /** A thread of the assistant, which has a tab of its own. */
+  /** A thread of the assistant, which has its own tab. */
   orvo: boolean
   waiting: boolean
 }
 export interface MobileAgentGroups {
   needsYou: MobileAgentRowModel[]
   running: MobileAgentRowModel[]
-  /** Written for threads that never began. */
+  /** Prompts of threads that were never started. */
   unsent: UnsentPrompt[]
   recent: MobileAgentRowModel[]
   older: MobileAgentRowModel[]
@@ -38,7 +38,7 @@ function toRow(summary: AiThreadSummary): MobileAgentRowModel {
   }
 }
 
-/** Threads by how much they want to be seen. What is looked for is found among the old ones too. */
+/** Groups threads by urgency. A search lists old threads as recent, so that matches aren't folded away. */
 export function buildMobileAgentGroups(options: {
   summaries: readonly AiThreadSummary[]
   unsent?: readonly UnsentPrompt[]
@@ -46,13 +46,13 @@ export function buildMobileAgentGroups(options: {
   query?: string
 }): MobileAgentGroups {
   const query = options.query?.trim().toLocaleLowerCase() ?? ''
-  const isMeant = (texts: (string | null)[]) =>
+  const matchesQuery = (texts: (string | null)[]) =>
     !query || texts.some(text => text?.toLocaleLowerCase().includes(query))
-  const unsent = (options.unsent ?? []).filter(({ text }) => isMeant([text]))
+  const unsent = (options.unsent ?? []).filter(({ text }) => matchesQuery([text]))
   const groups: MobileAgentGroups = { needsYou: [], running: [], unsent, recent: [], older: [] }
   const rows = options.summaries
     .filter(isAttentionEligibleThread)
-    .filter(({ firstPrompt, snippet, title }) => isMeant([title, firstPrompt, snippet]))
+    .filter(({ firstPrompt, snippet, title }) => matchesQuery([title, firstPrompt, snippet]))
     .map(summary => ({ row: toRow(summary), at: Date.parse(summary.updatedAt) }))
     .toSorted((a, b) => b.at - a.at)
   for (const { at, row } of rows) {
@@ -89,7 +89,7 @@ export function flattenMobileAgentEntries(
   return [...entries, { id: 'older', kind: 'olderToggle', count, expanded: showsOlder }, ...older]
 }
 
-/** Whether the list tells enough of a request to say yes to it there. */
+/** Whether the row shows enough of a permission request to allow it there. */
 export function canAllowOnceInline(pending: PendingSummary | null): boolean {
   return (
     pending?.kind === 'permission' &&

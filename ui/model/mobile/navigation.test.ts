@@ -19,10 +19,10 @@ test.each([
   [{ activeTab: 'agents', morePanel: 'git' }, 'agents', null],
   [{ activeTab: 'more', morePanel: 'nowhere' }, 'more', null],
   [{ activeTab: 7, morePanel: 'git' }, 'orvo', 'git'],
-])('%j leads to %s and %s', (stored, activeTab, morePanel) => {
+])('stored navigation %j opens tab %s and page %s', (stored, activeTab, morePanel) => {
   expect(read(stored)).toMatchObject({ activeTab, morePanel })
 })
-test('what was closed elsewhere takes along what lay over it', () => {
+test('a page that was closed elsewhere is dropped with every page above it', () => {
   const stacks = {
     ai: script('dev'),
     tasks: [script('dev'), pane('gone'), pane('p')],

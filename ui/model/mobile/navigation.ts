@@ -15,11 +15,11 @@ export const MOBILE_MORE_PAGES = [
   'settings',
 ] as const
 export type MobileMorePage = (typeof MOBILE_MORE_PAGES)[number]
-/** Each tab and each page under More keeps what was opened over it. */
+/** Each tab, and each page under More, has its own stack. */
 export type MobileStackKey = MobilePrimaryTab | MobileMorePage
 
 const UNSUPPORTED_REASONS = ['terminal', 'dashboard', 'customScript', 'shell'] as const
-/** What lies full screen over a tab. */
+/** A full-screen page above a tab. */
 export type MobileSubPageEntry =
   | { kind: 'pane'; tabId: string; paneId: string; label: string }
   | { kind: 'script'; tabId: string; paneId: string; scriptId: string; label: string }
@@ -30,7 +30,7 @@ export type MobileSubPageStacks = Partial<Record<MobileStackKey, MobileSubPageEn
 
 export interface MobileNavigationState {
   activeTab: MobilePrimaryTab
-  /** The page open under More; null shows the list of them. */
+  /** The page open under More; null shows the list of pages. */
   morePanel: MobileMorePage | null
   subPageByTab: MobileSubPageStacks
 }
@@ -45,7 +45,7 @@ const isPrimaryTab = (value: unknown): value is MobilePrimaryTab =>
 const isMorePage = (value: unknown): value is MobileMorePage =>
   MOBILE_MORE_PAGES.includes(value as MobileMorePage)
 
-/** The pane of an entry, among the tabs that are open. */
+/** Null if the pane is closed. */
 export function findMobileSubPagePane(
   tabs: readonly WorkspaceTab[],
   entry: { tabId: string; paneId: string },
@@ -66,7 +66,7 @@ function isOpen(tabs: readonly WorkspaceTab[], entry: MobileSubPageEntry): boole
   if (entry.kind === 'customScript') return binding?.kind === 'customScript'
   return binding !== undefined
 }
-/** What of a stack is still there: whatever lies on something that was closed can't be seen either. */
+/** Drops the first closed entry and everything above it. */
 export function resolveMobileSubPageStack(
   tabs: readonly WorkspaceTab[],
   stack: readonly MobileSubPageEntry[],
@@ -97,7 +97,7 @@ function readStack(value: unknown): MobileSubPageEntry[] {
   return entries.slice(0, bad < 0 ? entries.length : bad) as MobileSubPageEntry[]
 }
 
-/** Reads what was stored, also in the forms of earlier versions. Null when nothing can be made of it. */
+/** Also reads the formats of earlier versions. Null if the stored text is unusable. */
 export function readMobileNavigation(
   stored: string | null,
   tabs: readonly WorkspaceTab[],
@@ -127,7 +127,7 @@ export function readMobileNavigation(
 }
 
 const HISTORY_KEY = '__velmoraMobileNavigation'
-/** How deep an entry of the browser's history lies in the phone's pages. */
+/** The depth of the page stack at an entry of the browser's history. */
 export function mobileHistoryDepth(state: unknown): number {
   const own = isPlainRecord(state) ? state[HISTORY_KEY] : null
   const depth = isPlainRecord(own) ? own.depth : null

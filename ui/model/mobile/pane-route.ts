@@ -1,7 +1,7 @@
-/** What each page asks to know. */
+/** The parameters that each route needs. */
 const PARAMS = { commit: ['thread'], review: ['thread'], pane: ['tab', 'pane'] } as const
 
-/** One pane for one task, over everything else on a phone. It stands in the page's address, so that it outlives a reload. */
+/** A pane shown above everything else on a phone. The route is part of the URL, so that it survives a reload. */
 export interface MobilePaneRoute {
   id: keyof typeof PARAMS
   params: Readonly<Record<string, string>>
@@ -16,7 +16,7 @@ export function readMobilePaneRoute(search: string): MobilePaneRoute | null {
   return Object.values(params).every(Boolean) ? { id: id as MobilePaneRoute['id'], params } : null
 }
 
-/** The same address with another page, or with none. */
+/** Replaces the pane route in a URL; null removes it. */
 export function withMobilePaneRoute(
   { hash, pathname, search }: Pick<Location, 'hash' | 'pathname' | 'search'>,
   route: MobilePaneRoute | null,

@@ -17,7 +17,6 @@ const LABELS: Readonly<Partial<Record<PaneBinding['kind'], string>>> = {
   artifact: 'Artifact',
   gitWorktree: 'Git worktree',
 }
-/** Says in a word or two what a pane holds. */
 export function paneTypeLabel(binding: PaneBinding | null): string {
   if (!binding) return 'Empty'
   return LABELS[binding.kind] ?? (binding.kind.startsWith('git') ? 'Git' : 'Pane')

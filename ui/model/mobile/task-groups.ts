@@ -6,7 +6,7 @@ const MAX_DONE = 50
 export type MobileTaskNeedsYouReason = 'completionFailed' | 'error' | 'proposal' | 'input' | 'review'
 export interface MobileTaskRowModel {
   task: Task
-  /** Why it waits for the person. */
+  /** Why the task waits for the person. */
   reason?: MobileTaskNeedsYouReason
 }
 export interface MobileTaskGroups {
@@ -42,7 +42,7 @@ export function mobileTaskNeedsYouReason(
   if (workflow.state === 'awaitingInput') return 'input'
   return status?.role === 'humanReview' && workflow.completion?.state !== 'completing' ? 'review' : undefined
 }
-/** What its agent asks is a question of its thread, and told there. */
+/** Tasks that wait for input don't count, because the agent's question is shown with its thread. */
 export function isTaskToDecideOn(task: AskingTask, status: TaskStatus | undefined): boolean {
   const reason = mobileTaskNeedsYouReason(task, status)
   return !!reason && reason !== 'input'
@@ -59,7 +59,7 @@ export const countTasksToDecideOn = countTasks(isTaskToDecideOn)
 const closedAt = ({ task }: MobileTaskRowModel) => task.closedAt ?? task.updatedAt
 const byUpdate = (a: MobileTaskRowModel, b: MobileTaskRowModel) => b.task.updatedAt - a.task.updatedAt
 
-/** Tasks as somebody away from their desk asks for them: what waits for them, what goes on, and then the rest. */
+/** Grouped by urgency: tasks that wait for the person, running tasks, then the rest. */
 export function buildMobileTaskGroups({
   tasks,
   statuses,

@@ -1,11 +1,11 @@
 export const FIRST_RUN_SETUP_STEPS = ['welcome', 'projects', 'agents', 'accounts', 'ready'] as const
 export type SetupStep = (typeof FIRST_RUN_SETUP_STEPS)[number]
 
-/** What was set up, for the rail and the last screen. */
+/** Shown in the rail and on the last screen of the setup. */
 export interface SetupSummary {
-  /** Also those that were taken out again. */
+  /** Includes projects that were removed again. */
   projects: { id: string; name: string }[]
-  /** By its name. */
+  /** The name of the agent. */
   agent: string | null
   agentCantRun: boolean
   /** The account for pull requests. */
@@ -18,7 +18,7 @@ export const emptySetupSummary = (): SetupSummary => ({
   forge: null,
 })
 
-/** Only somebody who has nothing yet is asked by itself. */
+/** The setup only opens automatically while there are no projects. */
 export function shouldStartFirstRunSetup({
   hasProjects,
   isDone,

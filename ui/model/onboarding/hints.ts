@@ -1,8 +1,8 @@
-/** Hints that are shown once, when their moment comes. */
+/** Each hint is shown only once. */
 export const ONBOARDING_HINT_IDS = ['firstAgentEdit', 'firstScriptFailure', 'firstAgentNeedsYou'] as const
 export type OnboardingHintId = (typeof ONBOARDING_HINT_IDS)[number]
 
-/** Something that happened for the first time, with the place on screen that shows it. */
+/** The target is the place on screen that the hint points at. */
 export type OnboardingHint =
   | { id: 'firstScriptFailure'; target: { paneKey: string } }
   | { id: 'firstAgentEdit'; target: { sessionKey: string; turnId: string } }
@@ -11,7 +11,7 @@ export type OnboardingHint =
 interface HintCopy {
   title: string
   body: string
-  /** Of the place that it points at. */
+  /** The side of the target. */
   side: 'top' | 'bottom'
 }
 export const ONBOARDING_HINT_COPY: Record<OnboardingHintId, HintCopy> = {

@@ -4,7 +4,7 @@ import { withoutTrailingSeparators } from '@shared/paths.ts'
 
 const YEAR_MS = 365 * 24 * 60 * 60 * 1000
 
-/** Somebody has worked there within a year, as far as one can tell. */
+/** Not added yet, and with a commit within the last year or at an unknown time. */
 export function isFreshCandidate(
   { alreadyAdded, lastCommitAtMs }: OnboardingCandidate,
   now: number,
@@ -13,7 +13,7 @@ export function isFreshCandidate(
 }
 
 const KINDS: Readonly<Record<string, string>> = { cargo: 'Cargo', make: 'Makefile' }
-/** What there is to run, such as "Cargo · 4 scripts". */
+/** Like "Cargo · 4 scripts". */
 export function formatCandidateTooling(tooling: readonly ProjectCandidateTooling[]): string {
   return tooling
     .map(({ kind, count }) => {
@@ -28,7 +28,7 @@ export function isPathInFolder(path: string, folder: string): boolean {
   return path === root || (path.startsWith(root) && /[/\\]/.test(path[root.length]!))
 }
 
-/** A folder that no search has found. */
+/** For a folder that wasn't found by a scan. */
 export function candidateOf(path: string, name = path.split(/[/\\]/).at(-1) || path): OnboardingCandidate {
   return { path, name, alreadyAdded: false, tooling: [], logo: null }
 }

@@ -4,7 +4,7 @@ import { orderSetupAgents, suggestDetectedAgents } from './setup-agents.ts'
 const found = (...ids: string[]) => ids.map(agentId => ({ agentId, found: true }))
 const fresh = { defaultAiProvider: 'claude-acp', enabledRegistryAgents: [{ id: 'claude-acp', env: {} }] }
 
-test('proposes the agents of the machine only to who has chosen nothing yet', () => {
+test('detected agents are only suggested while the agent settings are untouched', () => {
   const detections = [...found('own', 'gemini', 'codex-acp'), { agentId: 'claude-acp', found: false }]
   expect(suggestDetectedAgents(detections, fresh)).toEqual({
     defaultAiProvider: 'codex-acp',
@@ -15,7 +15,7 @@ test('proposes the agents of the machine only to who has chosen nothing yet', ()
   expect(suggestDetectedAgents(detections, withKey)).toBeNull()
   expect(suggestDetectedAgents(detections, { ...fresh, defaultAiProvider: 'gemini' })).toBeNull()
 })
-test('the usual agents come first, and what is neither usual nor here waits behind a button', () => {
+test('preferred agents come first, and agents neither preferred nor found are hidden', () => {
   const agents = ['rare', 'own', 'gemini', 'claude-acp'].map(id => ({ id }))
   const { visible, hidden } = orderSetupAgents(agents, found('own'))
   expect([visible, hidden].map(list => list.map(({ id }) => id))).toEqual([

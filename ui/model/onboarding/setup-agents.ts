@@ -4,7 +4,7 @@ export interface AgentDetection {
   agentId: string
   found: boolean
 }
-/** Known to most people: they are offered first, found or not. */
+/** Offered first even if they aren't found, because most people know them. */
 const SETUP_PREFERRED_AGENTS = ['claude-acp', 'codex-acp', 'gemini', 'github-copilot-cli']
 const DEFAULT = 'claude-acp'
 
@@ -27,7 +27,7 @@ export function orderSetupAgents<A extends { id: string }>(
 }
 
 type AgentChoice = Pick<AppSettings, 'enabledRegistryAgents' | 'defaultAiProvider'>
-/** The agents of this machine in place of the one that everybody has at first; null when somebody has chosen already. */
+/** Settings with the detected agents; null if there are none, or if the person has already changed the defaults. */
 export function suggestDetectedAgents(
   detections: readonly AgentDetection[],
   { defaultAiProvider, enabledRegistryAgents: enabled }: AgentChoice,

@@ -12,7 +12,7 @@ const cli = { authenticated: true, login: 'bob', source: 'cli', cliLogin: 'bob' 
 const show = (rows: ReturnType<typeof buildSetupForgeRows>) =>
   rows.map(({ choice, cliLogin, login, projectCount }) => [choice.label, login, cliLogin, projectCount])
 
-test('every connected forge has one row, and a login of a command-line client waits to be confirmed', () => {
+test('every connected forge has one row, and a CLI login needs confirmation', () => {
   const repo = { forge: 'github' as const, instance: 'github.com', repoFullName: 'acme/app' }
   const input = {
     accounts: [

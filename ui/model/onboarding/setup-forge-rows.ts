@@ -24,14 +24,14 @@ export const SETUP_FORGE_CHOICES: readonly ForgeChoice[] = [
 ]
 export interface SetupForgeRow {
   choice: ForgeChoice
-  /** Who is connected. */
+  /** The connected account. */
   login: string | null
-  /** A login of GitHub's command-line client, which is used when the person says so. */
+  /** The login of GitHub's CLI, which is only used after the person confirms it. */
   cliLogin: string | null
   projectCount: number
 }
 
-/** The row of both forges without a public host stands for each of their instances. */
+/** The row "Forgejo / Gitea" matches every instance of both. */
 export function matchesSetupForgeChoice(ref: ForgeFields, choice: ForgeChoice): boolean {
   if (choice.instance) return isSameForge(ref, choice)
   return ref.forge === 'forgejo' || ref.forge === 'gitea'

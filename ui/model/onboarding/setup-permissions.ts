@@ -5,7 +5,7 @@ import {
 } from '@shared/remote-control/permissions.ts'
 import type { RemoteControlPermissions } from '@shared/settings/agent-settings.ts'
 
-/** The set-up allows whole groups, without what deletes for good. */
+/** The setup grants whole groups, except for destructive permissions. */
 export const setupPermissionEntries = (group: RemoteControlPermissionGroup): RemoteControlPermissionEntry[] =>
   remoteControlPermissionsInGroup(group).filter(entry => !entry.excludeFromSetup)
 

@@ -9,10 +9,9 @@ export interface OnboardingState {
   hintsSeen: string[]
 }
 
-/** First steps, and adding projects. */
 export interface OnboardingAreaState {
   onboarding: OnboardingState
-  /** The first one is shown. */
+  /** The first hint is shown. */
   onboardingHintQueue: OnboardingHint[]
   addProject: {
     /** Which of the two add-project surfaces is in use. */

@@ -13,7 +13,7 @@ export interface PenAnnotation {
   color: string
   width: number
 }
-/** Stands on its baseline, which begins at the point. */
+/** The point is the start of the baseline. */
 export interface TextAnnotation extends Point {
   id: string
   kind: 'text'
@@ -22,7 +22,7 @@ export interface TextAnnotation extends Point {
   fontSize: number
 }
 export type ShapeKind = 'rect' | 'ellipse' | 'arrow'
-/** Spanned by two corners in any order; an arrow goes from the first to the second. */
+/** Spanned by two corners in any order. An arrow points from the first to the second. */
 export interface ShapeAnnotation {
   id: string
   kind: ShapeKind
@@ -36,13 +36,13 @@ export interface ShapeAnnotation {
 }
 export type Annotation = PenAnnotation | TextAnnotation | ShapeAnnotation
 
-/** What is drawn on a picture, in the picture's own pixels. Every change gives a new document. */
+/** Coordinates are in image pixels. Documents are immutable: every change returns a new document. */
 export interface AnnotationDocument {
   width: number
   height: number
-  /** The part that is kept; null for all of it. */
+  /** Null keeps the whole image. */
   crop: Rect | null
-  /** The last one lies on top. */
+  /** In drawing order, the topmost last. */
   annotations: Annotation[]
 }
 
@@ -67,7 +67,7 @@ export function normalizeRect({ x, y, width, height }: Rect): Rect {
     height: Math.abs(height),
   }
 }
-/** The box of a shape, seen from another origin. */
+/** The bounding box of a shape, relative to an origin at `dx`, `dy`. */
 export function shapeRect({ x1, x2, y1, y2 }: ShapeAnnotation, dx = 0, dy = 0): Rect {
   return normalizeRect({ x: x1 - dx, y: y1 - dy, width: x2 - x1, height: y2 - y1 })
 }
@@ -159,11 +159,11 @@ export function addShapeAnnotation(
   })
 }
 
-/** Without a rectangle, or with one too small to mean anything, all of the picture is kept. */
+/** Null removes the crop, and so does a rectangle that is too small to be intended. */
 export function setAnnotationCrop(document: AnnotationDocument, rect: Rect | null): AnnotationDocument {
   const crop = rect && clampToImage(rect, document)
-  const isMeant = crop && crop.width >= MIN_CROP && crop.height >= MIN_CROP
-  return { ...cloneAnnotationDocument(document), crop: isMeant ? crop : null }
+  const isLargeEnough = crop && crop.width >= MIN_CROP && crop.height >= MIN_CROP
+  return { ...cloneAnnotationDocument(document), crop: isLargeEnough ? crop : null }
 }
 export function removeAnnotation(document: AnnotationDocument, id: string): AnnotationDocument {
   const next = cloneAnnotationDocument(document)
@@ -230,7 +230,7 @@ export interface AnnotationPatch {
   text?: string
   fontSize?: number
 }
-/** Takes from the patch only what this kind has. */
+/** Ignores properties that this kind of annotation doesn't have. */
 export function patchAnnotationStyle(annotation: Annotation, patch: AnnotationPatch): Annotation {
   const { color = annotation.color } = patch
   if (annotation.kind === 'pen') return { ...annotation, color, width: patch.width ?? annotation.width }

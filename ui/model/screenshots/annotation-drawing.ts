@@ -40,7 +40,7 @@ export function drawText(context: Context, text: TextAnnotation, dx = 0, dy = 0)
   context.font = `600 ${text.fontSize}px sans-serif`
   context.textBaseline = 'alphabetic'
   context.textAlign = 'left'
-  // Readable on any picture.
+  // The dark outline makes the text readable on any image.
   setStroke(context, 'rgba(0,0,0,0.65)', Math.max(2, text.fontSize / 8))
   context.strokeText(text.text, x, y)
   context.fillStyle = text.color
@@ -137,12 +137,12 @@ function drawSelectionOverlay(context: Context, annotation: Annotation): void {
 export interface AnnotationFrame {
   image: CanvasImageSource | null
   document: AnnotationDocument
-  /** What is being drawn just now. */
+  /** The stroke or shape that is being drawn. */
   livePen: Omit<PenAnnotation, 'id' | 'kind'>
   liveShape: ShapeAnnotation | null
   selected: Annotation | null
 }
-/** The picture with all that is on it, and what helps to edit it. */
+/** Draws the image, its annotations and the editing aids. */
 export function redrawAnnotations(context: Context, frame: AnnotationFrame): void {
   const { document, image, livePen, liveShape, selected } = frame
   if (!image) return
@@ -156,7 +156,7 @@ export function redrawAnnotations(context: Context, frame: AnnotationFrame): voi
   if (selected) drawSelectionOverlay(context, selected)
 }
 
-/** What is kept of the picture, at its own size. */
+/** Renders the cropped image with its annotations, without scaling. */
 export function exportCanvasElement(
   document: AnnotationDocument,
   image: CanvasImageSource,

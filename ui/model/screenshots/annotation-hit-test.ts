@@ -8,7 +8,7 @@ import {
   textBoxWidth,
 } from './annotation-document.ts'
 
-/** How far beside a mark one may press, in pixels of the picture. */
+/** In image pixels. */
 export const ANNOTATION_HIT_TOLERANCE = 10
 
 export interface AnnotationHandle {
@@ -40,7 +40,7 @@ function hitsShape(shape: ShapeAnnotation, point: Point, tolerance: number): boo
     const band = margin / Math.min(a, b)
     return shape.fill ? away <= 1 + band : Math.abs(Math.sqrt(away) - 1) <= band
   }
-  /** How deep the point lies in the box; negative outside. */
+  /** Distance to the nearest edge; negative outside the box. */
   const depth = Math.min(point.x - x, x + width - point.x, point.y - y, y + height - point.y)
   return depth >= -margin && (!!shape.fill || depth <= margin)
 }
@@ -61,7 +61,7 @@ function hits(annotation: Annotation, point: Point, tolerance: number): boolean 
   )
 }
 
-/** The topmost mark under a point. */
+/** The topmost annotation at a point. */
 export function hitTestAnnotation(
   annotations: readonly Annotation[],
   point: Point,
@@ -80,7 +80,7 @@ export function eraseAnnotationsAt(
   return next
 }
 
-/** Where a mark can be taken to change its size. */
+/** The points by which an annotation can be resized. */
 export function annotationHandles(annotation: Annotation): AnnotationHandle[] {
   if (annotation.kind === 'pen') return []
   if (annotation.kind === 'text') {

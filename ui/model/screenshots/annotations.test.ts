@@ -18,22 +18,22 @@ const box = (fill: string | null) =>
   addShapeAnnotation(empty, 'rect', { x: 100, y: 100 }, { x: 300, y: 300 }, { id: 'box', fill })
 
 test.each([
-  ['12 outside', 88, null, true],
-  ['13 outside', 87, null, false],
-  ['13 inside an outline', 113, null, false],
-  ['13 inside a filled one', 113, '#fff', true],
-])('a press %s of a rectangle', (_, x, fill, isHit) => {
+  ['12 px outside', 88, null, true],
+  ['13 px outside', 87, null, false],
+  ['13 px inside an outline', 113, null, false],
+  ['13 px inside a filled rectangle', 113, '#fff', true],
+])('hit test of a rectangle: %s', (_, x, fill, isHit) => {
   expect(hitTestAnnotation(box(fill).annotations, { x, y: 200 }) !== null).toBe(isHit)
 })
 
-test('a crop is kept within the picture, and forgotten when it is too small', () => {
+test('a crop is limited to the image, and dropped if it is too small', () => {
   const crop = (x: number, y: number, width: number, height: number) =>
     setAnnotationCrop(empty, { x, y, width, height }).crop
   expect(crop(900, 700, -200, -200)).toEqual({ x: 700, y: 500, width: 100, height: 100 })
   expect([crop(10, 10, 3, 100), crop(900, 700, 50, 50)]).toEqual([null, null])
 })
 
-test('a box drawn past its other corner is the same box, and text grows within limits', () => {
+test('a rectangle resized past its opposite corner is normalized, and the font size is limited', () => {
   const turned = resizeAnnotation(box(null), 'box', 'nw', { x: 400, y: 350 })
   expect(shapeRect(turned.annotations[0] as ShapeAnnotation)).toEqual({
     x: 300,
@@ -51,7 +51,7 @@ test('a box drawn past its other corner is the same box, and text grows within l
   expect(sizes).toEqual([256, 8])
 })
 
-test('nothing is added for a single point or blanks, and the eraser takes all that lies there', () => {
+test('a single point or blank text adds nothing, and the eraser removes every annotation at a point', () => {
   expect(addPenAnnotation(empty, [{ x: 1, y: 1 }]).annotations).toEqual([])
   expect(addTextAnnotation(empty, { x: 1, y: 1 }, '  ').annotations).toEqual([])
   const two = addShapeAnnotation(box(null), 'arrow', { x: 0, y: 200 }, { x: 400, y: 200 })
@@ -59,7 +59,7 @@ test('nothing is added for a single point or blanks, and the eraser takes all th
   expect(two.annotations).toHaveLength(2)
 })
 
-test('a stroke keeps its corners', () => {
+test('simplifying a stroke keeps its corners', () => {
   const stroke = [0, 10, 20, 30, 40].map(x => ({ x, y: x === 20 ? 30 : 0 }))
   expect(simplifyPenPoints(stroke, 1.5)).toEqual(stroke)
   const straight = stroke.map(({ x }) => ({ x, y: 0 }))

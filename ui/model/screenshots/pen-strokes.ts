@@ -1,6 +1,6 @@
 import type { Point } from './annotation-document.ts'
 
-/** Takes the trembling out of a hand: each point goes only a part of the way. */
+/** Reduces jitter: each point moves only part of the way to the new position. */
 export function createPointSmoother(factor: number): (point: Point) => Point {
   const part = Math.min(1, Math.max(0.05, factor))
   let last: Point | null = null
@@ -10,11 +10,11 @@ export function createPointSmoother(factor: number): (point: Point) => Point {
   }
 }
 
-/** Leaves out points that lie on the way between others (the method of Ramer, Douglas and Peucker). */
+/** Drops points that are close to the line between kept points (Ramer–Douglas–Peucker algorithm). */
 export function simplifyPenPoints(points: readonly Point[], tolerance: number): Point[] {
   if (points.length < 3) return [...points]
   const kept = new Set([0, points.length - 1])
-  // A long stroke would be too deep for calls within calls.
+  // Iterative, because recursion could overflow the call stack for a long stroke.
   const runs: [number, number][] = [[0, points.length - 1]]
   for (let run = runs.pop(); run; run = runs.pop()) {
     const [first, last] = run
@@ -37,7 +37,7 @@ export function simplifyPenPoints(points: readonly Point[], tolerance: number): 
 }
 
 export type PathCommand = { type: 'move' | 'line'; to: Point } | { type: 'quad'; control: Point; to: Point }
-/** A curve through the middles between the points. */
+/** A curve through the midpoints between neighbouring points. */
 export function penPathCommands(points: readonly Point[]): PathCommand[] {
   if (points.length < 2) return []
   const inner = points.slice(1, -1).map((control, index): PathCommand => {

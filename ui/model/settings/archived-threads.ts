@@ -7,7 +7,7 @@ export interface DateGroup<T> {
   entries: T[]
 }
 
-/** The newest first, by when something last happened in them. */
+/** Sorted by last activity, the latest first. */
 export function groupByDate<T extends { updatedAt: string }>(
   entries: readonly T[],
   now = new Date(),

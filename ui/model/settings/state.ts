@@ -4,13 +4,13 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 export interface SettingsAreaState {
   settings: AppSettings
   settingsDraft: AppSettings
-  /** `settings` came from the current backend generation. */
+  /** Whether `settings` were loaded from the backend that is connected now. */
   settingsHydrated: boolean
   settingsOpen: boolean
   settingsActiveTab: string | null
   settingsLastTab: string | null
   settingsLastScrollTop: number
-  /** A field to bring into view. */
+  /** The field to scroll to. */
   settingsPendingField: string | null
   projectNotificationsOpen: boolean
   projectNotificationsProjectId: string | null

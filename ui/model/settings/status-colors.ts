@@ -32,7 +32,7 @@ export const STATUS_COLOR_SWATCHES = [
   '#FB923C',
   '#FB7185',
 ]
-/** The defaults of settings saved before the brand had its colour. */
+/** The defaults in settings that were saved before the brand colour was introduced. */
 export const LEGACY_STATUS_COLORS: Partial<StatusColors> = { idle: '#52525B', running: '#38BDF8' }
 
 const LABELS: Record<ScriptStatus, string> = {
@@ -59,12 +59,12 @@ export function normalizeStatusColors(
 function schemeContrastRatio(color: string, scheme: Scheme): number | null {
   return contrastRatio(adjustColorForScheme(color, scheme), CONTRAST_BACKGROUNDS[scheme])
 }
-/** In the scheme in which the colour is harder to see. */
+/** In the colour scheme with the lower contrast. */
 function lowestStatusContrast(color: string): number | null {
   const ratios = (['dark', 'light'] as const).flatMap(scheme => schemeContrastRatio(color, scheme) ?? [])
   return ratios.length ? Math.min(...ratios) : null
 }
-/** Empty for a status' own default: it is quiet on purpose. */
+/** Never warns about the default colour of a status, because its low contrast is intended. */
 export function statusColorContrastWarning(status: ScriptStatus, color: string): string {
   if (hexColorOr(color, '') === hexColorOr(DEFAULT_STATUS_COLORS[status], '')) return ''
   const lowest = lowestStatusContrast(color)

@@ -8,7 +8,7 @@ export interface WorkflowCell {
   size: string
   sizeLabel: string
   handlerId: string | null
-  /** An automation of the person's own does it. */
+  /** The handler is one of the person's own automations. */
   custom: boolean
   hasBuiltin: boolean
   handlerName: string
