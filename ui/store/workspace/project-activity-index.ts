@@ -11,7 +11,7 @@ import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { WorkspaceSelectors } from './base/workspace-selectors.ts'
 
 export interface ProjectActivityIndex {
-  /** With null, of what runs without belonging to a project. The same record as long as nothing changed. */
+  /** For null, attention for everything without a project. Returns the same object as long as nothing changed. */
   getProjectAttention: (projectId: string | null) => ProjectAttention
 }
 
@@ -21,7 +21,7 @@ export function createProjectActivityIndex(
   state: AppState,
   { getScriptById, getProjectForBinding, getProjectForCwd, getProjectIdForCwd }: WorkspaceSelectors,
 ): ProjectActivityIndex {
-  /** By runtime key, so that a new status costs one look-up and no walk through all panes. Scripts tell it themselves. */
+  /** Project by runtime key, so that a changed status needs one lookup. Scripts aren't included: they know their project. */
   const owners = computed(() => {
     const byKey = new Map<string, string | null>()
     for (const { root } of allTabs(state))
@@ -29,13 +29,13 @@ export function createProjectActivityIndex(
         for (const shown of [binding, ...Object.values(envBindings ?? {})])
           if (shown && RUNNABLE.includes(shown.kind))
             byKey.set(getBindingRuntimeKey(shown, id), getProjectForBinding(shown)?.id ?? null)
-    // What runs on without a pane.
+    // Terminals and scripts that run without a pane.
     for (const { key, kind, binding, cwd } of state.activity.items)
       if (RUNNABLE.some(known => known === kind) && !byKey.has(key) && !getScriptById(key))
         byKey.set(key, (getProjectForBinding(binding ?? null) ?? getProjectForCwd(cwd))?.id ?? null)
     return byKey
   })
-  /** Undefined for what nobody knows. */
+  /** Undefined if the key is unknown. */
   function ownerOf(key: string): string | null | undefined {
     const owner = owners.value.get(key)
     return owner === undefined ? getScriptById(key)?.projectId : owner

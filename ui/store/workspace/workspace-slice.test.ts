@@ -64,13 +64,13 @@ beforeEach(async () => {
 const active = (): WorkspaceTab => store.activeTab.value!
 const paneIds = (tab = active()) => listLayoutPanes(tab.root).map(({ id }) => id)
 async function openShell(): Promise<string> {
-  // Terminals are numbered by the millisecond in which they came.
+  // Terminals are numbered by the time of their creation in milliseconds.
   await new Promise(resolve => setTimeout(resolve, 2))
   await store.newTerminalInActiveTab()
   return store.activePaneId.value!
 }
 
-test('panes are split, stacked, moved to another tab and closed, and every step can be taken back', async () => {
+test('panes can be split, stacked, moved to another tab and closed, and each step can be undone', async () => {
   const first = await openShell()
   const second = await openShell()
   expect(paneIds()).toEqual([first, second])
@@ -95,7 +95,7 @@ test('panes are split, stacked, moved to another tab and closed, and every step 
   expect(dropped).toEqual([])
 })
 
-test('the keyboard goes from a closed pane to the one that takes its room', async () => {
+test('closing a pane focuses the one that takes its space', async () => {
   const [, server] = [await openShell(), await openShell()]
   store.splitTabPane(active().id, server, 'vertical')
   const below = paneIds().at(-1)!
@@ -107,7 +107,7 @@ test('the keyboard goes from a closed pane to the one that takes its room', asyn
   expect(store.activePaneId.value).toBe(server)
 })
 
-test('each closed pane comes back where it was by its own "Undo", also the older one first', async () => {
+test('"Undo" restores each closed pane in its place, in any order', async () => {
   const [a, b, c] = [await openShell(), await openShell(), await openShell()]
   store.movePaneOnTab(active().id, c, b, 'bottom')
   const tabId = active().id
@@ -123,7 +123,7 @@ test('each closed pane comes back where it was by its own "Undo", also the older
   expect(dropped).toEqual([])
 })
 
-test('what came back by the key is offered no more, and runs on', async () => {
+test('reopening a tab with the shortcut removes its toast and keeps its terminals', async () => {
   useToastQueue().toasts.value = []
   const paneId = await openShell()
   const { id } = active()
@@ -135,7 +135,7 @@ test('what came back by the key is offered no more, and runs on', async () => {
   expect([active().id, paneIds(), dropped]).toEqual([id, [paneId], []])
 })
 
-test('a stack that is dropped among the tabs of another stands where it was dropped, and in front', async () => {
+test('a stack dropped among the tabs of another is inserted there, and its active pane is focused', async () => {
   const [a, b, c, d] = [await openShell(), await openShell(), await openShell(), await openShell()]
   store.movePaneOnTab(active().id, b, a, 'header')
   store.movePaneOnTab(active().id, d, c, 'header')
@@ -145,7 +145,7 @@ test('a stack that is dropped among the tabs of another stands where it was drop
   expect([paneIds(), store.activePaneId.value]).toEqual([[a, c, d, b], d])
 })
 
-test('a tab tells of a thread that works beside other things', async () => {
+test('the status of a tab includes its threads, except archived ones', async () => {
   await openShell()
   await store.openPane({
     binding: { ...createAiBinding('x', '/p', 'a'), threadId: 'a' },
@@ -160,7 +160,7 @@ test('a tab tells of a thread that works beside other things', async () => {
   expect(status()).toBe('idle')
 })
 
-test('every thread on screen is told, but none behind another pane or a full one', async () => {
+test('visible threads exclude those hidden in a stack or by a full-screen pane', async () => {
   const threads = ['a', 'b', 'c']
   for (const threadId of threads)
     await store.openPane({
@@ -176,7 +176,7 @@ test('every thread on screen is told, but none behind another pane or a full one
   expect(seen()).toEqual(['c'])
 })
 
-test('a closed pane keeps its runtime until its toast has gone', async () => {
+test('a closed pane keeps its terminal until its toast is gone', async () => {
   const first = await openShell()
   const second = await openShell()
   await store.ensureTerminalPane(first)
@@ -193,7 +193,7 @@ test('a closed pane keeps its runtime until its toast has gone', async () => {
   await expect.poll(() => dropped).toEqual([second])
 })
 
-test('what was opened in a cleared pane meanwhile stays when the toast has gone', async () => {
+test('a terminal opened in a cleared pane survives the end of the toast', async () => {
   const pane = await openShell()
   await store.ensureTerminalPane(pane)
   store.clearPaneScript(active().id, pane)
@@ -206,7 +206,7 @@ test('what was opened in a cleared pane meanwhile stays when the toast has gone'
   expect([paneIds(), dropped]).toEqual([[pane], []])
 })
 
-test('a tab whose only pane was closed first comes back with it, before older ones', async () => {
+test('reopening a tab that was emptied before it was closed restores its last pane', async () => {
   await openShell()
   const older = active().id
   store.newWorkspace()
@@ -219,7 +219,7 @@ test('a tab whose only pane was closed first comes back with it, before older on
   expect([active().id, paneIds()]).toEqual([id, [pane]])
 })
 
-test('the name of a dashboard that could not be saved stays for another try', async () => {
+test('a dashboard that could not be saved keeps its name in the dialog', async () => {
   await openShell()
   const { upsert_dashboard: save } = backend.answers
   backend.answers.upsert_dashboard = () => Promise.reject(new Error('gone'))
@@ -232,7 +232,7 @@ test('the name of a dashboard that could not be saved stays for another try', as
   expect([store.state.saveDashboardOpen, active().name]).toEqual([false, 'Web'])
 })
 
-test('a dashboard is saved as it changes, deleted and brought back', async () => {
+test('a dashboard is saved after changes, and its deletion can be undone', async () => {
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   setConfirmationPresenter(async () => true)
   await openShell()
@@ -253,14 +253,14 @@ test('a dashboard is saved as it changes, deleted and brought back', async () =>
   expect(backend.stored.data.dashboards).toHaveLength(1)
   expect(active().dashboardId).toBe('d1')
 
-  // Its panes come back without it, too.
+  // After the deletion, its panes can also be reopened as a workspace.
   await store.promptDeleteDashboard()
   store.reopenClosedWorkspace(store.state.recentlyClosedWorkspaces[0]!.id)
   expect(active()).toMatchObject({ kind: 'workspace', name: 'Build' })
   expect(paneIds()).toHaveLength(2)
 })
 
-test('a step back while the dashboard is being saved is saved, too', async () => {
+test('undo while a dashboard is being saved is saved, too', async () => {
   await openShell()
   await store.renameTab(active().id, 'Build')
   const answer = backend.hold('upsert_dashboard')
@@ -273,7 +273,7 @@ test('a step back while the dashboard is being saved is saved, too', async () =>
   expect(paneIds()).toHaveLength(1)
 })
 
-test('a pane that is closed while its tab gets another name is a step of its own, and the name stays', async () => {
+test('closing a pane while its tab is being renamed is a separate undo step, and the new name stays', async () => {
   const [, pane] = [await openShell(), await openShell()]
   const tabId = active().id
   await store.renameTab(tabId, 'Build')
@@ -294,7 +294,7 @@ test('a pane that is closed while its tab gets another name is a step of its own
   expect(backend.stored.data.dashboards[0]!.name).toBe('Watch')
 })
 
-test('of two tabs that got their names at once, the later one can be taken back alone', async () => {
+test('of two tabs that are named at once, the later one can be undone alone', async () => {
   await openShell()
   const first = active().id
   store.newWorkspace()
@@ -307,7 +307,7 @@ test('of two tabs that got their names at once, the later one can be taken back 
   expect(backend.stored.data.dashboards.map(({ name }) => name)).toEqual(['Build'])
 })
 
-test('a pane has a name of its own until it is called again by what it shows; a command is renamed itself', async () => {
+test('a custom pane title lasts until the default title is entered; a custom script is renamed itself', async () => {
   const pane = await openShell()
   const other = await openShell()
   const [usual, usualOther] = [pane, other].map(store.getPaneTitle)
@@ -327,7 +327,7 @@ test('a pane has a name of its own until it is called again by what it shows; a 
   expect(store.getPaneBinding(paneId)).toMatchObject({ ...command, name: 'hello' })
 })
 
-test('a terminal keeps its number wherever it or the next one stands', async () => {
+test('a terminal keeps its number when tabs are reordered', async () => {
   const panes = [await openShell(), await openShell()]
   const names = panes.map(store.getPaneTitle)
   expect(names[1]).toBe(`${names[0]} 2`)
@@ -335,7 +335,7 @@ test('a terminal keeps its number wherever it or the next one stands', async () 
   expect(panes.map(store.getPaneTitle)).toEqual(names)
 })
 
-test('the changes of each checkout have its name, whichever was opened last', async () => {
+test('git panes are named after their checkout, in any order of opening', async () => {
   const { id, path } = store.state.data.projects[0]!
   const panes: string[] = []
   for (const cwd of ['/trees/login', path]) {
@@ -345,7 +345,7 @@ test('the changes of each checkout have its name, whichever was opened last', as
   expect(panes.map(store.getPaneTitle)).toEqual(['Git · p · login', 'Git · p'])
 })
 
-test('a dashboard opens with the names that its terminals got meanwhile', async () => {
+test('a dashboard opens with the current names of its terminals', async () => {
   await openShell()
   await store.renameTab(active().id, 'Build')
   await store.closeTab(active().id)
@@ -358,7 +358,7 @@ test('a dashboard opens with the names that its terminals got meanwhile', async 
   expect(store.getPaneBinding(paneIds()[0]!)).toMatchObject({ label: 'api' })
 })
 
-test('what is open already is shown instead of opened again', async () => {
+test('an open script is focused instead of opened again', async () => {
   const opened = await store.openScript('s1')
   store.newWorkspace()
   expect(await store.openScript('s1')).toMatchObject({ paneId: opened!.paneId, created: false })
@@ -372,7 +372,7 @@ test('what is open already is shown instead of opened again', async () => {
   expect([store.state.tabs.length, active().id]).toEqual([tabs + 2, before])
 })
 
-test('after closing a tab the one visited before it is shown, and it can be opened again', async () => {
+test('closing a tab activates the one visited before it, and the tab can be reopened', async () => {
   const [a, b, c] = [active().id, store.newWorkspace().tabId, store.newWorkspace().tabId]
   store.activateTab(a)
   const shell = await openShell()
@@ -394,7 +394,7 @@ test('after closing a tab the one visited before it is shown, and it can be open
   expect(active().id).toBe(c)
 })
 
-test('a step back hides nothing that works, and is none that only led elsewhere', async () => {
+test('undo never hides running work, and skips steps that only changed the focus', async () => {
   const [a, b] = [await openShell(), await openShell()]
   await store.openGitCommitPaneInDedicatedTab('id:/p', '/p', 'Git')
   const git = active().id
@@ -415,7 +415,7 @@ test('a step back hides nothing that works, and is none that only led elsewhere'
   store.state.scriptRuntime[key] = { ...runtime, ownerPaneId: b }
   expect(await store.undo()).toEqual([b])
   expect(paneIds()).toEqual([a, b])
-  // A shell in which a command has ended would come back as a new one.
+  // A shell in which a command has run would be replaced by an empty one.
   store.state.scriptRuntime[key] = { ...runtime, sessionKind: 'shell', lastExitSuccess: true, ownerPaneId: b }
   expect(await store.undo()).toEqual([b])
   store.state.scriptRuntime[key] = { ...runtime, status: 'exited', ownerPaneId: b }
@@ -423,7 +423,7 @@ test('a step back hides nothing that works, and is none that only led elsewhere'
   expect(paneIds()).toEqual([a])
 })
 
-test('a tab whose worktree is gone comes back by no key', async () => {
+test('undo never restores the tab of a removed worktree', async () => {
   const first = await openShell()
   await store.openGitWorktreePaneInDedicatedTab('id:/p', '/p', '/tree', 'Worktree')
   await store.openGitCommitPaneInDedicatedTab('id:/p', '/p', 'Git')
@@ -436,7 +436,7 @@ test('a tab whose worktree is gone comes back by no key', async () => {
   expect(paneIds()).not.toContain(first)
 })
 
-test('what was closed last within a tab comes back by the same key as a tab', async () => {
+test('the shortcut that reopens tabs also reopens panes and threads', async () => {
   backend.answers.ensure_ai_session_view = () => new Promise(() => {})
   const [pane, other] = [await openShell(), await openShell()]
   const tabId = active().id
@@ -459,7 +459,7 @@ test('what was closed last within a tab comes back by the same key as a tab', as
   expect(store.state.tabs).toHaveLength(2)
 })
 
-test('a closed pane comes back by that key also when something was changed since, and only once', async () => {
+test('the shortcut reopens a closed pane once, even after other changes', async () => {
   const [pane, other] = [await openShell(), await openShell()]
   const { tabId: last } = store.newWorkspace()
   await openShell()
@@ -474,7 +474,7 @@ test('a closed pane comes back by that key also when something was changed since
   expect(store.state.tabs).toHaveLength(2)
 })
 
-test('words in a thread that was never sent can be had back after its tab was closed', async () => {
+test('an unsent prompt can be restored after its thread tab was closed', async () => {
   backend.answers.ensure_ai_session_view = () => new Promise(() => {})
   const pane = await openShell()
   store.reuseAiPaneForThread(active().id, pane, 'claude', '/p', 'p', { threadId: 't1' })
@@ -487,7 +487,7 @@ test('words in a thread that was never sent can be had back after its tab was cl
   await expect.poll(() => (store.getPaneBinding(pane) as AiBinding).threadId).toBe(threadId)
 })
 
-test('a thread that comes back from the archive is shown again, unless its pane went on with another', async () => {
+test('an unarchived thread is shown again, unless its pane was used for another thread', async () => {
   backend.answers.ensure_ai_session_view = () => new Promise(() => {})
   backend.answers.snapshot_ai_session_state = () => null
   const paneId = await openShell()
@@ -517,7 +517,7 @@ test('a thread that comes back from the archive is shown again, unless its pane 
 })
 
 test.each(['addAiThreadTab', 'newAiThreadInPane'] as const)(
-  'a pane is no longer named after the thread before a new one: %s',
+  'a new thread does not keep the title of the former one: %s',
   async start => {
     backend.answers.ensure_ai_session_view = () => new Promise(() => {})
     const paneId = await openShell()
@@ -528,9 +528,9 @@ test.each(['addAiThreadTab', 'newAiThreadInPane'] as const)(
   },
 )
 
-test('a step back takes back what a message offers to, but not when something happened since', async () => {
+test('undo triggers the action of a visible toast, unless something was changed after it', async () => {
   const [undo, finalize] = [vi.fn<() => void>(), vi.fn<() => void>()]
-  // That of the page that was opened.
+  // Imported here to get the instance of the opened page.
   const { createUndoToastManager } = await import('../app/undo-toasts.ts')
   const offer = () =>
     createUndoToastManager(store.state, useToastQueue)({ title: 'Archived', description: '', undo, finalize })

@@ -6,7 +6,6 @@ import { createEnvSwitching, type EnvSwitching } from './projects/env-switching.
 import { createWorkspaceTabs, type WorkspaceTabs } from './tabs/workspace-tabs.ts'
 import { createTemplates, type Templates } from './templates/templates.ts'
 
-/** The tabs with their panes, and everything that can be done with them: a part from each folder. */
 export interface WorkspaceSlice
   extends WorkspaceBase, WorkspaceTabs, EnvSwitching, WorkspacePanes, Templates, ProjectActivityIndex {}
 

@@ -5,7 +5,7 @@ import { followAppData, followDashboards } from '@/model/explorer/stored-explore
 import { changedAppData } from '@/model/workspace/stored-data.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 
-/** Only what has changed is replaced, so that nothing else is worked out or drawn anew. */
+/** Replaces only the records that changed, so that computed values and components that read the others don't run again. */
 export function applyAppDataChange(state: AppState, change: Partial<AppDataChange>): void {
   const changed = changedAppData(toRaw(state.data), change)
   Object.assign(state.data, changed)
@@ -13,7 +13,7 @@ export function applyAppDataChange(state: AppState, change: Partial<AppDataChang
   else if (changed.dashboards) followDashboards(state, toRaw(state.data))
 }
 
-/** Takes over what a command has changed, unless a newer backend has given its own records meanwhile. */
+/** Applies the records that a command returned, unless the page has reconnected to another backend meanwhile. */
 export async function changeAppData<Change extends Partial<AppDataChange>>(
   state: AppState,
   answer: Promise<Change>,

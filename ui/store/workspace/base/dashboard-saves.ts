@@ -14,15 +14,14 @@ const SAVE_DELAY_MS = 500
 type DashboardSavePayload = Omit<SavedDashboard, 'id'> & { dashboardId: string | null }
 
 export interface DashboardSaves {
-  /** Gives the tab another tree; false when it is the same one. */
+  /** Sets the tab's layout; false if it is unchanged. */
   changeLayout: (tab: WorkspaceTab, root: LayoutNode | null) => boolean
-  /** After every change of what a tab holds: names a workspace, and saves a dashboard shortly after. */
+  /** Call after every change to a tab's layout: renames a workspace tab, and schedules the save of a dashboard. */
   markDashboardDirty: (tab: WorkspaceTab) => void
-  /** Whether all of the given tabs are saved now. */
+  /** Saves now, without the delay. Resolves to whether all of the given tabs are saved. */
   flushDirtyDashboards: (tabs: readonly WorkspaceTab[]) => Promise<boolean>
   /**
-   * `describe` is asked when its turn has come, and so knows what was written before it. What `take` changes is known to the
-   * next one.
+   * `describe` runs when the earlier writes are done, so that it sees their results. `take` runs before the next write begins.
    */
   upsertDashboard: (
     describe: () => DashboardSavePayload,
@@ -32,13 +31,13 @@ export interface DashboardSaves {
   replaceSavedDashboards: (describe: () => SavedDashboard[]) => Promise<boolean>
 }
 
-/** Writes dashboards one after another, so that no save overtakes a rename or a deletion. */
+/** Sends writes of dashboards one after another, so that no save overtakes a rename or a deletion. */
 export function createDashboardSaves(state: AppState): DashboardSaves {
   let queue: Promise<unknown> = Promise.resolve()
   let timer: ReturnType<typeof setTimeout> | undefined
   onAppStateReset(state, () => clearTimeout(timer), { detached: true })
 
-  /** What the backend answered, or null when it failed or the page has started anew. */
+  /** Resolves to the backend's reply, or to null if the request failed or the state was reset. */
   function write<T>(
     request: () => Promise<T>,
     changeOf: (reply: T) => AppDataChange,
@@ -92,12 +91,12 @@ export function createDashboardSaves(state: AppState): DashboardSaves {
         name,
         icon,
         attachedProjectId: known?.attachedProjectId ?? null,
-        // None at all would leave those that were saved before.
+        // With null, the backend would keep the environments that were saved before.
         activeEnvByProject: { ...activeEnvByProject },
         root,
       }
     })
-    // What was changed while it was being saved has a save of its own.
+    // Changes made during the save keep the tab dirty: the next save writes them.
     const isCurrent = tab.root === sent.root && tab.activeEnvByProject === sent.activeEnvByProject
     if (saved && tab.dashboardId === saved.id && isCurrent)
       Object.assign(tab, { name: saved.name, icon: saved.icon, dirty: false, readOnly: true })

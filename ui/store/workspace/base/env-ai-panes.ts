@@ -14,20 +14,20 @@ type EnvPlace = Pick<ProjectEnv, 'id' | 'rootPath'>
 export type AiLeaf = LayoutLeaf & { binding: AiBinding }
 export const isAiLeaf = (leaf: LayoutLeaf): leaf is AiLeaf => leaf.binding?.kind === 'ai'
 
-/** The threads of a pane that work in an environment. */
+/** The pane's threads that work in the environment. */
 export function threadKeysInEnv(binding: AiBinding, envId: string, envs: readonly EnvPlace[]): string[] {
   return paneThreadTabs(binding).filter(
     id => getBindingEnvId({ ...binding, ...threadContextOf(binding, id) }, envs) === envId,
   )
 }
 
-/** A thread stays where it works: a pane that goes to another environment shows another thread. */
+/** Threads stay in their environment: a pane that switches to another environment shows another of its threads. */
 export interface EnvAiPanes {
-  /** Of agents side by side only one shows another environment, so that the rest stay where they were put. */
+  /** Chooses the one pane that switches to the environment. The other AI panes of the tab stay where they are. */
   findPaneFor: (leaves: readonly AiLeaf[], inUse: AiLeaf, envId: string, envs: readonly EnvPlace[]) => AiLeaf
-  /** The latest of the pane's threads that works there, or else a fresh one. */
+  /** Shows the pane's latest thread in that environment, or else a new one. */
   enterEnv: (leaf: AiLeaf, project: Project, env: EnvPlace, envs: readonly EnvPlace[]) => LayoutLeaf
-  /** Without the threads whose folders are gone, but for those in which something was said or written. */
+  /** Removes the threads whose folders are gone, except those with turns or unsent text. */
   leaveFolders: (
     leaf: AiLeaf,
     project: Project,
@@ -41,11 +41,11 @@ export function createEnvAiPanes(
   store: { preCreateFreshAiSession: (paneId: string, binding: AiBinding) => void },
 ): EnvAiPanes {
   const findSession = (threadId: string) => state.aiSessions[aiThreadSessionKey(threadId)]
-  /** One that was only begun on the way to another environment, and would stay behind as an empty tab. */
+  /** An empty thread, created only by switching environments: it would remain as an empty tab. */
   const isUnused = (threadId: string) => isSessionUnused(findSession(threadId))
   /**
-   * There one can read or write on, and the next prompt gives the thread another worktree. One that nobody has looked at
-   * since the start may hold words that weren't sent.
+   * A thread is kept if it has turns or unsent text: the next prompt gives it a new worktree. So is one whose session isn't
+   * loaded yet, as its unsent text isn't known.
    */
   const goesOn = (threadId: string) =>
     !!state.aiThreadSummaries[threadId]?.turnCount ||
@@ -62,7 +62,7 @@ export function createEnvAiPanes(
   return {
     findPaneFor(leaves, inUse, envId, envs) {
       const hasOne = ({ binding }: AiLeaf) => threadKeysInEnv(binding, envId, envs).length > 0
-      // It was there before it went elsewhere for nothing.
+      // The pane returns from an environment in which its thread was never used.
       if (inUse.binding.threadId && isUnused(inUse.binding.threadId) && hasOne(inUse)) return inUse
       const isThere = ({ binding }: AiLeaf) => getBindingEnvId(binding, envs) === envId
       const all = [inUse, ...leaves]
@@ -91,7 +91,7 @@ export function createEnvAiPanes(
       if (!dead.length) return leaf
       const left = threadsAfterClose(threads, binding.threadId, dead)
       if (!left) return begin(leaf, project, project.path, [])
-      // One that was opened to be read, long after its worktree had gone, isn't what the person is at.
+      // A thread whose worktree was gone long before was opened only to be read. A new thread begins in the project instead.
       const { cwd, projectRootPath } = threadContextOf(binding, left.threadId)
       const isOld = !!projectRootPath && !envs.some(({ rootPath }) => isPathInside(cwd, rootPath))
       if (isOld && dead.includes(binding.threadId ?? ''))

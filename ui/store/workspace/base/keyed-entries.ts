@@ -1,8 +1,8 @@
 import { shallowReactive } from 'vue'
 
-/** Entries of which a later one under the same key takes the place; a computed value that reads them follows them. */
+/** A reactive map: setting a key again replaces its entry. */
 export interface KeyedEntries<T> {
-  /** The answer takes out this very entry, and leaves one alone that has taken its place. */
+  /** The returned function removes this entry, but not a later one under the same key. */
   set: (key: string, entry: T) => () => void
   get: (key: string) => T | null
   list: () => T[]
@@ -13,7 +13,7 @@ export function createKeyedEntries<T>(): KeyedEntries<T> {
   return {
     set(key, entry) {
       const held = { entry }
-      // At the end, also when it takes the place of an older one.
+      // A replaced entry moves to the end of the list.
       entries.delete(key)
       entries.set(key, held)
       return () => {

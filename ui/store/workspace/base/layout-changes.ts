@@ -33,14 +33,14 @@ export function showStackMember(root: LayoutNode, stackId: string, paneId: strin
     stack.panes.findIndex(({ id }) => id === paneId),
   )
 }
-/** The same tree when that member is shown already. */
+/** Returns the same tree if that member is active already. */
 export function setStackIndex(root: LayoutNode, stackId: string, index: number): LayoutNode {
   const stack = findLayoutNode(root, stackId)
   if (stack?.kind !== 'stack') return root
   const activeIndex = clampStackIndex(index, stack.panes.length)
   return activeIndex === stack.activeIndex ? root : replaceNode(root, stackId, { ...stack, activeIndex })
 }
-/** Also finds a split, which the edits of panes pass through. */
+/** Also replaces splits, which `mapLayoutPanes` doesn't visit. */
 export function replaceNode(root: LayoutNode, id: string, node: LayoutNode): LayoutNode {
   if (root.id === id) return node
   if (root.kind !== 'split') return root
@@ -49,7 +49,7 @@ export function replaceNode(root: LayoutNode, id: string, node: LayoutNode): Lay
   return first === root.first && second === root.second ? root : { ...root, first, second }
 }
 
-/** Puts a pane back where it stood in a former tree, beside what is left of its neighbours there. */
+/** Puts a closed pane back where it was in the former tree, beside its remaining neighbours. */
 export function putPaneBack(root: Root, former: LayoutNode, pane: LayoutLeaf): LayoutNode {
   if (!root) return pane
   if (findLeaf(root, pane.id)) return replaceLeaf(root, pane.id, () => pane)
@@ -80,7 +80,7 @@ function findWhatIsLeft(root: LayoutNode, former: LayoutNode): LayoutNode | null
   return parts.map(part => findWhatIsLeft(root, part)).find(part => part) ?? null
 }
 
-/** Other contents in the same place: nothing of what the pane kept for the old ones stays. */
+/** Replaces the pane's binding, and drops what the leaf stored for the old one. */
 export function replaceLeafContent({ id }: LayoutLeaf, binding: PaneBinding): LayoutLeaf {
   return { ...createBoundLeaf(binding), id }
 }
@@ -88,7 +88,7 @@ export function clearLeafBinding(leaf: LayoutLeaf): LayoutLeaf {
   return { ...bindLeaf(leaf, null), envBindings: null, pinnedEnvId: null }
 }
 
-/** Terminals under the names that the person gave them since the layout was made. */
+/** Renames terminals in a restored layout to the names that they have now. */
 export function withShellLabels(root: Root, labels: Readonly<Record<string, string>>): Root {
   return (
     root &&
@@ -100,7 +100,7 @@ export function withShellLabels(root: Root, labels: Readonly<Record<string, stri
   )
 }
 
-/** Puts a binding into an empty pane, or into a new pane beside the anchor; gives the pane that shows it. */
+/** Binds the anchor pane if it is empty; otherwise adds a pane beside it. Returns the pane with the binding. */
 export function insertBindingBeside(
   root: Root,
   binding: PaneBinding,

@@ -1,7 +1,7 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import { DEFAULT_DASHBOARD_ICON } from '@/model/workspace/state.ts'
 
-// The dialogs about what tabs hold, each left without a change.
+// Each function closes a dialog about tabs or panes, and discards its input.
 
 export function cancelSaveDashboard(state: AppState): void {
   state.saveDashboardOpen = false
@@ -26,7 +26,7 @@ export function cancelCustomScript(state: AppState): void {
   state.customScriptTarget = null
   state.customScriptDraft = { name: '', command: '', cwd: '' }
 }
-/** After a step back they would speak of what is no longer there. */
+/** After undo or redo, the dialogs' tabs and panes may no longer exist. */
 export function closeLayoutDialogs(state: AppState): void {
   cancelSaveDashboard(state)
   cancelRenameDashboard(state)

@@ -16,7 +16,7 @@ import type { PaneRuntimeRelease } from './pane-runtimes.ts'
 import type { TabFocus } from './tab-focus.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
-/** Trees are values, so a snapshot shares them with the state and with other snapshots. */
+/** Layout trees are immutable, so snapshots share them with the state. */
 interface LayoutHistorySnapshot {
   tabs: WorkspaceTab[]
   activeTabId: string
@@ -38,32 +38,32 @@ export interface LayoutHistory {
   canUndo: ComputedRef<boolean>
   canRedo: ComputedRef<boolean>
   /**
-   * Nothing that is at work leaves the page by such a step, as nobody would see that it goes on, and no terminal that was
-   * used, as it would come back as a new one: the step isn't taken then, and the answer names the panes that hold it back.
+   * Refused, with the ids of the panes in the way, if the step would remove a pane that is at work or a used terminal: work would
+   * go on unseen, and redo would bring back an empty terminal.
    */
   undo: () => Promise<readonly string[]>
   redo: () => Promise<readonly string[]>
   /**
-   * Runs a change as one step that can be undone; changes within it belong to it. Gives the number of the step, or null
-   * when nothing changed or it is part of another. What follows a change of the saved dashboards, which had to be waited for,
-   * names them as they were before: so the wait is no part of the step, and what is done meanwhile has steps of its own.
+   * Runs a change as one undo step; nested calls join it. Returns the step's number, or null if nothing changed or the call was
+   * nested. `dashboardsBefore` is for a change that follows an awaited write of dashboards: undo restores these too, and the wait
+   * isn't part of the step.
    */
   commitHistoryMutation: (change: () => void, dashboardsBefore?: SavedDashboard[]) => number | null
-  /** The same for a change that may have to wait; one that needn't is done when the call returns. */
+  /** The same for a change that may be asynchronous. A synchronous one is done when the call returns. */
   commitHistoryMutationAsync: (change: () => MaybePromise<unknown>) => Promise<number | null>
-  /** For what only follows where somebody goes: nobody wants to take that back by itself. */
+  /** For changes that only follow navigation: they create no undo step. */
   changeWithoutStep: (change: () => void) => void
-  /** For tabs whose project or folder has gone: no step brings them back. */
+  /** Removes tabs whose project or folder is gone, also from all snapshots: undo can't restore them. */
   removeForGood: (isGone: (tab: WorkspaceTab) => boolean, remove: () => void) => void
-  /** Notes that the last step closed something within a tab, if it was one, and how that comes back once there are later steps. */
+  /** Marks the step as one that closed panes. `putBack` restores them once there are later steps, when undo no longer would. */
   noteClosing: (step: number | null, closed?: Omit<ClosedPanes, 'at'>) => void
-  /** Whether the next step back brings back what was closed so. */
+  /** Whether the next undo restores closed panes. */
   canReopen: () => boolean
-  /** What was closed so last, if it isn't back. */
+  /** The panes closed last, unless they are open again. */
   findClosed: () => ClosedPanes | null
-  /** Whether the step is still the last thing that happened. */
+  /** Whether nothing was changed, undone or redone since this step. */
   isLastStep: (step: number) => boolean
-  /** When that was. */
+  /** `performance.now()` of the last step. */
   lastStepAt: () => number
 }
 
@@ -77,7 +77,7 @@ function equal(a: unknown, b: unknown): boolean {
   )
 }
 
-/** What a pane shows and how it is named is undone; how far someone got in reading it isn't. */
+/** Undo restores what a pane shows and its title, but keeps its current view, such as the scroll position. */
 function withCurrentViews(
   root: LayoutNode | null,
   find: (paneId: string) => LayoutLeaf | null,
@@ -124,7 +124,7 @@ export function createLayoutHistory(
 
   const closings = new WeakSet<LayoutHistorySnapshot>()
   const copies = new WeakMap<WorkspaceTab, WorkspaceTab>()
-  /** Snapshots share the copy of a tab for as long as nothing in it changes. */
+  /** Snapshots share the copy of an unchanged tab. */
   function copyTab(tab: WorkspaceTab): WorkspaceTab {
     const current = toRaw(tab)
     const known = copies.get(current)
@@ -143,7 +143,7 @@ export function createLayoutHistory(
     savedShellIds: [...state.explorer.savedShellIds],
     shellLabels: { ...state.explorer.shellLabels },
   })
-  /** To where somebody was lead other keys: nobody wants to see as a step that they only went on. */
+  /** Moving the focus or switching tabs alone is no undo step. */
   function isSameLayout(before: LayoutHistorySnapshot, after: LayoutHistorySnapshot): boolean {
     const { activeTabId, focusedPaneByTab, recentTabIds } = before
     return equal(before, { ...after, activeTabId, focusedPaneByTab, recentTabIds })
@@ -173,7 +173,7 @@ export function createLayoutHistory(
     const removed = runtimes.snapshotPaneBindings()
     const find = (paneId: string) => findPaneNode(state, paneId)?.leaf ?? null
     const edits = new Map(state.tabs.map(({ id, templateEdit }) => [id, templateEdit]))
-    // Saves under way write what the step takes back.
+    // A save under way would write the layout that is being undone.
     const unsaved = new Set(state.tabs.flatMap(({ dirty, id }) => (dirty ? id : [])))
     const tabs = snapshot.tabs.map(tab => ({
       ...tab,
@@ -198,12 +198,12 @@ export function createLayoutHistory(
     const active = findWorkspaceTab(state, state.activeTabId)
     const paneId = active && getPreferredPaneId(state, active)
     if (paneId && findLeaf(active.root, paneId)) focus.requestPaneFocus(paneId)
-    // A dashboard that comes back changed is saved as it is now.
+    // Dashboards that changed, or whose save was under way, are saved again as restored.
     state.tabs.filter(({ dirty, id }) => dirty || unsaved.has(id)).forEach(saves.markDashboardDirty)
     runtimes.queuePaneDetach(removed())
     return true
   }
-  /** The panes whose work would be in none. */
+  /** The panes whose work would continue without a pane after the restore. */
   function listPanesToKeep(target: LayoutHistorySnapshot): string[] {
     const [now, then] = [state.tabs, target.tabs].map(tabs => getPaneBindingMap(tabs.map(({ root }) => root)))
     const stays = new Set([...then!.values()].flatMap(listRuntimeKeys))

@@ -5,30 +5,30 @@ import { listRuntimeKeys, type PaneRuntime } from '@/model/workspace/panes/pane-
 import { findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 
-/** A pane with all its threads would fill half a phone's page. */
-const MAX_TOLD = 4
+/** More lines would fill half of a phone's screen. */
+const MAX_LISTED = 4
 
 interface LayoutStep {
   title: string
-  /** One of each thing that it took away; the first ones are told. */
+  /** Names of what was closed; the toast lists the first ones. */
   description: readonly string[]
-  /** Its number in the history; without one there is nothing to take back. */
+  /** The step's number in the layout history; null if there is nothing to undo. */
   step: number | null
-  /** The panes that it took out of the layout. */
+  /** The panes that the step removed from the layout. */
   panes?: readonly string[]
-  /** What left the page with it. */
+  /** Threads and terminals that are no longer shown. */
   gone: readonly PaneRuntime[]
-  /** Brings back only what it took away, after other steps. */
+  /** Restores only what this step closed, when later steps make a plain undo impossible. */
   putBack: () => unknown
 }
 
-/** What left the page unfinished: an agent that has ended with its question still open does nothing by itself. */
+/** An agent whose turn has ended with an open question doesn't run: it waits. */
 export const tellUnfinished = (thread: Pick<AiThreadSummary, 'busy'> | undefined): string =>
   thread?.busy === false ? 'waits for you' : 'still runs'
 
 /**
- * Notes in the names of panes that left the page which of them run on out of sight, and adds the threads behind the one
- * that a pane showed. Answers where it did so.
+ * Adds to the names of closed panes that their thread or command still runs, or that a prompt wasn't sent. Background threads of
+ * a pane get a name too. Returns the ids of those that still run.
  */
 export function noteLeftRunning(
   context: Pick<WorkspaceContext, 'getOpenPanesForScript' | 'isAtWork' | 'state'>,
@@ -39,7 +39,7 @@ export function noteLeftRunning(
     listRuntimeKeys(pane).flatMap(key => {
       const id = key === pane.key ? pane.paneId : key
       const session = context.state.aiSessions[key]
-      // One without a turn is in no list.
+      // A thread without turns appears in no list, so its unsent prompt would be lost.
       const words = session?.turns.length === 0 && session.composer?.text.trim()
       if (words) names.set(id, `“${truncateAtWord(words, 60)}” not sent`)
       if (!context.isAtWork(key) || context.getOpenPanesForScript(key).length) return []
@@ -50,7 +50,7 @@ export function noteLeftRunning(
   )
 }
 
-/** Offers to take a step back. What left with it is let go of once that is over. */
+/** Shows a toast with Undo. When it expires, threads and terminals of the closed panes are released. */
 export function showUndoToastFor(
   context: Pick<
     WorkspaceContext,
@@ -63,20 +63,20 @@ export function showUndoToastFor(
   const undo = async () => {
     if (context.isLastStep(step)) {
       await context.undo()
-      // A phone shows only what somebody turns to.
+      // On a phone, a tab is shown only once it is activated.
       const { activeTabId } = context.state
       if (gone.some(({ paneId }) => findPaneNode(context.state, paneId)?.tab.id === activeTabId))
         context.activateTab(activeTabId)
       return
     }
     await putBack()
-    // What has no place any more mustn't run on unseen.
+    // `putBack` may have skipped panes whose tab is gone. Releases their threads and terminals.
     return finalize()
   }
   const isBack = () => panes.every(id => findPaneNode(context.state, id))
-  const others = description.length - MAX_TOLD
-  const told = others > 1 ? [...description.slice(0, MAX_TOLD), `${others} others`] : description
+  const others = description.length - MAX_LISTED
+  const told = others > 1 ? [...description.slice(0, MAX_LISTED), `${others} others`] : description
   const offer = { title, description: told.join(', '), finalize, undo }
-  // One that was only emptied is still there.
+  // A pane that was only emptied is in the layout already, so `isBack` would end the offer at once.
   context.showUndoToast(isBack() ? offer : { ...offer, isBack })
 }

@@ -10,13 +10,13 @@ export type Direction = 'back' | 'forward'
 
 export interface NavigationHistory {
   currentLocation: () => Location | null
-  /** Called after moving, with the place before. */
+  /** Call after moving, with the location before. */
   recordNavigation: (previous: Location | null) => void
   pruneNavigationHistory: () => void
   canNavigate: (direction: Direction) => boolean
-  /** Takes the last place that still exists, and that is wanted, out of a list. */
+  /** Removes and returns the latest location that still exists and is wanted. */
   popLocation: (direction: Direction, isWanted?: (location: Location) => boolean) => Location | null
-  /** Keeps a place on the other side after a step back or forward. */
+  /** Adds a location to the opposite list after going back or forward. */
   pushLocation: (direction: Direction, location: Location | null) => void
 }
 

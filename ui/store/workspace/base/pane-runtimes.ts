@@ -12,12 +12,9 @@ import type { SessionLifecycle } from '../../ai/sessions/session-lifecycle.ts'
 import type { TerminalSessionsSlice } from '../../terminals/terminal-sessions-slice.ts'
 
 export interface PaneRuntimeRelease {
-  /** Notes what all panes show; the answer gives what has gone since. */
+  /** Remembers what all panes show. The returned function lists what is no longer shown. */
   snapshotPaneBindings: () => () => PaneRuntime[]
-  /**
-   * Lets go of what was shown in panes that are gone for good, except what is back by now. Nothing of it is stopped: an
-   * agent or a script runs on.
-   */
+  /** Releases threads and terminals of closed panes, unless they are shown again. Running agents and scripts continue. */
   queuePaneDetach: (gone: readonly PaneRuntime[]) => void
 }
 

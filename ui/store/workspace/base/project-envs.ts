@@ -31,22 +31,22 @@ export type WorktreeEnv = ProjectEnv<GitLinkedWorktree>
 export interface ProjectEnvs {
   /** The project's own checkout, then its worktrees. */
   getProjectEnvs: (projectId: string) => WorktreeEnv[]
-  /** Where a tab shows the project. */
+  /** The environment in which a tab shows the project. */
   getActiveEnvId: (tabId: string, projectId: string) => string
   getTabEnvProjects: (tabId: string) => Project[]
   /** The panes of a tab that show threads of the project. */
   listThreadPanes: (tabId: string, projectId: string) => AiLeaf[]
-  /** The project of a pane, also when its command ran in a worktree that is gone and no longer tells it. */
+  /** The pane's project. A command that ran in a removed worktree is found by its binding for the project's own folder. */
   getPaneProject: (leaf: LayoutLeaf) => Project | null
-  /** Where a pane works, and what is begun from it; null for one that belongs to no project. */
+  /** The environment in which a pane works and new panes beside it start; null without a project. */
   getPaneEnvLocation: (tabId: string, paneId: string) => EnvLocation | null
-  /** The pane shows a thread or a terminal that can still be read, though its folder was removed with a worktree. */
+  /** The pane's worktree was removed, but its thread or terminal can still be read. */
   isWorktreeGone: (binding: PaneBinding | null) => boolean
-  /** Of what the tab has open in the environment, also while it shows another; null when that is nothing. */
+  /** Status of everything that the tab has open in the environment, also of hidden panes; null if there is nothing. */
   getEnvDisplayStatus: (tabId: string, projectId: string, envId: string) => string | null
-  /** What is opened in a tab works where the tab shows its project, unless it names a place itself. */
+  /** Moves the binding to the environment in which the tab shows its project, unless it names one itself. */
   bindInTab: (tab: WorkspaceTab, binding: PaneBinding) => PaneBinding
-  /** The tab as one of its panes sees it, which may work elsewhere: what opens beside it belongs there. */
+  /** The tab with the environment of one of its panes, for panes that open beside that one. */
   tabSeenFrom: (tab: WorkspaceTab, paneId: string | null) => WorkspaceTab
 }
 
@@ -71,7 +71,7 @@ export function createProjectEnvs(
     if (!project) return null
     const envs = getProjectEnvs(project.id)
     const own = getPaneEnvId(leaf, tab, project.id, envs)
-    // What begins beside a terminal whose worktree is gone belongs where the tab is.
+    // The terminal's worktree is gone: new panes beside it start in the tab's environment.
     const isGone = state.git.linkedWorktrees[project.id] && !findEnv(envs, own)
     const envId = isGone && isTerminalBinding(leaf.binding) ? envIdOf(tab, project.id) : own
     const rootPath = findEnv(envs, envId)?.rootPath ?? worktreePathOfEnvId(envId) ?? project.path
@@ -97,7 +97,7 @@ export function createProjectEnvs(
     getPaneEnvLocation,
     isWorktreeGone(binding) {
       const project = getProjectForBinding(binding)
-      // Worktrees that were never read aren't gone.
+      // The worktrees haven't been read yet.
       if (!project || !state.git.linkedWorktrees[project.id]) return false
       if (isTerminalBinding(binding)) return !findEnv(getProjectEnvs(project.id), getBindingEnvId(binding))
       if (binding?.kind !== 'ai' || !binding.projectRootPath) return false
@@ -119,7 +119,7 @@ export function createProjectEnvs(
       return statuses.length ? aggregateScriptStatus(statuses) : null
     },
     bindInTab(tab, binding) {
-      // It gets a worktree of its own.
+      // The thread gets a new worktree.
       if (binding.kind === 'ai' && binding.target === 'newWorktree') return binding
       const projectId = getProjectForBinding(binding)?.id
       const env = projectId && findEnv(getProjectEnvs(projectId), envIdOf(tab, projectId))
@@ -128,11 +128,11 @@ export function createProjectEnvs(
         : binding
     },
     tabSeenFrom(tab, paneId) {
-      // An empty one belongs to the pane beside it.
+      // An empty pane takes the environment of the nearest pane with a binding.
       const isEmpty = !!paneId && findLeaf(tab.root, paneId)?.binding === null
       const beside = isEmpty ? listByNearness(tab.root, paneId).find(({ binding }) => binding)?.id : paneId
       const place = beside && getPaneEnvLocation(tab.id, beside)
-      // A thread can still be read when its worktree is gone, and nothing opens there.
+      // The worktree is gone, so nothing can open in it.
       if (!place || !findEnv(getProjectEnvs(place.projectId), place.envId)) return tab
       return { ...tab, activeEnvByProject: { ...tab.activeEnvByProject, [place.projectId]: place.envId } }
     },

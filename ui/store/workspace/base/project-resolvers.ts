@@ -11,7 +11,7 @@ import { type EnvLocation, isSameEnvLocation } from '@/model/workspace/panes/pan
 import { computedEach } from '../../app/computed-each.ts'
 
 export type OwnedScript = ProjectScript & { projectId: string }
-/** A place below the folder of a project or one of its worktrees. */
+/** A path inside a project or one of its worktrees. */
 export interface WorkspacePlace extends EnvLocation {
   relativePath: string
 }
@@ -21,14 +21,14 @@ export interface ProjectResolvers {
   getScriptById: (scriptId: string) => OwnedScript | null
   getProjectById: (projectId: string | null | undefined) => Project | null
   getProjectForCwd: (path: string | null | undefined) => Project | null
-  /** The same for who needs no more: only another folder makes it ask anew, no other change of a project. */
+  /** Depends only on the projects' folders, so that other changes of a project don't cause a recomputation. */
   getProjectIdForCwd: (path: string | null | undefined) => string | null
   getProjectForBinding: (binding: PaneBinding | null) => Project | null
-  /** The project to which most panes of a layout belong. */
+  /** The project with the most panes in the layout. */
   getLayoutProject: (root: LayoutNode | null) => Project | null
-  /** The project that the person chose for a saved dashboard, or else that of its layout. */
+  /** The project chosen for a saved dashboard, or else that of its layout. */
   getDashboardProject: (dashboardId: string | null | undefined) => Project | null
-  /** Null for what lies nowhere in a project, and for the folders of projects themselves. */
+  /** Null for paths outside of all projects, and for the projects' own folders. */
   resolveWorkspaceLocation: (path: string | null | undefined) => WorkspacePlace | null
 }
 
@@ -38,15 +38,14 @@ function ownedScripts(projectId: string, groups: readonly ScriptGroup[]): Map<st
   )
 }
 
-/** Which project something belongs to. */
 export function createProjectResolvers(state: AppState): ProjectResolvers {
   const projects = computed(() => new Map(state.data.projects.map(project => [project.id, project])))
   const scriptsOf = computedEach(({ id: projectId, scriptGroups }: Project) =>
-    // A project's scripts are replaced together: following each of thousands would take longer than all the rest.
+    // Scripts are always replaced as a whole. Making each of thousands reactive would be slow.
     ownedScripts(projectId, toRaw(scriptGroups)),
   )
   const allScripts = computed(() => new Map(state.data.projects.flatMap(project => [...scriptsOf(project)])))
-  /** The person's own: their ids don't tell the project. */
+  /** Custom scripts, whose ids don't begin with the project's id. */
   const customScripts = computed(
     () =>
       new Map(
@@ -58,7 +57,7 @@ export function createProjectResolvers(state: AppState): ProjectResolvers {
         ]),
       ),
   )
-  /** Where each project lies, also in its worktrees; the folder deepest down first. */
+  /** Folders of all projects and their worktrees, the longest path first, so that the innermost one matches. */
   const roots = computed<readonly EnvLocation[]>(before => {
     const now = state.data.projects
       .flatMap(project => listProjectEnvs(project, state.git.linkedWorktrees[project.id]))
@@ -70,14 +69,14 @@ export function createProjectResolvers(state: AppState): ProjectResolvers {
     return isSame ? before : now
   })
 
-  /** Looks into no more projects than it must: the scripts of the others may not even be unpacked. */
+  /** Reads the project from the script's id, so that the scripts of other projects aren't computed. */
   const findScriptProject = (id: string) => projects.value.get(id.slice(0, id.indexOf(':')))
   function getScriptById(id: string): OwnedScript | null {
     const project = findScriptProject(id)
     return (project ? scriptsOf(project) : customScripts.value).get(id) ?? null
   }
   const getProjectById = (id: string | null | undefined) => (id && projects.value.get(id)) || null
-  /** What was asked for before, by path; begun anew with the folders. Every thread asks at each change of one. */
+  /** Caches lookups by path until the folders change: every thread asks after each of its changes. */
   const knownPaths = computed(() => ({ roots: roots.value, found: new Map<string, string | null>() }))
   function getProjectIdForCwd(path: string | null | undefined): string | null {
     if (!path) return null
@@ -94,7 +93,7 @@ export function createProjectResolvers(state: AppState): ProjectResolvers {
   function getProjectForBinding(binding: PaneBinding | null): Project | null {
     if (binding?.kind === 'script') {
       const script = getScriptById(binding.scriptId)
-      // Another branch may not have it, while it runs.
+      // The script may be missing on the current branch while it still runs.
       return (script ? getProjectById(script.projectId) : findScriptProject(binding.scriptId)) ?? null
     }
     const byId = binding && 'projectId' in binding ? getProjectById(binding.projectId) : null

@@ -4,9 +4,9 @@ import { getShellLocationKey } from '@shared/workspace/runtime-keys.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 
 export interface ShellNames {
-  /** The binding as it is shown: a shell under the name that the person gave its place. */
+  /** Applies the name that the user gave the shell's location. */
   resolveBindingLabel: (binding: PaneBinding) => PaneBinding
-  /** Gives the place of the shell a row of its own in the explorer. */
+  /** Adds a row for the shell's location to the explorer. */
   rememberShellBinding: (binding: ShellBinding) => void
 }
 

@@ -21,36 +21,36 @@ import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
 export type SpaceBackOrigin = { kind: 'inbox' } | { kind: 'space'; projectId: string }
 
-/** Which tabs belong to which project's space, and the space that is open. */
+/** Which tabs belong to which project's space, and which space is active. */
 export interface SpaceTabs {
-  /** The project whose space is open; null for the space of all projects. */
+  /** The active space's project; null for the space of all projects. */
   activeSpace: ComputedRef<string | null>
-  /** The project that is still being cloned and whose space is open; to all else the space of all projects is open then. */
+  /** The project that is being cloned, if its space is active. `activeSpace` is null then. */
   pendingProject: ComputedRef<PendingProjectSpace | null>
-  /** The project, or pending project, to whose space new tabs belong. */
+  /** Key of the project or pending project to whose space new tabs belong. */
   openSpaceKey: () => string | null
-  /** The tabs that the open space shows. */
+  /** Tabs shown in the active space. */
   visibleTabs: ComputedRef<WorkspaceTab[]>
   isTabVisible: (tabId: string) => boolean
-  /** The project to whose space one must go for a tab that the open one wouldn't show, also for one that is closed. */
+  /** The project whose space must be entered to see the tab; null if the active one shows it. Also for closed tabs. */
   findSpaceElsewhere: (tab: WorkspaceTab) => string | null
-  /** The tabs that belong to a project's space, or with null all. */
+  /** Tabs of a project's space; all tabs for null. */
   tabsOfSpace: (projectId: string | null) => WorkspaceTab[]
-  /** Whether a tab shows nothing but a project, or waits in its space for a first pane. */
+  /** Whether the tab shows only this project, or is an empty tab of its space. */
   isTabOfOneProject: (tab: WorkspaceTab, projectId: string) => boolean
-  /** The first is where a tab without panes works: the project of its space. */
+  /** All projects. The tab's own space comes first: an empty tab works there. */
   listProjectsFor: (tab: WorkspaceTab | null) => Project[]
-  /** Where a way back is offered to: the inbox, from which something was opened, or the space that was left for it. */
+  /** Target of the back button after a tab was opened from the inbox or from another space. */
   spaceBackOrigin: Ref<SpaceBackOrigin | null>
-  /** The space that was left because a tab of another was opened. */
+  /** The space that was left automatically to show a tab. */
   lastAutoSwitchFrom: Ref<string | null>
-  /** Opens a space, remembering the tab that was shown in the one before. */
+  /** Activates a space, and remembers the current tab of the one before. */
   enterSpace: (projectId: string | null) => void
-  /** Opens the space of a tab that the open one doesn't show. */
+  /** Enters the tab's space if the active one doesn't show the tab. */
   switchForTab: (tabId: string) => void
-  /** Gives the open space an empty tab when it has none to show: one that stands in no space yet, or a new one. */
+  /** If the active space has no tabs, gives it an empty one: an existing one without a space, or a new one. */
   ensureSpaceTab: () => void
-  /** Keeps a new tab in the space of its project, or else in the open one. */
+  /** Assigns a new tab to its project's space, or else to the active one. */
   pinNewTabToActiveSpace: (tab: WorkspaceTab, projectId?: string | null) => void
 }
 
@@ -63,7 +63,7 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
   onAppStateReset(state, () => (spaceBackOrigin.value = null), { detached: true })
 
   const { isMobile } = useLayoutMode()
-  /** A phone lists all projects: there is no rail to choose one on. */
+  /** A phone has no rail to choose a space on, so it lists all projects. */
   const activeSpace = computed(
     () => (isMobile.value ? null : selectors.getProjectById(state.projectSpaces.active)?.id) ?? null,
   )
@@ -76,7 +76,8 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
   )
 
   const listProjects = computedEach(({ dashboardId, root, activeEnvByProject }: WorkspaceTab): string[] => {
-    // A command in a worktree tells its project by its folder, but only once the worktrees have been read.
+    // A command in a worktree is matched by its folder, which works only once the worktrees are loaded. Until then the tab's
+    // environments identify the project.
     const byEnv = new Map(Object.entries(activeEnvByProject ?? {}).map(([id, envId]) => [envId, id]))
     const shown = listLayoutPanes(root).map(
       ({ binding }) => selectors.getProjectForBinding(binding)?.id ?? byEnv.get(getBindingEnvId(binding)),
@@ -92,13 +93,13 @@ export function createSpaceTabs(state: AppState, selectors: WorkspaceSelectors):
     state.tabs.filter(tab => isProjectInSpace(tab, projectsOfTab(tab.id), projectId))
   const visibleTabs = computed<WorkspaceTab[]>(before => {
     const tabs = tabsOfSpace(shownSpace())
-    // The whole strip is drawn and measured anew when the list is another one.
+    // Returns the same array if nothing changed: a new one makes the tab strip render and measure again.
     return before && sameList(before, tabs) ? before : tabs
   })
   const visibleIds = computed(() => new Set(visibleTabs.value.map(({ id }) => id)))
   const isTabVisible = (tabId: string) => visibleIds.value.has(tabId)
 
-  /** In the space of all one is at work in the projects of the tab, and comes back to it from there. */
+  /** A tab used in the space of all projects also becomes the last tab of its projects' spaces. */
   function noteLastTab(tabId: string): void {
     if (!isTabVisible(tabId)) return
     const space = openSpaceKey()

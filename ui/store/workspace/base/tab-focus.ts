@@ -13,28 +13,28 @@ import type { SpaceTabs } from './space-tabs.ts'
 
 interface FocusOptions {
   skipNavigationHistory?: boolean
-  /** Keeps a walk through the recent tabs going. */
+  /** Keeps the Ctrl+Tab cycle going. */
   fromCycle?: boolean
-  /** The keyboard is elsewhere on purpose, such as on the button that was pressed. */
+  /** Doesn't move the keyboard focus, for example away from a pressed button. */
   keepKeyboard?: boolean
-  /** Nobody turns there: the tab before has gone. */
+  /** Activated automatically because the tab before was closed: the inbox stays open. */
   isLeftOver?: boolean
 }
 
 export interface TabFocus {
   selectTab: (tabId: string, options?: FocusOptions) => void
-  /** Brings the tab to the front, with its own pane focused. */
+  /** Activates the tab and focuses its preferred pane. */
   activateTab: (tabId: string, options?: FocusOptions) => void
   focusPane: (tabId: string, paneId: string, options?: FocusOptions) => void
-  /** Asks the pane, or what lies over it, to take the keyboard. */
+  /** Moves the keyboard focus into the pane, or into the overlay on top of it. */
   requestPaneFocus: (paneId: string) => void
   togglePaneFullscreen: (tabId: string, paneId: string) => void
   exitPaneFullscreen: () => void
   exitFullscreenBeforeTabMutation: (tabId: string) => void
-  /** Ends a full screen whose pane is gone. */
+  /** Leaves full screen if its pane is gone. */
   validateFullscreenPane: () => void
   normalizeRecentTabIds: () => void
-  /** Chooses what to show after the tab that stood at `index` has gone. */
+  /** Activates another tab after the one at `index` was removed. */
   syncActiveTabAfterRemoval: (removedTabId: string, index: number) => void
 }
 
@@ -46,7 +46,7 @@ export function createTabFocus(
 ): TabFocus {
   const { isMobile } = useLayoutMode()
   let focusCounter = 0
-  /** The pane that was focused last in what lies over the workspace. */
+  /** The pane focused last in a glance or an overlay. */
   let transientPaneId = ''
 
   function normalizeRecentTabIds(): void {
@@ -63,7 +63,7 @@ export function createTabFocus(
   }
   function requestPaneFocus(wanted: string): void {
     const { paneId } = frontPaneOver(state, { tabId: '', paneId: wanted })
-    // On a phone the keyboard would cover half of what somebody opened to read. It comes with a tap.
+    // On a phone, focusing an input would open the on-screen keyboard over half of the page.
     if (!isMobile.value) state.paneFocusRequest = { paneId, token: ++focusCounter }
   }
 
@@ -90,7 +90,7 @@ export function createTabFocus(
       if (changed && !options.keepKeyboard) requestPaneFocus(paneId)
       state.focusedTransientTabId = tabId
       transientPaneId = paneId
-      // What lies over a pane makes that the one in use.
+      // The pane below an overlay becomes the tab's focused pane.
       const host = listOverlayReturnChain(state, { tabId, paneId }).at(-1)!
       if (isTransientTabId(host.tabId)) return
       state.focusedPaneByTab[host.tabId] = host.paneId
@@ -108,7 +108,7 @@ export function createTabFocus(
     if (state.fullscreenPane?.tabId === tabId) state.fullscreenPane.paneId = paneId
     if (changed && !options.keepKeyboard) requestPaneFocus(paneId)
     navigation.recordNavigation(previous)
-    // What follows by itself, as when a tab closes, isn't what anybody turned to.
+    // Focus that moves automatically, as when a tab closes, doesn't count as a visit.
     if (!options.skipNavigationHistory) shownPane.value = { tabId, paneId }
   }
   function activateTab(tabId: string, options?: FocusOptions): void {

@@ -13,7 +13,7 @@ import { createTabFocus, type TabFocus } from './tab-focus.ts'
 import type { WorkspaceContext } from './workspace-context.ts'
 import { createWorkspaceSelectors, type WorkspaceSelectors } from './workspace-selectors.ts'
 
-/** What everybody may ask of the workspace's base; the rest of it is for the workspace's own files. */
+/** The part of the workspace's base that other areas may use. `WorkspaceContext` has the rest. */
 export interface WorkspaceBase
   extends
     WorkspaceSelectors,
@@ -97,7 +97,7 @@ export function createWorkspaceBase(
       canUndo,
       lastStepAt,
       redo,
-      // An archived thread has closed its pane, too, and comes back as a whole.
+      // Archiving a thread also closes its pane. The toast's own undo restores both.
       async undo() {
         const takeBack = undoOfferedSince(state, lastStepAt())
         if (!takeBack) return history.undo()

@@ -10,7 +10,7 @@ import type { ProjectEnvs } from './project-envs.ts'
 import type { TabFocus } from './tab-focus.ts'
 import type { WorkspaceSelectors } from './workspace-selectors.ts'
 
-/** What the operations of the workspace build on. */
+/** Shared by the operations of the workspace. */
 export interface WorkspaceContext
   extends
     WorkspaceSelectors,

@@ -25,46 +25,46 @@ import { sameList } from '@/model/app/lists.ts'
 
 export interface WorkspaceSelectors extends ProjectResolvers {
   activeTab: ComputedRef<WorkspaceTab | null>
-  /** The pane of the active tab that takes the keyboard. */
+  /** The active tab's focused pane. */
   activePaneId: ComputedRef<string | null>
-  /** The script of that pane, if it shows one. */
+  /** The script that the active pane shows. */
   activeScriptId: ComputedRef<string | null>
-  /** The panes on screen. */
+  /** Visible panes, including glances and overlays. */
   visiblePaneIds: ComputedRef<ReadonlySet<string>>
-  /** The threads that the active tab has on screen. */
+  /** Threads visible in the active tab. */
   visibleAiThreadIds: ComputedRef<ReadonlySet<string>>
   dashboards: ComputedRef<readonly SavedDashboard[]>
-  /** Of the explorer's rows for terminals, scripts and dashboards. */
+  /** Ids of failed terminals, scripts and dashboards in the explorer. */
   failedScriptLeafIds: ComputedRef<readonly string[]>
   runningScriptLeafIds: ComputedRef<readonly string[]>
   getPane: (paneId: string) => LayoutLeaf | null
   getPaneBinding: (paneId: string) => PaneBinding | null
   getPaneScriptId: (paneId: string) => string | null
   getPaneTitle: (paneId: string) => string
-  /** As its pane is or was called; null for one that had none. */
+  /** The name of the pane that shows or showed this terminal or thread; null if there was none. */
   getNameOfRuntime: (runtimeKey: string) => string | null
-  /** The panes of the workspace that show what runs under the key. */
+  /** Panes in tabs that show the script, terminal or thread with this runtime key. */
   getOpenPanesForScript: (key: string) => readonly PaneAddress[]
   getFirstOpenScriptPane: (key: string) => PaneAddress | null
   getScriptRuntime: (key: string) => ScriptRuntimeEntry | null
   getScriptDisplayStatus: (key: string) => string
-  /** A command that runs, or an agent in a turn, also one that waits for an answer. */
+  /** A command runs, or an agent is in a turn, even if it waits for an answer. */
   isAtWork: (runtimeKey: string) => boolean
-  /** Something runs there, or in a shell something did: another one in its place would be empty. */
+  /** At work, or a terminal in which a command has run: a new one would lack its output. */
   isInUse: (runtimeKey: string) => boolean
-  /** Of everything that runs or ran, by both spellings of its key. */
+  /** Runtime keys with this status, in both spellings of script ids. */
   listKeysWithStatus: (status: string) => string[]
-  /** The terminals at one place that are open, or still work without a pane. */
+  /** Keys of terminals at a location: the open ones, and closed ones that still run. */
   listShellKeys: (locationKey: string) => readonly string[]
-  /** Of all of them. */
+  /** Combined status of these terminals. */
   getShellStatus: (locationKey: string) => string
-  /** Of all that the saved layout shows, open or not. */
+  /** Combined status of all panes in the saved layout, open or not. */
   getDashboardStatus: (dashboardId: string) => string
   getTabLabel: (tabId: string) => string | null
   getTabDisplayStatus: (tabId: string) => string | null
 }
 
-/** The former value where nothing has changed, so that who reads it doesn't run again. */
+/** Returns the former value if nothing changed, so that computed values that depend on it don't run again. */
 function keepEqual<T>(before: T | undefined, now: T, listOf: (value: T) => readonly unknown[]): T {
   return before !== undefined && sameList(listOf(before), listOf(now)) ? before : now
 }
@@ -82,7 +82,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       listVisibleLayoutPanes(tab?.root ?? null),
     )
     const shown = new Set([...(below ?? []), ...panes.map(({ id }) => id)])
-    // What lies over a pane goes out of sight with it.
+    // Overlays are visible only while their pane is.
     for (const { hostPaneId, tab } of paneOverlays)
       if (shown.has(hostPaneId)) for (const { id } of listVisibleLayoutPanes(tab.root)) shown.add(id)
     return keepEqual(before, shown, ids => [...ids])
@@ -113,7 +113,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
       [...map].flatMap(([key, panes]) => [key, ...panes.flatMap(({ tabId, paneId }) => [tabId, paneId])]),
     )
   })
-  /** Terminals whose pane was closed while something ran in them, be it that the backend's end has cut it off since. */
+  /** Closed terminals in which a command runs, or ran until the backend stopped. */
   const closedShellKeys = computed<readonly string[]>(before => {
     const cutOff = Object.values(state.paneStatuses).flatMap(({ detail, key }) =>
       detail === LOST_WORK ? key : [],
@@ -133,7 +133,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     }
     return byPlace
   })
-  /** Of everything that runs or ran, by both spellings of its key: whole lists of scripts ask at every change. */
+  /** Status by runtime key, in both spellings of script ids. Computed once, because whole lists of scripts read it. */
   const statuses = computed(() => {
     const keys = new Set([...Object.keys(state.paneStatuses), ...Object.keys(state.scriptRuntime)])
     return new Map(
@@ -147,7 +147,7 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     [...statuses.value].flatMap(([key, status]) => (status === wanted ? key : []))
   const getScriptDisplayStatus = (key: string) =>
     statuses.value.get(key) ?? (isGitPaneBusy(state, key) ? 'running' : 'idle')
-  /** Of what a pane runs, be it a thread; one that was put away says nothing any more. */
+  /** Status of a runtime key that may be a thread's; null for archived threads. */
   function openStatus(key: string): string | null {
     if (!key.startsWith('ai:')) return getScriptDisplayStatus(key)
     const thread = state.aiThreadSummaries[key.slice('ai:'.length)]
@@ -165,29 +165,29 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     return keepEqual(before, statuses, map => [...map].flat())
   })
 
-  /** The changes of a project's checkouts are one thing at work, but each has its name. */
+  /** All checkouts of a project share one runtime key, but their panes have different names. */
   const nameKeyOf = ({ binding, id }: Pick<LayoutLeaf, 'binding' | 'id'>) =>
     binding?.kind === 'gitCommit' ? `gitCommit:${binding.cwd}` : getBindingRuntimeKey(binding, id)
-  /** What runs under the same name in several panes, and what tells it apart. */
+  /** Name of the pane's content, and details to distinguish panes of the same name. */
   const ownNameOf = computedEach((pane: Pick<LayoutLeaf, 'binding' | 'id' | 'titleOverride'>) => {
     const key = nameKeyOf(pane)
-    // A task has its number already, and a thread is called as in the lists of threads.
+    // Tasks have a number, and threads keep the title that lists of threads show.
     const isListed = pane.binding?.kind === 'task' || pane.binding?.kind === 'ai'
     if (!key || pane.titleOverride?.trim() || isListed) return []
-    // What runs goes on under its name on a branch that doesn't have its script.
+    // A running script that the current branch lacks keeps its former name.
     if (pane.binding?.kind === 'script' && !getScriptById(pane.binding.scriptId)) return []
     const name = paneBindingTitle(state, pane.binding, getScriptById)
     const details = listBindingDetails(state, pane.binding, getScriptById)
     const kind = isTerminalBinding(pane.binding) ? 'terminal' : pane.binding?.kind
     return { key, name, kind, details }
   })
-  /** On a phone, those of the computer: who looks for “shop 2” means the same one there. */
+  /** On a phone: the computer's names of terminals, so that "shop 2" is the same terminal on both. */
   const shellsOfComputer = computed(() =>
     state.activity.items.flatMap(({ binding, key, ownName }) =>
       isRemoteControlClient() && binding?.kind === 'shell' && ownName ? { binding, key, ownName } : [],
     ),
   )
-  /** Also what a phone has begun has its name before the next one comes. */
+  /** Terminals without a pane here, such as those started on a phone. Their names are taken, too. */
   const shellsElsewhere = computed(() =>
     (isRemoteControlClient() ? shellsOfComputer.value : state.activity.items).flatMap(({ binding, key }) =>
       binding?.kind !== 'shell' || openPanesByKey.value.has(key)
@@ -196,12 +196,14 @@ export function createWorkspaceSelectors(state: AppState): WorkspaceSelectors {
     ),
   )
   const named = computed(() => [...panes.value.values(), ...shellsElsewhere.value].flatMap(ownNameOf))
-  /** In the order in which they came, also after a restart. */
+  /**
+   * Everything that was named so far, in order of appearance. Keys sort by their time of creation, so a restart keeps the order.
+   */
   const known = computed<ReadonlyMap<string, NamedThing>>(before => {
     const things = named.value.toSorted((a, b) => (a.key < b.key ? -1 : 1))
     return new Map([...(before ?? []), ...things.map(thing => [thing.key, thing] as const)])
   })
-  /** Who looks for “shop 2” finds it, whichever others come and go, and also when it runs on without a pane. */
+  /** Numbered names such as "shop 2". A terminal keeps its number while others come and go, and while it runs without a pane. */
   const distinct = computed<ReadonlyMap<string, string>>(before => {
     const open = new Set(named.value.map(({ key }) => key))
     const listed = new Set(state.activity.items.map(({ key }) => key))

@@ -3,11 +3,11 @@ import { state } from '../../app/state.ts'
 import { createWorkspaceDrafts, type DraftPath, type WorkspaceDraftCatalog } from './workspace-drafts.ts'
 
 let shared: WorkspaceDraftCatalog | undefined
-/** The drafts of the whole page. */
+/** Drafts are shared by all components of the page. */
 export const useSharedDrafts = (): WorkspaceDraftCatalog =>
   (shared ??= effectScope(true).run(() => createWorkspaceDrafts(state))!)
 
-/** For what is gone: nobody can go on writing there. */
+/** Deletes the drafts about something that was itself deleted. */
 export function clearWorkspaceDraftsForResource(path: DraftPath): void {
   useSharedDrafts().clear(path)
 }

@@ -12,7 +12,7 @@ import { onAppStateReset } from '../../app/state-reset.ts'
 
 export type { DraftPath }
 export interface WorkspaceDraftEntry extends StoredPaneDraft {
-  /** The same from the first writing to the clearing. */
+  /** Identity of the draft: stays the same from the first input until it is cleared. */
   lifetime: object
 }
 const MAX_LEFT = 50
@@ -20,27 +20,25 @@ export interface WorkspaceDraftCatalog {
   get: (paneId: string, path: DraftPath) => WorkspaceDraftEntry | undefined
   set: (draft: WorkspaceDraftEntry) => void
   delete: (paneId: string, path: DraftPath) => void
-  /** Forgets the drafts whose path begins so, in all panes. */
+  /** Deletes the drafts whose path begins with this one, in all panes. */
   clear: (path: DraftPath) => void
   /**
-   * Ends an edit. The answer brings back all drafts that went with it, unless other words stand there by then; it is null if
-   * none did.
+   * Runs `end` and returns a function that restores all drafts it deleted, unless there is newer text; null if it deleted none.
    */
   clearBy: (end: () => void) => (() => boolean) | null
 }
 
 /**
- * What people are writing in panes. It outlives the components, which come and go. A pane that moves takes its drafts along,
- * and one that was closed finds them again when it comes back while its tab is still there. What was said about something, such
- * as a task, is there again in the next pane that shows it. What lies over a pane writes into
- * that pane: it is another pane each time it is opened, yet goes on with what was left half-written there.
+ * Unsent text in panes, kept outside of the components, which unmount. A closed pane's drafts stay while its tab exists, and
+ * return with the pane. Drafts about something, such as a comment on a task, also appear in the next pane that shows it. Overlays
+ * have a new pane id each time, so their drafts are stored under the pane below.
  */
 export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
   const drafts = shallowReactive(new Map<string, WorkspaceDraftEntry>())
-  /** Of panes that are gone, by what they are about; the latest last. */
+  /** Drafts of closed panes by subject, the latest last. */
   const left = shallowReactive(new Map<string, WorkspaceDraftEntry>())
   const homes = new Map<string, string>()
-  /** The panes that lay over others, with the pane beneath; known also after they are gone or got a tab of their own. */
+  /** Pane below an overlay, by the overlay's pane id. Kept after the overlay is closed or moved to a tab. */
   const keepers = new Map<string, string>()
   function keeperOf(paneId: string): string {
     const known = keepers.get(paneId)
@@ -53,7 +51,7 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
   }
   const idOf = (paneId: string, path: DraftPath) =>
     JSON.stringify([isSharedByPanes(path) ? '' : keeperOf(paneId), ...path])
-  /** A command is about its terminal, which runs on and is the same in the next pane that shows it. */
+  /** The subject of a terminal's draft is the terminal, not the pane: the next pane that shows it continues the draft. */
   const aboutOf = (path: DraftPath) => JSON.stringify(path[0] === 'terminal-prompt' ? path.slice(0, 3) : path)
   function leave(draft: WorkspaceDraftEntry): void {
     const about = aboutOf(draft.path)
@@ -69,9 +67,9 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
       const { paneId } = draft
       const shown = findPaneNode(state, paneId)
       if (shown) homes.set(paneId, shown.tab.id)
-      // The next pane about the same goes on with it, and so does this one when it comes back.
+      // A closed pane's draft is kept for the next pane with this subject.
       else if (!hasWriter(paneId) && (outlivesPane(draft) || !findTab(state, homes.get(paneId) ?? ''))) {
-        // First, as it must never seem cleared to who follows it.
+        // Stored first, so that watchers never see the draft as deleted.
         if (outlivesPane(draft)) leave(draft)
         drafts.delete(id)
       }
@@ -89,7 +87,7 @@ export function createWorkspaceDrafts(state: AppState): WorkspaceDraftCatalog {
       if (!ready) return
       for (const draft of state.paneDrafts)
         drafts.set(idOf(draft.paneId, draft.path), { ...toRaw(draft), lifetime: {} })
-      // Some were left by panes that were closed before the window was.
+      // Some drafts belong to panes that were closed before the window was.
       forgetClosed()
     },
     { immediate: true, flush: 'sync' },

@@ -37,15 +37,15 @@ interface ReuseOptions {
 
 type ThreadPlace = Pick<AiBinding, 'cwd' | 'projectRootPath' | 'target'>
 
-/** An AI pane shows one thread and keeps others as tabs of its own. */
+/** An AI pane shows one thread and keeps others as thread tabs. */
 export interface AiThreadTabs {
-  /** Without a place it works where the one on show does. */
+  /** Begins a new thread in the pane; by default in the folder of the current one. */
   addAiThreadTab: (tabId: string, paneId: string, place?: ThreadPlace) => void
   activateAiThreadTab: (tabId: string, paneId: string, threadId: string) => void
   closeAiThreadTabs: (tabId: string, paneId: string, threadIds: readonly string[]) => void
-  /** What a pane would be bound to that shows one of the threads alone. */
+  /** The binding of a pane that shows only this thread. */
   bindThreadAlone: (binding: AiBinding, threadId: string) => AiBinding
-  /** It is shown elsewhere from now on. */
+  /** Removes a thread that moves to another pane. */
   takeOutThread: (tabId: string, paneId: string, threadId: string) => void
   reorderAiThreadTabs: (
     tabId: string,
@@ -55,22 +55,22 @@ export interface AiThreadTabs {
     placement: 'before' | 'after',
   ) => void
   /**
-   * The thread of the pane went elsewhere: the tab shows the project there, unless somebody is at another thread or about to
-   * commit, and sees it so once they turn to the thread.
+   * The pane's thread has moved to another environment: switches the tab to it, unless another pane of the project is focused. In
+   * that case the tab switches when the thread is focused.
    */
   followShownAiThread: (tabId: string, paneId: string) => void
-  /** What the panes showed is gone: the tab shows the project where the thread works that is left in it. */
+  /** After panes or threads were closed, switches the tab to the environment of a remaining thread or pane. */
   leaveClosedThreads: (tabId: string, closed: readonly (PaneBinding | null)[]) => void
   /**
-   * Takes archived threads out of every pane; one that showed nothing else gets a fresh thread.
-   * What it answers puts them back, except where the person has gone on with something else; null where none was shown.
+   * Removes archived threads from all panes. A pane without other threads gets a new one. Returns a function that puts them back,
+   * except in panes changed since; null if no pane showed them.
    */
   closeArchivedAiThreads: (threadIds: readonly string[]) => (() => void) | null
   /** False when there is no other thread to show. */
   cycleAiThreadTab: (direction: 'next' | 'previous') => boolean
-  /** A fresh thread in place of the one on show. */
+  /** Replaces the shown thread with a new one. */
   newAiThreadInPane: (tabId: string, paneId: string) => void
-  /** Lets a pane of any kind go on with a thread. */
+  /** Shows a thread in an existing pane of any kind. */
   reuseAiPaneForThread: (
     tabId: string,
     paneId: string,
@@ -79,7 +79,7 @@ export interface AiThreadTabs {
     label: string,
     options?: ReuseOptions,
   ) => void
-  /** Asks for the thread of a new pane before it is drawn, so that its composer is ready at once. */
+  /** Creates the session of a new pane's thread before the pane renders, so that its composer is ready at once. */
   preCreateFreshAiSession: (paneId: string, binding: AiBinding) => void
 }
 
@@ -93,13 +93,13 @@ export function createAiThreadTabs(
   const findSession = (threadId: string) => state.aiSessions[aiThreadSessionKey(threadId)]
 
   const isInUse = (threadId: string) => isSessionInUse(findSession(threadId))
-  /** Which thread was on show as another one was begun: who thinks better of that goes on there. */
+  /** The thread from which a new one was begun. If the new one is closed unused, the pane returns to it. */
   const begunFrom = new Map<string, string>()
   function findOrigin(threadId: string | null): string | undefined {
     return state.aiThreadSummaries[threadId ?? '']?.turnCount ? undefined : begunFrom.get(threadId ?? '')
   }
 
-  /** One step back undoes it; `edit` answers null to leave all as it is. */
+  /** Changes the pane's binding as one undo step; `change` returns null to leave it. */
   function edit(
     tabId: string,
     paneId: string,
@@ -118,11 +118,11 @@ export function createAiThreadTabs(
       focusPane(tabId, paneId)
     })
   }
-  /** The tab shows the thread's environment. */
+  /** Switches the tab to the thread's environment. */
   function followShownThread(tabId: string, thread: AiBinding): void {
     const project = getProjectForBinding(thread)
     if (!project) return
-    // Beside a thread whose worktree is gone, another one's changes would look like its own.
+    // The worktree is gone. Another worktree's changes would look like those of this thread.
     const isGone = context.isWorktreeGone(thread)
     const envId = isGone ? LOCAL_ENV_ID : getBindingEnvId(thread, context.getProjectEnvs(project.id))
     setActiveEnv(tabId, project.id, envId, { keepPanes: true })
@@ -134,7 +134,7 @@ export function createAiThreadTabs(
     )
     leaveClosedThreads(tab.id, [former])
   }
-  /** The tab goes on with another thread, or without one to where the pane in use has stayed. */
+  /** Switches to the environment of a remaining thread, or, if there is none, of the focused pane. */
   function leaveClosedThreads(tabId: string, closed: readonly (PaneBinding | null)[]): void {
     const focused = state.focusedPaneByTab[tabId]
     for (const binding of closed) {
@@ -154,7 +154,7 @@ export function createAiThreadTabs(
         })
     }
   }
-  /** Its worktree may be made anew while it is shown; else the changes beside a thread stay those that somebody sees there. */
+  /** The focused thread, and whether its worktree is missing: that may be created again while the thread is shown. */
   const shownPlace = computed(() => {
     const { paneId = '', tabId = '' } = shownPane.value ?? {}
     const tab = findWorkspaceTab(state, tabId)
@@ -163,7 +163,7 @@ export function createAiThreadTabs(
   })
   watch(shownPlace, ({ isGone, tabId, thread }, before) => {
     if (!thread || thread.threadId !== before.thread?.threadId || isGone === before.isGone) return
-    // It is still being made.
+    // The new worktree is still being created.
     if (thread.target === 'newWorktree' && thread.cwd === thread.projectRootPath) return
     context.changeWithoutStep(() => followShownThread(tabId, thread))
   })
@@ -175,17 +175,17 @@ export function createAiThreadTabs(
     const options = { skipRecovery: true, target, projectRootPath, ...set }
     store.ensureAiSession(getBindingRuntimeKey(binding, paneId)!, provider, cwd, label, threadId, options)
   }
-  /** A worktree that is gone is no place for another thread: it begins in the project itself. */
+  /** A new thread can't begin in a removed worktree, so it begins in the project's folder. */
   function leaveGoneWorktree(binding: AiBinding): Partial<Pick<AiBinding, 'cwd' | 'target'>> {
     return context.isWorktreeGone(binding)
       ? { cwd: getProjectForBinding(binding)!.path, target: 'local' }
       : {}
   }
-  /** With the agent that the settings name now, where the pane follows them. */
+  /** Fields of a new thread, with the default agent if the pane follows the settings. */
   function freshFields(binding: AiBinding) {
     const { followsDefaultProvider, provider } = binding
     const { defaultAiModel, defaultAiProvider } = state.settings
-    // The pane may be named after the thread before.
+    // The pane's label may still be the title of the former thread.
     const label = `AI · ${getProjectForBinding(binding)?.name ?? 'Agent'}`
     const own = { ...leaveGoneWorktree(binding), label }
     return followsDefaultProvider
@@ -224,7 +224,7 @@ export function createAiThreadTabs(
       const made = createAiBinding(agent, cwd, label, threadId, { projectRootPath })
       const contextChanged = isElsewhere(former, made, isFresh)
       const shown = former?.kind === 'ai' && former.threadId ? findSession(former.threadId) : undefined
-      // A thread in which nothing was begun leaves no tab behind.
+      // A thread without turns or unsent text is replaced, not kept as a tab.
       const isReplaced = isFresh || (!!shown && !isSessionInUse(shown))
       const threadTabs = threadTabsForReuse(former, made.threadId!, { contextChanged, isReplaced })
       const next = withThreadContexts(former?.kind === 'ai' ? former : null, {
@@ -233,7 +233,7 @@ export function createAiThreadTabs(
       })
       changeLayout(
         tab,
-        // The panel of helpers stays as wide as it was.
+        // An AI pane keeps its other fields, such as the width of the subagents' panel.
         replaceLeaf(tab.root!, paneId, () =>
           former?.kind === 'ai' ? { ...leaf, binding: next } : replaceLeafContent(leaf, next),
         ),
@@ -244,7 +244,7 @@ export function createAiThreadTabs(
         context.queuePaneDetach([{ paneId, key, aiThreadKeys: key.startsWith('ai:') ? [key] : [] }])
       if (isFresh) preCreateFreshAiSession(paneId, next)
       focusPane(tabId, paneId)
-      // The pane may have been in front before, with the keyboard elsewhere.
+      // `focusPane` requests the keyboard focus only if another pane was focused.
       requestPaneFocus(paneId)
     })
   }
@@ -288,7 +288,7 @@ export function createAiThreadTabs(
         const thread = state.aiThreadSummaries[id]
         const words = state.aiSessions[aiThreadSessionKey(id)]?.composer?.text.trim()
         if (isAtWork(id)) return { id, name: thread!.title }
-        // One without a turn is in no list.
+        // A thread without turns appears in no list, so its unsent prompt would be lost.
         return words && !thread?.turnCount ? { id, name: truncateAtWord(words, 60) } : []
       })
       if (!missed.length) return
@@ -347,7 +347,7 @@ export function createAiThreadTabs(
           const isSame =
             now?.threadId === next.threadId && String(paneThreadTabs(now)) === String(paneThreadTabs(next))
           if (!tab || !isSame) return []
-          // Who has begun to write there finds it beside the other.
+          // If text was written in the replacement thread, keeps that thread as a tab.
           const begun = [next.threadId!].filter(id => !paneThreadTabs(former).includes(id) && isInUse(id))
           const threads = [...paneThreadTabs(former), ...begun]
           const back = begun.length && switchPaneThread(former, former.threadId!, findSession, threads)
@@ -375,7 +375,7 @@ export function createAiThreadTabs(
       if (!tabId || !paneId || threads.length < 2 || at < 0) return false
       const step = direction === 'next' ? 1 : threads.length - 1
       activateAiThreadTab(tabId, paneId, threads[(at + step) % threads.length]!)
-      // The keyboard goes to what that thread asks, whoever had brought it to this pane.
+      // Moves the keyboard focus to the new thread's composer or question.
       requestPaneFocus(paneId)
       return true
     },

@@ -8,9 +8,9 @@ import { createWorkspaceTab } from '../../app/state.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface DetachedPanes {
-  /** Lets go of what a tree showed that has left the page, as far as nobody else shows it. */
+  /** Releases the threads and terminals of a removed layout that no other pane shows. */
   releaseDetachedPane: (root: LayoutNode) => void
-  /** Gives a pane that lay over the workspace a place in it: a tab of its own, or one beside the panes of a tab. */
+  /** Moves the pane of a glance or overlay into a tab: a new one, or beside the panes of an existing one. */
   adoptDetachedPane: (
     leaf: LayoutLeaf,
     to: { newWorkspace: { activeEnvByProject: Record<string, string> | null } } | { targetTabId?: string },

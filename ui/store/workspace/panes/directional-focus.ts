@@ -5,13 +5,12 @@ import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 import type { PaneOperations } from './pane-operations.ts'
 
-/** Of many panes nobody remembers more. */
 const REMEMBERED_PANES = 50
 
-/** The ways from the pane in use to its neighbours; each answers whether there was one. */
+/** Moves the focus from the active pane to a neighbour. Returns false if there is none. */
 export interface DirectionalFocus {
   focusPaneInDirection: (direction: PaneDirection) => boolean
-  /** Beyond the last one comes the first. */
+  /** Wraps around at both ends. */
   switchStackTab: (direction: 'left' | 'right') => boolean
 }
 
@@ -19,7 +18,7 @@ export function createDirectionalFocus(
   { activeTab, focusPane, state }: Pick<WorkspaceContext, 'activeTab' | 'focusPane' | 'state'>,
   { setStackActiveIndex }: Pick<PaneOperations, 'setStackActiveIndex'>,
 ): DirectionalFocus {
-  /** Where the person was, the last one first: of two panes as near, the keys lead there. */
+  /** Recently focused panes, the latest first: it wins between two equally near neighbours. */
   let recentPanes: string[] = []
   watch(
     () => state.focusedPaneByTab[state.activeTabId],

@@ -1,9 +1,9 @@
-/** What the click or key press in progress asks for: a glance because the person always wants one, or because of Alt. */
+/** Why the current click or key press opens a glance: because of the setting, or because of Alt. */
 export type GlanceIntent = 'default' | 'modifier'
 
 interface GlanceIntentOptions {
   enabled: () => boolean
-  /** A plain click gives a glance then, and one with Alt doesn't. */
+  /** Plain clicks open a glance, and clicks with Alt don't. */
   byDefault: () => boolean
 }
 
@@ -12,12 +12,12 @@ const ACTIVATION_KEYS = ['Enter', ' ', 'Spacebar']
 
 let options: GlanceIntentOptions | null = null
 let pending: GlanceIntent | null = null
-/** Alt was held in this gesture, which took back what the person wants by default. */
+/** Alt was held during an earlier event of this gesture, so the default glance is cancelled. */
 let isRefused = false
 let isFromSidebar = false
 let reset: ReturnType<typeof setTimeout> | undefined
 
-/** Lives until all handlers of the gesture's last event have run. */
+/** Resets after all handlers of the gesture's last event have run. */
 function scheduleReset(): void {
   clearTimeout(reset)
   reset = setTimeout(() => {
@@ -29,7 +29,7 @@ function scheduleReset(): void {
 const isWithin = (event: Event, selector: string) =>
   event.target instanceof Element && event.target.closest(selector) !== null
 
-/** `trackGlanceIntent` follows the pointer with it; key presses come from the window's only listener for keys. */
+/** Called by `trackGlanceIntent` for pointer events, and by the window's only key listener for key presses. */
 export function noteGlanceGesture(event: Event): void {
   if (!options?.enabled()) return
   if (event instanceof KeyboardEvent && !ACTIVATION_KEYS.includes(event.key)) return
@@ -37,7 +37,7 @@ export function noteGlanceGesture(event: Event): void {
     isFromSidebar = true
     scheduleReset()
   }
-  // What is clicked and typed there is the program's.
+  // Clicks and keys in a terminal belong to the program that runs in it.
   if (isWithin(event, '.xterm, [data-terminal-surface]')) return
   const byDefault = options.byDefault()
   const { altKey } = event as MouseEvent | KeyboardEvent
@@ -50,7 +50,7 @@ export function noteGlanceGesture(event: Event): void {
   scheduleReset()
 }
 
-/** Follows clicks on the page; gives what ends that. */
+/** Tracks clicks on the page; returns a function that stops it. */
 export function trackGlanceIntent(target: EventTarget, installed: GlanceIntentOptions): () => void {
   options = installed
   for (const type of GESTURE) target.addEventListener(type, noteGlanceGesture, { capture: true })
@@ -67,13 +67,13 @@ export function takePendingGlanceIntent(): GlanceIntent | null {
 export function peekGlanceIntent(): GlanceIntent | null {
   return pending
 }
-/** For a click that isn't followed, such as one into a terminal. */
+/** For clicks that aren't tracked, such as those in a terminal. */
 export function getGlanceIntentForEvent({ altKey }: MouseEvent | KeyboardEvent): GlanceIntent | null {
   if (!options?.enabled()) return null
   if (options.byDefault()) return altKey ? null : 'default'
   return altKey ? 'modifier' : null
 }
-/** Lets something that a gesture asked for run a moment later, as if it were still in progress. */
+/** Runs `open` with the intent of a gesture that has ended meanwhile. */
 export function withGlanceIntent<T>(intent: GlanceIntent | null, open: () => T): T {
   pending = intent
   try {
@@ -85,7 +85,7 @@ export function withGlanceIntent<T>(intent: GlanceIntent | null, open: () => T):
 export function wasSidebarActivation(): boolean {
   return isFromSidebar
 }
-/** What a key leads to is to be seen as well, wherever it was pressed. */
+/** A shortcut counts as a click in the sidebar: what it opens must become visible. */
 export function noteCommandActivation(): void {
   isFromSidebar = true
   scheduleReset()

@@ -17,14 +17,14 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface Glances {
   isGlanceOpen: ComputedRef<boolean>
-  /** Shows a thread in the glance that has it already. */
+  /** Opens a glance. A thread that a glance already shows is brought to the front instead. */
   openGlance: (binding: PaneBinding, options?: { callerThreadId?: string }) => PaneAddress
-  /** Without an id, the one in front. Those over it stay. */
+  /** Closes the glance; without an id, the topmost one. Glances above it stay open. */
   dismissGlance: (tabId?: string) => void
-  /** Closes what lies over it. */
+  /** Closes all glances above this one. */
   returnToGlance: (tabId: string) => void
   dismissAllGlances: () => void
-  /** Gives the pane its place in the workspace; null when there is none, and then it stays a glance. */
+  /** Moves the glance's pane into a tab. Returns null, and keeps the glance, if no tab can take it. */
   promoteGlance: (tabId?: string) => PaneAddress | null
 }
 
@@ -36,7 +36,7 @@ const leafOf = ({ tab }: Pick<Glance, 'tab'>): LayoutLeaf | null =>
 export function createGlances(context: WorkspaceContext, operations: Needs): Glances {
   const { state, focusPane, requestPaneFocus } = context
 
-  /** Only a worktree has to be told: everything else is local. */
+  /** Null for the project's own folder: that is the default. */
   function envOf(binding: PaneBinding): WorkspaceTab['activeEnvByProject'] {
     const project = context.getProjectForBinding(binding)
     const envs = project ? context.getProjectEnvs(project.id) : []
@@ -113,7 +113,7 @@ export function createGlances(context: WorkspaceContext, operations: Needs): Gla
             : { newWorkspace: { activeEnvByProject } },
         )
       } finally {
-        // It is still wanted when it found no place.
+        // No tab could take the pane, so the glance is kept.
         if (!address) state.glances.splice(index, 0, glance)
       }
       if (!address) return null

@@ -9,7 +9,6 @@ export interface LibraryPaneView {
   ) => void
 }
 
-/** What the library's pane shows beside its list, and how wide that is. */
 export function createLibraryPaneViewUpdater({
   updateLeaf,
 }: Pick<PaneViewState, 'updateLeaf'>): LibraryPaneView {

@@ -17,7 +17,7 @@ import type { SessionMarks } from '../../ai/sessions/session-marks.ts'
 import type { OpenedPane, OpenPane, PanePlacement } from './open-pane-request.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
-/** Where the person works in a tab. */
+/** The folder and project in which new panes of a tab start. */
 export interface WorkspaceOpenContext {
   cwd: string
   project: Project | null
@@ -27,18 +27,18 @@ type Opened = Promise<OpenedPane | null>
 
 export interface NewPaneCommands {
   resolveWorkspaceOpenContext: (tab: WorkspaceTab | null) => WorkspaceOpenContext
-  /** A terminal of its own, however many there are at the same place. */
+  /** A new terminal, even if others are open at the same location. */
   createFreshProjectShellBinding: (project: Project, cwd: string) => ShellBinding
   newTerminalInActiveTab: () => Opened
   newAiPaneInActiveTab: () => Opened
-  /** A thread that works where the given pane does. The tab in front shows the project there, too. */
+  /** Begins a thread in the environment of the given pane, and switches the active tab to it. */
   newAiPaneForPane: (tabId: string, paneId: string) => Opened
   newAiWorktreePaneInActiveTab: () => Opened
   newGitCommitPaneInActiveTab: () => Opened
   newGitCommitGraphPaneInActiveTab: () => Opened
   newAiPaneInDedicatedTab: () => Opened
   newAiWorktreePaneInDedicatedTab: () => Opened
-  /** Into the pane when it is empty, or else beside it. */
+  /** Binds the pane if it is empty; otherwise opens beside it. */
   newTerminalInPane: (tabId: string, paneId: string) => Opened
   newAiPaneInPane: (tabId: string, paneId: string) => Opened
 }
@@ -46,11 +46,11 @@ export interface NewPaneCommands {
 type Needs = Pick<NewPaneCommands, 'createFreshProjectShellBinding'> &
   Pick<SessionMarks, 'getPreferredAiPaneAgent'>
 
-/** What the commands for a new pane make of the place where the person works; null where that has no project. */
+/** Bindings of the commands for new panes; null if the command needs a project and there is none. */
 export const newPaneBindings = {
   terminal: ({ project, cwd }, store) => project && store.createFreshProjectShellBinding(project, cwd),
   ai: ({ cwd, label }, store) => createAiBinding(store.getPreferredAiPaneAgent(), cwd, label),
-  // It begins at the project: from another worktree it would only join who works there.
+  // Starts in the project's folder: if it named another worktree, the new thread would join the work there.
   aiWorktree({ project, cwd, label }, store) {
     const projectRootPath = project?.path ?? cwd
     const place = { target: 'newWorktree', projectRootPath } as const
@@ -86,13 +86,13 @@ export function createNewPaneCommands(
     const root = tab?.root ?? null
     const panes = listLayoutPanes(root)
     const gone = panes.find(({ binding }) => context.isWorktreeGone(binding))
-    // A task or an automation names only its project.
+    // The active pane's project counts first, since the binding of a task or an automation has no folder to find it by.
     const inUse = tab && panes.find(({ id }) => id === getPreferredPaneId(state, tab))
     const home = context.getProjectForBinding((gone ?? inUse)?.binding ?? null)
     const projects = [...(home ? [home] : []), ...context.listProjectsFor(tab)]
     const cwd = findTabFolder(root, projects, context.isWorktreeGone)
     const project = context.getProjectForCwd(cwd) ?? projects[0] ?? null
-    // A pull request names only the project, and a pane may stand beside others of another environment.
+    // A pull request's binding has no folder, and the active pane may work in another environment than its neighbours.
     const used = tab && context.getPaneEnvLocation(tab.id, getPreferredPaneId(state, tab) ?? '')
     const roots = project ? context.getProjectEnvs(project.id).map(({ rootPath }) => rootPath) : []
     const isThere = used && roots.includes(cwd) && roots.includes(used.rootPath)
@@ -106,11 +106,11 @@ export function createNewPaneCommands(
   ) {
     const binding = newPaneBindings[kind](where, store)
     if (!binding) return null
-    // Its row in the explorer comes with it, and not only with the next start.
+    // Adds the terminal's row to the explorer at once.
     const rememberShell = binding.kind === 'shell' ? ({ binding, when: 'onCreate' } as const) : undefined
     return openPane({ binding, placement, rememberShell })
   }
-  /** Beside the focused pane or below it, as long as both can be used; then in a tab of its own. */
+  /** Beside or below the focused pane if both remain large enough; otherwise in a new tab. */
   function placeInActiveTab(tab: WorkspaceTab, kind: NewPaneKind): PanePlacement {
     const { collapsed, size } = state.explorerPane
     const { innerWidth, innerHeight } =

@@ -17,7 +17,7 @@ import type { Velmora } from '../../useVelmora.ts'
 type Store = Pick<Velmora, 'focusPane' | 'getProjectById' | 'getProjectEnvs' | 'openPane' | 'state'>
 type Switching = Store & Pick<Velmora, 'activateTab' | 'getPaneProject' | 'setActiveEnv'>
 
-/** A fresh terminal in an environment of the project, in a tab of its own. */
+/** Opens a new terminal in an environment of the project, in a new tab. */
 export function openEnvTerminal(store: Store, projectId: string, envId: string): void {
   const project = store.getProjectById(projectId)
   const env = findEnv(store.getProjectEnvs(projectId), envId)
@@ -26,7 +26,7 @@ export function openEnvTerminal(store: Store, projectId: string, envId: string):
   const binding = retargetBindingToEnv(shell, env, [project.path])
   void attempt(store.state, store.openPane({ binding, placement: { mode: 'newTab' } }))
 }
-/** The terminal that is open there already, in which something may have begun, or else a fresh one. */
+/** Focuses an open terminal of the environment, or opens a new one. */
 export function showEnvTerminal(store: Store, projectId: string, envId: string): void {
   const tabs = store.state.tabs.filter(({ kind }) => kind === 'workspace')
   const open = findPaneShowing(
@@ -36,14 +36,14 @@ export function showEnvTerminal(store: Store, projectId: string, envId: string):
   if (open) store.focusPane(open.tabId, open.paneId)
   else openEnvTerminal(store, projectId, envId)
 }
-/** Lets a tab work in an environment that somebody chose; where nothing of the project can follow, a terminal there is shown. */
+/** Switches a tab to an environment. If none of its panes can follow, shows a terminal there instead. */
 export function showEnv(store: Switching, tabId: string, projectId: string, envId: string): void {
   const tab = findWorkspaceTab(store.state, tabId)
   const isShown = listLayoutPanes(tab?.root ?? null).some(
     pane => followsEnv(pane.binding) && store.getPaneProject(pane)?.id === projectId,
   )
   if (tab && (isShown || !tab.root)) store.setActiveEnv(tab.id, projectId, envId)
-  // Also the one that is chosen already: whoever presses it wants to see it.
+  // Also if the environment is active already: choosing it again brings the tab to the front.
   if (tab && isShown) return store.activateTab(tab.id)
   if (tab?.root) return showEnvTerminal(store, projectId, envId)
   const project = store.getProjectById(projectId)

@@ -5,11 +5,11 @@ import type { OverlayType, PaneAddress } from '@/model/workspace/state.ts'
 import type { PaneActivation } from './pane-activation.ts'
 import type { PullRequestOpenOptions } from './pane-view-state.ts'
 
-/** A place that a person chose: a pane, or a tab that has none yet. */
+/** A chosen place: a pane, or an empty tab. */
 export interface PaneTarget {
   tabId: string
   paneId?: string
-  /** Changes what the pane shows, where else a further pane would open beside it. */
+  /** Replaces the pane's binding instead of adding a pane beside it. */
   replace?: boolean
 }
 export interface OverlayPlacement {
@@ -18,7 +18,6 @@ export interface OverlayPlacement {
   host: { paneId: string }
   overlayType: OverlayType
 }
-/** Where a new pane goes. */
 export type PanePlacement =
   | { mode: 'activeTab'; fallbackZone?: DropZone; defaultTemplateGate?: boolean }
   | { mode: 'dedicated' | 'newTab' }
@@ -28,37 +27,37 @@ export type PanePlacement =
 export interface OpenPaneRequest {
   binding: PaneBinding
   placement: PanePlacement
-  /** Which panes that are open already may answer the request. */
+  /** Which open panes may be reused instead of a new one. */
   reuse?: {
     anyOpenPane?: boolean
     dedicated?: boolean
     git?: boolean
     ai?: boolean
-    /** Somebody may be in the middle of something in the one that would answer: gives another, or null for a new pane. */
+    /** Called if the found pane may be busy with something unfinished: returns another one, or null for a new pane. */
     findFree?: (found: PaneAddress) => PaneAddress | null
   }
-  /** False leaves the person where they are, if a tab of its own is opened. */
+  /** With false, a new tab is opened in the background. */
   focus?: boolean
   activation?: PaneActivation
-  /** The pane that asked. */
+  /** The pane from which the request came. */
   source?: PaneAddress
-  /** What a new pane runs starts by itself unless told otherwise. */
+  /** A new pane starts its command unless this is "never". */
   effects?: { autoRunCommand?: 'never' }
-  /** Gives a shell its row in the explorer: in any case, or only when a pane is made for it. */
+  /** Adds the shell's row to the explorer: always, or only if a new pane is created. */
   rememberShell?: { binding: ShellBinding; when: 'beforeCommit' | 'onCreate' | 'always' }
-  /** An open pane is shown as the request wants it. */
+  /** A reused pane takes over the request's binding, for example its branches. */
   retargetOnHit?: boolean
 
-  // Read by the hooks of one kind.
-  /** Absent for a new thread. */
+  // The fields below are read by the hooks of one kind of pane.
+  /** The thread to show; absent for a new one. */
   callerThreadId?: string
-  /** The project whose pane with an agent may take the request. */
+  /** The project whose AI pane may be reused. */
   aiProjectCwd?: string
   pullRequestOptions?: PullRequestOpenOptions
-  /** What a new task starts with. */
+  /** Initial fields of a new task. */
   taskSeed?: TaskSeed
 }
-/** How a pane was come by: found, made in a tab of its own or beside others, or laid over them. */
+/** How the pane was found or created. */
 export type OpenPaneVia =
   | 'anyOpenPane'
   | 'dedicated'

@@ -47,7 +47,7 @@ test('a script is found again in a tab that shows its project in a worktree', as
   expect(panes()).toHaveLength(2)
 })
 
-test('a script chosen in a list opens in the worktree that the tab in front shows, an agent gets its own folder', async () => {
+test('a script opened from a list runs in the worktree of the active tab; for agents, in the project folder', async () => {
   await store.newTerminalInActiveTab()
   store.setActiveEnv(store.state.activeTabId, 'p', 'wt:/w')
   const inWorktree = await store.openScriptInDedicatedTab('s')
@@ -55,14 +55,14 @@ test('a script chosen in a list opens in the worktree that the tab in front show
   expect(store.getActiveEnvId(store.state.activeTabId, 'p')).toBe('wt:/w')
   const own = await store.openScriptInDedicatedTab('s', { inCheckout: true })
   expect(store.getPaneBinding(own!.paneId)).toEqual({ kind: 'script', scriptId: 's' })
-  // Beside others that are in the worktree, the pane in use may not be.
+  // The script now opens in the active pane's environment, not in that of its tab.
   const tabId = store.state.tabs[0]!.id
   store.activateTab(tabId)
   store.pinPaneEnv(tabId, store.activePaneId.value!, 'local')
   expect(await store.openScriptInDedicatedTab('s')).toMatchObject({ paneId: own!.paneId, created: false })
 })
 
-test('on a phone a script chosen in a list runs in its own folder, whatever was looked at before', async () => {
+test('on a phone a script opened from a list runs in the project folder, even if the active tab shows a worktree', async () => {
   await store.newTerminalInActiveTab()
   store.setActiveEnv(store.state.activeTabId, 'p', 'wt:/w')
   store.state.settings.mobilePreview = true
@@ -70,7 +70,7 @@ test('on a phone a script chosen in a list runs in its own folder, whatever was 
   expect(store.getPaneBinding(own!.paneId)).toEqual({ kind: 'script', scriptId: 's' })
 })
 
-test('a new agent works where the pane in use does, also beside a pull request', async () => {
+test('a new agent works in the environment of the active pane, also beside a pull request', async () => {
   const pullRequest = { projectId: 'p', cwd: '/p', repoFullName: 'acme/shop', number: 2, label: '#2' }
   const { tabId } = (await store.openPullRequestPaneInDedicatedTab(pullRequest))!
   store.setActiveEnv(tabId, 'p', 'wt:/w')
@@ -82,7 +82,7 @@ test('a new agent works where the pane in use does, also beside a pull request',
   expect(store.getPaneBinding(other.paneId)).toMatchObject({ kind: 'ai', cwd: '/p' })
 })
 
-test('a new agent beside a task works in the project of that, though another comes first', async () => {
+test('a new agent beside a task works in the project of the task, not in the first project', async () => {
   const [shop] = store.state.data.projects
   store.state.data.projects.unshift({ ...shop!, id: 'docs', name: 'Docs', path: '/docs', scriptGroups: [] })
   await store.openTaskPane('p', 't', { label: 'Task' })
@@ -90,7 +90,7 @@ test('a new agent beside a task works in the project of that, though another com
   expect(store.getPaneBinding(thread.paneId)).toMatchObject({ kind: 'ai', cwd: '/p' })
 })
 
-test('what fills a pane beside an agent works where that does, though its tab shows the project elsewhere', async () => {
+test('a binding added to an empty pane beside an agent uses the environment of the agent, not of the tab', async () => {
   const { tabId, paneId } = (await store.newAiPaneInActiveTab())!
   store.setActiveEnv(tabId, 'p', 'wt:/w', { keepPanes: true })
   store.splitTabPane(tabId, paneId, 'horizontal')
@@ -102,7 +102,7 @@ test('what fills a pane beside an agent works where that does, though its tab sh
   expect(store.getPaneBinding(empty)).toMatchObject({ kind: 'gitCommit', cwd: '/p' })
 })
 
-test('a pull request with a terminal beside it is found again from its row', async () => {
+test('a pull request that shares its tab with a terminal is found again, not opened twice', async () => {
   const request = { projectId: 'p', cwd: '/p', repoFullName: 'acme/shop', number: 2, label: '#2' }
   const made = (await store.openPullRequestPaneInDedicatedTab(request))!
   await store.newTerminalInActiveTab()
@@ -114,7 +114,7 @@ test('a pull request with a terminal beside it is found again from its row', asy
   })
 })
 
-test('a terminal beside the changes of a worktree works there', async () => {
+test('a terminal beside the changes of a worktree starts in that worktree', async () => {
   const { tabId, paneId } = (await store.openGitWorktreePaneInDedicatedTab('p', '/p', '/w', 'fix'))!
   store.splitTabPane(tabId, paneId, 'horizontal')
   const empty = panes().find(({ binding }) => !binding)!
@@ -122,10 +122,10 @@ test('a terminal beside the changes of a worktree works there', async () => {
   expect(panes().map(({ binding }) => binding)).toMatchObject([{ worktreePath: '/w' }, { cwd: '/w' }])
 })
 
-test('the row of a place leads to the terminal that is there, also to one that works without a pane', async () => {
+test('a terminal row in the explorer shows the open terminal of its location, or the one that runs without a pane', async () => {
   const row = createProjectShellBinding(project)
   const { paneId } = (await store.openShellInNewDedicatedTab(row))!
-  // The place's own one came later, and is called otherwise.
+  // This one, without an instance id, was opened later and is named "Shop 2".
   await store.openShellInNewTab(row)
   await store.openScriptInDedicatedTab('s')
   expect(await store.openShellInDedicatedTab(row)).toMatchObject({ paneId, created: false })
@@ -137,11 +137,11 @@ test('the row of a place leads to the terminal that is there, also to one that w
   expect(store.getPaneBinding(closed!.paneId)).toMatchObject({ instanceId: 'closed' })
 })
 
-test('a terminal has the same name in the next page', async () => {
+test('terminals keep their numbered names after a restart', async () => {
   const names = (page: Velmora) =>
     page.state.tabs.flatMap(({ root }) => listLayoutPanes(root)).map(({ id }) => [id, page.getPaneTitle(id)])
   await store.newTerminalInActiveTab()
-  // Its key stands before that of the first.
+  // Its key sorts before that of the first terminal.
   await store.openShellInNewTab(createProjectShellBinding(project))
   const before = names(store)
   expect(before.map(([, name]) => name)).toEqual(['Shop', 'Shop 2'])
@@ -151,14 +151,14 @@ test('a terminal has the same name in the next page', async () => {
   expect(names(next)).toEqual(before)
 })
 
-test('a thread that is to have a new worktree never joins the one in which the person works', async () => {
+test('a thread with a new worktree starts in the project folder, not in the worktree of the active tab', async () => {
   await store.newTerminalInActiveTab()
   store.setActiveEnv(store.state.activeTabId, 'p', 'wt:/w')
   await store.newAiWorktreePaneInActiveTab()
   expect(panes().at(-1)!.binding).toMatchObject({ target: 'newWorktree', cwd: '/p', projectRootPath: '/p' })
 })
 
-test('what runs, and a commit that is being written, stay in sight when a thread beside them gets a worktree', async () => {
+test('a running script and a commit draft keep their environment when a thread beside them gets a worktree', async () => {
   await store.newGitCommitPaneInActiveTab()
   store.state.git.commitMessageDrafts.p = 'Remember the'
   await store.addScriptToActiveDashboard('s')
@@ -182,7 +182,7 @@ test('what runs, and a commit that is being written, stay in sight when a thread
   expect(panes()[1]!.binding).not.toHaveProperty('envId')
 })
 
-test('the changes in which somebody is don’t turn to the worktree of a thread that is made meanwhile', async () => {
+test('focused changes keep their folder when the thread beside them gets a worktree', async () => {
   await store.newGitCommitPaneInActiveTab()
   await store.newAiWorktreePaneInActiveTab()
   const [tabId, [changes, thread]] = [store.state.activeTabId, panes()]
@@ -192,7 +192,7 @@ test('the changes in which somebody is don’t turn to the worktree of a thread 
   expect(panes()[0]!.binding).toMatchObject({ cwd: '/p' })
 })
 
-test('a thread that is taken up again replaces one in which nothing was begun, and stands beside any other', async () => {
+test('a reopened thread replaces an unused one, and joins any other as a thread tab', async () => {
   await store.newAiPaneInActiveTab()
   const [tabId, { id }] = [store.state.activeTabId, panes()[0]!]
   const take = (threadId: string) =>
@@ -208,7 +208,7 @@ test('a thread that is taken up again replaces one in which nothing was begun, a
   expect(panes()[0]!.binding).toMatchObject({ threadId: 'b', threadTabs: ['a', 'b'] })
 })
 
-test('neither a terminal nor changes go elsewhere because the thread beside them gets a worktree', async () => {
+test('terminals and changes stay in their folder when the thread beside them gets a worktree', async () => {
   await store.newTerminalInActiveTab()
   await store.newGitCommitPaneInActiveTab()
   await store.newAiWorktreePaneInActiveTab()
@@ -219,14 +219,14 @@ test('neither a terminal nor changes go elsewhere because the thread beside them
   expect(Object.fromEntries(folders)).toEqual({ shell: '/p', gitCommit: '/p', ai: '/w' })
 })
 
-test('a worktree that is made for a thread leaves the terminal beside it alone, and else gets it', async () => {
+test('a new worktree switches the thread of the tab, or, if there is none, its idle terminal', async () => {
   await store.newTerminalInActiveTab()
   const tabId = store.state.activeTabId
   const make = () => store.enterNewEnv(tabId, 'p', async () => 'wt:/w')
   const commit = createGitCommitBinding('p', '/p', 'Git')
   await store.openPane({ binding: commit, placement: { mode: 'activeTab' } })
   await make()
-  // Somebody may be writing the message of a commit.
+  // The changes stay, as a commit message may be in progress.
   expect(panes().map(({ binding }) => binding)).toMatchObject([
     { cwd: '/w' },
     { kind: 'gitCommit', cwd: '/p' },
@@ -240,11 +240,11 @@ test('a worktree that is made for a thread leaves the terminal beside it alone, 
     { cwd: '/p' },
     { kind: 'ai', cwd: '/w' },
   ])
-  // Who made it goes on in it.
+  // The thread that moved is focused.
   expect(store.activePaneId.value).toBe(thread.paneId)
 })
 
-test('of two agents in one place the one that somebody is at stays in front', async () => {
+test('choosing an environment keeps the focus on the agent that is in use, not on another one there', async () => {
   await store.newAiPaneInActiveTab()
   const { paneId } = (await store.newAiPaneInActiveTab())!
   const binding = panes().find(({ id }) => id === paneId)!.binding as AiBinding
@@ -253,7 +253,7 @@ test('of two agents in one place the one that somebody is at stays in front', as
   expect(store.activePaneId.value).toBe(paneId)
 })
 
-test('only what really shows the same takes over a tab, or what the person lets do so', async () => {
+test('a tab is reused only for the same content, or as the settings allow', async () => {
   const via = async (opened: Promise<{ via: string } | null>) => (await opened)?.via
   const { settings } = store.state
   const library = (type: string) => via(store.openLibraryContentPaneInDedicatedTab('p', 'Library', type))
@@ -271,7 +271,7 @@ test('only what really shows the same takes over a tab, or what the person lets 
   const commit = (cwd: string) => via(store.openGitCommitPaneInDedicatedTab('p', cwd, 'Git'))
   expect([await commit('/p'), await commit('/w')]).toEqual(['created', 'gitReuse'])
   expect(panes()[0]!.binding).toMatchObject({ kind: 'gitCommit', cwd: '/w' })
-  // The pane that shows the project in a worktree goes on doing so.
+  // The pane keeps showing the project in the worktree.
   await commit('/p')
   store.setActiveEnv(store.state.activeTabId, 'p', 'wt:/w')
   expect(await commit('/p')).toBe('gitReuse')
@@ -281,7 +281,7 @@ test('only what really shows the same takes over a tab, or what the person lets 
 })
 
 test.each(['addAiThreadTab', 'newAiThreadInPane'] as const)(
-  'beside a thread whose worktree is gone a new one begins in the project: %s',
+  'a new thread beside one whose worktree is gone begins in the project: %s',
   async start => {
     const binding = (cwd: string) => createAiBinding('agent', cwd, 'AI', undefined, { projectRootPath: '/p' })
     const cwdAfter = async (cwd: string) => {
@@ -294,7 +294,7 @@ test.each(['addAiThreadTab', 'newAiThreadInPane'] as const)(
   },
 )
 
-test('a worktree that is gone takes its rights along, and nothing new opens there', async () => {
+test('a thread loses its permissions with its worktree, and nothing new opens there', async () => {
   const binding = createAiBinding('agent', '/w', 'AI', undefined, { projectRootPath: '/p' })
   const opened = await store.openPane({
     binding: { ...binding, permissionMode: 'fullAccess' },
@@ -313,14 +313,14 @@ test('a worktree that is gone takes its rights along, and nothing new opens ther
   expect(shown()).toMatchObject({ cwd: '/p' })
   expect(shown()).not.toHaveProperty('permissionMode')
 
-  // The old thread is opened again, to be read.
+  // The old thread is reopened to be read.
   store.updateLeaf(paneId, leaf => ({ ...leaf, binding }))
   await store.newTerminalInActiveTab()
   const shell = panes().find(pane => pane.binding?.kind === 'shell')
   expect(shell).toMatchObject({ binding: { cwd: '/p' }, pinnedEnvId: null })
 })
 
-test('no thread has the rights of the one beside it, not even after a restart or in a copy', async () => {
+test('a thread never inherits the permissions of the one beside it, not even in a duplicated tab', async () => {
   const binding = createAiBinding('agent', '/p', 'AI', 'free', { threadTabs: ['free', 'unread'] })
   const opened = await store.openPane({
     binding: { ...binding, permissionMode: 'fullAccess' },
@@ -338,7 +338,7 @@ test('no thread has the rights of the one beside it, not even after a restart or
   expect(shown).not.toHaveProperty('permissionMode')
 })
 
-test('threads of a project share a pane, unless the person wants each in a tab of its own', async () => {
+test('threads of a project share a pane, unless the settings give each a tab of its own', async () => {
   const open = (cwd: string, callerThreadId?: string) =>
     store.openPane({
       binding: createAiBinding('agent', cwd, 'AI', callerThreadId, { projectRootPath: '/p' }),
@@ -351,11 +351,11 @@ test('threads of a project share a pane, unless the person wants each in a tab o
   expect(first.via).toBe('created')
   expect(await open('/w', 'two')).toEqual({ ...first, created: false, via: 'aiReuse' })
   expect(panes()[0]!.binding).toMatchObject({ threadId: 'two', threadTabs: ['one', 'two'], cwd: '/w' })
-  // A new one joins them as well, and works where it was asked for.
+  // A new thread joins the pane, too, but works in the requested folder.
   expect(await open('/p')).toEqual({ ...first, created: false, via: 'aiReuse' })
   expect(panes()[0]!.binding).toMatchObject({ cwd: '/p', threadContexts: { two: { cwd: '/w' } } })
   expect((await open('/elsewhere', 'three'))!.via).toBe('aiReuse')
-  // Somebody has made room beside it.
+  // An empty pane takes the new thread first.
   store.splitTabPane(store.state.activeTabId, store.activePaneId.value!, 'vertical')
   const room = store.activePaneId.value
   expect(await open('/p')).toMatchObject({ paneId: room, via: 'placed' })
@@ -364,7 +364,7 @@ test('threads of a project share a pane, unless the person wants each in a tab o
   expect((await open('/p', 'four'))!.via).toBe('created')
 })
 
-test('a pull request shows the file that was asked for, also twice and where its changes are open', async () => {
+test('a pull request reveals the requested file, also twice and in a pane that shows its changes', async () => {
   const request = { projectId: 'p', cwd: '/p', label: 'PR', repoFullName: 'a/b', number: 7 }
   const open = (path?: string) => store.openPullRequestPaneInDedicatedTab(request, { tab: 'checks', path })
   const { paneId } = (await open())!
@@ -380,7 +380,7 @@ test('a pull request shows the file that was asked for, also twice and where its
   expect(store.state.pullRequestRevealRequest!.token).toBe(2)
 })
 
-test("a pull request is on its project's forge, unless it names another", async () => {
+test('a pull request binding uses the forge of its project, unless it names another', async () => {
   const gitlab = { forge: 'gitlab', instance: 'gitlab.com' } as const
   const github = { forge: 'github', instance: 'github.com' } as const
   store.state.pullRequests.forgeRepoByProjectId.p = { ...gitlab, repoFullName: 'a/b' } as ForgeRepo
@@ -394,7 +394,7 @@ test("a pull request is on its project's forge, unless it names another", async 
   expect((await store.openPullRequestPaneInDedicatedTab({ ...request, ...github }))!.created).toBe(true)
 })
 
-test('a terminal has its row in the explorer as soon as it is open, however it was opened', async () => {
+test('a terminal gets its row in the explorer as soon as it opens, however it was opened', async () => {
   await store.newTerminalInActiveTab()
   expect(store.state.explorer.savedShellIds).toEqual(['shell:project:p'])
   const shell = { scope: 'package', projectId: 'p', groupId: 'g', label: 'Shop', cwd: '/p' } as const
@@ -402,7 +402,7 @@ test('a terminal has its row in the explorer as soon as it is open, however it w
   expect(store.state.explorer.savedShellIds).toEqual(['shell:project:p', 'shell:group:g'])
 })
 
-test('what an agent opens beside the person leaves them the keyboard', async () => {
+test('a pane opened by an agent beside the active one takes neither the focus nor its space', async () => {
   await store.newTerminalInActiveTab()
   const [here, request] = [panes()[0]!.id, store.state.paneFocusRequest]
   const opened = await store.openArtifact('counter', 'Counter', { focus: false })
@@ -410,7 +410,7 @@ test('what an agent opens beside the person leaves them the keyboard', async () 
   expect(store.activePaneId.value).toBe(here)
   expect(store.state.paneFocusRequest).toBe(request)
   await store.openArtifact('clock', 'Clock', { focus: false })
-  // Next to the first one: the person's own pane keeps its room.
+  // The second pane takes its space from the first artifact, not from the active pane.
   expect(
     panes()
       .map(({ id }) => id)
@@ -418,7 +418,7 @@ test('what an agent opens beside the person leaves them the keyboard', async () 
   ).toEqual([here, opened!.paneId])
 })
 
-test('what is chosen in a list takes the place of an empty tab in front, unless that has a name', async () => {
+test('a pane opened from a list replaces the active tab if that is empty and unnamed', async () => {
   const labels = () => store.state.tabs.map(({ id }) => store.getTabLabel(id))
   await store.openScriptInDedicatedTab('s')
   expect(labels()).toEqual(['dev'])
@@ -430,7 +430,7 @@ test('what is chosen in a list takes the place of an empty tab in front, unless 
   expect(labels()).toEqual(['dev', 'Day work'])
 })
 
-test('tabs of the same name are told apart by their panes, as those are called', async () => {
+test('tabs with the same name are distinguished by the names of their panes', async () => {
   for (let count = 1; count <= 4; count++) {
     await store.newTerminalInActiveTab()
     if (count % 2 === 0) store.newWorkspace()
@@ -439,7 +439,7 @@ test('tabs of the same name are told apart by their panes, as those are called',
   expect(details).toEqual(['Shop, Shop 2', 'Shop 3, Shop 4', undefined])
 })
 
-test('a thread that is dragged out of its pane stands beside it, and one step back puts it there again', async () => {
+test('a thread dragged out of its pane opens beside it, and undo returns it', async () => {
   const { workspaceDrag } = await import('./pane-drag.ts')
   const shown = {
     ...createAiBinding('agent', '/p', 'AI', 'b', { threadTabs: ['a', 'b', 'c'] }),
@@ -467,7 +467,7 @@ test('a thread that is dragged out of its pane stands beside it, and one step ba
   }
 })
 
-test('what an agent opens stays behind or beside the person, also after a wait', async () => {
+test('panes that an agent opens never change the active tab or the focus, also after a wait', async () => {
   const { createBackgroundStore } = await import('../../assistant/background-store.ts')
   const own = await store.newTerminalInActiveTab()
   const background = createBackgroundStore(store)

@@ -26,7 +26,7 @@ import type { OverlayPlacer, OverlayRequest } from './pane-overlays.ts'
 import type { PanePlacer } from './pane-placement.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
-/** A gesture that asks for a new tab has the last word. */
+/** A gesture such as a middle click always opens a new tab, whatever the request says. */
 function withInheritedActivation(request: OpenPaneRequest): OpenPaneRequest {
   const activation = request.activation ?? getCurrentPaneActivation()
   return activation
@@ -45,14 +45,14 @@ export function createOpenPaneResolver(
 ): OpenPane {
   const { state } = context
 
-  /** An open pane of the project, wherever its threads work. */
+  /** An open AI pane of the same project, in any of its environments. */
   function findAiPaneForReuse(binding: AiBinding, projectCwd: string): PaneAddress | null {
     const project = context.getProjectForBinding({ ...binding, cwd: projectCwd })
     const isSameProject = (shown: AiBinding) =>
       project ? context.getProjectForBinding(shown)?.id === project.id : shown.cwd === projectCwd
     return findReusableAiPane(state, isSameProject, ({ cwd }) => cwd === binding.cwd)
   }
-  /** A new thread goes there before it joins others: whoever has just made room has made it for that. */
+  /** A new thread goes into an empty active pane before it joins others: such a pane was just made for it. */
   function findEmptyPane({ binding, callerThreadId, reuse }: OpenPaneRequest): PaneAddress | null {
     const tab = context.activeTab.value
     const isNewThread = binding.kind === 'ai' && reuse?.ai && callerThreadId === undefined
@@ -60,7 +60,7 @@ export function createOpenPaneResolver(
     const leaf = paneId ? findLeaf(tab!.root, paneId) : null
     return leaf && !leaf.binding ? { tabId: tab!.id, paneId: leaf.id } : null
   }
-  /** A thread joins those of a pane of its project, where the person lets it. */
+  /** Adds the thread to an AI pane of its project, if the settings allow it. */
   function joinAiPane({ aiProjectCwd, binding, reuse, ...request }: OpenPaneRequest): OpenedPane | null {
     const isWanted = reuse?.ai && state.settings.aiReuseProjectPane !== 'never'
     if (!isWanted || binding.kind !== 'ai' || binding.target === 'newWorktree') return null
@@ -81,7 +81,7 @@ export function createOpenPaneResolver(
     return { ...found, created: false, via: 'aiReuse' }
   }
 
-  /** The tab in which a new pane would stand; null for one of its own. */
+  /** The tab that gets the new pane; null for a new tab. */
   function targetTab(placement: PanePlacement): WorkspaceTab | null {
     if (placement.mode === 'paneTarget') return getTab(state, placement.target.tabId)
     return placement.mode === 'activeTab' ? context.activeTab.value : null
@@ -100,7 +100,7 @@ export function createOpenPaneResolver(
     }
     if (reuse.dedicated && hooks.isDedicatedTo) {
       const shows = (shown: PaneBinding) => hooks.isDedicatedTo!(shown, binding)
-      // With a terminal beside it, or the panes of a template, it is still where the person works on it. The panes of git have a setting of their own for that.
+      // A pane found beside others still counts as dedicated, except for git panes: those have their own setting.
       const alsoBeside = !hooks.reuseFamily || hasAnyTemplateDefault(state.data)
       const found = findDedicatedPane(state.tabs, context.activeTab.value, shows, alsoBeside)
       if (found) return { ...found, via: 'dedicated' }
@@ -119,17 +119,19 @@ export function createOpenPaneResolver(
     }
     return null
   }
-  /** An empty tab in front, which nobody has named, would only stay behind: what is opened stands in its place. */
+  /** Puts the new tab in place of the active one if that is empty and unnamed, as it would remain unused. */
   function replaceEmptyTab(opened: WorkspaceTab): void {
     const front = context.activeTab.value
     const isWaiting =
       front?.kind === 'workspace' && !front.root && !front.templateEdit && AUTOMATIC_NAME.test(front.name)
-    // In another project's space nothing would be left here.
+    // The new tab is in another space: this one needs its empty tab.
     if (!isWaiting || !context.isTabVisible(opened.id)) return
     const others = state.tabs.filter(({ id }) => id !== opened.id)
     state.tabs = others.map(tab => (tab.id === front.id ? opened : tab))
   }
-  /** The pane that was opened last beside the person; the next one takes its room from there, not from theirs. */
+  /**
+   * The pane opened last in the background. The next one is placed beside it, so that the active pane isn't made smaller again.
+   */
   let besidePaneId = ''
   function placeOnTab(
     tab: WorkspaceTab,
@@ -144,7 +146,7 @@ export function createOpenPaneResolver(
         : placer.placeBindingOnTab(tab, binding, null, 'right')
     }
     const anchor = getPreferredPaneId(state, tab)
-    // An empty pane in front of the person is there to be filled.
+    // An empty active pane is filled first.
     if (anchor && !findLeaf(tab.root, anchor)?.binding)
       return placer.assignBindingToPane(tab.id, anchor, binding)
     if (placement.mode !== 'activeTab' || placement.defaultTemplateGate === false)
@@ -160,7 +162,7 @@ export function createOpenPaneResolver(
     const { placement, rememberShell, focus = true } = request
     const tab = targetTab(placement)
     const named = context.resolveBindingLabel(request.binding)
-    // Compared with what is open as it would stand in its tab, which may show the project in a worktree.
+    // Open panes are compared with the binding as it would be in this tab, which may show a worktree.
     const anchor =
       placement.mode === 'paneTarget' ? placement.target.paneId : tab && getPreferredPaneId(state, tab)
     const binding = tab ? context.bindInTab(context.tabSeenFrom(tab, anchor ?? null), named) : named
@@ -177,11 +179,11 @@ export function createOpenPaneResolver(
     ): OpenedPane => {
       const opening = { address, binding, request, via }
       if (created) hooks.onPanePlaced?.(opening)
-      // Who changed a tab has focused its pane already.
+      // In these cases the placer has focused the pane already.
       if (focus && via !== 'placed' && via !== 'gitReuse') context.focusPane(address.tabId, address.paneId)
-      // It may be the active pane already, while the keyboard is elsewhere.
+      // The pane may be active already while the keyboard focus is elsewhere.
       if (focus && !created) context.requestPaneFocus(address.paneId)
-      // The person goes on where they were, if that is still there.
+      // With `focus: false`, returns the focus to the pane that had it.
       const isLeft = via === 'placed' && before !== null && before !== address.paneId
       if (isLeft && activeTabId === address.tabId && findLeaf(getTab(state, activeTabId).root, before)) {
         context.focusPane(activeTabId, before, { keepKeyboard: true, skipNavigationHistory: true })
@@ -218,7 +220,7 @@ export function createOpenPaneResolver(
     })
   }
 
-  /** A pane that waits for an answer, such as about the template around it: a second click must find it. */
+  /** A pane whose opening waits, for example for a question about its template. A second click must find it, not open another. */
   let waiting: Promise<unknown> | null = null
 
   return async asked => {

@@ -1,4 +1,4 @@
-/** How a gesture wants things opened, such as a middle click: in a new tab, shown at once or not. */
+/** How a gesture such as a middle click opens panes: in a new tab, focused or in the background. */
 export interface PaneActivation {
   focus: boolean
 }
@@ -8,7 +8,7 @@ let current: PaneActivation | null = null
 export function getCurrentPaneActivation(): PaneActivation | null {
   return current
 }
-/** Holds for everything that is opened while the callback runs. */
+/** Applies to all panes that `open` opens synchronously. */
 export function withPaneActivation<T>(activation: PaneActivation, open: () => T): T {
   const previous = current
   current = activation

@@ -15,7 +15,7 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 export interface PaneDialogs {
   createCustomScriptInActiveTab: () => void
   createCustomScriptInPane: (tabId: string, paneId: string) => void
-  /** Nothing changes before the form is saved. */
+  /** The pane is created only when the form is saved. */
   createCustomScriptForPaneTarget: (target: PaneTarget, cwd: string) => void
   editCustomScript: (paneId: string) => void
   confirmCustomScript: () => Promise<void>
@@ -25,7 +25,7 @@ export interface PaneDialogs {
   cancelRenameShell: () => void
 }
 
-/** The dialogs in which a pane's command and a shell's name are written. */
+/** Dialogs for custom scripts and for renaming shells. */
 export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane): PaneDialogs {
   const { state, commitHistoryMutation } = context
 
@@ -39,7 +39,7 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
     const cwd = findPaneFolder(binding, context.listProjectsFor(tab))
     createCustomScriptForPaneTarget({ tabId: tab.id, paneId }, cwd)
   }
-  /** A folder that was typed is meant, also where its tab shows the project in a worktree. */
+  /** The environment of the entered folder. Without it, the script would move to the environment of its tab. */
   function findEnvId(cwd: string): string | undefined {
     const project = context.getProjectForBinding(createCustomScriptBinding({ cwd }))
     return findEnvOfFolder(project ? context.getProjectEnvs(project.id) : [], cwd)?.id
@@ -51,7 +51,7 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
     const found = findPaneNode(state, paneId)
     const shown = found?.leaf.binding
     if (!found || shown?.kind !== 'customScript') return
-    // What is written in the place of a program is a command for the shell.
+    // An edited command is run by the shell, so the former program's arguments no longer apply.
     const { args: _, program: __, purpose: ___, ...inShell } = shown
     const kept = fields.command === shown.command ? shown : inShell
     const envId = fields.cwd === shown.cwd ? shown.envId : findEnvId(fields.cwd)
@@ -95,7 +95,7 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
       else {
         const binding = createCustomScriptBinding({ ...fields, envId: findEnvId(cwd) })
         const placement = { mode: 'paneTarget', target: { ...target, tabId } } as const
-        // It waits for the person to run it.
+        // The script is only run on request.
         await openPane({ binding, placement, effects: { autoRunCommand: 'never' } })
       }
     },
@@ -113,7 +113,7 @@ export function createPaneDialogs(context: WorkspaceContext, openPane: OpenPane)
       commitHistoryMutation(() => {
         state.explorer.shellLabels[key] = name
         const labels = state.explorer.shellLabels
-        // A saved dashboard is opened with the names of the day: there is nothing to write.
+        // Saved dashboards get the labels when they are opened, so they needn't be saved now.
         for (const tab of state.tabs) {
           tab.root = layoutValue(withShellLabels(tab.root, labels))
           if (tab.kind === 'workspace') tab.name = workspaceTabTitle(state, tab)

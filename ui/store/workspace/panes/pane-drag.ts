@@ -3,23 +3,23 @@ import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 import { shallowRef } from 'vue'
 import type { PaneAddress } from '@/model/workspace/state.ts'
 
-/** What is being dragged through the workspace; a line for each thing. */
+/** The item being dragged within this window. */
 export type WorkspaceDrag =
   | { kind: 'tab'; tabId: string }
-  /** A pane, or with the id of a stack all its panes. */
+  /** A pane or, by its id, a whole stack. */
   | { kind: 'pane'; tabId: string; paneId: string }
   /**
-   * With the environment of the list that it was taken from, if that has one; a thread may leave the pane (`from`) that has it
-   * among its tabs.
+   * `envId` is the environment of the list from which the binding was dragged. `from` is the AI pane from which a thread tab was
+   * dragged.
    */
   | { kind: 'binding'; binding: PaneBinding; envId?: string; from?: PaneAddress }
-  /** A row of the explorer that is put in another place there. */
+  /** A row of the explorer that is being reordered. */
   | { kind: 'explorer'; row: 'project' | 'dashboard'; id: string }
 
-// Only this window's own drags count: nothing from outside can name a command to run.
+// Drops are read from here, not from `dataTransfer`: data from outside of the window could otherwise name a command to run.
 export const workspaceDrag = shallowRef<WorkspaceDrag | null>(null)
 
-/** What a tab can take in. */
+/** Drags that can be dropped on a tab. */
 export type PaneDropPayload = Extract<WorkspaceDrag, { kind: 'pane' | 'binding' }>
 export function readPaneDropPayload(): PaneDropPayload | null {
   const { value: drag } = workspaceDrag
@@ -32,13 +32,13 @@ export function containsDragSource(element: Element): boolean {
   return element.contains(source)
 }
 
-/** While something is dragged the page gets neither of the last two: then the end went by unseen, its source having gone. */
+/** If the dragged element is removed, the page gets no "dragend". A pointer event also proves that the drag is over. */
 const DRAG_END_EVENTS = ['dragend', 'drop', 'pointerdown', 'pointermove'] as const
 let end = (): void => {}
-/** For a drag that goes on, but no longer through the workspace. */
+/** Ends the drag for the workspace while the browser's drag continues. */
 export const endWorkspaceDrag = (): void => end()
 
-/** Without an event for what a list of its own drags. */
+/** `event` is null for lists with their own drag handling. */
 export function startWorkspaceDrag(
   event: DragEvent | null,
   drag: WorkspaceDrag,
@@ -47,16 +47,16 @@ export function startWorkspaceDrag(
   if (event) {
     if (!event.dataTransfer) return
     event.dataTransfer.effectAllowed = drag.kind === 'binding' && !drag.from ? 'copy' : 'move'
-    // Without data some systems don't begin a drag.
+    // Some systems start no drag without data.
     event.dataTransfer.setData('application/x-velmora-drag', drag.kind)
-    // The whole header of a pane would hide where it is dropped.
+    // The default image, a whole pane header, would hide the drop target.
     const image = (event.currentTarget as Element | null)?.querySelector('[data-drag-image]')
     if (image) event.dataTransfer.setDragImage(image, -12, -12)
   }
   end()
   source = from
   const remove = () => DRAG_END_EVENTS.forEach(name => window.removeEventListener(name, handleEnd, true))
-  // The page may change with the drag, which must not end it in the same breath.
+  // Browsers cancel a drag if the page changes during "dragstart".
   const begin = setTimeout(() => {
     workspaceDrag.value = drag
     for (const name of DRAG_END_EVENTS) window.addEventListener(name, handleEnd, true)
@@ -69,14 +69,14 @@ export function startWorkspaceDrag(
     source = null
     end = () => {}
   }
-  // Who takes the drop still asks what it is.
+  // Drop handlers read `workspaceDrag`, so it is cleared after them.
   function handleEnd({ type }: Event): void {
     if (type === 'drop') setTimeout(end)
     else end()
   }
 }
 
-/** What a drop does, as far as the drag allows it: with any other effect nothing could be dropped. */
+/** The wanted drop effect, or the other one if only that is allowed: a forbidden effect would prevent the drop. */
 export function pickDropEffect(
   { dataTransfer }: Pick<DragEvent, 'dataTransfer'>,
   wanted: 'copy' | 'move',
@@ -93,10 +93,10 @@ export function markDropEffect(event: DragEvent, kind: WorkspaceDrag['kind']): v
 
 export const PANE_HEADER_PX = 36
 
-/** What a pane can be dropped on: an empty place, a pane, or the content under the tabs of a stack. */
+/** Kind of drop target: an empty tab, a pane, or the content area of a stack. */
 export type DropPlace = 'empty' | 'pane' | 'stack'
 
-/** Where a pane would go that is dropped at this point of another. */
+/** The drop zone at this point of the target. */
 export function dropZoneAt(
   { clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>,
   target: DOMRect,

@@ -9,7 +9,7 @@ const handlers = new Map<string, Set<Handler>>()
 const globalHandlers = new Set<GlobalHandler>()
 
 const bus = {
-  /** The answer ends it. */
+  /** Returns a function that unsubscribes. */
   subscribe(key: string, handler: Handler): () => void {
     const own = handlers.get(key) ?? new Set()
     handlers.set(key, own.add(handler))
@@ -27,5 +27,5 @@ const bus = {
     for (const handler of new Set(globalHandlers)) handler(key, event)
   },
 }
-/** What happens in panes, by runtime key, for those who watch it but keep none of it. */
+/** Events of panes by runtime key, for subscribers that need no stored state. */
 export const usePaneEventBus = (): typeof bus => bus

@@ -19,25 +19,24 @@ export interface PaneOpening<K extends PaneBindingKind> {
 }
 type PaneHook<K extends PaneBindingKind> = (opening: PaneOpening<K>) => unknown
 
-/** What is special about opening one kind of pane. */
+/** How one kind of pane differs when it is opened. */
 export interface PaneKindHooks<K extends PaneBindingKind> {
-  /** For "any open pane": the key by which such a pane is found, or a way to find it without one. */
+  /** For `anyOpenPane`: finds a pane by runtime key, or with `findOpenPane` otherwise. */
   reuseRuntimeKey?: (binding: BindingOf<K>) => string | null
   findOpenPane?: (binding: BindingOf<K>, tabs: readonly WorkspaceTab[]) => PaneAddress | null
-  /** Whether a tab with nothing but `shown` in it is there for what is wanted. */
+  /** For `dedicated`: whether a pane with the binding `shown` answers a request for `wanted`. */
   isDedicatedTo?: (shown: PaneBinding, wanted: BindingOf<K>) => boolean
-  /** One pane of the family may show another member of it, if the person wants that. */
+  /** Panes of one family may be reused for each other, if the settings allow it. */
   reuseFamily?: 'git' | 'ai'
-  /** A new pane has its place. */
+  /** Runs when a new pane was placed. */
   onPanePlaced?: PaneHook<K>
-  /** The pane is there, be it new or not. */
+  /** Runs for new and reused panes. */
   afterOpen?: PaneHook<K>
-  /** A new pane is there and its step can be undone; left out when nothing may start by itself. */
+  /** Runs for a new pane after its undo step is complete; skipped for requests with `autoRunCommand: 'never'`. */
   afterCreateCommitted?: PaneHook<K>
-  /** A pane that is open already takes over how the request wants it shown. */
+  /** Applies the request's options to a reused pane. */
   retargetOnDedupeHit?: PaneHook<K>
 }
-/** One line a kind; a kind without any needs none. */
 export type PaneKindTable = { [K in PaneBindingKind]?: PaneKindHooks<K> }
 
 export function hooksOf<K extends PaneBindingKind>(

@@ -23,10 +23,12 @@ type Others = Parameters<typeof createPaneKindHooks>[0] &
   Parameters<typeof createPaneOpeners>[2] &
   Parameters<typeof createNewPaneCommands>[2]
 
-/** Lets every way to open something lead to a glance when the person asks for one, and keeps glances out of the layout. */
+/**
+ * Wraps everything that opens panes: opens a glance instead if the gesture asks for one, and keeps glances out of layout changes.
+ */
 export function createPaneNavigation(inner: Operations & Others, state: AppState): Partial<Operations> {
   const kinds = createPaneKindHooks(inner, error => recordError(state, 'workspace', error))
-  /** What is chosen beside the workspace is to be seen in it. */
+  /** Closes the glances after a click in the sidebar, as they would cover what it opens. */
   function leaveGlances(): void {
     if (state.glances.length && wasSidebarActivation()) inner.dismissAllGlances()
   }
@@ -39,7 +41,7 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
       if (opened && activation.focus) inner.dismissAllGlances()
       return opened
     }
-    // What opens behind the person changes nothing in front.
+    // Panes opened in the background leave glances open.
     const isBehind = request.focus === false
     const isOrdinary = intent === 'default' && (mode === 'newTab' || isBehind)
     if (!intent || mode === 'paneTarget' || isOrdinary) {
@@ -55,7 +57,7 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
     return { ...address, created: true, via: 'glance' }
   }
 
-  /** `onlyByModifier`: what opens in a tab of its own does so however the person likes to look at things. */
+  /** With `onlyByModifier`, the setting for glances doesn't apply: the command explicitly opens a new tab. */
   const newPane =
     (command: keyof NewPaneCommands & `new${string}Tab`, kind: NewPaneKind, onlyByModifier = false) =>
     async () => {
@@ -98,7 +100,7 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
       const activation = getCurrentPaneActivation()
       const intent = takePendingGlanceIntent()
       if (activation || !intent || findAiPaneForThread(state.tabs, entry.id)) {
-        // In a tab behind the others it changes nothing in front.
+        // With an activation, the thread may open in a background tab.
         if (!activation) leaveGlances()
         return inner.openAiThreadFromHistory(entry)
       }
@@ -107,7 +109,7 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
       return inner.openGlance(binding, { callerThreadId: id })
     },
     activateTab(tabId, options) {
-      // What lies over a pane, as a task over its board, is seen where that pane is.
+      // Activating an overlay, such as a task over its board, activates the tab or glance below it.
       const { tabId: below } = listOverlayReturnChain(state, { tabId, paneId: '' }).at(-1)!
       if (isGlanceTabId(below)) inner.returnToGlance(below)
       else if (!isTransientTabId(below)) leaveGlances()
@@ -122,7 +124,7 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
     reopenLastClosedWorkspace() {
       const before = inner.activePaneId.value
       inner.reopenLastClosedWorkspace()
-      // There may be nothing to bring back.
+      // If there was nothing to reopen, the glances stay.
       if (inner.activePaneId.value !== before) leaveGlances()
     },
     cycleRecentTabs: toWorkspace(inner.cycleRecentTabs),
@@ -130,7 +132,7 @@ export function createPaneNavigation(inner: Operations & Others, state: AppState
     navigateForward: toWorkspace(inner.navigateForward),
     closeTabPane(tabId, paneId, options) {
       if (isGlanceTabId(tabId)) return inner.dismissGlance(tabId)
-      // Nobody asks for an empty tab in front of where they came from.
+      // Closing the last pane closes its tab, too, unless it is the only tab.
       const root = findTab(state, tabId)?.root
       const isAlone = root?.kind === 'terminal' && root.id === paneId
       const others = inner.visibleTabs.value.filter(({ id }) => id !== tabId)

@@ -37,25 +37,25 @@ type PullRequestFields = FieldsOf<PullRequestBinding>
 
 export interface PaneOpeners extends GitPaneOpeners, TaskPaneOpeners {
   openPane: OpenPane
-  /** Shows the script where it is open, or else in the active tab. */
+  /** Focuses the script's open pane, or opens it in the active tab. */
   openScript: (scriptId: string) => Opened
-  /** With `inCheckout` in the project's own folder, whatever the tab in front shows. */
+  /** With `inCheckout`, runs in the project's own folder even if the active tab shows a worktree. */
   openScriptInDedicatedTab: (scriptId: string, options?: { inCheckout?: boolean; focus?: boolean }) => Opened
   openScriptInNewTab: (scriptId: string) => Opened
   addScriptToActiveDashboard: (scriptId: string) => Opened
   openShellInDedicatedTab: (shell: ShellFields) => Opened
   openShellInNewTab: (shell: ShellFields) => Opened
-  /** A further terminal at the same place. */
+  /** Opens another terminal at the same location. */
   openShellInNewDedicatedTab: (shell: ShellFields) => Opened
   openCustomScriptInDedicatedTab: (script: FieldsOf<CustomScriptBinding>) => Opened
-  /** Runs a command for somebody who waits for its session; rejects when there is none. */
+  /** Runs a command and resolves to its terminal session; rejects if none was started. */
   openAutomationShellPane: (script: CommandFields & { focus?: boolean }) => Promise<TerminalPaneState>
-  /** These three give null for an automation that is gone. */
+  /** These three resolve to null if the automation no longer exists. */
   openAutomationPane: (automationId: string, mode?: 'activeTab' | 'dedicated') => Opened
   openAutomationPaneInDedicatedTab: (automationId: string) => Opened
   openAutomationPaneInActiveTab: (automationId: string) => Opened
   openLibraryContentPaneInDedicatedTab: (projectId: string | null, label: string, type?: string) => Opened
-  /** Beside what the person looks at or in a tab of its own, as the settings say. */
+  /** In the active tab or in a new one, depending on the settings. */
   openArtifact: (artifactId: string, label?: string, options?: { focus?: boolean }) => Opened
   openPullRequestPaneInDedicatedTab: (fields: PullRequestFields, options?: PullRequestOpenOptions) => Opened
   openPullRequestPaneInActiveTab: (fields: PullRequestFields, options?: PullRequestOpenOptions) => Opened
@@ -64,7 +64,7 @@ export interface PaneOpeners extends GitPaneOpeners, TaskPaneOpeners {
   addBindingToPaneTarget: (target: PaneTarget, binding: PaneBinding) => Promise<string | null>
 }
 
-/** The ways in which the rest of the page opens something. */
+/** Functions with which other areas open panes. */
 export function createPaneOpeners(
   openPane: OpenPane,
   state: AppState,
@@ -83,7 +83,7 @@ export function createPaneOpeners(
 
   const shellBinding = (shell: ShellFields) =>
     store.resolveBindingLabel(createShellBinding(shell)) as ShellBinding
-  /** Of the terminals at a place one that works, be its pane closed, or else one that is open; the one of that name first. */
+  /** The existing terminal of a location: preferably one at work, even without a pane, then one with this name. */
   function findShellThere(binding: ShellBinding): ShellBinding {
     const keyOf = (shell: ShellBinding) => getBindingRuntimeKey(shell, '')
     if (binding.instanceId) return binding
@@ -118,7 +118,7 @@ export function createPaneOpeners(
       }),
     openScriptInDedicatedTab(scriptId, { inCheckout = false, focus } = {}) {
       const binding = createScriptBinding(scriptId)
-      // Also where it is open beside others.
+      // Also finds the script in a tab with other panes.
       const reuse = { dedicated: true, anyOpenPane: true }
       return dedicated(inCheckout ? binding : bindHere(store, binding), { reuse, focus })
     },

@@ -47,13 +47,13 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 import { noteLeftRunning, showUndoToastFor } from '../base/layout-undo-toast.ts'
 
 interface CloseOptions {
-  /** False: the panes are gone at once, without a way back by a toast. */
+  /** With false, there is no toast with Undo, and terminals are released at once. */
   undoToast?: boolean
 }
 
 export interface PaneOperations {
   setSplitRatio: (tabId: string, splitId: string, ratio: number) => boolean
-  /** The empty pane has the keyboard then, unless somebody else than the person asked for it. */
+  /** Adds an empty pane, which gets the focus unless `focus` is false. */
   splitTabPane: (
     tabId: string,
     paneId: string,
@@ -72,8 +72,8 @@ export interface PaneOperations {
   ) => void
   movePaneToNewTab: (tabId: string, paneId: string, position?: TabPosition) => void
   /**
-   * Drops a dragged script or other thing on a pane, or with null on the empty place of the tab. What comes from a list of one
-   * environment stays there (`envId`), wherever it is dropped.
+   * Drops a binding on a pane, or on an empty tab if `paneId` is null. `envId` is the environment of the list from which it was
+   * dragged: the new pane works there.
    */
   dropScriptOnTab: (
     tabId: string,
@@ -87,7 +87,7 @@ export interface PaneOperations {
   closeTabPane: (tabId: string, paneId: string, options?: CloseOptions) => void
   closeTabPanes: (tabId: string, paneIds: readonly string[], options?: CloseOptions) => void
   clearPaneScript: (tabId: string, paneId: string, options?: CloseOptions) => void
-  /** Gives the pane a name of its own; the name of what it shows takes that away again. */
+  /** Sets the pane's title. Entering the default title removes the custom one. */
   renamePane: (paneId: string, name: string) => void
 }
 
@@ -104,7 +104,7 @@ export function createPaneOperations(
 ): PaneOperations {
   const { state, changeLayout, commitHistoryMutation, focusPane } = context
 
-  /** Changes the tree of one tab as a step, leaving the full screen; gives whether there was anything to change. */
+  /** Changes a tab's layout as one undo step, and leaves full screen. Returns whether anything changed. */
   function edit(tabId: string, change: (root: LayoutNode, tab: WorkspaceTab) => LayoutNode | null): boolean {
     const tab = isTransientTabId(tabId) ? undefined : findTab(state, tabId)
     if (!tab?.root) return false
@@ -118,16 +118,16 @@ export function createPaneOperations(
     return changed
   }
 
-  /** The pane that is seen of one, or of a whole stack, which may dissolve where it goes. */
+  /** The visible pane of a stack, or the pane itself. Read before a move, which may dissolve the stack. */
   const shownIn = (tabId: string, paneId: string) =>
     resolveVisiblePaneId(findLayoutNode(findTab(state, tabId)?.root ?? null, paneId))
 
-  /** The pane out of whose tabs a thread was dragged. */
+  /** The pane from whose thread tabs the binding was dragged. */
   function findOrigin(binding: PaneBinding): PaneAddress | undefined {
     const drag = workspaceDrag.value
     return drag?.kind === 'binding' && drag.binding === binding ? drag.from : undefined
   }
-  /** On the head of another agent's pane a thread's tab joins those there. */
+  /** A thread tab dropped on the header of another AI pane of the project joins its thread tabs. */
   function joinThreads(tabId: string, paneId: string, binding: PaneBinding): boolean {
     const from = findOrigin(binding)
     const shown = context.getPaneBinding(paneId)
@@ -141,7 +141,7 @@ export function createPaneOperations(
     )
     return true
   }
-  /** As one step; a failure is told, and nobody waits for it. A thread leaves the pane from which it comes. */
+  /** Runs a drop as one undo step, and reports errors. A dragged thread tab is removed from its former pane. */
   function drop(binding: PaneBinding, place: () => MaybePromise<unknown>): void {
     const from = findOrigin(binding)
     function leave(): void {
@@ -178,7 +178,7 @@ export function createPaneOperations(
       changeLayout(target, insertIntoLayout(target.root, anchor, zone, moving, beforeTabId))
       state.focusedPaneByTab[sourceTabId] = getPreferredPaneId(state, source)
       focusPane(targetTabId, shown)
-      // The tab was there for this pane.
+      // A tab that lost its last pane by the move is closed.
       if (source.root || source.kind === 'dashboard') return
       const index = state.tabs.findIndex(({ id }) => id === sourceTabId)
       state.tabs.splice(index, 1)
@@ -197,7 +197,7 @@ export function createPaneOperations(
         if (current && getBindingRuntimeKey(current.leaf.binding, paneId) === key) continue
         const tab = current?.tab ?? findTab(state, tabId) ?? getTab(state, newWorkspace().tabId)
         context.exitFullscreenBeforeTabMutation(tab.id)
-        // What was opened in its place stays there.
+        // Another pane's content took its place: the old one is added beside it.
         const back = shown ? createBoundLeaf(pane.binding) : pane
         const root = shown
           ? insertIntoLayout(tab.root, paneId, 'header', back)
@@ -223,14 +223,14 @@ export function createPaneOperations(
       const focused = state.focusedPaneByTab[tabId]
       const next = change(tab.root!)
       if (next === tab.root) return
-      // A pane that is only emptied stays as it is shown.
+      // A pane that is only cleared stays in full screen.
       if (listLayoutPanes(next).length < listLayoutPanes(tab.root).length)
         context.exitFullscreenBeforeTabMutation(tabId)
       const titles = [
         context.getTabLabel(tabId),
         ...listLayoutPanes(former).map(({ binding }) => binding && 'label' in binding && binding.label),
       ]
-      // Once the empty tab is closed as well, it comes back with what it showed.
+      // The tab can be reopened with its panes after the empty tab is closed, too.
       if (
         !next &&
         undoToast &&
@@ -241,7 +241,7 @@ export function createPaneOperations(
         state.recentlyClosedWorkspaces = pushClosedWorkspaces(state.recentlyClosedWorkspaces, [closed])
       }
       changeLayout(tab, next)
-      // An empty tab isn't called after what it once showed.
+      // An empty tab isn't named after its former panes.
       if (!tab.root && tab.kind === 'workspace' && titles.includes(tab.name))
         tab.name = nextWorkspaceName(state.tabs, tabId)
       if (!focused || !findLeaf(tab.root, focused)) {
@@ -257,7 +257,7 @@ export function createPaneOperations(
     })
     const back = () => putBack(tabId, former, paneIds)
     context.noteClosing(step, {
-      // A tab that was closed since comes back first.
+      // If the tab itself was closed since, reopening restores the tab first.
       isGone: () => !!findTab(state, tabId) && paneIds.some(paneId => !findPaneNode(state, paneId)),
       putBack: back,
     })

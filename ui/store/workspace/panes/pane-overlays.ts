@@ -31,23 +31,23 @@ export interface OpenHostCandidate {
 export type OverlayRequest = OpenPaneRequest & { placement: OverlayPlacement }
 
 export interface PaneOverlays {
-  /** The panes that can show this over themselves now; the one in which the person is comes first. */
+  /** Panes that can show this as an overlay now; the focused pane and those below it come first. */
   listOpenHostCandidates: (request: OpenPaneRequest) => OpenHostCandidate[]
-  /** Without its id, the pane is closed together with those over it; with `only`, they stay. */
+  /** Closes the overlay and those above it; with `only`, these stay. */
   dismissPaneOverlay: (tabId: string, only?: boolean) => void
   returnToPaneOverlay: (tabId: string) => void
-  /** Gives the pane a tab of its own. Null when that failed, which is told. */
+  /** Moves the overlay into a new tab. Returns null, and shows an error, if that fails. */
   expandPaneOverlay: (tabId: string) => PaneAddress | null
   dismissAllPaneOverlays: () => void
   findPaneAddress: (paneId: string) => PaneAddress | null
 }
-/** For opening panes. */
+/** Used by `openPane`. */
 export interface OverlayPlacer {
-  /** The request for the pane that shows this over itself; null when it goes into the layout. */
+  /** The request with its host pane; null if the pane belongs in the layout. */
   resolveOverlayRequest: (request: OpenPaneRequest) => OverlayRequest | null
-  /** Null when the host is gone or no longer in front. */
+  /** Null if the host is gone or covered. */
   placePaneOverlay: (request: OverlayRequest) => OpenedPane | null
-  /** Takes away what lies over a pane that is asked for. */
+  /** Closes the overlays above a pane that was requested. */
   uncoverPane: (paneId: string) => void
 }
 
@@ -63,7 +63,7 @@ export function createPaneOverlays(
     context.focusPane(tabId, paneId)
     context.requestPaneFocus(paneId)
   }
-  /** With what lies over its own pane. */
+  /** Also removes the overlays above its own pane. */
   function remove(overlay: PaneOverlay): void {
     for (const { id } of listLayoutPanes(overlay.tab.root)) uncoverPane(id)
     const index = state.paneOverlays.indexOf(overlay)
@@ -113,7 +113,7 @@ export function createPaneOverlays(
       .toSorted((a, b) => placeOf(a.host) - placeOf(b.host))
   }
 
-  // An overlay follows its host, and goes with it.
+  // When panes move or close, updates the address of each overlay's host, or closes the overlay with it.
   watch(
     () =>
       state.paneOverlays.length
@@ -190,7 +190,7 @@ export function createPaneOverlays(
       const request = state.paneFocusRequest
       if (returnElement)
         void nextTick(() => nextTick()).then(() => {
-          // Who has opened something else meanwhile writes there.
+          // If another pane was focused meanwhile, the focus stays there.
           const isMeant = state.paneFocusRequest === request
           if (isMeant && returnElement.isConnected && !returnElement.closest('[inert]'))
             returnElement.focus({ preventScroll: true })

@@ -13,32 +13,32 @@ import { createDefaultTemplateGate } from '../templates/default-template-gate.ts
 import { insertBindingBeside, replaceLeaf, replaceLeafContent } from '../base/layout-changes.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
-/** The one way in which something gets into a tree of panes: for opening, drops and templates. */
+/** Adds bindings to layouts, for opening panes, drops and templates. */
 export interface PanePlacer {
-  /** A tab at the end of the list, neither shown nor focused. */
+  /** Creates a tab at the end of the list, without activating it. */
   createWorkspaceForBinding: (
     binding: PaneBinding,
   ) => MaybePromise<{ workspace: WorkspaceTab; paneId: string }>
-  /** Beside the pane on screen for the anchor, or else the first one. */
+  /** Places it beside the anchor, or beside the first pane. */
   placeBindingOnTab: (
     tab: WorkspaceTab,
     binding: PaneBinding,
     anchorPaneId: string | null,
     zone: DropZone,
   ) => MaybePromise<string | null>
-  /** Beside the focused pane, whatever template the project starts from. */
+  /** Places it beside the focused pane, without applying the project's default template. */
   placeBindingRaw: (tab: WorkspaceTab, binding: PaneBinding) => string
-  /** Into the pane when it is empty or may be replaced, or else beside it. */
+  /** Uses the pane if it is empty or `replace` is set; otherwise opens beside it. */
   assignBindingToPane: (tabId: string, paneId: string, binding: PaneBinding, replace?: boolean) => string
-  /** Lets an open pane show another place of its repository. */
+  /** Shows another binding of the same repository in an open git pane. */
   reuseGitPane: (tabId: string, paneId: string, binding: PaneBinding) => void
-  /** Something that was dragged, on a pane or with null on the tab itself. */
+  /** Adds a dragged binding to a pane, or to the tab if `paneId` is null. */
   dropBinding: (
     tab: WorkspaceTab,
     paneId: string | null,
     zone: DropZone,
     binding: PaneBinding,
-    /** Where the list works that it was taken from; otherwise it belongs where it is dropped. */
+    /** Environment of the list it was dragged from; by default that of the drop target applies. */
     envId?: string,
   ) => MaybePromise<string | null>
 }
@@ -61,14 +61,17 @@ export function createPanePlacer(context: WorkspaceContext): PanePlacer {
     return placed.paneId
   }
 
-  /** Who asks for a project gets it where the pane shows it, as its header says; a worktree's folder is meant itself. */
+  /**
+   * A binding for the project's folder is moved to the pane's environment, which its header shows. One for a worktree stays
+   * there.
+   */
   function bindInPane(tab: WorkspaceTab, { id }: LayoutLeaf, binding: PaneBinding): PaneBinding {
     const project = context.getProjectForBinding(binding)
     const isMeant = !project || !('cwd' in binding) || binding.cwd !== project.path
     return isMeant ? binding : context.bindInTab(context.tabSeenFrom(tab, id), binding)
   }
 
-  /** A layout that was made for a project keeps a place for what the project didn't have. */
+  /** Templates leave placeholders where the project lacked something. A new pane takes a matching one. */
   function fillTemplatePlaceholder(
     tab: WorkspaceTab,
     paneId: string | null,

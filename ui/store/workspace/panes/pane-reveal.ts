@@ -1,15 +1,15 @@
 import { shallowReactive, toRaw } from 'vue'
 
-/** Asks a pane, drawn or not, to bring a part of itself into view once it can. */
+/** Asks a pane to scroll to a part of its content, as soon as it is mounted and ready. */
 export interface PaneRevealRequest {
-  /** Such as "attention" or "lastTurn"; the pane's view knows it. */
+  /** The part, such as "attention" or "lastTurn", as defined by the pane's component. */
   target: string
   focus: boolean
   onRevealed?: () => void
 }
 const requests = new WeakMap<object, Map<string, PaneRevealRequest>>()
 
-/** The one request that each pane may have, by the pane's id. */
+/** Pending requests by pane id, at most one each. */
 export function getPaneRevealRequests(state: object): Map<string, PaneRevealRequest> {
   const owner = toRaw(state)
   const known = requests.get(owner) ?? shallowReactive(new Map<string, PaneRevealRequest>())

@@ -19,7 +19,7 @@ import { allTabs, findPaneNode } from '@/model/workspace/tabs/tab-lookup.ts'
 import { replaceLeaf } from '../base/layout-changes.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
-/** What a pull request's pane shows first. */
+/** What a pull request's pane shows when it opens. */
 export interface PullRequestOpenOptions {
   tab?: string
   path?: string
@@ -27,16 +27,16 @@ export interface PullRequestOpenOptions {
 }
 type View<Field extends keyof LayoutLeaf> = NonNullable<LayoutLeaf[Field]>
 
-/** What a pane keeps of its view: saved with its tab, but no step that can be undone. */
+/** View state of panes. Saved with the tab, but not part of undo. */
 export interface PaneViewState {
-  /** Changes a pane in any tab, also one that lies over the workspace; false when there is no such pane. */
+  /** Changes a pane in any tab, glance or overlay; false if it doesn't exist. */
   updateLeaf: (paneId: string, edit: (leaf: LayoutLeaf) => LayoutLeaf) => boolean
   getTerminalViewMode: (paneId: string) => View<'terminalViewMode'> | null
   setTerminalViewMode: (paneId: string, mode: View<'terminalViewMode'>) => boolean
   setPullRequestReviewDrafts: (
     paneId: string,
     drafts: View<'pullRequestReviewDrafts'>,
-    /** Of the review that was sent. */
+    /** Fingerprint of the submitted review. */
     fingerprint?: string | null,
   ) => void
   setPullRequestViewedFiles: (paneId: string, viewed: View<'pullRequestViewedFiles'> | null) => void
@@ -44,16 +44,16 @@ export interface PaneViewState {
   setPullRequestDiffLayout: (paneId: string, layout: View<'pullRequestDiffLayout'> | null) => void
   setPullRequestChat: (paneId: string, chat: View<'pullRequestChat'> | null) => void
   applyPullRequestOpenOptions: (paneId: string, options: PullRequestOpenOptions) => void
-  /** The given fields over the present ones; null forgets them all. */
+  /** Merges the fields into the present ones; null resets them. */
   setAiSubagentPane: (paneId: string, change: Partial<AiSubagentPaneState> | null) => void
   setGitCommitSplit: (paneId: string, split: View<'gitCommitSplit'> | null) => void
   setTaskBoardSubTasks: (paneId: string, shown: boolean) => void
   updateTaskPane: (paneId: string, binding: TaskBinding) => void
   updateBrowserPage: (paneId: string, page: { url: string; title?: string | null }) => void
   updateArtifactLabel: (paneId: string, label: string) => void
-  /** For all that shows the branch; no step that can be undone, as the name isn't by that. */
+  /** Renames a branch in all panes that show it. No undo step, as undo wouldn't rename the branch. */
   followBranchRename: (projectId: string, before: string, after: string) => void
-  /** These two show something else, and can be undone. */
+  /** The next two change what the pane shows, so they can be undone. */
   updateGitCommitGraphPane: (
     paneId: string,
     change: Partial<Pick<GitCommitGraphBinding, 'branchMode' | 'branchRefs'>>,
@@ -80,7 +80,7 @@ export function createPaneViewState({
   const keep = (paneId: string, view: Partial<LayoutLeaf>) => {
     updateLeaf(paneId, leaf => ({ ...leaf, ...view }))
   }
-  /** Only while the pane still shows that kind. */
+  /** Does nothing if the pane shows another kind by now. */
   function rebind<K extends PaneBindingKind>(
     paneId: string,
     kind: K,

@@ -21,19 +21,19 @@ interface TaskPaneOptions {
   placement?: PanePlacement
   activation?: PaneActivation
   source?: PaneAddress
-  /** What the task is called, where it may not be loaded. */
+  /** Title of the task, in case it isn't loaded. */
   label?: string
 }
 
 export interface TaskPaneOpeners {
   openTaskPane: (projectId: string, taskId: string, options?: TaskPaneOptions) => Opened
-  /** Goes on with a task of the project that is being written in a pane, if there is one. */
+  /** Opens a new task, or the unfinished one that is open for the project. */
   openNewTaskPane: (projectId: string, seed?: TaskSeed, options?: TaskPaneOptions) => Opened
   openTaskBoardPane: (projectId: string) => Opened
 }
 
 export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): TaskPaneOpeners {
-  /** What was begun elsewhere isn't written on by who asks for a new one. */
+  /** An open draft of the project that is empty, or in the pane shown last. Other drafts with text aren't continued. */
   function findDraftId(projectId: string): string | undefined {
     const isMeant = (paneId: string, draftId: string) => {
       const draft = state.tasks.drafts[draftId]
@@ -45,7 +45,7 @@ export function createTaskPaneOpeners(openPane: OpenPane, state: AppState): Task
           if (!draftsBeingCreated.has(binding.draftId) && isMeant(id, binding.draftId)) return binding.draftId
     return undefined
   }
-  /** Who quotes the same again goes on with what they have begun about it, as long as it still stands there. */
+  /** A draft that began with the same quote and still contains it, so that quoting again doesn't start a second one. */
   function findDraftAbout(projectId: string, quote: string): string | undefined {
     const { draftProjects, draftQuotes, drafts } = state.tasks
     const begun = joinTaskDraftBody('', quote)

@@ -6,12 +6,12 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 const WRITE_DELAY_MS = 300
 
 export interface TerminalFoldState {
-  /** The ids of the command blocks that a terminal shows folded. */
+  /** Ids of the folded command blocks. */
   getTerminalFoldedBlocks: (paneId: string) => string[]
   setTerminalFoldedBlocks: (paneId: string, blockIds: readonly string[]) => void
 }
 
-/** Folding goes block by block: only where it ends is written into the layout. */
+/** Blocks are often folded one after another, so the layout is only updated after a pause. */
 export function createTerminalFoldState(
   { state }: Pick<WorkspaceContext, 'state'>,
   { updateLeaf }: Pick<PaneViewState, 'updateLeaf'>,

@@ -29,7 +29,7 @@ const glance = (scriptId: string) =>
 const shownScripts = () =>
   store.state.glances.map(({ tab }) => store.getPaneScriptId(listLayoutPanes(tab.root)[0]!.id))
 
-test('a glance changes no tab until it is put into one, there or where it was opened', async () => {
+test('a glance changes no tab until it is promoted, to a new tab or to the one it was opened from', async () => {
   const before = JSON.stringify(store.state.tabs)
   const origin = store.state.activeTabId
   const [a, b] = [await glance('a'), await glance('b')]
@@ -56,7 +56,7 @@ test.each<[string, () => unknown]>([
   ['a new tab', () => store.newWorkspace()],
   ['a terminal', () => store.newTerminalInActiveTab()],
   ['another tab', () => store.cycleRecentTabs('forward')],
-])('nobody writes behind a glance who goes to %s by key', async (_, go) => {
+])('opening %s with a shortcut closes the glances, as they would cover it', async (_, go) => {
   store.newWorkspace()
   await glance('a')
   await new Promise(resolve => setTimeout(resolve))
@@ -65,7 +65,7 @@ test.each<[string, () => unknown]>([
   expect([store.state.glances, store.state.focusedTransientTabId]).toEqual([[], null])
 })
 
-test('who looks at things first still gets a new tab where one is asked for', async () => {
+test('with glances by default, commands for a new tab still open one', async () => {
   const open = (kind: Intent.GlanceIntent, openScript: (id: string) => Promise<{ via: string } | null>) =>
     intent.withGlanceIntent(kind, () => openScript('a')).then(opened => opened?.via)
   expect(await open('default', store.openScriptInDedicatedTab)).toBe('glance')
@@ -74,7 +74,7 @@ test('who looks at things first still gets a new tab where one is asked for', as
   expect(await store.openScriptInDedicatedTab('b')).toMatchObject({ via: 'created' })
 })
 
-test('a task lies over the board that is in front, follows it and goes with it', async () => {
+test('a task opened from the board in front is an overlay, which moves and closes with the board', async () => {
   const board = (await store.openTaskBoardPane('p'))!
   const address = { ...board }
   const remove = registry.registerOpenHost({
@@ -89,16 +89,16 @@ test('a task lies over the board that is in front, follows it and goes with it',
   const first = await store.openTaskPane('p', 't1')
   expect(first).toMatchObject({ via: 'paneOverlay', created: true })
   expect(store.state.focusedTransientTabId).toBe(first!.tabId)
-  // What lies over the board hides it from a second one, but not from who asks for the same.
+  // The overlay covers the board, so it can't host another one; but the same task is found again.
   const source = { tabId: board.tabId, paneId: board.paneId }
   expect(await store.openTaskPane('p', 't1', { source })).toMatchObject({ ...first, created: false })
-  // As when the inbox closes, which had the keyboard.
+  // The focus returns to the board, as after the inbox closes, and must go to the overlay above it.
   store.requestPaneFocus(board.paneId)
   expect(store.state.paneFocusRequest?.paneId).toBe(first!.paneId)
 
   const empty = store.newWorkspace().tabId
   const { tabId, paneId } = first!
-  // It is seen only where its board is.
+  // The overlay is visible only in the tab of its board.
   for (const goThere of [() => store.activateTab(tabId), () => store.focusPane(tabId, paneId)]) {
     goThere()
     expect([store.state.activeTabId, store.state.focusedTransientTabId]).toEqual([board.tabId, tabId])
@@ -118,7 +118,7 @@ test('a task lies over the board that is in front, follows it and goes with it',
   store.activateTab(tab)
   await store.openTaskPane('p', 't3')
   expect(store.state.paneOverlays).toHaveLength(1)
-  // Who asks for the board sees it.
+  // Requesting the board closes the task above it.
   expect(await store.openTaskBoardPane('p')).toMatchObject({ paneId: board.paneId, created: false })
   expect([store.state.paneOverlays.length, store.activePaneId.value]).toEqual([0, board.paneId])
   await store.openTaskPane('p', 't3')

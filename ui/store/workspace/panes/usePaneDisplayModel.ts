@@ -14,11 +14,11 @@ export interface PaneDisplayModel {
   aiBinding: ComputedRef<AiBinding | null>
   runtimeKey: ComputedRef<string | null>
   status: ComputedRef<string>
-  /** Its terminal, script or repository has something to tell. */
+  /** Whether to show the status of the terminal, script or repository. */
   showScriptStatus: ComputedRef<boolean>
 }
 
-/** How a pane is shown where it isn't drawn in full: in tabs, previews and maps. */
+/** How a pane is represented in tabs, previews and maps. */
 export function usePaneDisplayModel(pane: () => LayoutLeaf): PaneDisplayModel {
   const store = useVelmora()
   const binding = computed(() => pane().binding)

@@ -17,7 +17,7 @@ import { createPanePlacer } from './pane-placement.ts'
 import { createPaneViewState, type PaneViewState } from './pane-view-state.ts'
 import { createTerminalFoldState, type TerminalFoldState } from './terminal-fold-state.ts'
 
-/** What opens, arranges and closes panes, and what they keep of their view. */
+/** Opens, arranges and closes panes, and keeps their view state. */
 export interface WorkspacePanes
   extends
     PaneOperations,

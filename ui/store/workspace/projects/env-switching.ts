@@ -21,40 +21,42 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface EnvSwitching {
   /**
-   * Shows the project in another environment, in the agent of the tab: what stands beside it stays where its head says. Without
-   * an agent the other panes go there. What runs in the environment before runs on.
+   * Switches a tab to another environment of the project. If the tab has an AI pane, only that one switches; otherwise all panes
+   * that aren't pinned. Running terminals continue in their environment.
    */
   setActiveEnv: (
     tabId: string,
     projectId: string,
     envId: string,
     options?: {
-      /** Nobody has chosen it: a thread that works there has come to the front. No pane changes its place for that. */
+      /** Set when the tab only follows a focused thread: the panes keep their environments. */
       keepPanes?: boolean
-      /** There is nothing in it yet to be read: only idle terminals go there, not a commit that somebody is writing. */
+      /**
+       * The environment was just created, so only idle terminals switch to it. A commit message in progress, for example, stays.
+       */
       isNew?: boolean
     },
   ) => void
   /**
-   * Lets the tab show what is only being made, unless the person chose another environment there meanwhile. Nothing that they
-   * are at goes out of sight for it: where nothing else can go there, a notice leads there.
+   * Creates an environment and switches the tab to it, unless another one was chosen meanwhile. Panes in use stay. If no pane can
+   * switch, a toast leads to the new environment.
    */
   enterNewEnv: (
     tabId: string,
     projectId: string,
     make: () => Promise<string | null>,
   ) => Promise<string | null>
-  /** Takes a pane to an environment of its project and keeps it there; null lets it go with its tab again. */
+  /** Moves a pane to an environment of its project and pins it there; null unpins it. */
   pinPaneEnv: (
     tabId: string,
     paneId: string,
     envId: string | null,
-    /** Not kept, it goes along when the person chooses an environment for the tab. */
+    /** With false, the pane isn't pinned, so it switches with the tab next time. */
     options?: { isKept?: boolean },
   ) => void
   /**
-   * Brings panes home whose worktree is gone; `former` are the environments known before. A terminal stays with what it holds
-   * until somebody chooses another place: the next command isn't meant for another folder.
+   * Moves panes from removed worktrees to the project's own folder. `former` are the environments known before. Terminals stay
+   * until another environment is chosen, so that their next command doesn't run in an unexpected folder.
    */
   leaveRemovedEnvs: (projectId: string, former: readonly WorktreeEnv[]) => void
 }
@@ -72,7 +74,7 @@ export function createEnvSwitching(
   function chooseEnv(tab: WorkspaceTab, projectId: string, envId: string): void {
     tab.activeEnvByProject = normalizeActiveEnvMap({ ...tab.activeEnvByProject, [projectId]: envId })
   }
-  /** What was left in a worktree that is gone takes the way through the project's own folder, where its place is known. */
+  /** A removed worktree's path may be unknown, so its panes switch by way of the project's own folder. */
   function switchEnv(
     leaf: LayoutLeaf,
     from: string,
@@ -85,10 +87,10 @@ export function createEnvSwitching(
       ? switchLeafEnv(switchLeafEnv(leaf, from, local, roots), local.id, env, roots)
       : switchLeafEnv(leaf, from, env, roots)
   }
-  /** The folder for whose changes a tab is there. */
+  /** The folder whose changes are the tab's only content. */
   const changesOf = ({ dashboardId, root }: WorkspaceTab) =>
     !dashboardId && root?.kind === 'terminal' && root.binding?.kind === 'gitCommit' ? root.binding.cwd : null
-  /** Come home from a worktree, such a tab may be a second one with the project's own changes. */
+  /** Closes tabs that, after their worktree was removed, show the same changes as another tab. */
   function closeTwins(cameHome: readonly WorkspaceTab[]): void {
     const twins = new Set<string>()
     const isShown = (folder: string | null, besides: string) =>
@@ -120,7 +122,7 @@ export function createEnvSwitching(
     if (!local || !project) return
     const activeIds = allTabs(state).map(tab => tab.activeEnvByProject?.[projectId])
     const gone = new Set([...former.map(({ id }) => id), ...activeIds].filter(id => isGone(envs, id)))
-    /** The folder of a command in a removed worktree no longer tells its project. */
+    /** A command in a removed worktree is matched by its environment id, as its folder no longer belongs to a project. */
     function isOfProject(binding: PaneBinding | null): boolean {
       const own = getProjectForBinding(binding)
       return own ? own.id === projectId : gone.has(getBindingEnvId(binding))
@@ -160,7 +162,7 @@ export function createEnvSwitching(
       invokeBackend('release_env_terminal_runtimes', { envId, onlyIfGone: true }).catch(context.setError)
   }
 
-  // A step back, or a tab or dashboard that is opened again, may bring a worktree back that is gone since.
+  // Undo, or reopening a tab or dashboard, may restore a worktree that was removed since.
   watch(
     () =>
       state.tabs.flatMap(({ activeEnvByProject }) =>
@@ -171,7 +173,7 @@ export function createEnvSwitching(
     projectIds => new Set(projectIds).forEach(id => leaveRemovedEnvs(id, [])),
   )
 
-  /** Of agents side by side the one that somebody is at, or else one that works where the tab does. */
+  /** The focused AI pane, or else one that works in the tab's environment. */
   function findThreadInUse(tabId: string, projectId: string): AiLeaf | undefined {
     const threads = context.listThreadPanes(tabId, projectId)
     const active = context.getActiveEnvId(tabId, projectId)
@@ -186,7 +188,7 @@ export function createEnvSwitching(
     else state.focusedPaneByTab[tab.id] = id
   }
 
-  /** It has nothing that would go out of sight in another environment. */
+  /** A running command would be hidden by switching to another environment. */
   function isIdleTerminal({ id, binding }: LayoutLeaf): boolean {
     const key = getBindingRuntimeKey(binding, id)
     return isTerminalBinding(binding) && (!key || paneDisplayStatus(state, key) !== 'running')
@@ -259,13 +261,14 @@ export function createEnvSwitching(
       const thread = findThreadInUse(tabId, projectId)
       const threadId = thread?.binding.threadId
       const session = threadId && state.aiSessions[aiThreadSessionKey(threadId)]
-      // Another thread in its place would get the next message, which is written for this one.
+      // The thread has prompts already, and the next message may be half written. Showing another thread in its place would send
+      // the message there.
       if (session && isSessionBegun(session) && isMade) {
         offerWay(tabId, env, true)
         return envId
       }
       const goesAlong = !!threadId && (await store.moveUnsentThread(threadId, env.rootPath))
-      // Who has gone on writing in what would change has turned away from what was still being made.
+      // The user is typing in the pane that would switch, so it stays.
       const writtenIn = !goesAlong && isAtField() ? findPaneWrittenIn() : null
       const isAway = writtenIn !== null && writtenIn === (thread?.id ?? writtenIn)
       if (!isStill(before, env.id)) return envId

@@ -4,14 +4,14 @@ import { getActivePlatformAdapter, useToastQueue } from '@/platform/backend-brid
 import { useVelmora } from '../../useVelmora.ts'
 import type { RelocateProjectResult } from './projects-slice.ts'
 
-/** The person's home folder; empty until it is known. */
+/** The user's home folder; empty until it is loaded. */
 const home = ref('')
 let isAsked = false
 
-/** Lets the person point to the folder of a project that was moved, and tells how it went. */
+/** Asks for the new folder of a moved project, and shows the result in a toast. */
 export function useLocateProjectFolder(): {
   home: Readonly<Ref<string>>
-  /** With `quiet`, the caller tells of a failure. */
+  /** With `quiet`, the caller reports errors. */
   locate: (projectId: string, quiet?: boolean) => Promise<RelocateProjectResult>
 } {
   const store = useVelmora()

@@ -18,7 +18,7 @@ function readPixels(image: HTMLImageElement): Uint8ClampedArray | null {
   return context.getImageData(0, 0, SIDE, SIDE).data
 }
 
-/** Looks at an image once; null is for one that can't be read. */
+/** Classifies an image once; null if it can't be read. */
 function classifyLogoImage(src: string): void {
   if (looks.has(src) || loading.has(src)) return
   const image = new Image(SIDE, SIDE)
@@ -40,12 +40,12 @@ function classifyLogoImage(src: string): void {
   image.src = src
 }
 
-/** What an image looks like, as soon as that is known. */
+/** The logo's classification; null until it is known. */
 export function lookOfLogo(src: string): LogoClassification | null {
   classifyLogoImage(src)
   return looks.get(src) ?? null
 }
-/** For an image that no project shows any more. */
+/** Call when no project uses the image any more. */
 export function forgetLogoImage(src: string): void {
   loading.delete(src)
   looks.delete(src)

@@ -28,26 +28,26 @@ export type ProjectActionType =
   | 'openProjectScriptScanning'
   | 'removeProject'
 
-/** What decides which actions a project offers right now. */
+/** Decides which actions a project's menu offers. */
 export interface ProjectActionState {
   folderMissing: boolean
   scanning: boolean
-  /** The project's folder is on this machine. */
+  /** The project's folder is on this device. */
   canOpenLocalPaths: boolean
   canManageScripts: boolean
   canViewTasks: boolean
   canCreateTask: boolean
   canConfigureTasks: boolean
   canApplyDefaultTemplate: boolean
-  /** Its repository was read. */
+  /** The state of its git repository is loaded. */
   hasGitSnapshot: boolean
   canInitGitRepository: boolean
   syncing: boolean
-  /** How many threads of it can be put away at once, where threads are listed. */
+  /** Number of threads that "archive all" would archive; 0 where no threads are listed. */
   archivableThreads: number
 }
 
-/** How panes are opened for a project. Who shows projects otherwise than in the workspace brings ways of its own. */
+/** Open panes for a project. Lists outside of the workspace supply their own. */
 export interface ProjectOpeners {
   openTerminal: (project: Project) => unknown
   newAiSession: (project: Project) => unknown
@@ -74,7 +74,7 @@ const hasFolder = ({ folderMissing }: ProjectActionState) => !folderMissing
 const hasRepository = (state: ProjectActionState) => hasFolder(state) && state.hasGitSnapshot
 const hasFolderHere = (state: ProjectActionState) => hasFolder(state) && state.canOpenLocalPaths
 
-/** What can be done with a project, in the groups and the order of its menu. A feature adds its rows. */
+/** The project menu, in groups. */
 const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
   [
     {
@@ -269,7 +269,10 @@ const PROJECT_ACTIONS: readonly (readonly ProjectActionRow[])[] = [
   ],
 ]
 
-/** `newItem` is what the key for a new item does where the menu stands. Only a row of the explorer has keys of its own. */
+/**
+ * `newItem` is the action that the shortcut for a new item runs in this list. Shortcuts of explorer rows are shown only if
+ * `isRow`.
+ */
 export function buildProjectActionMenu(
   state: ProjectActionState,
   { isRow = true, newItem }: { isRow?: boolean; newItem?: ProjectActionType } = {},
@@ -286,7 +289,7 @@ export function buildProjectActionMenu(
       })),
   )
 }
-/** What stands behind the button of a row that has buttons for the rest. */
+/** The short menu of a row that has buttons for the other actions. */
 const TILE_ACTIONS: readonly (readonly ProjectActionType[])[] = [
   ['openStashDialog', 'openStashPalette'],
   [
@@ -297,7 +300,7 @@ const TILE_ACTIONS: readonly (readonly ProjectActionType[])[] = [
     'removeProject',
   ],
 ]
-/** The short menu of a project; only lists of repositories have its stashes there. */
+/** The short menu of a project. Stashes are only included in lists of repositories. */
 export function buildProjectTileMenu(
   state: ProjectActionState,
   withStashes = false,

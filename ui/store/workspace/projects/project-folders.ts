@@ -7,7 +7,7 @@ export type PathKind = 'folder' | 'file'
 type PathPresenter = (defaultPath: string | null, kind: PathKind) => Promise<string | null>
 let askForPath: PathPresenter = () => Promise.resolve(null)
 
-/** The shell's own field for a path, for systems without a file dialog. */
+/** Sets the dialog that asks for a path on systems without a file dialog. */
 export function setPathPresenter(presenter: PathPresenter): void {
   askForPath = presenter
 }
@@ -20,7 +20,7 @@ async function pick(
   try {
     return await choosing
   } catch (error) {
-    // The name of an error from the host stands in its message.
+    // Errors from the host lose their `name`, so only the message identifies them.
     if (!String(error).includes('DialogUnavailableError')) throw error
     return askForPath(defaultPath, kind)
   }
@@ -33,19 +33,19 @@ export function pickFile(filters?: FileFilter[]): Promise<string | null> {
   return pick(getActivePlatformAdapter().dialog.openFile({ filters }), 'file', null)
 }
 
-/** Keeps up with folders that come and go, above all when the person returns to the window. */
+/** Tracks missing project folders, and checks them again whenever the window gets the focus. */
 export function createFolderWatch(state: AppState): { checkProjectFolders: () => Promise<void> } {
   let newest = 0
   function apply(ids: string[]): void {
     newest++
     state.missingProjectIds = ids
   }
-  /** A check that fails is made up for by the next one. */
+  /** Errors are ignored, as the next check follows soon. */
   async function checkProjectFolders(): Promise<void> {
     const isCurrent = createStaleResultGuard(state)
     const asked = newest
     const ids = await invokeBackend('check_project_folders').catch(() => null)
-    // What was reported meanwhile is newer than this answer.
+    // An event that arrived during the check is newer than its result.
     if (ids && isCurrent() && asked === newest) apply(ids)
   }
   void subscribeBackendEvent('projects:folders', apply)

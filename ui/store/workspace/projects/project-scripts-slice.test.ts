@@ -11,31 +11,28 @@ test.each<[ConfirmationAnswer, string[]]>([
   [true, ['stop_session', 'delete_project_script']],
   ['secondary', ['delete_project_script']],
   [false, []],
-])(
-  'a script that runs is stopped before it is deleted, if the person wants that: %s',
-  async (answer, sent) => {
-    const backend = new FakeBackend()
-    const [project] = backend.addProject('/shop').projects
-    const script = { id: 'dev', label: 'dev', command: 'sleep 9', cwd: '/shop', sourceType: 'custom' }
-    Object.assign(project!, { scriptGroups: [{ id: 'own', sourceType: 'custom', scripts: [script] }] })
-    const binding = { kind: 'script', scriptId: 'dev' }
-    backend.answers.list_activity = () => [
-      { key: 'script:dev', binding, sessionId: 's', stop: 'terminalSession' },
-    ]
-    backend.answers.list_pane_statuses = () => [
-      { key: 'script:dev', source: 'terminal', displayStatus: 'running', detail: null, updatedAt: '' },
-    ]
-    backend.answers.stop_session = () => null
-    backend.answers.delete_project_script = () => backend.setProjects([])
-    const store = await backend.openPage()
-    await store.init()
-    const { setConfirmationPresenter } = await import('../../app/confirmation.ts')
-    setConfirmationPresenter(async ({ secondaryLabel }) => (secondaryLabel ? answer : false))
-    await store.deleteProjectScript(project!.id, 'dev')
-    const commands = backend.calls.map(([command]) => command)
-    expect(commands.filter(name => /stop_session|delete_project/.test(name))).toEqual(sent)
-  },
-)
+])('asks whether to stop a running script before deleting it: %s', async (answer, sent) => {
+  const backend = new FakeBackend()
+  const [project] = backend.addProject('/shop').projects
+  const script = { id: 'dev', label: 'dev', command: 'sleep 9', cwd: '/shop', sourceType: 'custom' }
+  Object.assign(project!, { scriptGroups: [{ id: 'own', sourceType: 'custom', scripts: [script] }] })
+  const binding = { kind: 'script', scriptId: 'dev' }
+  backend.answers.list_activity = () => [
+    { key: 'script:dev', binding, sessionId: 's', stop: 'terminalSession' },
+  ]
+  backend.answers.list_pane_statuses = () => [
+    { key: 'script:dev', source: 'terminal', displayStatus: 'running', detail: null, updatedAt: '' },
+  ]
+  backend.answers.stop_session = () => null
+  backend.answers.delete_project_script = () => backend.setProjects([])
+  const store = await backend.openPage()
+  await store.init()
+  const { setConfirmationPresenter } = await import('../../app/confirmation.ts')
+  setConfirmationPresenter(async ({ secondaryLabel }) => (secondaryLabel ? answer : false))
+  await store.deleteProjectScript(project!.id, 'dev')
+  const commands = backend.calls.map(([command]) => command)
+  expect(commands.filter(name => /stop_session|delete_project/.test(name))).toEqual(sent)
+})
 
 test('two quick clicks save one script, and a dialog opened meanwhile for another stays as it is', async () => {
   const backend = new FakeBackend()

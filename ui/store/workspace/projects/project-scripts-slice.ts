@@ -17,16 +17,16 @@ import type { TerminalSessionsSlice } from '../../terminals/terminal-sessions-sl
 import type { ExplorerPanelsSlice } from '../../explorer/explorer-panels-slice.ts'
 import { changeAppData } from '../base/app-data.ts'
 
-/** Scripts that the person has given to a project. What its own files define is only run, and nothing here touches it. */
+/** Custom scripts of a project. Scripts from the project's own files can't be changed here. */
 export interface ProjectScriptsSlice {
-  /** Asks for a command that the project keeps. */
+  /** Opens the dialog for a new script. */
   createProjectScript: (projectId: string) => void
   editProjectScript: (projectId: string, scriptId: string) => void
-  /** Saves what stands in the dialog, which stays open with the reason when that, or the restart, fails. */
+  /** Saves the script in the dialog. If that or the restart fails, the dialog stays open and shows the error. */
   confirmProjectScript: (restart?: boolean) => Promise<void>
   deleteProjectScript: (projectId: string, scriptId: string) => Promise<void>
   isProjectScriptRunning: (projectId: string, scriptId: string) => boolean
-  /** Also when no pane shows it. */
+  /** Works without an open pane, too. */
   stopProjectScript: (projectId: string, scriptId: string) => Promise<void>
   restartProjectScript: (projectId: string, scriptId: string) => Promise<void>
 }
@@ -44,7 +44,7 @@ const listOwnScripts = (project: Project | undefined): ProjectScript[] =>
 
 export function createProjectScriptsSlice(state: AppState, store: Store): ProjectScriptsSlice {
   const showUndoToast = createUndoToastManager(state, useToastQueue)
-  /** What is being saved: a second click saves nothing twice. */
+  /** Targets of running saves, so that a second click doesn't save the script twice. */
   const customScriptSavesInFlight = new Set<unknown>()
 
   const ownScripts = (projectId: string) =>
@@ -63,7 +63,7 @@ export function createProjectScriptsSlice(state: AppState, store: Store): Projec
     state.customScriptError = null
     state.customScriptModalOpen = true
   }
-  /** Wherever the explorer was, the new script is seen in it. */
+  /** Switches the explorer to the project's scripts, so that the new one is visible. */
   function reveal(projectId: string, scriptId: string): void {
     store.setExplorerActivePanel('scripts')
     if (store.activeSpace.value) store.openSpace(projectId)
@@ -123,7 +123,7 @@ export function createProjectScriptsSlice(state: AppState, store: Store): Projec
         !cwd
       )
         return
-      // The dialog may have been closed and opened for something else meanwhile.
+      // The dialog may have been closed, or opened for another script, meanwhile.
       const isShown = () => state.customScriptTarget === target
       state.customScriptError = null
       customScriptSavesInFlight.add(target)

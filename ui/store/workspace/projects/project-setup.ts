@@ -5,10 +5,10 @@ import { recordError } from '../../app/app-log.ts'
 import { createStaleResultGuard } from '../../app/stale-results.ts'
 
 export interface ProjectSetupSlice {
-  /** Offers what a new project may want to run once, such as installing its packages, if there is anything. */
+  /** Suggests commands to run once in a new project, such as installing its packages, if there are any. */
   queueProjectSetupPrompt: (projectId: string, source: ProjectSetupSource) => Promise<void>
   toggleProjectSetupCommand: (commandId: string, selected: boolean) => void
-  /** Closes the prompt and runs what is selected, in the listed order. */
+  /** Closes the prompt and runs the selected commands one after another. */
   confirmProjectSetup: (run: (command: ProjectSetupCommand) => Promise<unknown>) => Promise<void>
   dismissProjectSetup: () => void
 }

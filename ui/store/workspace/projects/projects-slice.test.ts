@@ -21,11 +21,11 @@ const fail = (message: string) => () => {
   throw new Error(message)
 }
 
-test('a new folder is scanned and offers its set-up; a known one is only found', async () => {
+test('a new folder is scanned and its setup is suggested; a known project is only found', async () => {
   expect(await store.addProjectFromDialog()).toEqual({ kind: 'cancelled' })
   backend.pickedFolder = '/shop'
   backend.answers.analyze_project_setup = () => SETUP
-  // Someone else's failure is not ours.
+  // An earlier error must not be taken for one of this call.
   store.state.error = 'Something else failed.'
   expect(await store.addProjectFromDialog()).toEqual({ kind: 'added', projectId: 'id:/shop' })
   expect(store.state.error).toBe('Something else failed.')
@@ -41,7 +41,7 @@ test('a new folder is scanned and offers its set-up; a known one is only found',
   expect(backend.countCalls('scan_project')).toBe(1)
 })
 
-test('a failure before the folder is a project goes back to the dialog, a later one to everybody', async () => {
+test('an error before the project exists is returned to the dialog, a later one is shown to everybody', async () => {
   backend.pickedFolder = '/shop'
   const { add_project } = backend.answers
   backend.answers.add_project = fail('There is no folder /shop.')
@@ -54,7 +54,7 @@ test('a failure before the folder is a project goes back to the dialog, a later 
   expect(store.state.scanningProjectIds.size).toBe(0)
 })
 
-test('adds every path once, whatever becomes of the others', async () => {
+test('adds each path once, even if others fail', async () => {
   backend.answers.add_project = ({ path }: { path: string }) =>
     path === '/bad' ? fail('No such folder.')() : backend.addProject(path)
   expect(await store.addProjectPaths(['/a', '/bad', '/a', '/b'])).toEqual({
@@ -72,7 +72,7 @@ test('asks for a path where the system has no folder dialog', async () => {
   expect(await store.addProjectFromDialog()).toEqual({ kind: 'added', projectId: 'id:/typed' })
 })
 
-test('removes a project only when asked to, with what was kept for it', async () => {
+test('removes a project only after confirmation, with its tabs, panes and stored state', async () => {
   const { setConfirmationPresenter } = await import('../../app/confirmation.ts')
   await store.addProjectPaths(['/a', '/b'])
   store.state.explorer.expandedListIds = ['id:/a', 'id:/b']
@@ -93,7 +93,7 @@ test('removes a project only when asked to, with what was kept for it', async ()
   expect(store.state.tabs.map(({ id, root }) => [id, root?.id])).toEqual([[mixedTabId, panes[1]!.id]])
 })
 
-test('what is done on another device follows here, with the tabs of a project that goes', async () => {
+test('changes from another device are applied, and a removed project closes its tabs', async () => {
   await store.addProjectPaths(['/a', '/b'])
   const [{ id: projectId, name: label, path: cwd }, other] = store.state.data.projects as [Project, Project]
   await store.openShellInDedicatedTab({ scope: 'project', projectId, label, cwd, groupId: null })
@@ -113,7 +113,7 @@ test('what is done on another device follows here, with the tabs of a project th
   expect(store.state.data.automations).toHaveLength(1)
 })
 
-test('an agent at work is named before its project goes, and keeps it when it cannot be stopped', async () => {
+test('the confirmation names running agents, and the project stays if one cannot be stopped', async () => {
   const { setConfirmationPresenter } = await import('../../app/confirmation.ts')
   await store.addProjectPaths(['/a', '/b'])
   const workIn = (cwd: string) => ({ key: cwd, label: `Work in ${cwd}`, cwd, kind: 'aiThread', live: true })
@@ -127,7 +127,7 @@ test('an agent at work is named before its project goes, and keeps it when it ca
   expect([backend.countCalls('remove_project'), store.state.error]).toEqual([0, 'The agent does not answer.'])
 })
 
-test('folders reported missing during a check are newer than its answer', async () => {
+test('missing folders reported during a check override its result', async () => {
   const { createFolderWatch } = await import('./project-folders.ts')
   const release = backend.hold('check_project_folders')
   const checked = createFolderWatch(store.state).checkProjectFolders()

@@ -37,15 +37,12 @@ export type RelocateProjectResult =
   | { ok: false; error: string }
 
 export interface ProjectsSlice {
-  /**
-   * Loads everything that is stored; used at the start and after the backend was replaced. False when the answer came
-   * too late to be used.
-   */
+  /** Loads the stored data, at startup and after a reconnection. False if the state was reset before the data arrived. */
   refreshFromBackend: () => Promise<boolean>
-  /** Writes dashboards whose layout had been lost; a start doesn't wait for it. */
+  /** Saves dashboards whose lost layout was restored from an open tab. Separate, so that startup doesn't wait for it. */
   saveRepairedDashboards: () => Promise<void>
   isProjectFolderMissing: (projectId: string) => boolean
-  /** `onRegistered` runs as soon as the folder is a project, before its scripts are read. */
+  /** `onRegistered` runs once the project exists, before it is scanned. */
   addProjectFromDialog: (onRegistered?: (projectId: string) => void) => Promise<AddProjectResult>
   addProjectPaths: (
     paths: string[],
@@ -79,7 +76,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     state.data = normalizeAppData({ ...data, projects: unpackProjects(data.projects) })
     const projectIds = state.data.projects.map(({ id }) => id)
     const isRestoring = !state.ready
-    // A backend that had to begin anew, as after a damaged disk, is given what is still known here.
+    // The backend has lost its settings, for example after a disk failure: sends it those of this page.
     const isLost = !isRestoring && !isRemoteControlClient() && !Object.keys(settings).length
     if (isLost)
       await invokeBackend('save_settings', { settings: settingsForSubmit(settingsSchema, state.settings) })
@@ -125,7 +122,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
     if (findProject(project.id)) applyAppDataChange(state, { projects: [project] })
   }
   void subscribeBackendEvent('scan:completed', handleScanCompleted)
-  /** To be called before it goes, for what has to follow. */
+  /** Call before removing the project. The returned function closes its tabs and panels afterwards. */
   function noteRemoval(project: Project): () => Promise<void> {
     const projectId = project.id
     const closeTabs = others.noteProjectTabs(projectId)
@@ -150,7 +147,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
   void subscribeBackendEvent('app-data:changed', followOtherPage)
   void subscribeBackendEvent('scan:problem', ({ message }) => recordError(state, 'projects', message))
 
-  /** Panes that stand for something that was not found in the project, and now never will be. */
+  /** Removes placeholders for content that was missing in the removed project. */
   function dropUnresolvedPanes(projectId: string): void {
     for (const tab of state.tabs)
       for (const { id, binding } of listLayoutPanes(tab.root))
@@ -201,7 +198,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
         if (state.addProject.host !== 'setup') await others.queueProjectSetupPrompt(projectId, 'folder')
         return { kind: 'added', projectId }
       } catch (error) {
-        // By now nobody looks at the place where the folder was chosen.
+        // The dialog is closed by now, so the error must be shown elsewhere.
         if (registered) recordError(state, 'projects', error)
         return { kind: 'failed', message: toErrorMessage(error) }
       }
@@ -243,7 +240,7 @@ export function createProjectsSlice(state: AppState, others: Others): ProjectsSl
       }
     },
     async relocateProject(projectId) {
-      // The dialog would open on the desktop, where nobody may be.
+      // On a phone, the folder dialog would open on the computer.
       if (isRemoteControlClient()) return { ok: false, cancelled: true }
       try {
         const chosen = await pickFolder(await invokeBackend('get_nearest_existing_folder', { projectId }))

@@ -20,24 +20,23 @@ import {
 } from './project-actions.ts'
 
 export interface ProjectMenuOptions {
-  /** The project's threads are listed here, and can be archived together. */
+  /** Set if the list also shows the project's threads: they can be archived together. */
   withThreads?: boolean
-  /** Its stashes are offered in the short menu, too. */
+  /** Adds stashes to the short menu. */
   withStashes?: boolean
-  /** False for a menu that stands outside of the lists, where their keys do nothing. */
+  /** False outside of the explorer's lists, where the shortcuts of rows don't work. */
   isRow?: boolean
-  /** What the key for a new item does in the list. */
+  /** The action of the list's shortcut for a new item. */
   newItem?: ProjectActionType
 }
 export interface ProjectActions {
   menuOf: (project: Project, options?: ProjectMenuOptions) => MenuGroups<ProjectActionType>
-  /** What is left for a row that has buttons for the rest. */
+  /** The short menu of a row that has buttons for the other actions. */
   tileMenuOf: (project: Project, options?: ProjectMenuOptions) => MenuGroups<ProjectActionType>
-  /** To be called within the click itself, which says whether a pane opens in a new tab. */
+  /** Call synchronously in the click handler: the click decides whether a new tab is opened. */
   runAction: (type: ProjectActionType, projectId: string) => unknown
 }
 
-/** What can be done with a project, wherever it is shown. */
 export function useProjectActions(openers: Partial<ProjectOpeners> = {}): ProjectActions {
   const store = useVelmora()
   const { locate } = useLocateProjectFolder()
@@ -69,7 +68,7 @@ export function useProjectActions(openers: Partial<ProjectOpeners> = {}): Projec
     scanning: store.state.scanningProjectIds.has(id),
     canOpenLocalPaths: isLocalDesktopHost(),
     canManageScripts: canManageScripts(store.state.settings),
-    // A phone lists tasks by what they need, and has no board.
+    // Phones have no task board.
     canViewTasks: tasks.canRead.value && !isMobile.value,
     canCreateTask: tasks.canWrite.value && !isMobile.value,
     canConfigureTasks: tasks.allows('projectSettings', { statuses: [] }),

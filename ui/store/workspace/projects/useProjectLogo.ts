@@ -6,13 +6,13 @@ import { lookOfLogo } from './logo-looks.ts'
 import { useProjectLogoStore } from './useProjectLogoStore.ts'
 
 export interface ProjectLogo {
-  /** Absent while the project is known by its letter. */
+  /** Undefined if the project shows its monogram instead. */
   src: ComputedRef<string | undefined>
-  /** The image covers its square from edge to edge. */
+  /** The image has no transparent margin. */
   isFullBleed: ComputedRef<boolean>
-  /** What the image stands on, in the light and in the dark scheme. */
+  /** CSS variables for the background behind the image, in light and dark mode. */
   tile: ComputedRef<Record<string, string>>
-  /** The project's own colour. */
+  /** The project's colour. */
   accent: ComputedRef<string>
 }
 

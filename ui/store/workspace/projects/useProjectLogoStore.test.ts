@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { FakeBackend } from '../../app/fake-adapter.ts'
 
-test('fetches an image once for each revision, and only when somebody shows it', async () => {
+test('fetches an image once per revision, and only if it is shown', async () => {
   const backend = new FakeBackend()
   let revision = '1'
   const auto = { choice: { kind: 'auto' }, tileBackground: 'auto' }

@@ -8,12 +8,12 @@ import { forgetLogoImage } from './logo-looks.ts'
 
 export interface ProjectLogoStore {
   logoFor: (projectId: string) => ProjectLogoView | undefined
-  /** The address of the project's image; asking for it fetches it. */
+  /** Data URL of the logo; the first call fetches it. */
   srcFor: (projectId: string) => string | undefined
   refresh: () => Promise<void>
 }
 
-/** Changes with the image; null for a project that shows none. */
+/** Changes with the image's revision; null if the project shows no image. */
 function imageKey(logo: ProjectLogoView | undefined): string | null {
   if (!logo?.current || logo.choice.kind === 'monogram') return null
   return `${logo.projectId}:${logo.current.revision}`
@@ -27,7 +27,7 @@ function create(): ProjectLogoStore {
   let running: Promise<void> | null = null
   let dirty = false
 
-  /** Without its image a project shows its letter, so a failure needs no words. */
+  /** Errors are ignored: the project shows its monogram instead. */
   async function fetchImage(projectId: string): Promise<void> {
     const key = imageKey(logos.get(projectId))
     if (!key || images.has(key) || fetching.has(key)) return
@@ -85,7 +85,7 @@ function create(): ProjectLogoStore {
 
 let shared: ProjectLogoStore | undefined
 
-/** The logos of all projects, made when the first is shown. */
+/** Logos of all projects; created on first use. */
 export function useProjectLogoStore(): ProjectLogoStore {
   return (shared ??= effectScope(true).run(create)!)
 }

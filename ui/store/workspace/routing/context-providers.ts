@@ -8,29 +8,29 @@ export interface PaneSelection {
   label: string
   capturedAtMs: number
 }
-/** What is selected in a pane, for whoever may want to send it on. */
+/** A text selection in a pane, which can be sent to a thread. */
 export interface SelectionSource extends PaneAddress {
   kind: ContextLocator['kind']
   selection: Readonly<Ref<PaneSelection | null>>
-  /** True while a pointer draws the selection. */
+  /** True while the selection is being dragged. */
   isPointerSelecting: Readonly<Ref<boolean>>
-  /** Where a toolbar may stand. */
+  /** Position of the selection, for a toolbar beside it. */
   measureAnchorRect: () => DOMRect | null
   capture: () => PaneContext | null
   reveal?: () => void
-  /** The window over the panes in which it stands: who sends something from there goes on where that went. */
+  /** The dialog that contains the selection. It is closed when the selection is sent, as it would cover the thread. */
   readonly dialog?: { element: HTMLElement; close: () => void } | null
   clear: () => void
-  /** Gives the keyboard back to what is selected in. */
+  /** Returns the focus to the element with the selection. */
   refocus: () => void
 }
 
 export interface ContextProviders {
   /** A pane may have several sources. */
   register: (paneId: string, source: SelectionSource) => () => void
-  /** The source of the pane that has a selection, or else the last one. */
+  /** The pane's source with a selection, or else the one registered last. */
   get: (paneId: string) => SelectionSource | null
-  /** A source with a selection: of the pane or beside the workspace, or else the only one that there is. */
+  /** The latest selection in this pane or outside of the workspace, or else the only one on the page. */
   getActive: (paneId: string) => SelectionSource | null
 }
 
@@ -65,7 +65,6 @@ export function createContextProviders(): ContextProviders {
 }
 
 let providers: ContextProviders | undefined
-/** The page's one list of selections. */
 export function useContextProviders(): ContextProviders {
   return (providers ??= createContextProviders())
 }

@@ -56,7 +56,7 @@ function open(panesByTab: Record<string, string[]>) {
 }
 beforeEach(() => void toasts.splice(0))
 
-test('the one thread in sight gets it, and the person goes there', async () => {
+test('the only visible thread gets the selection and the focus', async () => {
   const { routing, sink, store } = open({ one: ['a'], two: ['b'] })
   const accept = vi.fn(() => true)
   sink('a', accept)
@@ -65,7 +65,7 @@ test('the one thread in sight gets it, and the person goes there', async () => {
   expect(store.focusPane).toHaveBeenCalledWith('one', 'a')
 })
 
-test('a thread behind another gets it, not the prompt that was in front', async () => {
+test('a background thread gets the selection, not the one that its pane showed before', async () => {
   const { routing, sink, store } = open({ one: ['a'] })
   const [front, behind] = [vi.fn(() => true), vi.fn(() => true)]
   const leave = sink('a', front)
@@ -75,14 +75,14 @@ test('a thread behind another gets it, not the prompt that was in front', async 
   expect([front, behind].map(({ mock }) => mock.calls.length)).toEqual([0, 1])
 })
 
-test('a thread in another tab is never chosen without asking', async () => {
+test('for a thread in another tab, the picker asks first', async () => {
   const { routing } = open({ two: ['b'] })
   const wanted = context()
   expect(await routing.routeContext(wanted)).toBe('ambiguous')
   expect(routing.picker.context).toBe(wanted)
 })
 
-test('without a thread a new one opens, which gets it once its composer is there', async () => {
+test('without any thread a new one opens, and gets the selection once its composer is ready', async () => {
   const { routing, sink, store } = open({})
   expect(await routing.routeContext(context())).toBe('opening')
   expect(store.newAiPaneForPane).toHaveBeenCalledOnce()
@@ -91,7 +91,7 @@ test('without a thread a new one opens, which gets it once its composer is there
   await vi.waitFor(() => expect(accept).toHaveBeenCalledOnce())
 })
 
-test('a pane that refuses says so', async () => {
+test('a pane that refuses the selection, or is closed, causes an error message', async () => {
   const { routing, sink } = open({ one: ['a'] })
   sink('a', () => false)
   expect(await routing.routeContext(context())).toBe('none')
@@ -102,7 +102,7 @@ test('a pane that refuses says so', async () => {
   ])
 })
 
-test('threads of the same name are told apart by what is seen of them', () => {
+test('threads with the same name are distinguished by their draft or position', () => {
   const { routing, store } = open({ one: ['a'], two: ['b'] })
   const writing = leaf('c')
   const split = (first: LayoutNode, second: LayoutNode) => createSplitNode('horizontal', first, second)
@@ -119,7 +119,7 @@ test('threads of the same name are told apart by what is seen of them', () => {
   ])
 })
 
-test('each thread is offered once, also one that stands behind another', () => {
+test('each thread is offered once, including background threads', () => {
   const { routing, store } = open({ one: ['a'], two: ['b'] })
   const both = (id: string) => ({
     ...leaf(id),

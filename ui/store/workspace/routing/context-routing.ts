@@ -27,45 +27,45 @@ import { type ContextSinks, useContextSinks } from './context-sinks.ts'
 import { type OpenHandlerRegistry, useOpenHandlerRegistry } from './open-handler-registry.ts'
 import { createRoutingEnvironment } from './routing-environment.ts'
 
-/** "opening": a new thread was opened for it; "ambiguous": the person is asked where to. */
+/** "opening": a new thread was opened for the context. "ambiguous": the picker asks for a pane. */
 export type ContextRouteResult = 'sent' | 'opening' | 'ambiguous' | 'none'
 interface RouteOptions {
-  /** One that its pane keeps behind another; it comes to the front. */
+  /** A background thread of the pane, which is shown first. */
   threadId?: string
-  /** What was selected stays so when this is false. */
+  /** With false, the selection is kept. */
   clearSourceSelection?: boolean
-  /** Words that were written for the agent already. */
+  /** Text that was already written for the agent. */
   promptText?: string
 }
 
 export interface ContextRouting {
-  /** What waits for the person to choose a pane. */
+  /** The context for which the picker is open. */
   readonly picker: { context: PaneContext | null; clearsSelection: boolean }
-  /** A thread that several panes show is there once. */
+  /** Panes that accept the context. A thread shown in several panes is listed once. */
   resolveCandidates: (context: PaneContext) => RoutingCandidate[]
-  /** With the threads that those panes keep behind the one that they show. */
+  /** The candidates and the background threads of their panes. */
   resolveChoices: (context: PaneContext) => RoutingChoice[]
   resolveDefaultSink: (context: PaneContext) => RoutingCandidate | null
   routeToSink: (context: PaneContext, paneId: string, options?: RouteOptions) => Promise<boolean>
-  /** Sends it where it most likely belongs. */
+  /** Sends the context to the most likely thread, or opens the picker. */
   routeContext: (
     context: PaneContext,
     options?: RouteOptions & { targetPaneId?: string },
   ) => Promise<ContextRouteResult>
-  /** The same with what is selected in the pane. */
+  /** The same for the pane's selection. */
   captureAndRoute: (paneId: string, options?: RouteOptions) => Promise<ContextRouteResult>
   openAiPaneWith: (
     payload: { contexts: PaneContext[]; promptText?: string },
     open: () => Promise<PaneAddress | null>,
   ) => Promise<PaneAddress | null>
   openNewAiThreadFor: (context: PaneContext, promptText?: string) => Promise<void>
-  /** Tells why something didn't get to an agent. */
+  /** Shows an error toast. */
   setRoutingError: (message: string) => void
   openSinkPicker: (context: PaneContext, clearsSelection?: boolean) => void
   closeSinkPicker: () => void
 }
 
-/** The composer of every pane with a thread. */
+/** Handler id of the composer in AI panes. */
 export const AI_PROMPT_SINK = 'aiPrompt'
 
 type Store = Pick<
@@ -79,7 +79,7 @@ type Store = Pick<
   | 'newAiPaneForPane'
 >
 
-/** A thread that isn't on the page takes text as well: it gets it as soon as its pane is shown. */
+/** Offers AI panes that aren't mounted, too. They receive the context once they are. */
 function declareAiPromptHandler(registry: OpenHandlerRegistry, { state }: Pick<Store, 'state'>): void {
   registry.declare({
     bindingKind: 'ai',
@@ -91,7 +91,7 @@ function declareAiPromptHandler(registry: OpenHandlerRegistry, { state }: Pick<S
       return title || state.aiSessions[key]?.label || 'AI thread'
     },
     detail: ({ node }) => (node.binding?.kind === 'ai' ? node.binding.cwd : ''),
-    // A run in which nobody writes has no composer, now or later.
+    // Read-only runs of automations have no composer.
     canHandle: (_, { node }) =>
       !state.aiSessions[getBindingRuntimeKey(node.binding, node.id) ?? '']?.automatedReadOnly,
   })
@@ -108,7 +108,7 @@ export function createContextRouting(
   const fail = (title: string) =>
     void useToastQueue().add({ title, color: 'error', icon: 'i-lucide-triangle-alert' })
   const refusal = (label: string) => `${label} could not take the selection.`
-  /** What people see of a thread that has no name yet: where it works, what is being written to it, and where it stands. */
+  /** Distinguishes threads without a title: by environment, draft, and position in the tab. */
   function traitsOf({ paneId, tabId }: RoutingCandidate): string[] {
     const { getPaneEnvLocation, getProjectEnvs, state } = store
     const root = findTab(state, tabId)?.root ?? null
@@ -127,7 +127,7 @@ export function createContextRouting(
       const threadId = bindingOf(candidate)?.threadId
       return !threadId || (!threads.has(threadId) && threads.add(threadId))
     })
-    // Those of other tabs are offered apart.
+    // Threads of other tabs are a separate group in the picker, so their names are numbered separately.
     const isHere = ({ isSameTab, isVisible }: RoutingCandidate) => isSameTab || isVisible
     const names = [true, false].map(here =>
       distinctNames(
@@ -168,7 +168,7 @@ export function createContextRouting(
       if (behind) {
         store.activateTab(behind.tabId)
         store.activateAiThreadTab(behind.tabId, paneId, threadId)
-        // The prompt of the thread before would take it.
+        // Until the pane has switched, the composer of the former thread would receive the context.
         await nextTick()
       }
       const candidate = find()
@@ -214,7 +214,7 @@ export function createContextRouting(
         if (!address) throw new Error('Could not open an AI thread.')
         const target = { paneId: address.paneId, handlerId: AI_PROMPT_SINK }
         const onDeclined = () => fail(refusal('The new AI thread'))
-        // The composer isn't there yet: it gets this as soon as it is.
+        // The composer isn't mounted yet; the registry delivers the context once it is.
         if (!(await registry.deliver(target, { kind: 'context', ...payload }, { onDeclined }))) onDeclined()
         return address
       } catch (error) {
@@ -239,7 +239,7 @@ export function createContextRouting(
 }
 
 let routing: ContextRouting | undefined
-/** Sends what is selected in one pane to another, which neither of them knows. */
+/** Sends selections from one pane to the thread in another. */
 export function useContextRouting(): ContextRouting {
   return (routing ??= createContextRouting(useOpenHandlerRegistry(), useContextSinks(), useVelmora()))
 }

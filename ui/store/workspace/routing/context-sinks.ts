@@ -13,23 +13,23 @@ import {
   useOpenHandlerRegistry,
 } from './open-handler-registry.ts'
 
-/** A pane that takes text from others. What it is called may be live. */
+/** A pane that accepts text from other panes. `label` and `detail` may be getters. */
 export interface ContextSink extends PaneAddress, RouteOptions {
   sinkId: string
   label: string
   detail: string
   accepts: '*' | readonly ContextLocator['kind'][]
   canAccept?: (context: PaneContext) => boolean
-  /** False when it refuses after all. */
+  /** Returns false if the context is refused after all. */
   accept: (context: PaneContext) => boolean | Promise<boolean>
   insertPrompt?: (text: string) => void
 }
 
 export interface ContextSinks {
-  /** Until the answer is called. */
+  /** Returns a function that unregisters the sink. */
   register: (paneId: string, sink: ContextSink) => () => void
   get: (paneId: string) => ContextSink | null
-  /** The panes that take the context, the best one first. */
+  /** Panes that accept the context, the most suitable first. */
   candidates: (context: PaneContext, environment?: RoutingEnvironment) => RoutingCandidate[]
 }
 

@@ -10,11 +10,11 @@ export interface OpenFileTargets {
   candidates: RoutingCandidate[]
 }
 export interface OpenFileRouting {
-  /** The panes that can show the file, without the one in which the link stands. */
+  /** Panes that can show the file, except the one with the link. */
   resolveOpenFileTargets: (link: FileLinkTarget, source?: PaneAddress | null) => OpenFileTargets
-  /** False when the pane is gone or doesn't take it. */
+  /** False if the pane is closed or refuses the file. */
   openFileIn: (targets: OpenFileTargets, target: RoutingCandidate | 'editor') => Promise<boolean>
-  /** Shows the file in the first pane that takes it, or else in the person's editor. */
+  /** Opens the file in the first pane that accepts it, or else in the external editor. */
   openFile: (link: FileLinkTarget, source?: PaneAddress | null) => Promise<'handled' | 'editor'>
 }
 

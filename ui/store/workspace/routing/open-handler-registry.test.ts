@@ -17,7 +17,7 @@ const handler = (paneId: string, tabId = 'tab', more: Partial<OpenHandler> = {})
   ...more,
 })
 
-test('what is sent to a pane that is not there yet arrives in order, if it comes in time', async () => {
+test("intents for a pane that isn't mounted yet are delivered in order, unless they expire", async () => {
   let now = 0
   const registry = createOpenHandlerRegistry(() => now)
   const target = { paneId: 'a', handlerId: 'aiPrompt' }
@@ -32,7 +32,7 @@ test('what is sent to a pane that is not there yet arrives in order, if it comes
   await vi.waitFor(() => expect(onDeclined).toHaveBeenCalled())
   expect(handle.mock.calls).toEqual([[intent], [second]])
 
-  // The pane came again before its old self was gone.
+  // A pane mounted again before its former instance was unmounted: the late removal must not affect it.
   registry.register('a', handler('a'))
   remove()
   expect(registry.get('a', 'aiPrompt')).not.toBeNull()
@@ -45,7 +45,7 @@ test('what is sent to a pane that is not there yet arrives in order, if it comes
   expect(late).not.toHaveBeenCalled()
 })
 
-test('a kind answers for its panes that are not on the page, and steps back for those that are', () => {
+test("a declared handler stands in for panes that aren't mounted, but not for mounted ones", () => {
   const registry = createOpenHandlerRegistry()
   const leaf = (id: string) => ({ ...createBoundLeaf(createAiBinding('a', '/p', id)), id })
   const layoutPanes = () => ['a', 'b'].map(id => ({ tabId: 'tab', node: leaf(id) }))
@@ -64,19 +64,24 @@ test('a kind answers for its panes that are not on the page, and steps back for 
 
 const at = (envId: string) => ({ projectId: 'p', envId, rootPath: '/' })
 test.each<[string, OpenHandler[], string | null, string]>([
-  ['nobody', [], null, 'none'],
-  ['the pane that the person is in', [handler('a'), handler('b')], 'b', 'b'],
-  ['the only one in the tab', [handler('a', 'other'), handler('b')], null, 'b'],
-  ['the only one at the same place', [handler('a'), handler('b', 'tab', { env: () => at('x') })], null, 'b'],
+  ['no pane', [], null, 'none'],
+  ['the focused pane', [handler('a'), handler('b')], 'b', 'b'],
+  ['the only pane in the tab', [handler('a', 'other'), handler('b')], null, 'b'],
   [
-    'the one that was used last, wherever it works',
+    'the only pane in the same environment',
+    [handler('a'), handler('b', 'tab', { env: () => at('x') })],
+    null,
+    'b',
+  ],
+  [
+    'the pane used last, in any environment',
     [handler('a', 'tab', { env: () => at('x') }), handler('b'), handler('used')],
     null,
     'used',
   ],
-  ['none that is somewhere else', [handler('a', 'other')], null, 'ambiguous'],
-  ['none that wants to be chosen', [handler('a', 'tab', { routing: 'explicit' })], null, 'none'],
-])('without a choice it goes to %s', (_, handlers, focusedPaneId, expected) => {
+  ['no pane in another tab', [handler('a', 'other')], null, 'ambiguous'],
+  ['no pane that must be chosen explicitly', [handler('a', 'tab', { routing: 'explicit' })], null, 'none'],
+])('by default an intent goes to %s', (_, handlers, focusedPaneId, expected) => {
   const registry = createOpenHandlerRegistry()
   for (const each of handlers) registry.register(each.paneId, each)
   const task: OpenIntent = { kind: 'openTask', projectId: 'p', taskId: 't', source: null }

@@ -17,7 +17,7 @@ import type { OpenPaneRequest } from '../panes/open-pane-request.ts'
 type Kind = OpenIntent['kind']
 type Answer = boolean | Promise<boolean>
 
-/** What a pane on the page takes. `label`, `detail` and the address are read anew each time, so they may be live. */
+/** What a mounted pane accepts. `label`, `detail` and the address may be getters. */
 export interface OpenHandler extends PaneAddress, RouteOptions {
   handlerId: string
   label: string
@@ -25,14 +25,14 @@ export interface OpenHandler extends PaneAddress, RouteOptions {
   kinds: readonly Kind[]
   env?: () => EnvLocation | null
   canHandle: (intent: OpenIntent) => boolean
-  /** False when the pane doesn't take it after all. */
+  /** Returns false if the intent is refused after all. */
   handle: (intent: OpenIntent) => Answer
 }
 interface DeclaredPane {
   tabId: string
   node: LayoutLeaf
 }
-/** The same for every pane of a kind, also one that isn't on the page: what it takes waits until it is. */
+/** A handler for all panes of a kind, including unmounted ones: these receive the intent once they are mounted. */
 export interface DeclaredOpenHandler extends RouteOptions {
   bindingKind: PaneBindingKind
   handlerId: string
@@ -41,7 +41,7 @@ export interface DeclaredOpenHandler extends RouteOptions {
   detail: (pane: DeclaredPane) => string
   canHandle: (intent: OpenIntent, pane: DeclaredPane) => boolean
 }
-/** A pane that can show another one over itself. */
+/** A pane that can show another pane as an overlay. */
 export interface OpenHost extends PaneAddress, Pick<RouteOptions, 'priority'> {
   hostId: string
   label: string
@@ -58,20 +58,20 @@ interface PendingOpenIntent extends HandlerAddress {
   onDeclined?: () => void
 }
 
-/** A computed value that asks it follows what comes and goes. */
+/** Registrations are reactive, so computed values that call these functions update. */
 export interface OpenHandlerRegistry {
   register: (paneId: string, handler: OpenHandler) => () => void
   declare: (handler: DeclaredOpenHandler) => () => void
   registerOpenHost: (host: OpenHost) => () => void
   get: (paneId: string, handlerId: string) => OpenHandler | null
   has: (kind: Kind) => boolean
-  /** The best one first. */
+  /** Panes that accept the intent, the most suitable first. */
   candidates: (intent: OpenIntent, environment?: RoutingEnvironment) => RoutingCandidate[]
   openHostCandidates: (
     request: OpenPaneRequest,
     environment: RoutingEnvironment,
   ) => { host: OpenHost; overlayType: OverlayType }[]
-  /** True also when it waits for a pane that isn't on the page yet; `onDeclined` then tells how that ended. */
+  /** Also resolves to true if the pane isn't mounted yet and the intent waits for it. `onDeclined` reports a later refusal. */
   deliver: (
     target: HandlerAddress,
     intent: OpenIntent,
@@ -99,13 +99,13 @@ export function createOpenHandlerRegistry(now: () => number = Date.now): OpenHan
     const due = waiting.filter(isFor)
     if (!due.length) return
     waiting = waiting.filter(entry => !isFor(entry))
-    // The pane ends its set-up first.
+    // Lets the pane finish its setup.
     await Promise.resolve()
     for (const { intent, onDeclined } of due)
       try {
         if (!(await handler.handle(intent))) onDeclined?.()
       } catch (error) {
-        // Those behind it are still to come.
+        // The remaining intents must still be delivered.
         console.error('[open-intents] a pane failed:', error)
       }
   }
@@ -122,7 +122,7 @@ export function createOpenHandlerRegistry(now: () => number = Date.now): OpenHan
     has: kind => handlers.list().some(({ kinds }) => kinds.includes(kind)),
     candidates(intent, environment = {}) {
       const wantedEnv = intentEnvironment(intent, environment)
-      // A pane beside the workspace, such as the rail's, is where the person is when something comes from it.
+      // A pane outside of the workspace, such as the rail's, counts as the focused one for its own selection.
       const origin = intent.kind === 'context' ? intent.contexts[0]?.origin : undefined
       const outside = origin?.paneId && !origin.tabId ? origin.paneId : null
       const place = outside ? { ...environment, focusedPaneId: outside } : environment
@@ -173,7 +173,6 @@ export function createOpenHandlerRegistry(now: () => number = Date.now): OpenHan
 }
 
 let registry: OpenHandlerRegistry | undefined
-/** The page's one registry of what panes can take from each other. */
 export function useOpenHandlerRegistry(): OpenHandlerRegistry {
   return (registry ??= createOpenHandlerRegistry())
 }

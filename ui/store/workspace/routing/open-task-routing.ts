@@ -12,9 +12,9 @@ interface TaskReference {
   taskId: string
 }
 export interface OpenTaskRouting {
-  /** Shows the task where it is open already, over a board that can be seen, or in a tab of its own. */
+  /** Focuses the task's open pane, or opens it as an overlay of a visible board or in a new tab. */
   openTask: (task: TaskReference, source?: PaneAddress | null) => Promise<void>
-  /** The panes that can show the task now, without the one that asks. */
+  /** Panes that can show the task as an overlay, except the requesting one. */
   resolveOpenTaskTargets: (task: TaskReference, source?: PaneAddress | null) => OpenHostCandidate[]
   openTaskIn: (task: TaskReference, target: OpenTaskTarget, source?: PaneAddress | null) => Promise<void>
 }

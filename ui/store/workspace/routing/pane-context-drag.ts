@@ -5,10 +5,10 @@ import { parsePaneContextPayload } from '@/model/ai/prompt/pane-contexts.ts'
 const TYPE = 'application/x-velmora-pane-context'
 const MAX_JSON_LENGTH = 100_000
 
-/** One drag at a time; `bare` when nothing on it says what it is. */
+/** The current drag. `bare` means that its `dataTransfer` doesn't contain the context. */
 const dragged = shallowRef<{ context: PaneContext; bare: boolean } | null>(null)
 
-/** Puts text from a pane, with where it stands, on a drag. */
+/** Adds a text selection and its origin to a drag. */
 export function beginPaneContextDrag({ dataTransfer }: DragEvent, context: PaneContext): void {
   dragged.value = { context, bare: false }
   if (!dataTransfer) return
@@ -17,7 +17,7 @@ export function beginPaneContextDrag({ dataTransfer }: DragEvent, context: PaneC
   if (json.length <= MAX_JSON_LENGTH) dataTransfer.setData(TYPE, json)
   dataTransfer.setData('text/plain', context.text)
 }
-/** For a drag that already carries something of its own. */
+/** For drags that already carry other data. */
 export function announcePaneContextDrag(context: PaneContext): void {
   dragged.value = { context, bare: true }
 }
@@ -34,7 +34,7 @@ export function paneContextFromDrag({ dataTransfer }: DragEvent): PaneContext | 
     const context = parsePaneContextPayload(JSON.parse(dataTransfer?.getData(TYPE) || 'null'))
     if (context) return context
   } catch {
-    // Not ours, or cut off: what the page remembers counts.
+    // Missing or truncated data: `dragged` has the context.
   }
   const isOurs = types.includes(TYPE) || dragged.value?.bare || !types.length
   return isOurs ? (dragged.value?.context ?? null) : null

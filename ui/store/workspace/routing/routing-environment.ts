@@ -4,7 +4,6 @@ import type { AppState } from '@/model/app/app-state.ts'
 import type { ProjectEnvs } from '../base/project-envs.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 
-/** The workspace as it is now. */
 export function createRoutingEnvironment({
   state,
   getPaneEnvLocation,

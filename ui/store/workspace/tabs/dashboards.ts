@@ -19,12 +19,12 @@ interface DashboardMeta {
 }
 
 export interface Dashboards {
-  /** `spaceProjectId` is the space in which its tab stood before it was closed. */
+  /** `spaceProjectId` is the space of its tab before that was closed. */
   openDashboard: (dashboardId: string, spaceProjectId?: string | null) => { tabId: string } | null
-  /** Saves the active tab: a dashboard at once, a workspace after asking for a name. */
+  /** Saves the active tab: a dashboard immediately, a workspace by a dialog that asks for a name. */
   promptSaveDashboard: () => void
   confirmSaveDashboard: () => Promise<void>
-  /** Saves the active tab under a name; false when it isn't saved, also for want of a name or of panes. */
+  /** Saves the active tab as a dashboard. False if that fails, or the name or the tab is empty. */
   saveDashboard: (name: string, icon?: string, attachedProjectId?: string | null) => Promise<boolean>
   cancelSaveDashboard: () => void
   saveWorkspaceAsDashboard: (tab: WorkspaceTab, meta: DashboardMeta) => Promise<boolean>
@@ -34,16 +34,16 @@ export interface Dashboards {
   renameDashboard: (tabId: string, name: string) => Promise<void>
   promptDeleteDashboard: (tabId?: string) => Promise<void>
   promptDeleteSavedDashboard: (dashboardId: string) => Promise<void>
-  /** Shows in the open tabs what their dashboards hold now. */
+  /** Updates open tabs from their saved dashboards. */
   syncDashboardTabs: () => void
 }
 
-/** Layouts that the person keeps under a name. */
+/** Layouts saved under a name. */
 export function createDashboards(context: WorkspaceContext): Dashboards {
   const { state, commitHistoryMutation, upsertDashboard } = context
   const findSaved = (id: string | null | undefined) => state.data.dashboards.find(saved => saved.id === id)
   const findOpenTab = (id: string) => state.tabs.find(({ dashboardId }) => dashboardId === id)
-  /** The dashboards as a change finds them once its turn has come: to take it back leaves what was saved before it. */
+  /** Remembers the dashboards right before a queued write, so that undo doesn't remove what earlier writes saved. */
   function noteBefore<T>(describe: () => T): { describe: () => T; find: () => SavedDashboard[] } {
     let before = state.data.dashboards
     return { describe: () => ((before = state.data.dashboards), describe()), find: () => before }
@@ -148,7 +148,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
       const index = state.tabs.findIndex(tab => tab.dashboardId === dashboardId)
       const tab = state.tabs[index]
       if (!tab) return
-      // Its panes may be those of the person's work: the tab comes back as any other that was closed.
+      // The panes may still be in use, so the tab can be reopened as a workspace.
       const closed = tab.root ? [toClosedWorkspace({ ...tab, dashboardId: undefined }, tab.name)] : []
       state.recentlyClosedWorkspaces = pushClosedWorkspaces(state.recentlyClosedWorkspaces, closed)
       state.tabs.splice(index, 1)
@@ -239,7 +239,7 @@ export function createDashboards(context: WorkspaceContext): Dashboards {
         if (!saved) continue
         Object.assign(tab, { name: saved.name, icon: saved.icon })
         if (tab.dirty) {
-          // The page was closed before it could save this.
+          // The page was closed before this change was saved.
           context.markDashboardDirty(tab)
           continue
         }

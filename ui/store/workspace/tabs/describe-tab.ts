@@ -26,7 +26,7 @@ function createTabDescriptions(store: Velmora): ComputedRef<Map<string, string>>
     }
   })
 
-  /** All tabs are described at once. One by one, each would look at all others again, and there may be hundreds. */
+  /** Computed for all tabs together, as each must be compared with all others, and there may be hundreds. */
   return computed(() => {
     const found = new Map<string, string>()
     const groups = groupBy(state.tabs, ({ id }) => getTabLabel(id))
@@ -38,14 +38,14 @@ function createTabDescriptions(store: Velmora): ComputedRef<Map<string, string>>
       const isShared = (title: string) => holders.get(title)! > 1
       const things = alike.map(tab => {
         const { asked, places, titles } = readTab(tab)
-        // Titles that no other tab has stand first, where a narrow row still shows them.
+        // Unique titles come first, so that a narrow row shows them.
         const ordered = titles.toSorted((a, b) => Number(isShared(a)) - Number(isShared(b))).join(', ')
         return { key: tab.id, name, details: [ordered === name ? '' : ordered, places, asked] }
       })
       const names = distinctNames(things)
       for (const { key, details } of things) {
         const text = names.get(key)!.slice(name.length).replace(/^ · /, '')
-        // A number that only tells the tabs apart would say nothing; one of a pane's name does.
+        // Omits a number that `distinctNames` added to the description. A number in a pane's title stays.
         const isWhole = details.some(detail => detail && text.endsWith(detail))
         const description = isWhole ? text : text.replace(/ \d+$/, '')
         if (description) found.set(key, description)
@@ -56,14 +56,14 @@ function createTabDescriptions(store: Velmora): ComputedRef<Map<string, string>>
 }
 
 const described = new WeakMap<Velmora, ComputedRef<Map<string, string>>>()
-/** What tells tabs apart that are called the same, such as “2 panes”: their panes, where those work, or what was asked there. */
+/** Distinguishes tabs with the same name, such as "2 panes", by their panes, environments or first prompt. */
 export function describeTab(store: Velmora, tabId: string): string | undefined {
   let all = described.get(store)
   if (!all) described.set(store, (all = effectScope(true).run(() => createTabDescriptions(store))!))
   return all.value.get(tabId)
 }
 
-/** The tabs as rows of a list: none looks like another, and one that isn't in the strip says whose it is. */
+/** All tabs as rows of a list, with distinct descriptions. Tabs of other spaces name their project. */
 export function listTabs(store: Velmora): { id: string; label: string; description?: string }[] {
   const visible = store.visibleTabs.value
   const rows = store.state.tabs.map(tab => {

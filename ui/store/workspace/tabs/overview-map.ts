@@ -1,16 +1,16 @@
 import { type CSSProperties, reactive } from 'vue'
 
-/** What the open map offers to keys and gestures. */
+/** Controls of the open map, for shortcuts and gestures. */
 export interface OverviewMapCamera {
   zoomIn: () => void
   zoomOut: () => void
   fitAll: () => void
-  /** Goes to the tab whose tile this is in; false when there is none. */
+  /** Activates the tab whose tile contains the element; false if there is none. */
   enterTileAt: (element: Element | null) => boolean
-  /** Until the map has faded. */
+  /** Resolves when the map has faded out. */
   leave: () => Promise<void>
 }
-/** How the page moves while the map opens or closes over it. */
+/** The animation of the workspace while the map opens or closes. */
 export interface ShellMotion {
   transform: string | null
   armed: boolean
@@ -19,14 +19,14 @@ export interface ShellMotion {
 }
 const STILL: ShellMotion = { transform: null, armed: false, faded: false, duration: 0 }
 
-/** The map of all tabs: whether it is open, and what the page behind it does. */
+/** State of the overview map of all tabs, and of the workspace's animation behind it. */
 export const overviewMap = reactive({
   open: false,
-  /** It fades first. */
+  /** The map is fading out. */
   isClosing: false,
   camera: null as OverviewMapCamera | null,
   shellMotion: { ...STILL },
-  /** It led to a pane, which gets the keyboard. */
+  /** The map was closed by choosing a pane, which gets the focus. */
   closedByJump: false,
 })
 

@@ -5,11 +5,11 @@ import type { ProjectSpaces } from './project-spaces.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface PendingProjects {
-  /** A space for a project that is being cloned; opened, it has a tab that tells so. The result names it. */
+  /** Creates a space for a project that is being cloned. If opened, it gets an empty tab. Returns its key. */
   createPendingProject: (name: string, url: string, options?: { isOpened?: boolean }) => string
-  /** Makes it the space of the project that has come of it. */
+  /** Turns it into the space of the cloned project. */
   resolvePendingProject: (key: string, projectId: string) => void
-  /** Goes back to where the person was, if they are still there. */
+  /** Removes the space, and returns to the former one if it is still active. */
   discardPendingProject: (key: string) => void
 }
 
@@ -19,7 +19,7 @@ export function createPendingProjects(
 ): PendingProjects {
   const { state } = context
   const find = (key: string | null) => state.pendingProjects.find(pending => pending.key === key)
-  /** What was opened from the space of a pending project goes back to another from now on. */
+  /** Other pending projects that were started from this space will return to `next` instead. */
   function remove(key: string, next: { previousSpace: string | null; previousTabId?: string }): void {
     state.pendingProjects = state.pendingProjects.filter(pending => pending.key !== key)
     for (const pending of state.pendingProjects)
@@ -31,7 +31,7 @@ export function createPendingProjects(
       const key = `pending-project-${crypto.randomUUID().slice(0, 8)}`
       const previous = { previousSpace: context.openSpaceKey(), previousTabId: state.activeTabId }
       state.pendingProjects.push({ key, name, source: 'clone', url, ...previous })
-      // Who doesn't look at it needs no tab of it among their own.
+      // In the background, an empty tab would only be in the way.
       if (!isOpened) return key
       const tab = { ...createWorkspaceTab(), name: nextWorkspaceName(state.tabs, null), spaceProjectId: key }
       state.tabs.push(tab)
@@ -60,7 +60,7 @@ export function createPendingProjects(
       const { previousSpace, previousTabId } = pending
       const { projectSpaces: spaces, navigationHistory } = state
       const wasOpen = spaces.active === key
-      // What the person has opened there meanwhile stays.
+      // Tabs with panes are kept.
       for (const tab of state.tabs) if (tab.spaceProjectId === key && tab.root) tab.spaceProjectId = null
       const gone = new Set(state.tabs.flatMap(tab => (tab.spaceProjectId === key ? tab.id : [])))
       const isKept = (tabId: string) => !gone.has(tabId)

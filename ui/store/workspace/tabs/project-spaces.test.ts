@@ -40,7 +40,7 @@ const openShell = async (projectId: string) =>
     cwd: projectId.slice(3),
   }))!.tabId
 
-test('a space shows its own tabs, makes one if it has none, and comes back to the last one used', async () => {
+test('a space shows its own tabs, creates one if it has none, and returns to the last used one', async () => {
   const { state } = store
   const first = state.activeTabId
   const [shop, blog] = [await openShell(SHOP), await openShell(BLOG)]
@@ -49,7 +49,7 @@ test('a space shows its own tabs, makes one if it has none, and comes back to th
   const { tabId: second } = store.newWorkspace()
   expect(shown()).toEqual([shop, second])
 
-  // What belongs elsewhere takes its space along, and leaves a way back.
+  // Activating a tab of another space switches to that space, and offers a way back.
   store.activateTab(blog)
   expect([store.activeSpace.value, shown(), store.lastAutoSwitchFrom.value]).toEqual([BLOG, [blog], SHOP])
   const { tabId: another } = store.newWorkspace()
@@ -64,7 +64,7 @@ test('a space shows its own tabs, makes one if it has none, and comes back to th
   ])
   store.openSpace(null)
   expect(shown()).toEqual([first, shop, blog, second])
-  // Who is in one of its tabs already stays there.
+  // The active tab belongs to the space, so it stays active.
   store.activateTab(shop)
   store.openSpace(SHOP)
   expect(state.activeTabId).toBe(shop)
@@ -79,7 +79,7 @@ test('a space shows its own tabs, makes one if it has none, and comes back to th
   expect(store.activeSpace.value).toBe(BLOG)
 })
 
-test('a project comes back with the tab where it was left, and with a pane of its own in a tab of several', async () => {
+test('opening a project activates its last tab, and focuses its pane in a tab of several projects', async () => {
   const { state } = store
   const own = await openShell(BLOG)
   const both = await openShell(SHOP)
@@ -97,7 +97,7 @@ test('a project comes back with the tab where it was left, and with a pane of it
   expect([state.activeTabId, inUse()]).toEqual([both, SHOP])
 })
 
-test('a project comes back with the tab where one was in it last, also among those of all projects', async () => {
+test('opening a project activates its last tab, even if that was used in the space of all projects', async () => {
   const { state } = store
   const [, second, blog] = [await openShell(SHOP), await openShell(SHOP), await openShell(BLOG)]
   await openShell(SHOP)
@@ -107,7 +107,7 @@ test('a project comes back with the tab where one was in it last, also among tho
   expect(state.activeTabId).toBe(second)
 })
 
-test('a new project is opened with a way back, but never over the tabs of all projects', async () => {
+test('a new project is opened with a way back, but not from the space of all projects', async () => {
   const shop = await openShell(SHOP)
   expect(store.showNewProjects([BLOG])).toEqual({ isOpened: false })
   expect([store.activeSpace.value, store.state.activeTabId]).toEqual([null, shop])
@@ -117,7 +117,7 @@ test('a new project is opened with a way back, but never over the tabs of all pr
   expect([store.activeSpace.value, store.lastAutoSwitchFrom.value]).toEqual([BLOG, SHOP])
 })
 
-test('a space without tabs begins with the default template, but never over what was opened meanwhile', async () => {
+test('a space without tabs gets the default template, unless a pane was opened meanwhile', async () => {
   const { state } = store
   const root = createBoundLeaf(null)
   const template = { name: 'Start', icon: null, description: null, createdAt: '', updatedAt: '' }
@@ -142,7 +142,7 @@ test('a space without tabs begins with the default template, but never over what
   expect([shown().length, store.activeTab.value!.root]).toEqual([1, own])
 })
 
-test('closing stays within the space, which is never empty', async () => {
+test('closing tabs stays within the space, which always keeps one', async () => {
   const { state } = store
   const [shop, blog] = [await openShell(SHOP), await openShell(BLOG)]
   store.openSpace(SHOP)
@@ -160,7 +160,7 @@ test('closing stays within the space, which is never empty', async () => {
   expect([store.activeSpace.value, state.activeTabId]).toEqual([SHOP, shop])
 })
 
-test('a tab that is put into another space leaves this one', async () => {
+test('a tab that is moved to another space leaves this one', async () => {
   const { state } = store
   const [shop, other] = [await openShell(SHOP), await openShell(SHOP)]
   store.openSpace(SHOP)
@@ -173,7 +173,7 @@ test('a tab that is put into another space leaves this one', async () => {
   expect([store.activeSpace.value, shown().length, state.activeTabId === other]).toEqual([SHOP, 1, false])
 })
 
-test('what someone works in stays on screen when its panes or the setting change, but goes with its project', async () => {
+test('the active tab stays visible when its panes or the setting change, but is closed with its project', async () => {
   const { state } = store
   const shop = await openShell(SHOP)
   const server = store.activePaneId.value!
@@ -194,7 +194,7 @@ test('what someone works in stays on screen when its panes or the setting change
   await nextTick()
   expect([store.activeSpace.value, state.activeTabId]).toEqual([SHOP, shop])
 
-  // Undoing what happened elsewhere shows where it did.
+  // Undoing a change in another space switches to that space.
   store.activateTab(blog)
   store.splitTabPane(blog, store.activePaneId.value!, 'vertical')
   store.openSpace(SHOP)
@@ -207,12 +207,12 @@ test('what someone works in stays on screen when its panes or the setting change
   await store.removeProject(BLOG)
   expect(store.activeSpace.value).toBeNull()
   expect([shown().includes(shop), shown().includes(blog)]).toEqual([true, false])
-  // They would come back without it.
+  // Undo would otherwise restore tabs of the removed project.
   await store.undo()
   expect([shown().includes(shop), shown().includes(blog)]).toEqual([true, false])
 })
 
-test('the rail follows the order of the explorer, and what was hidden keeps its place', () => {
+test('the rail has the order of the explorer, and a hidden project keeps its place', () => {
   const names = () => store.spaceProjects.value.map(({ id }) => id)
   store.reorderProjects(BLOG, SHOP, 'before')
   expect(names()).toEqual([BLOG, SHOP])
@@ -222,7 +222,7 @@ test('the rail follows the order of the explorer, and what was hidden keeps its 
   expect(names()).toEqual([BLOG, SHOP])
 })
 
-test('a project that is being cloned has a space, which becomes its own or goes without a trace', async () => {
+test('a project that is being cloned has a space, which becomes its own or is removed completely', async () => {
   const { state } = store
   store.openSpace(SHOP)
   const before = state.activeTabId
@@ -244,13 +244,13 @@ test('a project that is being cloned has a space, which becomes its own or goes 
   expect([store.activeSpace.value, state.activeTabId, shown()]).toEqual([BLOG, own, [own]])
   expect(state.pendingProjects).toEqual([])
 
-  // Who works there while the clone goes on finds it again after the window was closed.
+  // Panes opened there during the clone are stored when the window is closed.
   store.createPendingProject('large', 'https://example.com/large.git')
   await store.newTerminalInActiveTab()
   expect(buildUiState(state).workspace.tabs.map(({ id }) => id)).toContain(state.activeTabId)
 })
 
-test('no two tabs look the same in a list, and those of other spaces say whose they are', async () => {
+test('tabs in a list have distinct descriptions, and those of other spaces name their project', async () => {
   store.openSpace(SHOP)
   const [first] = shown()
   for (const name of ['shop', 'blog', 'blog']) {

@@ -10,11 +10,11 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 
 export interface ProjectSpaces {
-  /** Opens the space of a project, or with null that of all, with the tab that was last shown there. */
+  /** Activates a project's space, or for null that of all projects, and its last tab. */
   setActiveSpace: (projectId: string | null) => void
-  /** Keeps a tab in the space of one project; with null it belongs to the projects that it shows. */
+  /** Assigns a tab to a project's space; for null it belongs to the projects of its panes. */
   setTabSpace: (tabId: string, projectId: string | null) => void
-  /** Forgets the spaces of projects that are gone. */
+  /** Removes references to deleted projects. */
   pruneProjectSpaces: () => void
 }
 
@@ -22,13 +22,13 @@ export function createProjectSpaces(context: WorkspaceContext): ProjectSpaces {
   const { state, openSpaceKey, visibleTabs, isTabVisible } = context
   const isPending = (key: string) => state.pendingProjects.some(pending => pending.key === key)
 
-  /** The tab is there at once; the panes of the project's default template follow, unless the person was quicker. */
+  /** Applies the project's default template to the empty tab, unless panes were opened in it meanwhile. */
   async function fillFromDefaultTemplate(tabId: string, projectId: string): Promise<void> {
     const asked = findWorkspaceTab(state, tabId)
     const template = findWorkspaceTemplate(state, getDefaultTemplateId(state, projectId))
     if (!asked || asked.root || !template || !listLayoutPanes(template.root).length) return
     if (isRemoteControlClient() && hasExtensionPane(template)) return
-    // The failure is told already.
+    // `stampWorkspaceTemplate` has reported the error.
     const made = await stampWorkspaceTemplate(state, template.id, projectId, asked).catch(() => null)
     const tab = findWorkspaceTab(state, tabId)
     if (!made || !tab || tab.root || tab.spaceProjectId !== projectId) return
@@ -39,7 +39,7 @@ export function createProjectSpaces(context: WorkspaceContext): ProjectSpaces {
     })
   }
 
-  /** A tab may show several projects: what is typed next is meant for the one that was chosen. */
+  /** In a tab with several projects, focuses a pane of this one, so that keys go there. */
   function showTab(tabId: string, projectId: string | null): void {
     const isOfProject = (binding: PaneBinding | null) =>
       context.getProjectForBinding(binding)?.id === projectId
@@ -60,7 +60,7 @@ export function createProjectSpaces(context: WorkspaceContext): ProjectSpaces {
       void fillFromDefaultTemplate(state.activeTabId, projectId)
   }
 
-  // What someone works in stays on screen, whatever else changes.
+  // The active tab must stay visible. If a change hides it, its space is entered, or the tab is assigned to the active space.
   watch(
     [() => isTabVisible(state.activeTabId), () => state.activeTabId, () => state.settings.spacesFilterTabs],
     ([isVisible, tabId, filter], [, tabBefore, filterBefore]) => {

@@ -29,7 +29,7 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 const CYCLE_MS = 1500
 
-/** Where a new tab goes; at the end without one. */
+/** Position of a new tab; the end by default. */
 export interface TabPosition {
   targetTabId: string
   placement: 'before' | 'after'
@@ -39,26 +39,26 @@ export interface TabOperations {
   newWorkspace: (position?: TabPosition) => { tabId: string }
   reorderTabs: (tabId: string, targetTabId: string, placement: 'before' | 'after') => void
   duplicateTab: (tabId: string) => void
-  /** Under a name of its own, a workspace with panes becomes a dashboard. */
+  /** Renaming a workspace with panes saves it as a dashboard. */
   renameTab: (tabId: string, name: string) => Promise<void>
   closeTab: (tabId: string) => Promise<void>
   closeCurrentTab: () => Promise<void>
   closeTabsBatch: (tabIds: readonly string[]) => Promise<void>
-  /** Tabs that are there for nothing but something that was deleted; nobody can open them again. */
+  /** Closes tabs that only show something deleted. They can't be reopened. */
   closeDeletedTabs: (isDeleted: (binding: PaneBinding) => boolean) => void
-  /** `staysInFront`: the tab in front is left to whoever works in it. */
+  /** With `staysInFront`, the active tab is kept, as somebody may work in it. */
   closeDeletedGitWorktreeTabs: (worktreePath: string, options?: { staysInFront?: boolean }) => void
-  /** Notes the tabs that are there for nothing but one project; the answer closes them once it is gone. */
+  /** Remembers the tabs that only show this project. The returned function closes them after its removal. */
   noteProjectTabs: (projectId: string) => () => void
   closeOtherTabs: (tabId: string) => Promise<void>
   closeTabsToTheRight: (tabId: string) => Promise<void>
   promptDeleteActiveTab: () => Promise<void>
   reopenClosedWorkspace: (id: string) => void
-  /** What was closed within a tab comes back first, as long as nothing else was changed. */
+  /** Reopens what was closed last: panes or threads of a tab, or a whole tab. */
   reopenLastClosedWorkspace: () => void
   navigateBack: () => void
   navigateForward: () => void
-  /** Walks through the tabs in the order of their last use, which stands still while one key follows another. */
+  /** Cycles through the tabs by last use. The order stays fixed while the keys follow each other quickly. */
   cycleRecentTabs: (direction: 'forward' | 'backward') => void
 }
 
@@ -80,7 +80,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
     return { tabId: tab.id }
   }
 
-  /** Among which tabs a closed one stood, which of its panes was in use, and which template was being edited there. */
+  /** By tab id: the order of tabs when the tab was closed, its focused pane, and the template that was being edited in it. */
   const formerPlaces = new Map<
     string,
     { order: string[]; paneId: string | null } & Pick<WorkspaceTab, 'templateEdit'>
@@ -107,7 +107,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
       const { id, templateEdit } = tab
       formerPlaces.set(id, { order, paneId: getPreferredPaneId(state, tab), templateEdit })
     }
-    // An empty one stands there already, with what it showed before.
+    // An emptied tab was recorded with its panes when the last one was closed.
     const filled = tabs.filter(({ root }) => root)
     const closed = filled.map(tab => toClosedWorkspace(tab, context.getTabLabel(tab.id) ?? tab.name))
     state.recentlyClosedWorkspaces = pushClosedWorkspaces(state.recentlyClosedWorkspaces, closed)
@@ -115,13 +115,13 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
   async function closeTabsBatch(tabIds: readonly string[]): Promise<void> {
     const asked = state.tabs.filter(({ id }) => tabIds.includes(id))
     await context.flushDirtyDashboards(asked)
-    // One that could not be saved stays open.
+    // Dashboards that couldn't be saved stay open.
     const closing = state.tabs.filter(({ id, dirty }) => tabIds.includes(id) && !dirty)
     if (!closing.length) return
     const removed = context.snapshotPaneBindings()
     const panes = closing.flatMap(({ root }) => listLayoutPanes(root))
     const names = new Map(panes.map(({ id }) => [id, `“${context.getPaneTitle(id)}”`]))
-    // An empty tab has nothing to come back for.
+    // Empty tabs aren't worth an undo.
     const filled = closing.filter(({ root }) => root)
     const labels = filled.map(({ id }) => `“${context.getTabLabel(id)}”`)
     const step = commitHistoryMutation(() => {
@@ -155,7 +155,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
       return id !== keptId && !!binding && isDeleted(binding)
     })
   }
-  /** Without a place among those that can come back. */
+  /** Closes tabs without recording them for reopening. */
   function closeForGood(isGone: (tab: WorkspaceTab) => boolean): void {
     const ids = state.tabs.filter(isGone).map(({ id }) => id)
     const removed = context.snapshotPaneBindings()
@@ -252,7 +252,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
       if (!name || !tab) return
       if (tab.kind === 'dashboard') return dashboards.renameDashboard(tabId, name)
       if (!tab.root) return void commitHistoryMutation(() => (getTab(state, tabId).name = name))
-      // Who only gave it a name doesn't expect to meet it among them.
+      // The user only entered a name, so the toast explains where the tab is found now.
       if (await dashboards.saveWorkspaceAsDashboard(tab, { name }))
         useToastQueue().add({
           title: `Saved as dashboard “${name}”`,
@@ -281,7 +281,7 @@ export function createTabOperations(context: WorkspaceContext, dashboards: Dashb
             !state.tabs.some(tab => tab.dashboardId === dashboardId)
           : !findTab(state, id),
       )
-      // Something else was changed since, such as the name of its tab.
+      // There were later changes, such as renaming the tab, so the last undo step isn't the closing.
       const panes = context.findClosed()
       if (panes && panes.at >= (closed?.closedAt ?? 0)) panes.putBack()
       else if (closed) reopenClosedWorkspace(closed.id)

@@ -4,7 +4,7 @@ import { createPendingProjects, type PendingProjects } from './pending-projects.
 import { createProjectSpaces, type ProjectSpaces } from './project-spaces.ts'
 import { createTabOperations, type TabOperations } from './tab-operations.ts'
 
-/** What is done with whole tabs, and the spaces in which they stand. */
+/** Operations on whole tabs, and the spaces that contain them. */
 export interface WorkspaceTabs
   extends Omit<Dashboards, 'saveWorkspaceAsDashboard'>, TabOperations, ProjectSpaces, PendingProjects {}
 

@@ -14,14 +14,14 @@ import {
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 import { adoptStampedPanes } from './template-calls.ts'
 
-/** `place` puts the pane there alone and answers it, as the whole does. */
+/** `place` adds only the pane and returns its id; the result is that of the added pane, too. */
 export type PlaceWithDefaultTemplate = (
   tab: WorkspaceTab,
   binding: PaneBinding,
   place: () => string,
 ) => MaybePromise<string>
 
-/** Every placement into an empty tab passes here: the project's default template may surround the first pane. */
+/** Placing a pane in an empty tab may first apply the project's default template around it. */
 export function createDefaultTemplateGate(context: WorkspaceContext): PlaceWithDefaultTemplate {
   const { state } = context
 
@@ -73,14 +73,14 @@ export function createDefaultTemplateGate(context: WorkspaceContext): PlaceWithD
   ): Promise<string> {
     const candidate = await getDefaultTemplateCandidate(wanted)
     const beforeName = tab.name
-    // The person may have filled the tab while the question stood there.
+    // The tab may have been filled while the question was open.
     if (candidate && (await isWanted(candidate)) && !tab.root) {
       const binding = context.bindInTab(tab, wanted)
       const paneId = await applyTemplateToPane(tab, binding, candidate, createLayoutNodeId('terminal'))
       if (paneId && findTab(state, tab.id)) context.focusPane(tab.id, paneId)
       if (paneId && state.settings.defaultWorkspaceTemplateBehavior === 'auto')
         toasts.showAutoApplied({ tab, paneId, binding, beforeName }, candidate)
-      // Something else was opened there meanwhile: this one goes beside it.
+      // Another pane was opened in the tab meanwhile, so this one is placed beside it.
       return paneId ?? place()
     }
     const paneId = place()
@@ -91,7 +91,7 @@ export function createDefaultTemplateGate(context: WorkspaceContext): PlaceWithD
 
   return (tab, binding, place) => {
     const isOff = state.settings.defaultWorkspaceTemplateBehavior === 'disabled'
-    // Without a default nothing is asked, so that a pane is there at once.
+    // Without a default template no request is needed, so the pane opens synchronously.
     return tab.root || isOff || !hasAnyTemplateDefault(state.data)
       ? place()
       : placeAfterAsking(tab, binding, place)

@@ -12,7 +12,7 @@ import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 const DURATION_MS = 10_000
 
 export type DefaultTemplateCandidate = NonNullable<CommandResult<'get_default_workspace_template_candidate'>>
-/** Null when the tab was changed before the panes were there, which then stays as it is. */
+/** Resolves to null, and leaves the tab as it is, if the tab changed during the request. */
 export type ApplyTemplateToPane = (
   tab: WorkspaceTab,
   binding: PaneBinding,
@@ -30,14 +30,14 @@ export interface DefaultTemplateToasts {
   showConfirm: (placed: DefaultTemplateSnapshot, candidate: DefaultTemplateCandidate) => void
 }
 
-/** Offers to take back a template that was applied by itself, or to apply one afterwards. */
+/** Toasts that offer to undo an automatically applied template, or to apply one afterwards. */
 export function createDefaultTemplateToasts(
   context: WorkspaceContext,
   applyTemplateToPane: ApplyTemplateToPane,
 ): DefaultTemplateToasts {
   const { state } = context
 
-  /** Finds the pane again as long as nothing was added beside it: the toasts act on what the person saw. */
+  /** Returns a function that finds the pane again, or null if panes were added to the tab since. */
   function remember({
     tab,
     paneId,

@@ -11,17 +11,17 @@ import type { TemplateRecords } from './template-records.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface TemplateApplication {
-  /** In place of what the tab holds. */
+  /** Replaces the tab's panes. */
   applyTemplateToTab: (templateId: string, tabId: string, projectId: string) => Promise<void>
-  /** Answers the new tab; null for a template without panes. */
+  /** Resolves to the new tab's id; null if the template has no panes or can't be used. */
   instantiateTemplateAsNewWorkspace: (templateId: string, projectId: string) => Promise<string | null>
   canApplyDefaultTemplateToProject: (projectId: string) => boolean
   applyDefaultTemplateToProject: (projectId: string) => Promise<void>
-  /** Puts what the person chose where a layout had something that the project doesn't have. */
+  /** Binds a placeholder for content that the project lacked. */
   resolveUnresolvedPane: (tabId: string, paneId: string, binding: PaneBinding) => Promise<void>
 }
 
-/** Makes the panes of a saved layout anew for a project. */
+/** Creates the panes of a template for a project. */
 export function createTemplateApplication(
   context: WorkspaceContext,
   { newWorkspace }: Pick<TabOperations, 'newWorkspace'>,
@@ -35,7 +35,7 @@ export function createTemplateApplication(
   }
   function show(tabId: string): void {
     const root = findTab(state, tabId)?.root ?? null
-    // Its terminals have their rows in the explorer at once, as those that are opened alone.
+    // Adds the template's terminals to the explorer, as for terminals opened on their own.
     for (const { binding } of listLayoutPanes(root))
       if (binding?.kind === 'shell') context.rememberShellBinding(binding)
     const [first] = listVisibleLayoutPanes(root)
@@ -47,7 +47,7 @@ export function createTemplateApplication(
   ): Promise<string | null> {
     const template = findWorkspaceTemplate(state, templateId)
     if (!template || !listLayoutPanes(template.root).length || !isUsable(templateId)) return null
-    // A tab is only made for what can be shown in it.
+    // The panes are created first, so that a failure leaves no empty tab.
     const made = await stampWorkspaceTemplate(state, templateId, projectId, { kind: 'workspace', name: '' })
     if (!made) return null
     let tabId = ''
@@ -100,7 +100,7 @@ export function createTemplateApplication(
     canApplyDefaultTemplateToProject: projectId => usableDefault(projectId) !== null,
     async applyDefaultTemplateToProject(projectId) {
       const templateId = usableDefault(projectId)
-      // The failure is told already.
+      // `stampWorkspaceTemplate` has reported the error.
       if (templateId) await instantiateTemplateAsNewWorkspace(templateId, projectId).catch(() => null)
     },
     async resolveUnresolvedPane(tabId, paneId, binding) {
@@ -112,7 +112,7 @@ export function createTemplateApplication(
       const bound = findLeaf(next, paneId)?.binding
       const tab = findTab(state, tabId)
       if (!bound || !tab?.root) return
-      // Only this pane: the others may have changed meanwhile.
+      // Replaces only this pane, as others may have changed during the request.
       const layout = replaceLeaf(tab.root, paneId, leaf => bindLeaf(leaf, bound))
       context.commitHistoryMutation(() => context.changeLayout(tab, layout))
     },

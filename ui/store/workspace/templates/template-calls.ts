@@ -18,7 +18,7 @@ import { createStaleResultGuard } from '../../app/stale-results.ts'
 import { applyAppDataChange, changeAppData } from '../base/app-data.ts'
 import type { CommandResult } from '@shared/contract/index.ts'
 
-/** Runs a step whose failure everybody should see, the caller included. */
+/** Reports an error in the page, then rethrows it for the caller. */
 export async function withStateError<T>(state: AppState, step: () => Promise<T>): Promise<T> {
   try {
     return await step()
@@ -28,7 +28,7 @@ export async function withStateError<T>(state: AppState, step: () => Promise<T>)
   }
 }
 
-/** A template that is not stored yet, or that `asNew` makes a copy of, gets an id from the backend. */
+/** Updates a stored template. A new one, or a copy with `asNew`, gets its id from the backend. */
 export async function saveWorkspaceTemplate(
   state: AppState,
   template: WorkspaceTemplate,
@@ -76,7 +76,10 @@ export async function loadBuiltinWorkspaceTemplates(state: AppState): Promise<vo
   }
 }
 
-/** New panes of this window, except the one that is kept: an agent that the template doesn't name is the one of any new pane. */
+/**
+ * Prepares a template's panes for this window: extension panes get new instances, and AI panes without a specific agent the
+ * preferred one. `keepPaneId` is left as it is.
+ */
 export function adoptStampedPanes({ settings }: AppState, root: LayoutNode, keepPaneId?: string): LayoutNode {
   return mapLayoutPanes(renewExtensionInstances(root, keepPaneId), leaf => {
     const { binding, id } = leaf
@@ -85,7 +88,7 @@ export function adoptStampedPanes({ settings }: AppState, root: LayoutNode, keep
     return bindLeaf(leaf, { ...pane, ...preferredAgent(settings) })
   })
 }
-/** The panes of a template as they are in one project. */
+/** The panes of a template for one project. */
 export async function stampWorkspaceTemplate(
   state: AppState,
   templateId: string,
@@ -98,7 +101,7 @@ export async function stampWorkspaceTemplate(
   return stamped?.root ? { ...stamped, root: adoptStampedPanes(state, stamped.root) } : null
 }
 
-/** A template out of what a tab shows; null for a tab that shows nothing. */
+/** Builds a template from the tab's panes; null for an empty tab. */
 export async function buildTemplateFromTab(
   tab: WorkspaceTab,
   given: { name: string; fallbackName?: string; icon?: string; description?: string },
@@ -116,7 +119,7 @@ export async function buildTemplateFromTab(
   }
 }
 
-/** What the gallery has chosen when it opens. */
+/** The gallery's initial selection. */
 export function getApplyTemplatePromptDefaults(
   { activeTabId, tabs }: AppState,
   requestedTemplateId: string | null,
@@ -127,7 +130,7 @@ export function getApplyTemplatePromptDefaults(
     tabs,
   })
 }
-/** The project that most of a layout belongs to. */
+/** The project with the most panes in the layout. */
 export function inferTemplateProjectId(root: LayoutNode): Promise<string | null> {
   return invokeBackend('infer_workspace_template_project_id', { root })
 }

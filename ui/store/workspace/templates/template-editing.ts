@@ -13,21 +13,21 @@ import type { TemplatePrompts } from './template-prompts.ts'
 import type { TemplateRecords } from './template-records.ts'
 import type { WorkspaceContext } from '../base/workspace-context.ts'
 
-/** The template that its page in the settings shows. */
+/** The template to highlight in the settings. */
 export const pendingTemplateHighlight = ref<string | null>(null)
 
 export interface TemplateEditing {
-  /** Opens the layout in a tab of its own and answers that tab; null for one that can't be changed. */
+  /** Opens the template in a new tab and returns the tab's id; null if it can't be edited. */
   editTemplate: (templateId: string, projectId?: string) => Promise<string | null>
   duplicateAndEditTemplate: (templateId: string, projectId?: string) => Promise<string | null>
   updateTemplateFromTab: (tabId: string) => Promise<boolean>
   saveTemplateEditAsNew: (tabId: string) => void
   discardTemplateEdit: (tabId: string) => Promise<void>
-  /** The project that the person works in, by the tab and then by those used before it. */
+  /** The project of the tab, or else of the tabs used before it. */
   inferTemplateTargetProject: (tabId?: string) => string | null
 }
 
-/** What happens to a tab when the template in it has been saved. */
+/** Ends the editing of a template in a tab after it was saved. */
 export function createTemplateEditEnd(
   context: WorkspaceContext,
   store: Pick<SettingsDialogSlice, 'openSettings'>,
@@ -36,7 +36,7 @@ export function createTemplateEditEnd(
   returnToSettings: typeof returnToSettings
 } {
   const { state } = context
-  /** Only for an edit that began there. */
+  /** Only if editing was started in the settings. */
   function returnToSettings(tabId: string, templateId: string): void {
     if (state.templateEditReturnTabId !== tabId) return
     state.templateEditReturnTabId = null
@@ -105,7 +105,7 @@ export function createTemplateEditing(
         const copy = await duplicateTemplate(templateId)
         return copy && (await editTemplate(copy.id, projectId))
       } catch {
-        // It is told already.
+        // `withStateError` has reported the error.
         return null
       }
     },
@@ -122,7 +122,7 @@ export function createTemplateEditing(
         if (!built) return false
         await saveTemplate({ ...template, icon: dashboardIcon(template.icon), root: built.root })
       } catch {
-        // It is told already.
+        // `withStateError` has reported the error.
         return false
       }
       endTemplateEdit(tab, template.id)

@@ -16,11 +16,11 @@ import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 type TargetTabMode = 'newWorkspace' | 'replaceCurrent'
 
 export interface TemplatePrompts {
-  /** Asks under which name the layout of a tab is kept; of the shown one if none is named. */
+  /** Opens the dialog that saves a tab as a template; by default the active tab. */
   promptSaveTemplate: (tabId?: string) => void
   confirmSaveTemplate: () => Promise<void>
   cancelSaveTemplate: () => void
-  /** Opens the gallery, with a template chosen already if one is named. */
+  /** Opens the gallery, optionally with a selected template. */
   promptApplyTemplate: (
     templateId?: string | null,
     options?: { projectId?: string | null; tabMode?: TargetTabMode },
@@ -86,7 +86,7 @@ export function createTemplatePrompts(
         if (saved && tab.templateEdit) endTemplateEdit(tab, saved.id)
         cancelSaveTemplate()
       } catch {
-        // It is told already. What was written stays for another try.
+        // `withStateError` has reported the error. The dialog stays open for another try.
       }
     },
     cancelSaveTemplate,
@@ -99,7 +99,7 @@ export function createTemplatePrompts(
         applyTemplateTargetProjectId: projectId ?? context.activeSpace.value,
         applyTemplateTargetTabMode: tabMode ?? 'newWorkspace',
       })
-      /** What comes for a gallery that was closed since is of no use. */
+      /** Ignores answers that arrive after the gallery was closed. */
       function ask<T>(request: Promise<T>, use: (answer: T) => void): void {
         request.then(answer => number === prompt && use(answer), context.setError)
       }
@@ -126,7 +126,7 @@ export function createTemplatePrompts(
         if (replaces) await applyTemplateToTab(templateId, activeTabId, projectId)
         else await instantiateTemplateAsNewWorkspace(templateId, projectId)
       } catch {
-        // It is told already.
+        // `withStateError` has reported the error.
       } finally {
         cancelApplyTemplate()
       }

@@ -14,14 +14,14 @@ export interface TemplateRecords {
   saveTemplate: (template: WorkspaceTemplate) => Promise<WorkspaceTemplate>
   deleteTemplate: (templateId: string) => Promise<void>
   duplicateTemplate: (templateId: string) => Promise<WorkspaceTemplate | null>
-  /** Null for none. */
+  /** Null for no default. */
   setDefaultTemplate: (templateId: string | null) => Promise<void>
-  /** Null lets the project follow the default of all. */
+  /** With null, the project uses the global default. */
   setProjectDefaultTemplate: (projectId: string, value: ProjectTemplateDefault | null) => Promise<void>
   getDefaultTemplateForProject: (projectId: string) => WorkspaceTemplate | null
 }
 
-/** The saved layouts themselves, and which of them projects start from. */
+/** Stored templates and their use as defaults. */
 export function createTemplateRecords({ state, showUndoToast }: WorkspaceContext): TemplateRecords {
   const find = (id: string | null) => findWorkspaceTemplate(state, id)
   const save = (template: WorkspaceTemplate, options?: { asNew?: boolean; preserveId?: boolean }) =>

@@ -63,7 +63,7 @@ async function press(label: string): Promise<void> {
   await (action.onClick as (event?: unknown) => unknown)()
 }
 
-test('the first pane of a tab gets the default template around it, which can be taken back until more is added', async () => {
+test('the default template is applied around the first pane of a tab, and can be undone until panes are added', async () => {
   const [first, second] = await Promise.all([
     store.openScriptInDedicatedTab('s'),
     store.openScriptInDedicatedTab('s'),
@@ -78,7 +78,7 @@ test('the first pane of a tab gets the default template around it, which can be 
   expect(panes()).toHaveLength(3)
 })
 
-test('of two panes that are opened at once in an empty tab none is lost', async () => {
+test('two panes that are dropped at once on an empty tab both open', async () => {
   const { tabId } = store.newWorkspace()
   const drop = (scriptId: string) =>
     store.dropScriptOnTab(tabId, null, 'center', createScriptBinding(scriptId))
@@ -89,7 +89,7 @@ test('of two panes that are opened at once in an empty tab none is lost', async 
   await expect.poll(() => shown().toSorted()).toEqual(['other', 's'])
 })
 
-test('a template that is only offered comes around the pane as it is by then', async () => {
+test('a template applied later from its toast keeps the current title of the pane', async () => {
   store.state.settings.defaultWorkspaceTemplateBehavior = 'confirmToast'
   const { paneId } = (await store.openScriptInDedicatedTab('s'))!
   store.renamePane(paneId, 'Server')
@@ -98,7 +98,7 @@ test('a template that is only offered comes around the pane as it is by then', a
   expect(panes()[0]).toMatchObject({ id: paneId, titleOverride: 'Server' })
 })
 
-test('an agent that a template leaves open is the one chosen last, as in every new pane', async () => {
+test('AI panes of a template without a specific agent use the preferred one', async () => {
   vi.stubGlobal('localStorage', { getItem: () => '{"provider":"own-agent"}', setItem: () => {} })
   const open = createAiBinding({ provider: 'default-agent', followsDefaultProvider: true }, '/p', 'AI', null)
   const named = createAiBinding('named-agent', '/p', 'AI', null)
@@ -109,7 +109,7 @@ test('an agent that a template leaves open is the one chosen last, as in every n
   expect(panes().map(({ binding }) => binding)).toEqual([{ ...named, provider: 'own-agent' }, named])
 })
 
-test('a deleted template comes back as what it was the default of', async () => {
+test('undoing the deletion of a template also restores it as the default', async () => {
   const change = (edit: () => Partial<AppData>) => () =>
     (backend.stored.data = { ...backend.stored.data, ...edit() })
   backend.answers.delete_workspace_template = change(() => ({ templates: [], defaultTemplateId: null }))
@@ -127,7 +127,7 @@ test('a deleted template comes back as what it was the default of', async () => 
   )
 })
 
-test('a template that is being edited goes on being edited when its closed tab comes back', async () => {
+test('reopening a closed tab continues the editing of its template', async () => {
   backend.answers.apply_workspace_template = () => ({ root: createBoundLeaf(createScriptBinding('s')) })
   await store.editTemplate('t', 'p')
   const { id } = store.activeTab.value!

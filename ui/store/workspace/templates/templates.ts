@@ -8,7 +8,7 @@ import type { WorkspaceContext } from '../base/workspace-context.ts'
 
 export interface Templates extends TemplateRecords, TemplateApplication, TemplatePrompts, TemplateEditing {}
 
-/** Everything that can be done with saved layouts. */
+/** Everything about templates: records, application, dialogs and editing. */
 export function createTemplates(
   context: WorkspaceContext,
   tabs: Pick<TabOperations, 'newWorkspace' | 'closeTab'>,

@@ -35,12 +35,12 @@ test.each([
   [{ ...pending('agentCall') }, undefined, undefined],
   [{ error: 'Lost' }, 'Error', 'Lost'],
   [{ error: 'agent-unavailable:binary-missing:Install it.' }, 'Error', 'Install it.'],
-])('the preview of a thread tells what it waits for: %j', (changes, chip, strip) => {
+])('the preview of a thread shows what it waits for: %j', (changes, chip, strip) => {
   const facts = factsOf(changes)
   expect([facts.chip?.text, facts.strip?.text]).toEqual([chip, strip])
 })
 
-test('the preview of a quiet thread tells how it began, one nobody wrote in that it is empty', () => {
+test('the preview of an idle thread shows its first prompt, or that it is empty', () => {
   expect(factsOf({})).toMatchObject({ rows: [{ text: 'Mend the cart' }], footer: { text: '2 turns' } })
   expect(factsOf({ turnCount: 0 })).toMatchObject({ loaded: true, rows: [{ text: 'No messages yet' }] })
 })

@@ -8,7 +8,7 @@ import { markdownToLine } from '@/model/app/texts/safe-markdown.ts'
 import { tailAtWord, type TinyPaneFacts } from '@/model/workspace/panes/tiny-pane.ts'
 import type { Velmora } from '../../store-slices.ts'
 
-/** Nothing was said or done since the application started; then the history knows more. */
+/** Nothing has happened in the thread since the application started, so the preview shows its history entry instead. */
 function isQuiet({ activity, error, headline, tools, fileChanges, pending, ...work }: AiThreadSummary) {
   const isAtWork = work.busy || work.subagents.total || work.background.running
   return !(activity || error || headline || tools.length || fileChanges || pending.length || isAtWork)

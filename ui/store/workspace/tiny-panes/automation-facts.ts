@@ -10,7 +10,7 @@ import type { Velmora } from '../../store-slices.ts'
 
 const STATES: Record<string, TinyPaneState> = { succeeded: 'done', failed: 'failed', running: 'running' }
 
-/** How the last runs of an automation went, as far as they are known. */
+/** The latest known runs of an automation. */
 export function buildAutomationTinyPaneFacts(
   { state }: Velmora,
   { automationId }: AutomationBinding,
@@ -25,7 +25,7 @@ export function buildAutomationTinyPaneFacts(
   )
   const newest = runs[0]
   if (!newest) {
-    // Runs are only read once somebody looks at the automation.
+    // Runs are only loaded when the automation is opened.
     const text = byAutomation[automationId] ? 'No runs yet' : 'Automation'
     return { loaded: true, placeholder: { icon: 'i-lucide-workflow', text } }
   }

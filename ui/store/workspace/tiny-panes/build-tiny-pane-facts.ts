@@ -23,7 +23,7 @@ import { buildPullRequestTinyPaneFacts } from './pull-request-facts.ts'
 
 const LIBRARY_ROWS = 3
 
-/** What the page knows of a pane by now. Reads nothing, so that many can be shown at once. */
+/** Content of a pane's small preview. Uses only loaded data, so that many previews can be shown at once. */
 export function buildTinyPaneFacts(store: Velmora, pane: LayoutLeaf): TinyPaneFacts {
   const facts = factsOf(store, pane)
   return { ...facts, attention: tinyPaneAttention(facts.chip) }
@@ -89,7 +89,7 @@ function buildTerminalTinyPaneFacts(
         : undefined,
     well: command ? { prefix: '$', parts: [command] } : undefined,
     chip:
-      // Who was stopped has not failed, whatever its code says.
+      // A stopped command hasn't failed, whatever its exit code.
       exitCode === null || shown?.status === 'stopped'
         ? stateChip
         : { text: `exit ${exitCode}`, mono: true, tone: exitCode ? 'error' : 'success' },
@@ -138,7 +138,7 @@ function buildLibraryTinyPaneFacts(
   { state }: Velmora,
   { filter, label, projectId }: LibraryContentBinding,
 ): TinyPaneFacts {
-  // Of the others nothing is known before they are looked at.
+  // Other types are only loaded when their pane is open.
   if (filter.type !== 'screenshot')
     return { loaded: true, placeholder: { icon: 'i-lucide-library', text: label } }
   const items = listProjectScreenshots(state.data.libraryItems, projectId)

@@ -26,7 +26,7 @@ type PullRequestPane = PullRequestBinding | PullRequestDiffBinding
 type State = Pick<AppState, 'paneDrafts' | 'pullRequests'>
 const EXCERPT_LENGTH = 240
 
-/** What only lists tell, such as the checks. */
+/** The pull request's entry in the loaded lists, which has details such as the checks. */
 function findInLists({ pullRequests }: State, projectId: string, number: number): PullRequestSummary | null {
   for (const filter of PULL_REQUEST_FILTERS) {
     const list = pullRequests.listsByKey[projectScopedKey(projectId, filter)]
@@ -49,7 +49,7 @@ function badgeToPill(badge: ToneBadge | null): TinyPanePillSpec[] {
   return [{ text: badge.label, state: state ?? 'pending' }]
 }
 
-/** What is known of a pull request whose pane isn't on screen. */
+/** Preview of a pull request from loaded data. */
 export function buildPullRequestTinyPaneFacts(
   state: State,
   { number, projectId, repoFullName }: PullRequestPane,
