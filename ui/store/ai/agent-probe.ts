@@ -10,13 +10,13 @@ import { holdSession } from './sessions/held-sessions.ts'
 
 const FRESH_MS = 3_600_000
 const OPTIONS_TIMEOUT_MS = 5000
-/** Each is a process that starts, and a page may want to know of every agent. */
+/** Each probe starts a process, and a page may probe all agents. */
 const MAX_AT_ONCE = 2
-/** One that is still fetching its program then keeps no other waiting. */
+/** A slow probe, such as one that downloads its agent, frees its slot after this time, so that others can start. */
 const LONGEST_TURN_MS = 15_000
 
 export interface AgentProbe {
-  /** Asks an agent what it offers, in a session that ends at once. Never rejects: the state says what failed. */
+  /** Reads an agent's options in a temporary session. Never rejects: `state.agentProbeErrors` has the error. */
   probeAgentConfigOptions: (agentId: string, cwd?: string, options?: { force?: boolean }) => Promise<void>
 }
 
@@ -59,10 +59,10 @@ export function createAgentProbe({ state, leases }: AiContext): AgentProbe {
       console.warn('[ai-session] failed to read back probe slash commands:', error)
     }
   }
-  /** Some agents tell what they offer only after their start. */
+  /** Some agents report their options only after their start. */
   function waitForOptions(agentId: string, before: string): Promise<void> {
     return new Promise(resolve => {
-      const isTold = () => {
+      const hasOptions = () => {
         const options = state.agentConfigOptions[agentId]
         return !!options?.length && JSON.stringify(options) !== before
       }
@@ -72,8 +72,8 @@ export function createAgentProbe({ state, leases }: AiContext): AgentProbe {
         resolve()
       }
       const timer = setTimeout(done, OPTIONS_TIMEOUT_MS)
-      const stop = watch(isTold, told => told && done(), { flush: 'sync' })
-      if (isTold()) done()
+      const stop = watch(hasOptions, has => has && done(), { flush: 'sync' })
+      if (hasOptions()) done()
     })
   }
 

@@ -33,14 +33,14 @@ function textOf(segment: PromptDisplaySegment): string {
   return segment.kind === 'mention' ? formatMentionText(segment.target) : segment.label
 }
 
-/** Gives a prompt to the agent that it mentions, in a thread of its own. */
+/** Sends a prompt to the agent that it mentions, in a new thread. */
 async function launch(
   store: Velmora,
   agent: AgentDefinition,
   { attachments, editorJson, options, text }: MentioningPrompt,
   cwd: string,
 ): Promise<void> {
-  // An agent that is only called has nothing to do.
+  // A prompt with nothing but the mention has no task.
   if (!text.trim()) throw new Error('Enter a message')
   const { state } = store
   const provider = agent.runtime || state.settings.defaultAiProvider
@@ -75,7 +75,7 @@ async function launch(
   store.state.error = state.aiSessions[key]?.error ?? 'Message could not be sent'
 }
 
-/** Null when the prompt mentions no agent that gets a thread for it. */
+/** The returned function gives null if the prompt mentions no agent that works in its own thread. */
 export function createMentionedAgentLauncher(
   store: Velmora,
   cwd: () => string,

@@ -18,7 +18,7 @@ import type { SessionViews } from './sessions/session-views.ts'
 import type { ThreadGoals } from './thread-goals.ts'
 import type { SessionEventLeases } from './sessions/view-interest.ts'
 
-/** What the files of this area offer to each other and to the store. */
+/** Operations of this area, for its own files and the rest of the store. */
 export interface AiController
   extends
     SessionViews,
@@ -34,7 +34,7 @@ export interface AiController
     AgentProbe,
     PendingInputResponders {}
 
-/** What threads ask of the tabs that show them, which in turn ask for threads. */
+/** Operations of the workspace that threads need; the workspace in turn needs threads. */
 interface ThreadPlaces {
   followShownAiThread: (tabId: string, paneId: string) => void
   refreshProjectEnvs: (projectId: string) => Promise<void>
@@ -46,22 +46,22 @@ export interface AiContext {
     Pick<ProjectResolvers, 'getProjectForCwd'> &
     Pick<DashboardSaves, 'changeLayout' | 'markDashboardDirty'> &
     Pick<PaneStatusesSlice, 'loadPaneStatuses'>
-  /** Whole only when every file has added its part: read within calls. */
+  /** Complete only after all files have added their operations, so it may only be read within calls. */
   ai: AiController
   syncPaneStatusesAround: PaneStatusSync['syncPaneStatusesAround']
   answers: PendingAnswerSync
-  /** There is something new in the thread, or nobody holds it any more: its chip may tell of it again. */
+  /** Ends the snooze of a thread's badge, because the thread has news or was closed. */
   dropSnooze: (key: string) => void
   leases: SessionEventLeases
-  /** Requests that several callers wait for, by session key, and by "hydrate:" and thread. */
+  /** Pending requests that callers share: by session key, or by "hydrate:" or "composer:" with the thread's id. */
   inflight: Map<string, Promise<unknown>>
-  /** Of threads whose last written words the backend hasn't confirmed: what may stand there meanwhile. */
+  /** For threads with unsaved composer text: earlier texts that the backend's composer may still have. */
   unsavedDrafts: Map<string, readonly string[]>
-  /** Moves whenever what ran in the backend is lost; an operation that began before must not go on. */
+  /** Increases whenever the backend's running sessions are lost. Operations that began before must not continue. */
   losses: { count: number }
 }
 
-/** Throws once the backend that an operation began with is gone. */
+/** Returns a check that throws if the backend was lost or replaced since. */
 export function createLossGuard({ losses }: AiContext, isCurrent: () => boolean): () => void {
   const before = losses.count
   return () => {

@@ -19,24 +19,24 @@ import { createRailThreadCreation, type RailThreadCreation } from './rail-thread
 
 export interface RailPrefill {
   text?: string
-  /** An agent that is to be mentioned. */
+  /** An agent to mention in the composer. */
   agent?: Pick<AgentDefinition, 'id' | 'handle'>
-  /** Something of the application that it is about. */
+  /** An item of the application that the prompt is about. */
   context?: AppAiContextSummary
 }
 
-/** The assistant's column: its threads, one of them, or a new one. */
+/** The assistant's rail. It shows a list of threads, one thread, or a new one. */
 export interface AiRail extends RailThreadCreation {
-  /** Shows a thread of the assistant in the column; any other opens in a pane. */
+  /** Shows a thread of the assistant in the rail, and any other in a pane. */
   openRailThread: (threadId: string) => void
   showRailList: () => void
-  /** With what its composer begins. */
+  /** Opens a new thread, optionally with a prefilled composer. */
   startRailThread: (prefill?: RailPrefill) => void
-  /** Waits for the composer, which takes it. */
+  /** Set until the composer has taken it over. */
   railComposerPrefill: ShallowRef<RailPrefill | null>
-  /** Null when nothing is known of the thread. */
+  /** Null if the thread is unknown. */
   openRailThreadInPane: (threadId: string) => Promise<PaneAddress | null>
-  /** The person wants to write there as soon as it is shown; above the list of threads, what they look for. */
+  /** Set until the rail's composer, or the search field above the list, has taken the focus. */
   railComposerFocusPending: Ref<boolean>
 }
 
@@ -56,7 +56,7 @@ export function createAiRail(
     railComposerFocusPending.value = true
     store.setSidebarView('ai')
   }
-  /** Undefined while nobody has told of the thread. */
+  /** Whether the thread isn't one of the assistant; undefined if the thread isn't loaded. */
   function isForeign(threadId: string): boolean | undefined {
     const known = state.aiThreadSummaries[threadId] ?? state.aiSessions[aiThreadSessionKey(threadId)]
     return known && !isAssistantThreadPurpose(known.purpose)
@@ -67,7 +67,7 @@ export function createAiRail(
   }
   const openPane = (threadId: string) => void attempt(state, openRailThreadInPane(threadId))
 
-  /** What was shown before a thread of which nothing was known yet. */
+  /** The rail's former view, while it is unknown whether the requested thread belongs in the rail. */
   let asked: { threadId: string; before: AiRailState } | null = null
   function openRailThread(threadId: string): void {
     const foreign = isForeign(threadId)
@@ -93,7 +93,7 @@ export function createAiRail(
     { immediate: true },
   )
 
-  // The thread is there as soon as it can be seen.
+  // Creates the thread's session once the rail shows it.
   watch(
     () => {
       const id = shownId()
@@ -108,7 +108,7 @@ export function createAiRail(
   )
 
   const railComposerPrefill = shallowRef<RailPrefill | null>(null)
-  // It was meant for a thread about the project that was open then.
+  // The prefilled text was meant for a thread about the former project.
   watch(
     () => state.projectSpaces.active,
     () => (railComposerPrefill.value = null),

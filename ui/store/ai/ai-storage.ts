@@ -15,7 +15,7 @@ import {
 import { parsePaneContextPayload } from '@/model/ai/prompt/pane-contexts.ts'
 import type { AiAreaState } from '@/model/ai/state.ts'
 
-/** The choices with which the next new AI pane starts. */
+/** Settings for the next new AI pane. */
 export interface AiPaneLastSettings {
   provider?: string
   model?: string | null
@@ -34,7 +34,7 @@ const AGENTS = 'velmora:listedAgents'
 const COMMANDS = 'velmora:agentAvailableCommands'
 const MAX_PROMPTS = 100
 
-// The page works on without its storage: it only forgets.
+// Storage errors are ignored: the page works without stored values.
 function read(key: string): unknown {
   try {
     return JSON.parse(localStorage.getItem(key) ?? 'null')
@@ -49,17 +49,17 @@ function write(key: string, value: unknown): void {
 }
 
 const UNSAVED_DRAFTS = 'velmora:unsavedPromptDrafts'
-/** What was written for a thread and hasn't reached the computer, with what may stand there meanwhile. */
+/** Composer text that the backend hasn't confirmed. `over` has earlier texts that its composer may still have. */
 export interface UnsavedDraft extends Pick<ComposerDraft, 'document' | 'text'> {
   over: readonly string[]
-  /** How often the same had been said there by then. */
+  /** How many prompts with this text the thread had at that time. */
   said: number
 }
 const readUnsavedDrafts = (): Record<string, UnsavedDraft> => {
   const stored = read(UNSAVED_DRAFTS)
   return isPlainRecord(stored) ? (stored as Record<string, UnsavedDraft>) : {}
 }
-/** A phone loads its page anew by itself, also while the computer is out of reach. Null when that has it. */
+/** Stores the draft, as phones reload pages by themselves, also while offline. Null deletes it once the backend has it. */
 export function storeUnsavedDraft(threadId: string, draft: UnsavedDraft | null): void {
   const { [threadId]: before, ...others } = readUnsavedDrafts()
   if (draft) write(UNSAVED_DRAFTS, { ...others, [threadId]: draft })
@@ -73,7 +73,7 @@ export function takeUnsavedDraft(threadId: string): UnsavedDraft | null {
 
 const SENT_CONTEXTS = 'velmora:sentPromptContexts'
 const MAX_SENT_CONTEXTS = 40
-/** A thread has of its prompts all but the text that other panes gave to them. */
+/** Threads keep their prompts without the text behind context pills, so the page stores that. */
 export function loadSentContexts(): PaneContext[] {
   const stored = read(SENT_CONTEXTS)
   return Array.isArray(stored) ? stored.flatMap(one => parsePaneContextPayload(one) ?? []) : []
@@ -88,7 +88,7 @@ export function loadAiPaneLastSettings(): AiPaneLastSettings | null {
   const stored = read(LAST_SETTINGS)
   return isPlainRecord(stored) ? { ...stored, model: normalizeModelId(stored.model) } : null
 }
-/** Who works in a new pane: the agent chosen last, or whoever is the default by then. */
+/** The agent for new panes: the one chosen last, or the default. */
 export function preferredAgent({
   defaultAiProvider,
 }: AppState['settings']): Pick<AiBinding, 'provider' | 'followsDefaultProvider'> {
@@ -97,7 +97,7 @@ export function preferredAgent({
     ? { provider: last.provider }
     : { provider: defaultAiProvider, followsDefaultProvider: true }
 }
-/** What agents of a new thread may do, unless the person says otherwise for that thread. */
+/** Permission mode of new threads. */
 export function usualPermissionMode(
   { agentConfigOptions, settings }: Pick<AppState, 'agentConfigOptions' | 'settings'>,
   provider: string,
@@ -105,7 +105,7 @@ export function usualPermissionMode(
   const offered = agentConfigOptions[provider]
   const chosen = permissionModeFor(settings.aiDefaultPermissionModes, provider, offered)
   const last = loadAiPaneLastSettings()?.permissionMode ?? null
-  // Who lets one agent do everything says so of that thread.
+  // Full access is granted to a single thread, so new ones don't take it over.
   const option =
     last && (permissionModeOptions(offered).find(({ value }) => value === last) ?? { value: last })
   return chosen ?? (option && isAutoAcceptPermissionMode(option) ? null : last)
@@ -114,7 +114,7 @@ export function saveAiPaneLastSettings(settings: AiPaneLastSettings): void {
   write(LAST_SETTINGS, { ...loadAiPaneLastSettings(), ...dropAbsentFields(settings) })
 }
 
-/** What agents were last heard to offer: the composer needs it before an agent runs. */
+/** Options and commands that agents last reported: composers need them before an agent runs. */
 export function loadAgentCaches(): Pick<AiAreaState, 'agentConfigOptions' | 'agentAvailableCommands'> {
   const lists = <T>(key: string) => {
     const stored = read(key)
@@ -133,7 +133,7 @@ export const saveAgentConfigOptions = ({ agentConfigOptions }: AiAreaState): voi
 export const saveAgentAvailableCommands = ({ agentAvailableCommands }: AiAreaState): void =>
   write(COMMANDS, agentAvailableCommands)
 
-/** The agents that could run when they were last listed: until that is done anew, their threads name them. */
+/** Agents that were available at the last start. Their threads show these names until the list is loaded again. */
 export function loadListedAgents(): AgentInfo[] {
   const stored = read(AGENTS)
   const isAgent = (one: unknown): one is AgentInfo =>
@@ -151,7 +151,7 @@ export function loadPromptHistory(kind: PromptHistoryKind): string[] {
   if (!Array.isArray(stored)) return []
   return stored.filter(entry => typeof entry === 'string' && entry !== '').slice(-MAX_PROMPTS) as string[]
 }
-/** Gives the new history. */
+/** Returns the new history. */
 export function pushPromptHistory(kind: PromptHistoryKind, text: string): string[] {
   const history = loadPromptHistory(kind)
   if (!text || history.at(-1) === text) return history

@@ -23,8 +23,8 @@ import { getCurrentPaneActivation } from '../workspace/panes/pane-activation.ts'
 
 export interface ThreadOpener {
   /**
-   * Shows the thread where it is open already, or with others of its project, or in a tab of its own. A gesture that
-   * asks for a new tab gets one.
+   * Focuses the thread's pane if it is open. Otherwise the thread opens in the AI pane of its project, or in a new tab. A gesture
+   * for a new tab, such as a middle click, always opens one.
    */
   openAiThreadFromHistory: (
     entry: Pick<AiSessionHistoryEntry, 'id' | 'provider' | 'cwd' | 'label' | 'projectRootPath'>,
@@ -46,7 +46,7 @@ export function createThreadOpener(
     if (!project) return null
     if (isSameFolder(cwd, project.path)) return { projectId: project.id, envId: LOCAL_ENV_ID }
     const find = () => findWorktreeOfPath(state.git.linkedWorktrees[project.id], cwd)
-    // It may have been made since the list was read.
+    // The worktree may be newer than the list.
     if (!find()) await store.refreshProjectEnvs(project.id)
     const worktree = find()
     return worktree ? { projectId: project.id, envId: worktreeEnvId(worktree.path) } : null
@@ -54,12 +54,12 @@ export function createThreadOpener(
 
   return {
     async openAiThreadFromHistory({ id, provider, cwd, label, projectRootPath }) {
-      // The gesture holds only until something is waited for.
+      // Must be read before the first `await`, as it is only set during the gesture.
       const activation = getCurrentPaneActivation() ?? undefined
       const env = await findEnv(cwd, projectRootPath)
-      // Who sees it before them, be it as a tab of a pane, doesn't want to be led away to another place.
+      // Prefers a pane of the active tab, even if the thread is only one of its background threads.
       const before = state.tabs.filter(tab => tab.id === state.activeTabId)
-      // Of two places it is where they were last.
+      // Otherwise prefers the most recently used tab.
       const recent = [...state.recentTabIds].reverse()
       const tabs = allTabs(state).toSorted((a, b) => recent.indexOf(b.id) - recent.indexOf(a.id))
       const shown = activation ? null : (findAiPaneForThread(before, id) ?? findAiPaneForThread(tabs, id))
@@ -80,7 +80,7 @@ export function createThreadOpener(
       })
       if (!opened) return null
       const { tabId, paneId } = opened
-      // What is opened beside the thread belongs where it works.
+      // New panes beside the thread should open in its environment.
       if (env && opened.created && store.getActiveEnvId(tabId, env.projectId) !== env.envId)
         store.setActiveEnv(tabId, env.projectId, env.envId)
       return { tabId, paneId }
@@ -91,14 +91,14 @@ export function createThreadOpener(
 type Opener = { state: AppState } & Pick<ThreadOpener, 'openAiThreadFromHistory'> &
   Pick<PaneOpeners, 'openPane'> & { openRailThread: (threadId: string) => void }
 
-/** The pane that shows a thread, or a new one. */
+/** Focuses the thread's pane, or opens one. */
 export async function openThreadPane(store: Opener, threadId: string): Promise<PaneAddress | null> {
   const entry = resolveAiThreadEntry(store.state, threadId)
   if (!entry) throw new Error('This thread is not known any more.')
   return store.openAiThreadFromHistory(entry)
 }
 
-/** Shows the thread of an agent that was called, beside the pane where somebody asked for it. */
+/** Opens the thread of an agent's run beside the pane from which it was requested. */
 export async function openRunThreadBeside(
   store: Opener & Pick<TabFocus, 'activateTab' | 'focusPane'>,
   threadId: string,
@@ -120,7 +120,7 @@ export async function openRunThreadBeside(
   })
 }
 
-/** An agent shows a thread to the person. */
+/** Opens a thread because an agent asked for it. */
 export async function openRequestedThread(
   store: Opener,
   { placement, threadId }: AiThreadOpenRequest,
@@ -139,7 +139,7 @@ export async function openRequestedThread(
   await attempt(store.state, opened)
 }
 
-/** Opens a thread in the surface that names it, where that can show it; otherwise in a pane. */
+/** Opens a thread from a link: in the rail if the link is there and the rail can show the thread, otherwise in a pane. */
 export async function openThreadInSurface(
   store: Opener,
   threadId: string,

@@ -3,14 +3,14 @@ import { isPlainRecord } from '@shared/value-coercers.ts'
 import { reactive, type Reactive, shallowRef, type ShallowRef } from 'vue'
 import { newThreadDefaults, type RailThreadRequest, type RailThreadSettings } from './rail-thread-creation.ts'
 
-/** What was written for a new thread of the assistant and not sent, by project space. */
+/** Unsent text for a new thread of the assistant, by project space. */
 export interface RailDraft {
   text: string
   document?: unknown
 }
 const keyOf = (space: string | null) => `velmora:ai-rail-draft:${JSON.stringify(space)}`
 
-// The page works on without its storage: it only forgets.
+// Storage errors are ignored: the draft is then lost with the page.
 export function loadRailDraft(space: string | null): RailDraft {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(keyOf(space)) ?? '""')
@@ -20,7 +20,7 @@ export function loadRailDraft(space: string | null): RailDraft {
   } catch {}
   return { text: '' }
 }
-/** Null forgets it. */
+/** Null deletes the draft. */
 export function saveRailDraft(space: string | null, draft: RailDraft | null): void {
   try {
     if (draft) localStorage.setItem(keyOf(space), JSON.stringify(draft))
@@ -28,10 +28,10 @@ export function saveRailDraft(space: string | null, draft: RailDraft | null): vo
   } catch {}
 }
 
-/** What goes with the words. Files are too large for the page's storage, so it lasts as long as the window. */
+/** The draft's other parts. Files are too large for local storage, so they last until the page reloads. */
 export interface RailDraftParts {
   attachments: ShallowRef<AiAttachment[]>
-  /** Null for the usual one. */
+  /** Null for the default agent. */
   agent: ShallowRef<RailThreadRequest['agent'] | null>
   settings: Reactive<RailThreadSettings>
   reset: () => void

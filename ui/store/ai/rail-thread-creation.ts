@@ -22,22 +22,22 @@ export type RailThreadSettings = Pick<
   'mode' | 'permissionMode' | 'effort' | 'speed' | 'extendedContext'
 >
 export interface RailThreadRequest {
-  /** Null for a thread about no project in particular. */
+  /** Null for a thread without a project. */
   projectId: string | null
   text: string
   options: PromptSendOptions
-  /** The prompt as it was written, for when it can't be sent. */
+  /** The composer's document, to restore it if the prompt can't be sent. */
   document: unknown
   attachments: AiAttachment[]
   agent: { provider: string; model: string | null }
   settings: RailThreadSettings
 }
 export interface RailThreadCreation {
-  /** Gives the id of the new thread; rejects with a sentence for the person. */
+  /** Resolves to the new thread's id; rejects with a readable message. */
   createRailThread: (request: RailThreadRequest) => Promise<string>
 }
 
-/** Who works for the assistant unless the person chooses another. */
+/** The assistant's default agent. */
 export function appAiPromptModel(settings: AppSettings): RailThreadRequest['agent'] {
   const { appAiPromptModel: own, appAiPromptProvider, defaultAiModel, defaultAiProvider } = settings
   return appAiPromptProvider
@@ -52,7 +52,7 @@ export const newThreadDefaults = (): RailThreadSettings => ({
   extendedContext: false,
 })
 
-/** Whether a prompt only calls the assistant and asks nothing. */
+/** Whether the prompt only mentions the assistant, without a question. */
 export const assistantMentionOnly = (text: string): boolean => /^@orvo\s*$/i.test(text)
 
 export function createRailThreadCreation(

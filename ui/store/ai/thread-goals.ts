@@ -10,7 +10,7 @@ import { keepSentContexts } from './prompts/sent-prompts.ts'
 import { attachmentPayload } from './sessions/session-marks.ts'
 
 export interface ThreadGoals {
-  /** Keeps the agent at an objective over several turns. */
+  /** Starts a goal on which the agent works over several turns. */
   startAiThreadGoal: (
     key: string,
     objective: string,
@@ -21,7 +21,7 @@ export interface ThreadGoals {
 }
 
 export function createThreadGoals({ state, ai }: AiContext): ThreadGoals {
-  /** Starts that haven't succeeded, by thread: the same one again is the same operation, not a second goal. */
+  /** Failed starts by thread. A retry sends the same operation id, so that it can't start a second goal. */
   const operations = new Map<string, { payload: string; operationId: string }>()
 
   return {

@@ -25,36 +25,36 @@ import { createUndoToastManager } from '../app/undo-toasts.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 import type { AiThreadTabs } from '../workspace/panes/ai-thread-tabs.ts'
 
-/** What is done with a thread as a whole, from wherever threads are listed. */
+/** Lists of threads, and actions on whole threads. */
 export interface ThreadHistory {
-  /** Those of the person that aren't archived. */
+  /** The project's threads without archived ones. */
   getActiveAiSessionEntriesForProject: (projectId: string) => AiSessionHistoryEntry[]
-  /** Each of the projects with its threads, and at the end those that belong to no project, if wanted. */
+  /** Threads by project; `withOthers` adds those without a project at the end. */
   listAiThreadGroups: (projects: readonly Project[], withOthers: boolean) => AiHistoryProjectGroup[]
-  /** The threads that were put away; last those that belong to no project. */
+  /** Archived threads by project; those without one come last. */
   getArchivedAiSessionHistoryGroupedByProject: () => AiHistoryProjectGroup[]
-  /** Deletes a thread for good, wherever it is listed. */
+  /** Deletes a thread permanently. */
   deleteAiSessionHistoryEntry: (threadId: string) => Promise<void>
   findLiveAiSession: (threadId: string) => PageAiSession | null
   setAiSessionArchived: (threadId: string, archived: boolean) => Promise<void>
-  /** Those that went from their panes as they were archived, and are there again by a step back, are in the lists again, too. */
+  /** Unarchives threads whose panes were restored by undo. */
   unarchiveReturnedThreads: (threadIds: readonly string[]) => Promise<void>
-  /** Several at once; `from` says in the toast where they were. */
+  /** Archives several threads; `from` names their project or list in the toast. */
   archiveAiSessions: (threadIds: readonly string[], from: string) => Promise<void>
   archiveAllAiSessionsForProject: (projectId: string) => Promise<void>
   setAiSessionPinned: (threadId: string, pinned: boolean) => Promise<void>
-  /** False when nothing was renamed. */
+  /** False if the thread wasn't renamed. */
   renameAiSession: (threadId: string, title: string, options?: { rethrow?: boolean }) => Promise<boolean>
 }
 
-/** The threads of one place, with their entries in the order in which they are listed. */
+/** Threads of one list, and their sorted entries. */
 interface ThreadList {
   threads: readonly AiThreadSummary[]
   entries: ComputedRef<AiSessionHistoryEntry[]>
 }
 const THREAD_NAMES = new Intl.ListFormat('en', { type: 'conjunction' })
 const MAX_NAMED = 3
-/** Null holds the threads of no project. */
+/** `projectId` is null for threads without a project. */
 const placeKey = (isArchived: boolean, projectId: string | null) =>
   `${isArchived ? 'archived' : 'active'}:${projectId ?? ''}`
 
@@ -68,13 +68,13 @@ export function createThreadHistory(
 
   const fail = (what: string, error: unknown) => recordError(state, 'ai', error, { what })
 
-  /** One that is opened to read it afterwards stays archived. */
+  /** Threads archived in this window. An older one that is opened to read it must stay archived. */
   const archivedHere = new Set<string>()
   async function archive(threadId: string, archived: boolean): Promise<void> {
     await invokeBackend('set_ai_session_archived', { threadId, archived })
     if (archived) archivedHere.add(threadId)
     else archivedHere.delete(threadId)
-    // Its own news may take a moment.
+    // Applied immediately, as the backend's event may take a moment.
     const summary = state.aiThreadSummaries[threadId]
     if (summary) summary.archived = archived
     for (const session of sessionsOf(threadId)) {
@@ -86,7 +86,7 @@ export function createThreadHistory(
     }
   }
 
-  /** There is nothing to undo any more once they were brought back in another way, or deleted. */
+  /** Undo is pointless once the threads were unarchived in another way, or deleted. */
   const areBack = (threadIds: readonly string[]) =>
     !threadIds.some(id => state.aiThreadSummaries[id]?.archived)
 
@@ -118,7 +118,7 @@ export function createThreadHistory(
     })
   }
 
-  /** Nobody would see any more what an archived thread needs, so the person says whether those at work go, too. */
+  /** Asks whether to archive threads at work, too, as their requests would no longer be visible. */
   async function chooseArchived(threadIds: readonly string[]): Promise<readonly string[]> {
     const isResting = (id: string) => {
       const thread = state.aiThreadSummaries[id]
@@ -141,23 +141,23 @@ export function createThreadHistory(
         : { confirmLabel: 'Archive all' }),
     })
     if (!answer) return []
-    // Some may have begun while the question stood.
+    // Other threads may have become busy while the question was open.
     return answer === 'secondary' || !hasOthers
       ? threadIds
       : threadIds.filter(id => !atWork.includes(id) && isResting(id))
   }
 
-  /** Where a thread is listed, if it is. */
+  /** Key of the list that contains the thread; null for none. */
   const placeOf = computedEach(({ archived, cwd, link, projectRootPath, purpose }: AiThreadSummary) => {
     const isAssistant = isAssistantThreadPurpose(purpose)
-    // The assistant's threads have a list of their own, but once archived they are found only here.
+    // The assistant's threads have their own list, but only this one shows those that are archived.
     if (!isUserThreadPurpose(purpose) || (!archived && isAssistant) || !isListableThreadLink(link))
       return null
     const isOfNone = isAssistant && !projectRootPath
     return placeKey(archived, isOfNone ? null : store.getProjectIdForCwd(projectRootPath ?? cwd))
   })
   const entryOf = computedEach(threadSummaryToHistoryEntry)
-  /** News of a thread touches only the list that it stands in. */
+  /** A changed thread only updates the list that contains it. */
   const lists = computed<ReadonlyMap<string, ThreadList>>(before => {
     const byPlace = new Map<string, AiThreadSummary[]>()
     for (const thread of Object.values(state.aiThreadSummaries)) {
@@ -204,7 +204,7 @@ export function createThreadHistory(
     async setAiSessionArchived(threadId, archived) {
       const entry = resolveAiThreadEntry(state, threadId)
       const summary = state.aiThreadSummaries[threadId]
-      // No list and no badge would tell of it any more.
+      // Lists and badges don't show the requests of archived threads.
       if (archived && summary?.pending.length) {
         const answer = await askConfirmation({
           title: `Archive “${entry ? threadDisplayTitle(entry) : summary.title}”?`,
@@ -214,7 +214,7 @@ export function createThreadHistory(
         if (answer !== true) return
       }
       const stillTrue = summary?.busy && !summary.pending.length ? ' Its agent works on.' : ''
-      // What is typed on at once is for what takes its place.
+      // Replaced before the request, so that further typing goes into the new thread.
       const reopen = archived ? store.closeArchivedAiThreads([threadId]) : null
       try {
         await archive(threadId, archived)

@@ -12,12 +12,12 @@ import { registerRuntimeKey } from './sessions/runtime-keys.ts'
 
 export interface ThreadSummaries {
   getAiThreadSummary: (threadId: string) => AiThreadSummary | null
-  /** The latest first. */
+  /** Latest first. */
   aiThreadSummaryList: ComputedRef<readonly AiThreadSummary[]>
   summariesByProject: ComputedRef<ReadonlyMap<string, readonly AiThreadSummary[]>>
-  /** False until the first list has come: till then nobody knows that a project has no threads. */
+  /** False until the first list has loaded or failed: until then, a project without threads may still have some. */
   areAiThreadsKnown: Readonly<Ref<boolean>>
-  /** A thread that isn't among the summaries is gone: a list has come, and didn't fail. */
+  /** True once a list has loaded, so a thread without a summary doesn't exist. */
   areAiThreadsComplete: Readonly<Ref<boolean>>
   loadAiThreadSummaries: () => Promise<void>
   handleAiThreadSummaryChanged: (payload: { summary: AiThreadSummary }) => void
@@ -28,7 +28,7 @@ export interface ThreadSummaries {
   markAiThreadUnread: (threadId: string) => void
 }
 
-/** Threads that the person marked unread: looking at them doesn't take the mark away at once. */
+/** Threads that the user marked as unread. Viewing them doesn't remove the mark immediately. */
 export const markedUnreadThreads = new Set<string>()
 
 export function createThreadSummaries(
@@ -41,7 +41,7 @@ export function createThreadSummaries(
   const areAiThreadsComplete = ref(false)
   let events = 0
   let loads = 0
-  /** When each thread was last heard of: what a list says that was asked for before is old. */
+  /** Number of the latest event of each thread. Entries of a list that was requested before are outdated. */
   const heardAt = new Map<string, number>()
   const hear = (threadId: string) => heardAt.set(threadId, ++events)
 

@@ -4,7 +4,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { runEphemeralAiRequest } from './prompts/one-shot-requests.ts'
 
-/** A worktree that was made for a thread is named after it, unless the person was first. */
+/** Names a thread's new worktree after the thread, unless the user has named it. */
 async function nameWorktree({ data, git }: AppState, cwd: string, name: string): Promise<void> {
   for (const { id, path: projectCwd } of data.projects) {
     const worktrees = git.linkedWorktrees[id] ?? []
@@ -20,7 +20,7 @@ async function nameWorktree({ data, git }: AppState, cwd: string, name: string):
   }
 }
 
-/** Gives a new thread a short title, made from its first prompt. Never rejects: a thread also does without. */
+/** Generates a short title from the first prompt. Never rejects, as a thread works without one. */
 export const generateAiThreadTitle =
   (state: AppState) =>
   async ({ threadId, cwd }: AiSession, userPrompt: string): Promise<void> => {
@@ -31,7 +31,7 @@ export const generateAiThreadTitle =
       if (!prepared) return
       const raw = await runEphemeralAiRequest({ ...prepared, isAgreed: true })
       title = await invokeBackend('normalize_generated_ai_title', { raw })
-      // Somebody may have named it meanwhile.
+      // The user may have named the thread meanwhile.
       if (!title || state.aiThreadSummaries[threadId]?.generatedTitle?.trim()) return
       await invokeBackend('set_ai_session_generated_title', { threadId, title })
     } catch (error) {

@@ -1,4 +1,4 @@
-/** The panes whose threads were in use, the last one first. */
+/** Panes whose threads were used recently, the latest first. */
 export let usedThreadPanes: readonly string[] = []
 export function noteThreadUse(paneId: string): void {
   usedThreadPanes = [paneId, ...usedThreadPanes.filter(id => id !== paneId)].slice(0, 20)

@@ -30,7 +30,7 @@ function previewOf(file: File): string | null {
   }
 }
 
-/** Travels by its path where it has one, or else with its bytes. */
+/** Uses the file's path if there is one, otherwise its content. */
 export async function fileToAttachment(file: File): Promise<AiAttachment> {
   const kind = attachmentKindOf(file)
   const name = file.name || pastedFileName(kind)

@@ -7,9 +7,9 @@ import type { CommandPayload, CommandResult } from '@shared/contract/index.ts'
 import { type Ref, shallowRef } from 'vue'
 import { onAppStateReset } from '../../app/state-reset.ts'
 
-/** Asks one after another whether a prompt goes out although a budget is spent. */
+/** Asks whether to send prompts although a budget is spent, one question at a time. */
 export interface BudgetAskQueue {
-  /** What is being asked now. */
+  /** The current question. */
   pending: Ref<AiUsageBudgetBlock | null>
   ask: (block: AiUsageBudgetBlock) => Promise<boolean>
   respond: (sendAnyway: boolean) => void
@@ -44,7 +44,7 @@ export function budgetAskQueueFor(state: AppState): BudgetAskQueue {
   return queue
 }
 
-/** Sends something that the person began just now; where a budget is spent they may send it anyway. */
+/** Sends a prompt that the user has just submitted. If a budget is spent, asks whether to send it anyway. */
 export async function askOverBudget<T>(
   state: AppState,
   send: (more: { budgetOverride?: true }) => Promise<T>,
@@ -57,7 +57,7 @@ export async function askOverBudget<T>(
     return await send({ budgetOverride: true })
   }
 }
-/** The same where the error is shown as it is. */
+/** The same, with a readable error message if the budget is spent. */
 export async function askOverBudgetInWords<T>(
   state: AppState,
   send: (more: { budgetOverride?: true }) => Promise<T>,
@@ -71,7 +71,7 @@ export async function askOverBudgetInWords<T>(
     throw new Error(budgetBlockedMessage(block, name), { cause: error })
   }
 }
-/** Only a prompt that the person sends just now may ask them. */
+/** Only prompts that the user has just submitted may open the question. */
 export async function sendSessionPromptWithBudgetCheck(
   state: AppState,
   payload: CommandPayload<'send_ai_session_prompt'>,

@@ -6,14 +6,14 @@ import type { SessionLifecycle } from '../sessions/session-lifecycle.ts'
 
 function describeLoss(session: PageAiSession): string {
   const { composer, queuedPrompts } = session
-  // The command itself may stand there.
+  // The composer may still contain the slash command.
   const isWritten = !!composer && (/^\s*[^\s/]/.test(composer.text) || composer.attachments.length > 0)
   const unsent = isWritten || queuedPrompts.length ? ', and so is what you have not sent yet' : ''
   const end = isSessionBusy(session) || isAssistantStreaming(session) ? 'Its agent is stopped. ' : ''
   return `${end}All that was said in this thread is deleted${unsent}. Files stay as they are.`
 }
 
-/** What was said can't be brought back, so a slip must not be enough. Says whether it was cleared. */
+/** Asks for confirmation, as the messages can't be restored. Returns whether the conversation was cleared. */
 export async function clearConversation(
   store: { state: AppState } & Pick<SessionLifecycle, 'clearAiSession'>,
   sessionKey: string,

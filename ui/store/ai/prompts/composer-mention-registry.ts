@@ -2,15 +2,15 @@ import type { MentionTarget } from '@shared/ai/prompt-records.ts'
 import { shallowReactive } from 'vue'
 
 export interface ComposerMentions {
-  /** False when the composer doesn't take it. */
+  /** False if the composer doesn't accept the mention. */
   insertMention: (target: MentionTarget, label: string) => boolean
 }
 const composers = shallowReactive(new Map<string, ComposerMentions>())
 const keyOf = (sessionKey: string, paneId: string | null) => JSON.stringify([sessionKey, paneId])
 
-/** The composers that are there, for mentioning someone from elsewhere. */
+/** Mounted composers, so that other components can insert mentions. */
 export const composerMentionRegistry = {
-  /** Until the answer is called. */
+  /** Returns a function that unregisters the composer. */
   register(sessionKey: string, paneId: string | null, composer: ComposerMentions): () => void {
     const key = keyOf(sessionKey, paneId)
     composers.set(key, composer)

@@ -16,7 +16,7 @@ async function describe(threadId: string): Promise<PaneContext> {
   return { ...threadContext(threadId, pieces.join('\n\n')), label: title, detail: `Thread: ${title}` }
 }
 
-/** What the agent needs of the threads that a prompt mentions; rejects when one can't be read. */
+/** Contexts with the threads that a prompt mentions; rejects if one can't be read. */
 export async function describeMentionedThreads(
   segments: readonly PromptDisplaySegment[],
 ): Promise<PaneContext[]> {

@@ -5,7 +5,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { state } from '@/store/app/state.ts'
 import { askOverBudgetInWords } from './budget-check.ts'
 
-/** One question to an agent, in a thread that lives no longer than the answer takes. */
+/** A single question to an agent, in a temporary thread. */
 export interface EphemeralAiRequest {
   agentId: string
   model: string | null
@@ -14,7 +14,7 @@ export interface EphemeralAiRequest {
   threadPrefix: string
   prompt: string
   timeoutMs: number
-  /** What it is for, in words for people. */
+  /** Readable purpose of the request. */
   purpose: string
   systemPrompt?: string | null
   maxTurns?: number | null
@@ -23,11 +23,11 @@ export interface EphemeralAiRequest {
   responseSchema?: unknown
   /** Lets the backend keep an agent ready for the next request of the same kind. */
   warmupKey?: string
-  /** It belongs to something to which the person agreed: they aren't asked once more, whatever it costs. */
+  /** Part of an action that the user has confirmed, so a spent budget doesn't ask again. */
   isAgreed?: boolean
 }
 
-/** The system prompt of requests whose answer goes on as it is. */
+/** System prompt for requests whose answer is used verbatim. */
 export const ephemeralReplyInstruction =
   'Reply with the requested output only. Do not use any tools, do not call any functions, do not read or write files, do not think out loud or explain your reasoning.'
 
@@ -44,7 +44,7 @@ const specOf = (request: EphemeralAiRequest): AiSessionSpec => ({
   permissionMode: request.permissionMode ?? null,
 })
 
-/** Rejects in words for the person. */
+/** Rejects with a readable message. */
 export async function runEphemeralAiRequest(request: EphemeralAiRequest): Promise<string> {
   try {
     return await run(request)

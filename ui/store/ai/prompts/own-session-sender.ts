@@ -10,10 +10,10 @@ import { startTurnTiming } from '../turn-timings.ts'
 import { askOverBudget } from './budget-check.ts'
 import type { PromptSender, Submission } from './prompt-sender.ts'
 
-/** Above this share of its context an agent of the page's own starts anew with a summary. */
+/** Above this share of its context, a page-owned session restarts with a summary. */
 const AUTO_COMPACT_THRESHOLD = 0.8
 
-/** Shows the prompt and an answer that begins. */
+/** Adds the prompt and an empty answer to the transcript. */
 function appendTurns(session: PageAiSession, sent: Submission): void {
   const { attachments, displayText, displaySegments, submittedAtMs } = sent
   session.turns = [
@@ -36,7 +36,7 @@ function appendTurns(session: PageAiSession, sent: Submission): void {
   startTurnTiming(session, submittedAtMs)
 }
 
-/** Sends to the page's own sessions, whose turns and waiting prompts the page keeps. */
+/** Sends prompts to page-owned sessions: their turns and queues exist only in the page, not in a backend thread. */
 export function createOwnSessionSender({
   state,
   ai,

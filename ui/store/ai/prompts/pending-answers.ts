@@ -16,47 +16,47 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 
 const SEND_DELAY_MS = 250
-/** Who writes on without a pause loses no more than that when everything ends at once. */
+/** Sends at least this often during continuous typing, so that a crash loses little. */
 const LONGEST_UNSENT_MS = 1000
-/** Who has typed a letter so lately is still writing. */
+/** An answer that changed within this time counts as unfinished. */
 const WRITING_MS = 2000
 
 export interface PendingAnswerSync {
   record: (sessionKey: string, questionKey: string, answers: QuestionAnswers, before: QuestionAnswers) => void
   /** The incoming view with what the person has typed since. */
   carry: <V extends AiSessionView>(sessionKey: string, held: PageAiSession | undefined, incoming: V) => V
-  /** What was written here for questions that have gone without it: with the turn, or answered elsewhere at this moment. */
+  /** Text typed for questions that disappeared without it, as their turn ended or another device answered them. */
   takeUnsent: (held: PageAiSession | undefined, incoming: AiSessionView) => string
-  /** What is written for it by now is on its way, or isn't wanted; what is typed on there is for the prompt. */
+  /** Notes that the question is being answered or dismissed. Text typed after that belongs to the prompt. */
   noteAnswered: (question: PendingQuestion) => void
   cancel: (sessionKey: string, questionKey: string) => void
 }
 
-/** The others may be given on another device at this moment. */
+/** Only answers typed here, as other fields may be filled in on another device. */
 const ownAnswers = ({ answers, keys }: { answers: QuestionAnswers; keys: ReadonlySet<string> }) =>
   Object.fromEntries(Object.entries(answers).filter(([key]) => keys.has(key)))
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
-/** What was typed on behind an answer as that was on its way. */
+/** Text that was typed after the answer was sent. */
 const textAfter = (text: string, sent: QuestionAnswer | undefined): string =>
   typeof sent === 'string' && text.startsWith(sent) ? text.slice(sent.length) : text
 
-/** Answers that are being typed survive the views that arrive meanwhile, and reach the backend at each pause. */
+/** Keeps answers while they are typed, although new views arrive, and sends them to the backend at each pause. */
 export function createPendingAnswerSync(
   state: Pick<AppState, 'aiSessions' | 'backendHealth'>,
   refresh: (threadId: string) => Promise<void>,
 ): PendingAnswerSync {
   interface Typed {
     answers: QuestionAnswers
-    /** What was typed here. */
+    /** Fields that were typed here. */
     keys: ReadonlySet<string>
     /** Null once sent. */
     timer: ReturnType<typeof setTimeout> | null
-    /** When the first of what isn't sent was typed. */
+    /** Time of the first unsent change. */
     sinceMs: number
   }
   const typed = new Map<string, Map<string, Typed>>()
-  /** Questions that were answered here, if only in part: when last, and what was sent. */
+  /** Questions with answers from here: when they last changed, and what was submitted. */
   const begun = new Map<string, { at: number; sent?: QuestionAnswers }>()
 
   function cancel(sessionKey: string, questionKey: string): void {
@@ -78,13 +78,13 @@ export function createPendingAnswerSync(
       const isAway = () => state.backendHealth.status !== 'ready'
       if (!isAway()) return
       await until(isAway).toBe(false)
-      // Another device may have answered more of it meanwhile.
+      // Another device may have filled in other fields meanwhile.
       await refresh(threadId)
       const isLatest = typed.get(sessionKey)?.get(requestId) === entry && !entry.timer
       if (isLatest) await send(sessionKey, requestId, entry)
     }
   }
-  // What was typed just before the window closes goes before it.
+  // Sends the last answers before the window closes.
   function sendAll(): void {
     for (const [sessionKey, entries] of typed)
       for (const [requestId, entry] of entries) {

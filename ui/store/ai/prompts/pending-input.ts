@@ -20,7 +20,7 @@ import type { PromptSendOptions } from './prompt-sender.ts'
 
 const REDIRECT_TIMEOUT_MS = 10_000
 
-/** The person's answers to what an agent waits for. They reject when an answer doesn't arrive. */
+/** The user's answers to an agent's requests. They reject if an answer can't be delivered. */
 export interface PendingInputResponders {
   respondPermission: (key: string, optionId: string, requestId?: string) => Promise<void>
   dismissPermission: (key: string, requestId?: string) => Promise<void>
@@ -29,7 +29,7 @@ export interface PendingInputResponders {
   dismissQuestion: (key: string, requestId?: string) => Promise<void>
   updatePendingQuestionAnswers: (key: string, answers: QuestionAnswers, requestId?: string) => void
   submitAskUserAnswer: (key: string, requestId?: string) => Promise<void>
-  /** Answers all that waits by what the person wrote instead. True when the text was sent. */
+  /** Sends a prompt instead of answering the pending requests. Returns whether it was sent. */
   redirectPendingInput: (
     key: string,
     input: {
@@ -47,7 +47,7 @@ type ContinuationInput = PlanContinuationRequest['pending']
 const rejectOptionOf = ({ options }: PendingPermission) =>
   options.find(({ kind }) => kind === 'reject_once') ?? options.find(({ kind }) => kind.startsWith('reject'))
 
-/** What was answered already isn't lost with the questions: the text that is sent in their place begins with it. */
+/** Puts the answers given so far before a prompt that replaces the questions, so that they aren't lost. */
 function withGivenAnswers(
   questions: readonly PendingQuestion[],
   text: string,
@@ -66,7 +66,7 @@ function withGivenAnswers(
   }
 }
 
-/** All that a thread waits for; it knows whose agent is gone and needs no refusal. */
+/** Refusals of all pending requests. Recovered permissions need no option, as their agent is gone. */
 const listRefusals = ({
   pendingAgentCalls,
   pendingPermissions,
@@ -96,7 +96,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     const pending = state.aiSessions[key]?.pendingQuestions ?? []
     return requestId ? pending.find(question => pendingQuestionKey(question) === requestId) : pending[0]
   }
-  /** The agent that asked is gone with its backend; a prompt goes on where it stopped. */
+  /** The agent ended with its backend, so a new prompt must continue from its request. */
   const mustContinue = (key: string, { recovered }: { recovered?: boolean }) =>
     recovered === true && !isAiSessionView(state.aiSessions[key])
 
@@ -107,7 +107,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     details: { optionId?: string; answers?: QuestionAnswers; feedback?: string } = {},
   ): Promise<void> {
     const session = sessionOf(key)
-    // A thread takes the answer also without its agent, and starts that with a turn that can be seen.
+    // A thread accepts the answer without a running agent: the backend then starts one with a visible turn.
     const ownId = isAiSessionView(session) ? session.threadId : null
     if (!session.backendSessionId && !ownId) await ai.ensureBackendSessionStarted(key, session)
     const sessionId = state.aiSessions[key]?.backendSessionId ?? ownId
@@ -124,16 +124,16 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
         ...(feedback !== undefined && { feedback }),
       })
       const now = state.aiSessions[key]
-      // The agent may have failed by now; that has to be read.
+      // Keeps an error that occurred meanwhile.
       if (now && now.error === told) now.error = null
     } catch (error) {
       console.error('[ai-session] respondPendingInput failed:', error)
       const held = state.aiSessions[key]
-      // Another answer may have come first, and the news of it is on its way.
+      // Another answer may have been first, and its event not have arrived yet.
       if (isAiSessionView(held) && isPendingInput(held, requestId))
         await ai.refreshAiSessionThread(held.threadId)
       const now = state.aiSessions[key]
-      // A thread knows itself how it is: that an answer didn't arrive, who gave it is told.
+      // The status of a thread comes from the backend. The caller reports that the answer failed.
       if (now && !isAiSessionView(now)) Object.assign(now, { status: 'error', error: toErrorMessage(error) })
       throw error
     }
@@ -169,7 +169,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     await ai.sendContinuationPrompt(session, continuationPrompt)
   }
 
-  /** A thread that this page doesn't hold: only the one answer that lists offer for it. */
+  /** For threads that aren't loaded in this page. Lists only offer to allow a request once. */
   async function allowOnceBySummary(key: string, optionId: string, requestId?: string): Promise<void> {
     const summary = state.aiThreadSummaries[threadIdOfSessionKey(key) ?? key]
     const pending = summary?.pending.find(
@@ -193,7 +193,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     const action = { kind: 'permissionOption' as const, optionId }
     if (permission.planApproval) {
       if (mustContinue(key, permission)) return continuePlan(key, input, action)
-      // The agent leaves its planning by how the session is set, not by the answer alone.
+      // Agents leave plan mode through the session's settings, not through the answer alone.
       if (!permission.recovered) await prepareContinuation(key, input, action)
     }
     await respond(key, permission.requestId, 'accept', { optionId })
@@ -222,7 +222,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     answers.cancel(key, id)
   }
 
-  /** What a plain text is feedback to, when nothing but a plan waits. */
+  /** The plan that plain text would revise, if there are no other requests. */
   function planToRevise(session: PageAiSession): { requestId: string; optionId?: string } | null {
     if (!isAiSessionView(session) || session.pendingQuestions.length || session.pendingAgentCalls.length)
       return null
@@ -237,7 +237,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     return [
       ...pendingPermissions.map(permission => {
         const reject = rejectOptionOf(permission)
-        // An agent that is gone goes on with the prompt that follows, not with a refusal before it.
+        // The agent of a recovered request is gone. The new one continues with the prompt, so it needs no rejection.
         return reject && !permission.recovered
           ? respondPermission(key, reject.id, permission.requestId)
           : dismissPermission(key, permission.requestId)
@@ -246,7 +246,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
       ...pendingQuestions.map(question => answerQuestion(key, question, 'cancel')),
     ]
   }
-  /** Watches without delay: a status may change and change back within one update. */
+  /** False after a timeout. The watcher is synchronous, as the status may change back within one update. */
   function waitWhileAwaitingInput(key: string): Promise<boolean> {
     const isWaiting = () => state.aiSessions[key]?.status === 'awaiting-input'
     if (!isWaiting()) return Promise.resolve(true)
@@ -280,7 +280,7 @@ export function createPendingInputResponders({ state, ai, answers }: AiContext):
     async redirectPendingInput(key, { kind: _, requestId: __, text, attachments, ...options }) {
       const session = state.aiSessions[key]
       if (!session) return false
-      // An answer to the plan takes words alone.
+      // Feedback to a plan can only be text.
       const plan = attachments.length || options.contexts?.length ? null : planToRevise(session)
       if (plan) {
         await respond(key, plan.requestId, 'decline', { optionId: plan.optionId, feedback: text })

@@ -23,15 +23,15 @@ export interface QueuedPromptChange {
 }
 export type QueueResult = { ok: true } | { ok: false; error: string }
 
-/** What can be done with prompts that wait for the end of a turn. */
+/** Actions for queued prompts. */
 export interface PromptQueueActions {
   removeQueuedPrompt: (key: string, promptId: string) => void
   editQueuedPrompt: (key: string, promptId: string, text: string) => Promise<QueueResult>
-  /** Right before or after another one. */
+  /** Moves the prompt directly before or after another one. */
   moveQueuedPrompt: (key: string, promptId: string, targetId: string, placement: DropPosition) => void
   steerQueuedPrompt: (key: string, promptId: string) => Promise<void>
   resendQueuedPrompt: (key: string, promptId: string) => Promise<void>
-  /** Keeps what a prompt is being changed into, and the prompt back; null lets it go on as it was. */
+  /** Stores an unfinished edit of the prompt, which isn't sent meanwhile. Null releases it unchanged. */
   correctQueuedPrompt: (key: string, promptId: string, correction: string | null) => void
   updateQueuedPrompt: (key: string, promptId: string, change: QueuedPromptChange) => Promise<QueueResult>
 }
@@ -51,7 +51,7 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
       return { ok: false, error: message }
     }
   }
-  /** Whoever presses again before the answer is there means the same, which would be refused by then. */
+  /** Ignores repeated clicks while the request runs, as the second one would be refused. */
   async function mutateOnce(
     threadId: string,
     action: QueueAction & { kind: 'remove' | 'resend' | 'steer' },
@@ -71,7 +71,7 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
       async undo() {
         const result = await mutate(threadId, { kind: 'restore', id })
         if (result.ok) return
-        // The backend that knew its place has ended since. Without its thread there is no prompt for it either.
+        // The backend was restarted and can't restore the prompt, so it returns to the composer, if the thread still exists.
         if (!state.aiSessions[key]) return void (state.error = result.error)
         const document = { version: 1 as const, content: queuedPromptDocument(removed) }
         returnUnsent({ state, ...ai }, key, { text, document, attachments: queuedAttachments(removed) })
@@ -106,7 +106,7 @@ export function createPromptQueueActions({ state, ai }: AiContext): PromptQueueA
       const before = session.queuedPrompts
       const queue = moveListItem(before, prompt => prompt.id, id, targetId, placement)
       if (queue === before) return
-      // At once: a row that jumps back for a moment can't be dropped with confidence.
+      // Applied immediately. Otherwise the dropped row would jump back until the backend answers.
       session.queuedPrompts = queue
       if (!isAiSessionView(session)) return
       const beforeId = queue[queue.findIndex(prompt => prompt.id === id) + 1]?.id ?? null

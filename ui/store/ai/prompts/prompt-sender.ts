@@ -7,22 +7,22 @@ import type {
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 
 export interface PromptSendOptions {
-  /** What the transcript shows, where that isn't what the agent receives. */
+  /** Text for the transcript, if it differs from what the agent gets. */
   displayText?: string
   historyText?: string
   recordHistory?: boolean
   contexts?: PaneContext[]
   displaySegments?: PromptDisplaySegment[]
-  /** Joins the queue while the agent asks something; without it such a prompt is refused. */
+  /** Queues the prompt while the agent waits for answers; otherwise it would be refused. */
   waitsForAnswers?: boolean
-  /** Written while a turn ran: where that has failed since, it is held back with what waited. */
+  /** Written during a turn. If that has failed since, the prompt is queued with the others. */
   isForTurn?: boolean
   inPlaceOf?: readonly RefusedRequest[]
-  /** What was proposed, if this accepts it. */
+  /** Id of the suggested next step that this prompt accepts. */
   nextStepId?: string
 }
 
-/** A prompt with all that is sent with it. */
+/** A prompt with everything that is sent along. */
 export interface Submission extends PromptSendOptions {
   prompt: string
   attachments: AiAttachment[]
@@ -32,15 +32,15 @@ export interface Submission extends PromptSendOptions {
   interactive: boolean
 }
 
-/** When an agent at work reads a prompt: after its turn, after its present step, or at once. */
+/** When a busy agent gets the prompt: after its turn, after its current step, or immediately. */
 export type QueuePolicy = 'queue' | 'steer' | 'interrupt'
 
-/** How prompts reach an agent: through the backend's thread, or by the page itself. */
+/** Sends prompts to a backend thread or to a page-owned session. */
 export interface PromptSender {
-  /** Makes room for a turn that is about to begin. Without it, nothing comes between looking whether one runs and `begin`. */
+  /** Prepares a session for a new turn. Threads have none, so that no other turn can begin between the check and `begin`. */
   prepare?: (session: PageAiSession) => Promise<void>
-  /** Shows the prompt at once and begins a turn with it. Rejects when the agent doesn't get it. */
+  /** Shows the prompt and begins a turn. Rejects if the agent doesn't get it. */
   begin: (session: PageAiSession, sent: Submission) => Promise<void>
-  /** Hands the prompt to a turn that runs. False when that failed: then the session says why. */
+  /** Adds the prompt to a running turn. If that fails, returns false and sets the session's error. */
   join: (session: PageAiSession, sent: Submission, policy: QueuePolicy) => Promise<boolean>
 }

@@ -12,9 +12,9 @@ import { createStaleResultGuard } from '../../app/stale-results.ts'
 import type { AiContext } from '../ai-context.ts'
 
 export interface PromptStates {
-  /** Writes what a session was given into the panes that show it. */
+  /** Writes the fields into the bindings of all panes that show the session. */
   updateSessionBindings: (key: string, fields: AiBindingFields) => void
-  /** Tells the other windows how a thread's composer is set. */
+  /** Sends the settings of a thread's composer to the other windows. */
   broadcastPromptState: (session: AiSession) => void
   applyAiPromptStateChanged: (promptState: AiPromptState) => void
   loadActiveAiPromptStates: () => Promise<void>
@@ -50,7 +50,7 @@ export function promptStatePayload(session: AiPromptState): AiPromptState {
     extendedContext,
   }
 }
-/** Whether the session was set otherwise before. */
+/** Returns whether anything changed. */
 export function syncSessionSpecFromView(session: AiSession, promptState: AiPromptState): boolean {
   const wanted = promptStatePayload(promptState)
   const changed = FIELDS.filter(field => (session[field] ?? null) !== (wanted[field] ?? null))
@@ -59,7 +59,7 @@ export function syncSessionSpecFromView(session: AiSession, promptState: AiPromp
 }
 
 export function createPromptStates({ state, store, ai }: AiContext): PromptStates {
-  /** Gives AI panes other bindings; `edit` answers the same one where nothing changes. */
+  /** Changes the bindings of AI panes; `edit` returns the same binding to leave it. */
   function editBindings(edit: (binding: AiBinding, paneId: string) => AiBinding): void {
     for (const tab of allTabs(state)) {
       if (!tab.root) continue
@@ -75,7 +75,7 @@ export function createPromptStates({ state, store, ai }: AiContext): PromptState
   function applyAiPromptStateChanged(promptState: AiPromptState): void {
     for (const session of Object.values(state.aiSessions)) {
       if (session.threadId !== promptState.threadId || session.purpose !== 'default') continue
-      // A thread that the backend owns brings its settings with its views.
+      // Threads get their settings with their views.
       if (isAiSessionView(session)) continue
       if (session.provider !== promptState.provider)
         ai.resetBackendSession(session, { clearConfigOptions: true })

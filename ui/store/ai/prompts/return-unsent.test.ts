@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 import { returnUnsent } from './return-unsent.ts'
 
-test('a prompt that comes back late takes nothing from what was written in its thread since', () => {
+test('an unsent prompt returns to the composer before text that was written since', () => {
   const session: PageAiSession = {
     ...createAiSession('scripted', '/code', 'New thread', 't1'),
     composer: { text: 'And then', document: null, attachments: [] },

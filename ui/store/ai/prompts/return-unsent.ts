@@ -4,7 +4,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { joinDrafts } from '@/model/ai/prompt/prompt-document.ts'
 import type { SessionMarks } from '../sessions/session-marks.ts'
 
-/** What couldn't be sent waits in its thread, before what was written there since. */
+/** Returns an unsent prompt to the composer of its thread, before text that was written since. */
 export function returnUnsent(
   store: { state: Pick<AppState, 'aiSessions'> } & Pick<SessionMarks, 'updateAiSessionComposer'>,
   key: string,

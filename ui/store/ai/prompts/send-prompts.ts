@@ -18,8 +18,8 @@ import { createWaitingPrompts, type WaitingPrompts } from './waiting-prompts.ts'
 
 export interface SendPrompts extends Pick<WaitingPrompts, 'stopWaitingPrompts'> {
   /**
-   * Sends a prompt, or lets it wait while a turn runs. False when the session can't take it or it failed: then the
-   * session says why.
+   * Sends a prompt, or queues it while a turn runs. If the session can't take it or sending fails, returns false and sets the
+   * session's error.
    */
   sendAiPrompt: (
     key: string,
@@ -27,24 +27,22 @@ export interface SendPrompts extends Pick<WaitingPrompts, 'stopWaitingPrompts'> 
     attachments?: AiAttachment[],
     options?: PromptSendOptions,
   ) => Promise<boolean>
-  /**
-   * Sends a prompt into the running turn: after the agent's present step, or at once.
-   */
+  /** Sends a prompt into the running turn: after the agent's current step, or immediately with `interrupt`. */
   steerAiPrompt: (
     key: string,
     prompt: string,
     attachments?: AiAttachment[],
     options?: PromptSendOptions & { interrupt?: boolean },
   ) => Promise<boolean>
-  /** Sends the first prompt that waits in a session of the page's own, when it is ready. */
+  /** Sends the next queued prompt of a page-owned session, if the session is ready. */
   drainQueueOnce: (session: PageAiSession) => Promise<void>
-  /** Goes on with a prompt that the backend prepared; rejects when it can't be sent. */
+  /** Sends a prompt that the backend prepared to continue a plan; rejects if that fails. */
   sendContinuationPrompt: (session: PageAiSession, prompt: string) => Promise<void>
   markSendFailed: (session: PageAiSession, error: unknown) => false
   clearResendError: (session: PageAiSession | undefined) => true
 }
 
-/** Read again once the computer is back, it must still be true. */
+/** Past tense, as the message is still visible when the computer is reachable again. */
 const whyNotSent = (error: unknown): string =>
   isRequestUnsent(error) ? 'Not sent: the computer was out of reach.' : toErrorMessage(error)
 
@@ -115,7 +113,7 @@ export function createSendPrompts(context: AiContext): SendPrompts {
   }
 
   async function join(session: PageAiSession, sent: Submission, policy: QueuePolicy): Promise<boolean> {
-    // With nothing left in the prompt, its "Retry" would stop the turn and begin that anew.
+    // "Retry" would send the composer, which is empty now, and so restart the running turn.
     clearResendError(session)
     const isRecorded = policy !== 'queue' || (sent.recordHistory ?? true)
     if (isRecorded) recordHistory(session, sent.historyText)

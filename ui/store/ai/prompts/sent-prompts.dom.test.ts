@@ -8,7 +8,7 @@ function selected(text: string) {
   const locator = { kind: 'terminal', sourceLabel: 'lint', startRow: 1, endRow: 1 } as const
   return createPaneContext(text, locator as never, { tabId: '', paneId: '' })
 }
-/** "Fix LABEL now", with a file. */
+/** A turn with the prompt "Fix <label> now" and a file. */
 function fixing(error: string): AiTurn {
   const context = selected(error)
   const { detail, id: contextId, label, locator, origin } = context
@@ -26,9 +26,9 @@ function fixing(error: string): AiTurn {
   return { id: error, role: 'user', streaming: false, displaySegments, items } as AiTurn
 }
 
-test('the same words are called back each time with what they were said of', () => {
+test('prompts with the same text are recalled with their own contexts and files', () => {
   const other = { ...fixing('c'), displaySegments: undefined }
-  // Twice the same, and then of something else.
+  // The same prompt twice in a row, then the same text about another error.
   const again = fixing('b')
   const thread = { turns: [fixing('a'), other, again, again, fixing('d')], queuedPrompts: [] }
   const history = ['Fix now', 'Fix lint now', 'Fix now']

@@ -11,28 +11,28 @@ import { queuedAttachments, queuedPromptDocument } from '@/model/ai/prompt/queue
 import { loadSentContexts, storeSentContexts } from '../ai-storage.ts'
 import type { PromptSendOptions } from './prompt-sender.ts'
 
-/** A prompt as it was written, with its pills, mentions and files. */
+/** A sent prompt with its contexts, mentions and files. */
 export interface SentPrompt {
   document: PromptNode
   attachments: readonly AiAttachment[]
-  /** As which it still waits for its turn. */
+  /** Its id in the queue, if it is still waiting. */
   queueId?: string
 }
-/** Files may be large. */
+/** Attachments may be large. */
 const MAX_KEPT = 20
 const kept = new Map<string, SentPrompt>()
 
-/** For a prompt that its thread doesn't have yet, or that another thread has. */
+/** For prompts that their thread doesn't contain yet, or that were sent to another thread. */
 export function keepSentPrompt(text: string, sent: SentPrompt): void {
   kept.delete(text)
   kept.set(text, sent)
   if (kept.size > MAX_KEPT) kept.delete(kept.keys().next().value!)
 }
 
-/** What went along with the last prompt of this text, as long as the page lives. */
+/** The latest kept prompt with this text; lost when the page reloads. */
 export const findKeptPrompt = (text: string): SentPrompt | undefined => kept.get(text)
 
-/** Of all that the agent gets, a thread doesn't keep what the pills stand for. */
+/** Stores the text behind context pills, as threads don't keep it. */
 export function keepSentContexts({
   contexts = [],
   displaySegments = [],
@@ -41,14 +41,14 @@ export function keepSentContexts({
   storeSentContexts(contexts.filter(({ id }) => shown.includes(id)))
 }
 
-/** A message as it can be read elsewhere: what its pills stand for follows it. */
+/** A message for copying, followed by the text behind its context pills. */
 export function readWholeMessage({ copyText = '', displaySegments = [] }: UiMessage['metadata']): string {
   const shown = displaySegments.flatMap(one => (one.kind === 'paneContext' ? one.contextId : []))
   const contexts = shown.length ? loadSentContexts().filter(({ id }) => shown.includes(id)) : []
   return [copyText, ...contexts.map(({ label, text }) => `${label}:\n${text}`)].join('\n\n')
 }
 
-/** What the person said with a turn, with all that went along. */
+/** The user's prompt of a turn, with its contexts and files. */
 export function readSentTurn(
   { displaySegments, items }: AiTurn,
   contexts = loadSentContexts(),
@@ -78,15 +78,15 @@ const readWaiting = (prompt: QueuedPrompt): SentPrompt & { text: string } => ({
   text: prompt.modelText ?? prompt.text,
 })
 
-/** What is left out of a text may leave its blank there. */
+/** Leaving out a pill may leave a double space. */
 const normalize = (text: string) => text.replace(/\s+/g, ' ').trim()
 
 const contentOf = ({ attachments, document }: SentPrompt) =>
   JSON.stringify([document, attachments.map(file => ({ ...file, id: '', previewUrl: null }))])
 
 /**
- * What the arrows of a thread's prompt walk through. Its history has only the texts, and only once what was said twice in a
- * row: who calls one back wants what went along with it, and the same words may have been said of several things.
+ * Prompts for ArrowUp and ArrowDown in a composer. The history has only texts, and only one for repeated prompts. They are
+ * matched with the thread's turns and queue, so that each is recalled with its own contexts and files.
  */
 export function listSentPrompts(
   history: readonly string[],

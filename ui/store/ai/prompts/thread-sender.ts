@@ -46,7 +46,7 @@ export function showOptimisticTurn(
   return turn
 }
 
-/** The fields that both an immediate prompt and one that joins a running turn have. */
+/** Fields of all prompts, whether they begin a turn or join a running one. */
 function requestOf(session: PageAiSession, sent: Submission): AiPromptRequest {
   keepSentContexts(sent)
   return {
@@ -54,7 +54,7 @@ function requestOf(session: PageAiSession, sent: Submission): AiPromptRequest {
     attachments: sent.attachments.map(attachmentPayload),
     displayText: sent.displayText,
     historyText: sent.historyText,
-    // It begins a turn, for which this was chosen.
+    // The prompt's turn uses the chosen mode, even if the current turn has another one.
     mode: chosenSettings(session).mode,
     ...(sent.contexts?.length && { contexts: sent.contexts }),
     ...(sent.displaySegments && { displaySegments: sent.displaySegments }),
@@ -63,11 +63,11 @@ function requestOf(session: PageAiSession, sent: Submission): AiPromptRequest {
   }
 }
 
-/** Sends to threads, which the backend keeps. */
+/** Sends prompts to threads, whose turns the backend keeps. */
 export function createThreadSender({ state, ai, syncPaneStatusesAround: synced }: AiContext): PromptSender {
   /**
-   * Gives what the thread became by a prompt. A phone that loses its connection doesn't hear that the prompt has come: it
-   * looks once it is back, however long that takes, as nobody may send it twice.
+   * Sends a prompt and returns the thread's new view. If a phone loses the connection before the reply, it waits until it is back
+   * and reads whether the prompt has arrived, so that nobody sends it twice.
    */
   async function deliver(
     payload: CommandPayload<'send_ai_session_prompt'>,

@@ -6,23 +6,23 @@ import type { AiContext } from '../ai-context.ts'
 import type { PromptSendOptions } from './prompt-sender.ts'
 import { showOptimisticTurn } from './thread-sender.ts'
 
-/** A prompt whose thread is still on its way. */
+/** A prompt whose thread is still being loaded. */
 interface WaitingPrompt {
   threadId: string
   stop: () => void
-  /** Settles once its turn has begun, or it isn't sent. */
+  /** Resolves once the prompt's turn has begun, or the prompt was stopped. */
   begun: Promise<void>
 }
 
 export interface WaitingPrompts {
-  /** The record to send with. A prompt for a thread that is still on its way shows meanwhile. */
+  /** The session to send to. Shows the prompt while the thread is still being loaded. */
   findSession: (
     key: string,
     displayText: string,
     attachments: AiAttachment[],
     options: PromptSendOptions,
   ) => Promise<PageAiSession | null>
-  /** Prompts for a thread that is still on its way are not sent any more. */
+  /** Discards prompts whose thread is still being loaded. */
   stopWaitingPrompts: (threadId: string) => void
 }
 
@@ -30,8 +30,8 @@ export function createWaitingPrompts({ state, ai, inflight }: AiContext): Waitin
   const waitingPrompts = new Set<WaitingPrompt>()
 
   /**
-   * The thread of a session that isn't there yet, asked for once more if it didn't come. An agent of the page's own
-   * would answer as well, but what it says is gone with the page.
+   * Loads the session's thread, with a second attempt if the first has failed. A page-owned session could answer, too, but its
+   * turns would be lost with the page.
    */
   async function bringThread(key: string, { threadId }: PageAiSession): Promise<PageAiSession | null> {
     const find = () =>
@@ -48,7 +48,7 @@ export function createWaitingPrompts({ state, ai, inflight }: AiContext): Waitin
     } catch (error) {
       ai.markRecoveryFailed(key, error)
       const now = state.aiSessions[key]
-      // The thread itself comes as soon as the computer is back, the prompt doesn't.
+      // After a reconnection the thread is loaded by itself, but the prompt must be sent again.
       if (now && isRequestLost(error)) ai.markSendFailed(now, error)
       return null
     }
@@ -76,7 +76,7 @@ export function createWaitingPrompts({ state, ai, inflight }: AiContext): Waitin
       const held = state.aiSessions[key]
       if (!held || held.purpose !== 'default') return held ?? null
       const { threadId } = held
-      // Its thread may be there by now, with an earlier prompt still on its way to it.
+      // The thread may be loaded by now while an earlier prompt hasn't been sent yet.
       const earlier = [...waitingPrompts].findLast(other => other.threadId === threadId)
       if (isAiSessionView(held) && !earlier) return held
       const waiting = { displayText, displaySegments, attachments, submittedAtMs: Date.now() }

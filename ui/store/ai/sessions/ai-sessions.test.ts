@@ -56,7 +56,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-test('a prompt that is sent while the thread is on its way goes to the thread, once, and shows at once', async () => {
+test('a prompt is shown at once while its thread is being loaded, and sent once afterwards', async () => {
   const arrive = backend.hold('ensure_ai_session_view')
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   const sent = store.sendAiPrompt(KEY, 'hello')
@@ -88,7 +88,7 @@ test('a prompt that is sent while the thread is on its way goes to the thread, o
   expect(sentPrompts().at(-1)).toMatchObject({ prompt: 'and last', queuePolicy: 'queue' })
 })
 
-test('prompts for a thread that is on its way arrive in their order, also one that is sent just as it comes', async () => {
+test('prompts for a thread that is being loaded are sent in order', async () => {
   const arrive = backend.hold('ensure_ai_session_view')
   backend.answers.update_ai_session_settings = () => viewOf()
   const settle = backend.hold('update_ai_session_settings')
@@ -104,7 +104,7 @@ test('prompts for a thread that is on its way arrive in their order, also one th
   expect(sentPrompts()).toMatchObject([{ prompt: 'one' }, { prompt: 'two', queuePolicy: 'steer' }])
 })
 
-test('a patch that does not fit brings the whole thread, and an older answer never wins', async () => {
+test('a patch that does not fit reloads the thread, and older views are ignored', async () => {
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   await expect.poll(() => 'revision' in session()).toBe(true)
   const gap = { threadId: 't1', viewEpoch: 0, baseRevision: 7, revision: 8, ops: [] }
@@ -114,7 +114,7 @@ test('a patch that does not fit brings the whole thread, and an older answer nev
   expect(session().turns).toHaveLength(1)
 })
 
-test('typed answers survive the views that arrive while the person types', async () => {
+test('answers that are being typed survive new views', async () => {
   const question = {
     toolId: 'q',
     requestId: 'q',
@@ -132,7 +132,7 @@ test('typed answers survive the views that arrive while the person types', async
   expect(session().pendingQuestions[0]!.answers).toEqual({ name: 'Ada' })
   await expect.poll(() => backend.countCalls('update_ai_pending_question_answers')).toBe(1)
 
-  // Written while the backend was out of reach, and another field meanwhile on another device.
+  // The backend is out of reach for this change, and another device fills in another field meanwhile.
   const answer = backend.answers['update_ai_pending_question_answers']!
   backend.answers['update_ai_pending_question_answers'] = () => {
     store.state.backendHealth.status = 'restarting'
@@ -148,12 +148,12 @@ test('typed answers survive the views that arrive while the person types', async
   expect(backend.calls.at(-1)![1]).toMatchObject({ answers: { name: 'Ada L.' } })
   expect(session().pendingQuestions[0]!.answers).toEqual({ name: 'Ada L.', colour: 'red' })
 
-  // The form stands under their hands until the new backend brings it again.
+  // The question stays open until the new backend sends it again.
   store.markBackendSessionsLost('Backend restarted; live process was lost.')
   expect(session().pendingQuestions[0]!.answers).toMatchObject({ name: 'Ada L.' })
 })
 
-test('an answer that was being written when its question went stands in the prompt, one that was sent doesn’t', async () => {
+test('an unfinished answer moves to the composer when its question disappears, a submitted one does not', async () => {
   const questions = [
     { id: 'colour', question: 'Which colour?', options: [{ label: 'red' }] },
     { id: 'name', question: 'Name?' },
@@ -186,7 +186,7 @@ test('an answer that was being written when its question went stands in the prom
   expect(session().composer!.text).toBe('Ada')
 })
 
-test('a text in place of the answers says what was answered already, but not what was only proposed', async () => {
+test('a prompt in place of answers contains those already given, but no default values', async () => {
   const options = [{ label: 'Red', value: 'r' }]
   const questions = [
     { id: 'colour', question: 'Which colour?', type: 'single-select', options },
@@ -202,12 +202,12 @@ test('a text in place of the answers says what was answered already, but not wha
   await expect.poll(() => 'revision' in session()).toBe(true)
   expect(await store.redirectPendingInput(KEY, { text: 'Ask Ada.', attachments: [] })).toBe(true)
   const prompt = 'Which colour? Red\nSize: small\n\nAsk Ada.'
-  // A page that goes right then leaves nothing half done.
+  // The backend refuses the question together with the prompt, so a page that closes now leaves nothing half done.
   const inPlaceOf = [{ requestId: 'q' }]
   expect(sentPrompts()).toMatchObject([{ prompt, displayText: prompt, historyText: 'Ask Ada.', inPlaceOf }])
 })
 
-test('what a plan is to be changed by reaches the agent with the error that was selected for it', async () => {
+test('feedback to a plan is sent as a prompt if it has contexts', async () => {
   const planning = { status: 'awaiting-input', pendingPlan: { toolId: 'p' } } as unknown as AiSessionView
   backend.answers.ensure_ai_session_view = () => viewOf({ ...planning, backendSessionId: 's1' })
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
@@ -217,7 +217,7 @@ test('what a plan is to be changed by reaches the agent with the error that was 
   expect(sentPrompts()).toMatchObject([{ prompt: 'Mind this', contexts, inPlaceOf: [{ requestId: 'p' }] }])
 })
 
-test('a failed send keeps the text within reach, and a lost backend stops what it was doing', async () => {
+test('a failed prompt can be sent again, and losing the backend ends running turns', async () => {
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   await expect.poll(() => 'revision' in session()).toBe(true)
   backend.answers.send_ai_session_prompt = () => {
@@ -243,7 +243,7 @@ test('a failed send keeps the text within reach, and a lost backend stops what i
   expect(session().turns[0]!.streaming).toBe(false)
 })
 
-test('what was written as the backend went is told to the next one, also for a thread that nothing shows', async () => {
+test('text written while the backend ends is saved by the next one, even if no pane shows the thread', async () => {
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   await expect.poll(() => 'revision' in session()).toBe(true)
   backend.answers.update_ai_session_composer = () => {
@@ -269,7 +269,7 @@ const summary = (threadId: string, title: string) =>
     archived: false,
   }) as unknown as AiThreadSummary
 
-test('an archived thread is offered back until it has come back in another way', async () => {
+test('an archived thread offers Undo until it is unarchived in another way', async () => {
   const { undoOfferedSince } = await import('../../app/undo-toasts.ts')
   backend.answers.set_ai_session_archived = () => null
   for (const id of ['a', 'b']) backend.emit('ai-thread-summary:changed', { summary: summary(id, id) })
@@ -283,7 +283,7 @@ test('an archived thread is offered back until it has come back in another way',
   }
 })
 
-test('what is heard of a thread while the list is on its way counts more than the list', async () => {
+test('summary events override a list that was requested before them', async () => {
   backend.answers.list_ai_thread_summaries = () => [summary('a', 'old'), summary('b', 'gone')]
   const arrive = backend.hold('list_ai_thread_summaries')
   const loaded = store.loadAiThreadSummaries()
@@ -294,7 +294,7 @@ test('what is heard of a thread while the list is on its way counts more than th
   expect(store.aiThreadSummaryList.value.map(({ title }) => title)).toEqual(['new'])
 })
 
-test('a setting that the agent takes only later stands as it is until then, and holds for the next prompt', async () => {
+test('a setting for the next turn stays pending, and the next prompt uses it', async () => {
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1', { model: 'small' })
   await expect.poll(() => 'revision' in session()).toBe(true)
   const pendingSettings = { model: 'large', mode: 'plan' as const, appliesAt: 'nextTurn' as const }
@@ -310,7 +310,7 @@ test('a setting that the agent takes only later stands as it is until then, and 
   expect(sentPrompts()).toMatchObject([{ prompt: 'next', mode: 'plan' }])
 })
 
-test('a file that waits with the prompt stays the same one while the agent works', async () => {
+test('an attachment keeps its id and preview when the backend stores it', async () => {
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   await expect.poll(() => 'revision' in session()).toBe(true)
   const file = { kind: 'image', name: 'a.png', mimeType: 'image/png', size: 3, path: null } as const
@@ -330,7 +330,7 @@ test('a file that waits with the prompt stays the same one while the agent works
   expect(session().pendingAttachments[0]).toBe(shown)
 })
 
-test('what is written on while the backend keeps an earlier part is not replaced by that', async () => {
+test('newer text in the composer is not replaced by an earlier version from the backend', async () => {
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   await expect.poll(() => 'revision' in session()).toBe(true)
   backend.answers.update_ai_session_composer = () => null
@@ -346,7 +346,7 @@ test('what is written on while the backend keeps an earlier part is not replaced
   answer()
 })
 
-test('a thread that did not come is asked for again by the next prompt, which says why when it fails', async () => {
+test('the next prompt requests a thread again that failed to load, and shows a new error', async () => {
   backend.answers.ensure_ai_session_view = () => {
     throw new Error('Timed out loading this conversation.')
   }
@@ -361,7 +361,7 @@ test('a thread that did not come is asked for again by the next prompt, which sa
   expect(backend.countCalls('create_ai_session')).toBe(0)
 })
 
-test('a prompt is not sent when it is stopped while its thread is on its way', async () => {
+test('a prompt that is stopped while its thread is being loaded is not sent', async () => {
   const arrive = backend.hold('ensure_ai_session_view')
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   const sent = store.sendAiPrompt(KEY, 'hello')
@@ -373,49 +373,52 @@ test('a prompt is not sent when it is stopped while its thread is on its way', a
   expect(sentPrompts()).toEqual([])
 })
 
-test.each([true, false])('a prompt sent as the connection broke counts if it has come: %s', async hasCome => {
-  store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
-  await expect.poll(() => 'revision' in session()).toBe(true)
-  backend.answers.send_ai_session_prompt = payload => {
-    const { turnIds } = (payload as unknown as { request: { turnIds: { userTurnId: string } } }).request
-    const turns = hasCome ? [turn(turnIds.userTurnId, 'user', 'hello')] : []
-    // It may break once more before that is known.
-    backend.answers.get_ai_session_view = () => {
-      backend.answers.get_ai_session_view = () => viewOf({ revision: 30, turns })
+test.each([true, false])(
+  'after a lost connection, a prompt counts as sent if the thread contains it: %s',
+  async hasCome => {
+    store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
+    await expect.poll(() => 'revision' in session()).toBe(true)
+    backend.answers.send_ai_session_prompt = payload => {
+      const { turnIds } = (payload as unknown as { request: { turnIds: { userTurnId: string } } }).request
+      const turns = hasCome ? [turn(turnIds.userTurnId, 'user', 'hello')] : []
+      // The connection breaks once more before the thread is read.
+      backend.answers.get_ai_session_view = () => {
+        backend.answers.get_ai_session_view = () => viewOf({ revision: 30, turns })
+        throw new LostRequest('The connection to the computer was lost.')
+      }
       throw new LostRequest('The connection to the computer was lost.')
     }
-    throw new LostRequest('The connection to the computer was lost.')
-  }
-  expect(await store.sendAiPrompt(KEY, 'hello')).toBe(hasCome)
-  expect(session().error).toBe(hasCome ? null : 'Not sent: the computer was out of reach.')
+    expect(await store.sendAiPrompt(KEY, 'hello')).toBe(hasCome)
+    expect(session().error).toBe(hasCome ? null : 'Not sent: the computer was out of reach.')
 
-  const busy = viewOf({ revision: 35, status: 'streaming' })
-  backend.emit('ai-session-view:changed', { threadId: 't1', view: busy })
-  const queuedPrompts = hasCome ? [{ id: 'q', text: 'and then' } as QueuedPrompt] : []
-  backend.answers.send_ai_session_prompt = () => {
-    backend.answers.get_ai_session_view = () => viewOf({ ...busy, revision: 40, queuedPrompts })
-    throw new LostRequest('The connection to the computer was lost.')
-  }
-  expect(await store.steerAiPrompt(KEY, 'and then')).toBe(hasCome)
+    const busy = viewOf({ revision: 35, status: 'streaming' })
+    backend.emit('ai-session-view:changed', { threadId: 't1', view: busy })
+    const queuedPrompts = hasCome ? [{ id: 'q', text: 'and then' } as QueuedPrompt] : []
+    backend.answers.send_ai_session_prompt = () => {
+      backend.answers.get_ai_session_view = () => viewOf({ ...busy, revision: 40, queuedPrompts })
+      throw new LostRequest('The connection to the computer was lost.')
+    }
+    expect(await store.steerAiPrompt(KEY, 'and then')).toBe(hasCome)
 
-  // What is on its way again hasn't failed.
-  backend.answers.send_ai_session_prompt = () => ({ ...busy, revision: 50 })
-  const arrive = backend.hold('send_ai_session_prompt')
-  const again = store.steerAiPrompt(KEY, 'and then')
-  await expect.poll(() => session().error).toBeNull()
-  arrive()
-  await again
-})
+    // Sending the prompt again clears the error.
+    backend.answers.send_ai_session_prompt = () => ({ ...busy, revision: 50 })
+    const arrive = backend.hold('send_ai_session_prompt')
+    const again = store.steerAiPrompt(KEY, 'and then')
+    await expect.poll(() => session().error).toBeNull()
+    arrive()
+    await again
+  },
+)
 
 test.each<[string, () => unknown, object]>([
-  ['the thread comes', () => {}, { error: null, revision: 1 }],
-  // Whoever pocketed the phone reads there what is left to do.
+  ['loads the thread', () => {}, { error: null, revision: 1 }],
+  // The error must stay, as the prompt has to be sent again.
   [
-    'a prompt is told as unsent',
+    'keeps the error of an unsent prompt',
     () => store.sendAiPrompt(KEY, 'hello'),
     { error: 'Not sent: the computer was out of reach.', errorRecovery: 'resend' },
   ],
-])('of what was begun on a phone out of reach, %s once it is back', async (_, press, left) => {
+])('a phone that was out of reach %s', async (_, press, left) => {
   backend.answers.ensure_ai_session_view = () => {
     throw new LostRequest('The computer was out of reach.', true)
   }
@@ -429,7 +432,7 @@ test.each<[string, () => unknown, object]>([
   expect(session()).toMatchObject(left)
 })
 
-test('what is written for a thread while it is on its way is kept with it, after what was there', async () => {
+test('text written while a thread is being loaded is added to its stored draft', async () => {
   const composer = { text: 'ha', document: null, attachments: [] }
   backend.answers.ensure_ai_session_view = () => viewOf({ composer })
   const arrive = backend.hold('ensure_ai_session_view')
@@ -447,7 +450,7 @@ test('what is written for a thread while it is on its way is kept with it, after
   })
 })
 
-test('an answer that doesn’t arrive, or after another one, leaves the thread as it is', async () => {
+test('an answer that fails, or comes after another one, leaves the thread unchanged', async () => {
   const permission = { requestId: 'r1', toolTitle: 'Edit', toolKind: 'edit', options: [] }
   const asking = { status: 'awaiting-input', pendingPermissions: [permission] } as unknown as AiSessionView
   backend.answers.ensure_ai_session_view = () => viewOf({ ...asking, backendSessionId: 's1' })
@@ -470,9 +473,9 @@ test('an answer that doesn’t arrive, or after another one, leaves the thread a
 })
 
 test.each<[string, () => unknown]>([
-  ['when it is asked', () => store.retryAiSessionRecovery(KEY)],
-  ['when it tells first', () => store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf({}) })],
-])('what is written while the backend is away is kept by the next one, %s', async (_, comeBack) => {
+  ['after a retry', () => store.retryAiSessionRecovery(KEY)],
+  ['after an event', () => store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf({}) })],
+])('text written while the backend is away is saved by the next one %s', async (_, comeBack) => {
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   await expect.poll(() => 'revision' in session()).toBe(true)
   store.markBackendSessionsLost('The backend ended.')
@@ -490,24 +493,27 @@ test.each<[string, () => unknown]>([
 test.each<[what: string, typed: string | null, text: string]>([
   ['nothing', null, 'from the desk'],
   ['something', 'from the phone', 'from the desk\nfrom the phone'],
-])('what another device wrote while this one was out of reach and wrote %s stays', async (_, typed, text) => {
-  const viewWith = (words: string, revision: number) =>
-    viewOf({ revision, composer: { text: words, document: null, attachments: [] } })
-  store.handleAiSessionViewChanged({ threadId: 't1', view: viewWith('before', 1) })
-  store.markBackendSessionsLost('The computer is out of reach.')
-  backend.answers.update_ai_session_composer = () => {
-    throw new Error('The computer is out of reach.')
-  }
-  if (typed) store.updateAiSessionComposer(KEY, { text: typed, document: null })
-  await new Promise(resolve => setTimeout(resolve))
-  const kept: unknown[] = []
-  backend.answers.update_ai_session_composer = payload => (kept.push(payload), null)
-  store.handleAiSessionViewChanged({ threadId: 't1', view: viewWith('from the desk', 2) })
-  expect(session().composer).toMatchObject({ text })
-  expect(kept).toMatchObject(typed ? [{ text }] : [])
-})
+])(
+  'text from another device is kept if this one wrote %s while it was out of reach',
+  async (_, typed, text) => {
+    const viewWith = (words: string, revision: number) =>
+      viewOf({ revision, composer: { text: words, document: null, attachments: [] } })
+    store.handleAiSessionViewChanged({ threadId: 't1', view: viewWith('before', 1) })
+    store.markBackendSessionsLost('The computer is out of reach.')
+    backend.answers.update_ai_session_composer = () => {
+      throw new Error('The computer is out of reach.')
+    }
+    if (typed) store.updateAiSessionComposer(KEY, { text: typed, document: null })
+    await new Promise(resolve => setTimeout(resolve))
+    const kept: unknown[] = []
+    backend.answers.update_ai_session_composer = payload => (kept.push(payload), null)
+    store.handleAiSessionViewChanged({ threadId: 't1', view: viewWith('from the desk', 2) })
+    expect(session().composer).toMatchObject({ text })
+    expect(kept).toMatchObject(typed ? [{ text }] : [])
+  },
+)
 
-test('what was written while a phone had lost its connection is told when it is back', async () => {
+test('text written without a connection is saved once the phone is back', async () => {
   store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf() })
   backend.answers.update_ai_session_composer = () => {
     throw new Error('The computer is out of reach.')
@@ -521,7 +527,7 @@ test('what was written while a phone had lost its connection is told when it is 
   expect(kept).toMatchObject([{ text: 'half a thought' }])
 })
 
-test('a phone knows its own words again that the computer heard last, whatever it wrote since', async () => {
+test('a phone restores its unsaved text after a reload, unless that was sent', async () => {
   const { getActivePlatformAdapter } = await import('@/platform/backend-bridge.ts')
   Object.assign(getActivePlatformAdapter().app, { isRemoteControlClient: true })
   const stored = new Map<string, string>()
@@ -540,11 +546,11 @@ test('a phone knows its own words again that the computer heard last, whatever i
     throw new Error('The computer is out of reach.')
   }
   await write('half a thought')
-  // A phone loads its page anew by itself.
+  // Phones reload pages by themselves.
   delete store.state.aiSessions[KEY]
   store.handleAiSessionViewChanged({ threadId: 't1', view: viewOf({ composer }) })
   expect(session().composer?.text).toBe('half a thought')
-  // Sent as the page went, and heard.
+  // The prompt was sent just before the reload, and has arrived.
   await write('')
   delete store.state.aiSessions[KEY]
   const turns = [turn('u', 'user', 'half a thought')]
@@ -559,13 +565,13 @@ test('a phone knows its own words again that the computer heard last, whatever i
   expect(kept.map(({ over }) => over.includes('half'))).toEqual([true, false])
 })
 
-test('a thread that asks is never shown with the rights that the last one had', async () => {
+test('a thread never takes over the permission mode that its pane had', async () => {
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'Old thread', 't1', { permissionMode: 'fullAccess' })
   await expect.poll(() => 'revision' in session()).toBe(true)
   expect(session().permissionMode).toBeNull()
 })
 
-test('a waiting message that was taken away can be put back, and what is being written stays as it is', async () => {
+test('a removed queued prompt can be restored, and the composer keeps its text', async () => {
   const { undoOfferedSince } = await import('../../app/undo-toasts.ts')
   const quoted = { contextId: 'c1', contextKind: 'selection', label: 'cart.ts' }
   const displaySegments = [
@@ -598,7 +604,7 @@ test('a waiting message that was taken away can be put back, and what is being w
   ])
   expect(session()).toMatchObject({ queuedPrompts: [waiting], composer })
 
-  // A backend that has ended since doesn't know it any more.
+  // After a restart the backend can't restore the prompt, so it returns to the composer.
   backend.answers.mutate_ai_session_queue = payload => {
     if ((payload as { action: { kind: string } }).action.kind === 'restore') throw new Error('It is gone.')
     return { ...view, revision: 9, queuedPrompts: [] }
@@ -611,7 +617,7 @@ test('a waiting message that was taken away can be put back, and what is being w
   expect(JSON.stringify(session().composer?.document)).toContain('cart.ts')
 })
 
-test('what is chosen while a thread is on its way holds for its first prompt', async () => {
+test('settings chosen while a thread is being loaded apply to its first prompt', async () => {
   const arrive = backend.hold('ensure_ai_session_view')
   backend.answers.update_ai_session_settings = payload =>
     viewOf({ revision: 2, ...(payload as { update: Partial<AiSessionView> }).update })
@@ -633,7 +639,7 @@ test('a double click on Undo undoes the changes of a turn once', async () => {
   expect(backend.countCalls('revert_turn_files')).toBe(1)
 })
 
-test('what another device wrote while these words were on their way stays with them, once', async () => {
+test('text that another device writes at the same time is merged once', async () => {
   store.ensureAiSession(KEY, 'scripted', '/code/shop', 'New thread', 't1')
   await expect.poll(() => 'revision' in session()).toBe(true)
   const stands = { text: 'from the desk', document: null, attachments: [] }
@@ -645,7 +651,7 @@ test('what another device wrote while these words were on their way stays with t
   expect(session().composer!.text).toBe('from the desk\nfrom the phone')
 })
 
-test('a turn that a phone without a connection stops ends once the computer is back', async () => {
+test('a turn that a phone stops without a connection ends once the computer is back', async () => {
   const turns = [{ ...turn('a', 'assistant', 'x'), streaming: true }]
   const view = viewOf({ revision: 2, status: 'streaming', turns })
   backend.answers.ensure_ai_session_view = () => view
@@ -665,7 +671,7 @@ test('a turn that a phone without a connection stops ends once the computer is b
   await expect.poll(() => stops.length).toBe(2)
 })
 
-test('the project itself is not listed as the worktree that a thread is yet to get', async () => {
+test('the project folder is not listed as a worktree before a thread has got its own', async () => {
   backend.addProject('/code/shop')
   backend.answers.list_git_worktrees = () => []
   store = await backend.openPage()

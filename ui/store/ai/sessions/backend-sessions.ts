@@ -23,26 +23,31 @@ import { usualPermissionMode } from '../ai-storage.ts'
 import { holdSession } from './held-sessions.ts'
 import { discardTurnTiming } from '../turn-timings.ts'
 
-/** How long a thread may take to come; a new worktree may take it longer, and is then found at the next try. */
+/** Time limit for loading a thread. Creating a worktree may take longer: the next attempt then finds the thread. */
 export const ENSURE_VIEW_TIMEOUT_MS = 15_000
 
 export interface BackendSessions {
-  /** The backend's thread for a session; callers that ask at once share one request. Null when it came too late. */
+  /**
+   * Creates or loads the session's thread. Concurrent calls share one request. Null if the reply is outdated or contains no
+   * thread.
+   */
   ensureBackendSessionView: (key: string, session: AiSession) => Promise<AiSessionView | null>
   /** Starts the agent. */
   ensureBackendSessionStarted: (key: string, session: PageAiSession) => Promise<void>
-  /** False when the session is to work in a new worktree and there is no project for one. */
+  /** False if the session needs a new worktree, but belongs to no project. */
   ensureWorktreeTarget: (key: string, session: AiSession) => boolean
   /**
-   * A thread in which nothing was sent yet goes to another folder of its project, and what is written there goes along.
-   * Without a folder it gets a worktree of its own with its first prompt. False when it stays.
+   * Moves a thread without prompts, and its unsent text, to another folder of the project. If `cwd` is null, it gets a new
+   * worktree with its first prompt. False if it couldn't be moved.
    */
   moveUnsentThread: (threadId: string, cwd: string | null) => Promise<boolean>
-  /** The backend gave a thread another folder, such as a new worktree in place of one that is gone. */
+  /**
+   * Updates panes and worktrees after the backend has moved a thread, for example to a new worktree in place of a removed one.
+   */
   followMovedThread: (key: string, view: AiSessionView) => Promise<void>
-  /** The backend told where a thread works: a worktree that was found gone may be there again. */
+  /** Reloads the worktrees if the thread's one is missing from the list, as it may exist again. */
   findRemadeWorktree: (key: string, view: AiSessionView) => void
-  /** Lets go of the agent, so that the next prompt starts a new one. */
+  /** Releases the agent, so that the next prompt starts a new one. */
   resetBackendSession: (
     session: AiSession,
     options?: { clearTurns?: boolean; clearMetrics?: boolean; clearConfigOptions?: boolean },
@@ -57,8 +62,8 @@ export function createBackendSessions(context: AiContext): BackendSessions {
   function listMadeWorktree(place: Pick<AiSession, 'threadId' | 'cwd' | 'projectRootPath' | 'target'>): void {
     const project = store.getProjectForCwd(place.projectRootPath ?? place.cwd)
     if (!project || place.target !== 'newWorktree') return
-    // Until the first prompt has it made, the thread stands in the project's own folder: listed as a worktree, that would seem
-    // to be removed as soon as the list is read, and take the thread with it.
+    // Until its first prompt, the thread has the project's own folder. Listed as a worktree, that would seem to be removed when
+    // the list is loaded, and the thread would be closed.
     if (!isSameFolder(place.cwd, project.path)) listNewWorktree(state, project.id, place.cwd, place.threadId)
   }
   async function readNewWorktree(session: AiSession, target: AiSession['target'] | undefined): Promise<void> {
@@ -66,13 +71,13 @@ export function createBackendSessions(context: AiContext): BackendSessions {
     if (project && target === 'newWorktree') await store.refreshProjectEnvs(project.id)
   }
 
-  /** What is opened beside the thread from now on belongs into its worktree. */
+  /** Switches the tab to the thread's environment, for panes that are opened beside it. */
   function followPlace(threadId: string): void {
     const pane = findAiPaneForThread(allTabs(state), threadId)
     if (pane?.isActiveThread) store.followShownAiThread(pane.tabId, pane.paneId)
   }
 
-  /** Asks for room first when a new worktree will be made; the limit counts only what the backend takes. */
+  /** Checks the disk space before a new worktree is created. The time limit doesn't include that question. */
   async function createWithWorktreeCheck<Reply>(
     session: AiSession,
     create: (allowance: { allowLowDisk?: true }) => Promise<Reply>,
@@ -95,7 +100,7 @@ export function createBackendSessions(context: AiContext): BackendSessions {
   async function ensureView(key: string, session: AiSession) {
     const isCurrent = createStaleResultGuard(state)
     const before = session.cwd
-    // A thread that is found again has its rights itself. Where it is gone, what begins in its place has none of them.
+    // An existing thread has its own permission mode. If it was deleted, the new one gets the default.
     const usual = session.recovering && { permissionMode: usualPermissionMode(state, session.provider) }
     const spec = specOf({ ...session, ...usual })
     const view = await createWithWorktreeCheck(session, allowance =>
@@ -133,12 +138,12 @@ export function createBackendSessions(context: AiContext): BackendSessions {
     )
     check()
     if (!Object.values(state.aiSessions).some(held => toRaw(held) === toRaw(session))) {
-      // Closed meanwhile; nobody else knows of this agent.
+      // The session was closed meanwhile, and nothing else would stop its agent.
       await invokeBackend('close_ai_session', { sessionId: created.id })
       throw new Error('The conversation was closed.')
     }
     session.backendSessionId = created.id
-    // What the agent tells at its start comes only to those who have asked for it before.
+    // Subscribes before the agent starts, as earlier events would be lost.
     await leases.ensure(created.id)
     check()
     if (session.backendSessionId !== created.id) return leases.release(created.id)
@@ -241,7 +246,7 @@ export function createBackendSessions(context: AiContext): BackendSessions {
       const worktrees = project && state.git.linkedWorktrees[project.id]
       const isThere = worktrees?.some(({ path }) => isSameFolder(path, session.cwd))
       if (!worktrees || isThere) return true
-      // Its worktree is gone: the next start makes a new one.
+      // The worktree was removed, so the next start creates a new one.
       resetBackendSession(session)
       session.cwd = root
       ai.updateSessionBindings(key, { cwd: root, projectRootPath: root, target: 'newWorktree' })
@@ -265,7 +270,7 @@ export function createBackendSessions(context: AiContext): BackendSessions {
         const place = { cwd: cwd ?? project.path, projectRootPath: project.path, target } as const
         ai.applyView(await invokeBackend('move_ai_session_thread', { threadId, ...place }))
       }
-      // Who writes on would send it to work in the other place.
+      // Reports a failure, as the next prompt would otherwise run in an unexpected folder.
       await attempt(state, move, 'The thread stays where it was.')
       const session = state.aiSessions[key]
       return cwd === null ? session?.target === 'newWorktree' : session?.cwd === cwd

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { reactive, watchEffect } from 'vue'
 import { holdSummary } from './held-sessions.ts'
 
-test('who shows what a thread waits for runs when that changes, not for each sentence of its answer', () => {
+test('effects that read a summary run only when the fields that they read change', () => {
   const state = reactive({ aiThreadSummaries: {} as Record<string, AiThreadSummary> })
   const hear = (fields: object) =>
     holdSummary(state, {

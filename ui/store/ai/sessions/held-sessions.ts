@@ -4,8 +4,8 @@ import type { PageAiSession } from '@/model/ai/page-session.ts'
 import type { AiAreaState } from '@/model/ai/state.ts'
 
 /**
- * Takes the record over field by field: who reads only a status doesn't run when text arrives, and long lists of turns
- * stay plain. So lists inside are replaced, never changed.
+ * Updates the stored session field by field, so that effects that read only its status don't run for each piece of text. It is
+ * shallow: lists inside must be replaced, not changed.
  */
 export function holdSession(
   { aiSessions }: Pick<AiAreaState, 'aiSessions'>,
@@ -24,7 +24,7 @@ function dropFields(held: object, next: object): void {
   for (const name of Object.keys(toRaw(held))) if (!Object.hasOwn(next, name)) delete fields[name]
 }
 
-/** The same for a thread's summary. It comes anew with every sentence, and all in it then is another object. */
+/** The same for a summary. Each event brings new objects, so fields are compared by content. */
 export function holdSummary(
   { aiThreadSummaries }: Pick<AiAreaState, 'aiThreadSummaries'>,
   next: AiThreadSummary,
@@ -44,7 +44,7 @@ export function holdSummary(
   Object.assign(held, Object.fromEntries(changed))
 }
 
-/** The key under which a record is held; a thread's own key when it no longer is. */
+/** The key of a stored session, or that of its thread if it is no longer stored. */
 export function sessionKeyOf(
   { aiSessions }: Pick<AiAreaState, 'aiSessions'>,
   session: PageAiSession,

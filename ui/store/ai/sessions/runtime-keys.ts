@@ -1,4 +1,4 @@
-/** Which thread a running agent session belongs to. What a summary says counts more than what a view says. */
+/** Maps agent sessions to their threads. Summaries take precedence over views. */
 interface RuntimeKeys {
   threads: Map<string, string>
   runtimes: Map<string, string>

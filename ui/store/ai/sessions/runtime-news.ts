@@ -10,7 +10,7 @@ import { threadForRuntimeKey } from './runtime-keys.ts'
 import { createLegacySessionEventRouter } from './session-events.ts'
 
 export interface RuntimeNews {
-  /** What a running agent session tells beside what views say: it moves the person, not the transcript. */
+  /** Sends notifications for events of agent sessions. The transcript is updated through views. */
   handleAiSessionEvent: (payload: { sessionKey: string; event: AiSessionEvent }) => void
 }
 
@@ -74,7 +74,7 @@ export function createRuntimeNews(
     dropSnooze,
   )
 
-  /** Null for a session that the page drives itself, or that nothing knows. */
+  /** Null for page-owned and unknown sessions. */
   function findSessionForRuntimeKey(
     sessionKey: string,
   ): { threadId: string; session: PageAiSession | null } | null {

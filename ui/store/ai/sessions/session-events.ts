@@ -17,7 +17,7 @@ export interface SessionEventHooks {
   onSessionError: (session: PageAiSession) => unknown
 }
 
-/** Reduces an event into a session of the page's own, whose lists are replaced, never changed. */
+/** Applies an event to a page-owned session. Lists are replaced, not changed. */
 export function applyAiSessionEvent(state: AppState, session: PageAiSession, event: AiSessionEvent): void {
   const next: PageAiSession = { ...toRaw(session), turns: [...session.turns] }
   reduceSessionEvent(next, event, joinStreamedText)
@@ -59,7 +59,7 @@ function updateTurnFileChanges(session: PageAiSession): void {
   const index = session.turns.findLastIndex(({ role }) => role === 'assistant')
   const turn = session.turns[index]
   if (turn) session.turns = session.turns.with(index, { ...turn, fileChanges: turnFileChanges(turn) })
-  // Links to files that the agent has just made shall lead somewhere.
+  // Links to files that the agent has just created must work.
   forgetMissingPaths()
 }
 
@@ -79,13 +79,13 @@ export function applySessionEventWithHooks(
     recordTurnStats(session, now)
     updateTurnFileChanges(session)
   }
-  // What waits in the queue begins a new turn: the old one must be complete by then.
+  // A queued prompt may begin the next turn here, so the finished one must be complete.
   if (session.status === 'ready' && status !== 'ready' && !isCancelled) hooks.onSessionReady(session)
   if (session.pendingPermissions.length > pendingPermissions.length) hooks.onPendingPermission(session)
   if (session.error && session.error !== error) hooks.onSessionError(session)
 }
 
-/** Leads the events of running agent sessions to the sessions that the page drives itself. */
+/** Routes agent events to page-owned sessions. */
 export function createLegacySessionEventRouter(
   state: AppState,
   hooks: SessionEventHooks,

@@ -32,7 +32,7 @@ export interface EnsureSessionOptions extends Partial<Choices> {
 }
 
 export interface SessionLifecycle {
-  /** The session under the key; a new one takes the latest choices and asks the backend for its thread. */
+  /** Returns the session with this key, or creates one with the latest settings and loads its thread. */
   ensureAiSession: (
     key: string,
     provider: string,
@@ -41,13 +41,13 @@ export interface SessionLifecycle {
     threadId?: string | null,
     options?: EnsureSessionOptions,
   ) => PageAiSession
-  /** Never rejects: a failure stands on the session. */
+  /** Never rejects: the session's error has the reason. */
   stopAiSession: (key: string, options?: { pauseGoal?: boolean }) => Promise<void>
   clearAiSession: (key: string) => void
   closeAiSession: (key: string) => Promise<void>
-  /** No pane shows the thread any more; the agent works on. */
+  /** Releases a thread that no pane shows any more. Its agent continues. */
   detachAiSessionForClosedPane: (key: string) => Promise<void>
-  /** Saves what a session of the page's own is set to, from now on. */
+  /** Saves the settings of a page-owned session after each change. */
   watchSettings: (key: string) => void
   stopSettingsWatch: (key: string) => void
   flushSnapshot: (session: AiSession) => void
@@ -130,7 +130,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
 
   async function clearThread(threadId: string): Promise<void> {
     const isCurrent = createStaleResultGuard(state)
-    // First: what is written while its agent is being stopped is meant for the new conversation.
+    // Cleared first, as text written while the agent stops belongs to the new conversation.
     ai.updateAiSessionComposer(aiThreadSessionKey(threadId), { text: '', attachments: [] })
     try {
       const view = await synced(() => invokeBackend('clear_ai_session_thread', { threadId }))
@@ -140,7 +140,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
     }
   }
 
-  /** Whoever pockets the phone believes that the agent stands still. */
+  /** Stops the turn as soon as the computer is reachable, since the user may not look at the phone again. */
   async function stopOnceInReach(
     key: string,
     session: PageAiSession,
@@ -173,7 +173,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
         else ai.stopWaitingPrompts(threadId)
         return
       }
-      // A turn that asks something runs as well.
+      // An agent that waits for an answer is in a turn, too.
       const isAsking = status === 'awaiting-input' && isAssistantStreaming(session)
       if (!isSessionBusy(session) && !isAsking) return
       session.status = 'cancelling'
@@ -190,7 +190,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
           if (now.status === 'cancelling') now.status = status
           if (isRequestLost(error)) return void stopOnceInReach(key, now, stop)
           const isAway = state.backendHealth.status !== 'ready'
-          // What couldn't be sent before isn't what would be tried again.
+          // "Retry" would send an earlier prompt.
           Object.assign(now, { error: isAway ? BACKEND_AWAY : toErrorMessage(error), errorRecovery: null })
         }
       }
@@ -203,7 +203,7 @@ export function createSessionLifecycle(context: AiContext): SessionLifecycle {
       ai.resetBackendSession(session, { clearTurns: true, clearMetrics: true })
       const threadId = createThreadId()
       const root = session.projectRootPath
-      // Out of its worktree: the new thread begins in the project itself.
+      // The new thread begins in the project, not in the former worktree.
       const home = root ? { cwd: root, projectRootPath: null, target: 'local' as const } : {}
       Object.assign(session, { threadId, ...home })
       ai.updateSessionBindings(key, { threadId, ...home })

@@ -12,10 +12,10 @@ import { createUndoToastManager } from '../../app/undo-toasts.ts'
 import type { AiContext } from '../ai-context.ts'
 import { preferredAgent, storeUnsavedDraft } from '../ai-storage.ts'
 
-/** The message that offers the changes again; it says nothing true once they are back. */
+/** Id of the toast that offers to redo the changes. It is removed once they are redone. */
 export const undoneChangesToast = (turnId: string): string => `changes-undone:${turnId}`
 
-/** What is written after so many unconfirmed steps finds no connection, and so never stands there. */
+/** After so many unsaved changes there is no connection, so the backend can't have any later text. */
 const MAX_UNSAVED = 20
 
 export interface ComposerChange {
@@ -24,19 +24,19 @@ export interface ComposerChange {
   document?: unknown
 }
 
-/** What a person leaves on a thread without sending anything: drafts, marks, reactions, undone edits. */
+/** Changes of a thread without a prompt: drafts, read marks, reverted files and dismissed suggestions. */
 export interface SessionMarks {
   updateAiSessionComposer: (key: string, change: ComposerChange) => void
-  /** The person has seen what was new. */
+  /** Marks the thread as read. */
   clearAiSessionBadge: (key: string) => void
-  /** Puts the files back that a turn changed; rejects with the reason when one can't be. */
+  /** Restores the files that a turn changed; rejects with the reason if that fails. */
   revertTurnFiles: (key: string, turnId: string) => Promise<void>
   dismissAiNextStep: (key: string, nextStepId: string) => Promise<void>
-  /** The agent for a new pane. */
+  /** The agent for new panes. */
   getPreferredAiPaneAgent: () => Exclude<AiPaneAgent, string>
 }
 
-/** Without what lives only in the page. */
+/** An attachment without the fields that only the page needs. */
 export const attachmentPayload = ({
   kind,
   name,
@@ -55,18 +55,18 @@ export const attachmentPayload = ({
 
 export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiContext): SessionMarks {
   const showUndoToast = createUndoToastManager(state, useToastQueue)
-  /** Turns whose changes are being undone: once is enough. */
+  /** Turns that are being reverted, so that a double click does it once. */
   const reverting = new Set<string>()
   function markSeen(threadId: string): void {
     invokeBackend('mark_ai_session_seen', { threadId }).catch((error: unknown) =>
       console.warn('[ai-session] mark seen failed:', error),
     )
   }
-  /** Somebody has written there elsewhere while the words from here were on their way. */
+  /** Merges text that another device saved in the composer while the text from here was being sent. */
   function joinWithOther(key: string, before: string, stands: ComposerDraft, run: Promise<unknown>): void {
     const session = state.aiSessions[key]
     const draft = session?.composer
-    // What was written since then is told the same.
+    // A newer change is being saved. Its reply has the other device's text, too.
     if (!draft || inflight.get(`composer:${session.threadId}`) !== run) return
     session.composer = stands
     unsavedDrafts.delete(session.threadId)
@@ -83,13 +83,13 @@ export function createSessionMarks({ state, ai, inflight, unsavedDrafts }: AiCon
       const kept = change.text === undefined ? session.composer?.document : null
       const document = 'document' in change ? change.document : (kept ?? null)
       session.composer = { text, attachments, document }
-      // A thread that is still on its way takes it over when it comes.
+      // A thread that is still being loaded takes the text over afterwards.
       if (!isAiSessionView(session)) return
       const { threadId } = session
       const saving = `composer:${threadId}`
       const over = [...new Set([...(unsavedDrafts.get(threadId) ?? []), before])].slice(0, MAX_UNSAVED)
       unsavedDrafts.set(threadId, over)
-      // Of a prompt that was sent nobody knows yet whether it arrives.
+      // Empty text doesn't replace the stored draft: its prompt was probably sent, but may not arrive.
       if (isRemoteControlClient() && text.trim())
         storeUnsavedDraft(threadId, { text, document, over, said: countSaid(session, text.trim()) })
       const run: Promise<unknown> = invokeBackend('update_ai_session_composer', {

@@ -8,14 +8,14 @@ import { endLastTurn } from './session-lifecycle.ts'
 import { aiSessionViewInterest, endAllSessionEventObservations } from './view-interest.ts'
 
 export interface SessionRecovery {
-  /** Null when the session stays the page's own, or the answer came from a backend that is gone. */
+  /** Null if the session stays page-owned, or the reply is outdated. */
   ensureWithTimeout: (key: string, session: AiSession) => Promise<AiSessionView | null>
-  /** Says on the session that its thread could not be had, and offers to try again. */
+  /** Shows on the session that its thread couldn't be loaded, and offers a retry. */
   markRecoveryFailed: (key: string, error: unknown) => void
   retryAiSessionRecovery: (key: string) => Promise<void>
-  /** What ran in the backend is gone. */
+  /** Call when the backend has ended: marks its running turns as failed. */
   markBackendSessionsLost: (reason: string) => void
-  /** Brings back the threads that something shows, and those for which words from here are still to be told. */
+  /** Reloads visible threads, and those with unsaved composer text. */
   recoverBackendSessionsAfterRestart: () => Promise<void>
   clearAiSessionError: (key: string) => void
 }
@@ -24,7 +24,7 @@ const CUT_SHORT = ['submitted', 'streaming', 'cancelling', 'awaiting-input', 'au
 
 export function createSessionRecovery(context: AiContext): SessionRecovery {
   const { state, ai, leases, inflight, losses, unsavedDrafts } = context
-  /** Sessions of which it was said already that they stay the page's own. */
+  /** Keys of page-owned sessions for which the warning was logged. */
   const warned = new Set<string>()
 
   async function ensureWithTimeout(key: string, session: AiSession): Promise<AiSessionView | null> {
@@ -49,7 +49,7 @@ export function createSessionRecovery(context: AiContext): SessionRecovery {
 
   function markRecoveryFailed(key: string, error: unknown): void {
     const session = state.aiSessions[key]
-    // Somebody may have asked again already.
+    // Another attempt may be running already.
     if (session && !inflight.has(key))
       Object.assign(session, {
         recovering: false,
@@ -90,7 +90,7 @@ export function createSessionRecovery(context: AiContext): SessionRecovery {
       turnStartedAtMs: null,
       optimisticSubmittedTurn: null,
     })
-    // What a thread asks comes back with it, and somebody may be writing the answer.
+    // The questions of a thread stay open, as somebody may be writing an answer. The new backend sends them again.
     if (!isView) Object.assign(session, { pendingPermissions: [], pendingQuestions: [], pendingPlan: null })
   }
 

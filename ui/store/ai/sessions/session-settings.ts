@@ -16,18 +16,18 @@ import { saveAiPaneLastSettings } from '../ai-storage.ts'
 
 export interface SettingsChange extends AiSessionSettingsUpdate {
   followsDefaultProvider?: boolean
-  /** Not made by the person: new panes don't take it over. */
+  /** Changed by the page, not by the user, so new panes don't take it over. */
   automatic?: boolean
 }
 
 export interface SessionSettings {
-  /** Rejects when the backend refuses; the session is then set as before. */
+  /** Rejects if the backend refuses the change, which is then reverted. */
   applyAiSessionSettings: (key: string, update: SettingsChange) => Promise<void>
-  /** The same for controls: a failure stands on the session. */
+  /** The same for controls: sets the session's error instead of rejecting. */
   updateAiSessionSettings: (key: string, update: SettingsChange) => void
-  /** Gives a thread that has just come what the person chose for it meanwhile. */
+  /** Applies the settings that were chosen while the thread was being loaded. */
   applyEarlySettings: (key: string) => Promise<void>
-  /** Asks once more for what the agent didn't take. */
+  /** Sends settings again that the agent didn't accept. */
   retryPendingAiSettings: (key: string, update: AiSessionSettingsUpdate) => Promise<void>
 }
 
@@ -39,10 +39,10 @@ const settingsOf = (view: AiSessionView): Partial<AiSessionView> => {
 }
 
 export function createSessionSettings({ state, ai }: AiContext): SessionSettings {
-  /** Chosen before the thread was there, by thread: it comes as it was asked for. */
+  /** By thread, settings that were chosen while it was being loaded: it arrives with the former ones. */
   const early = new Map<string, SettingsChange>()
 
-  /** Asks the backend, and takes back what it refuses. */
+  /** Sends the change to the backend, and reverts it if that refuses. */
   async function applyToThread(
     key: string,
     session: PageAiSession,
@@ -55,7 +55,7 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
       const reply = await invokeBackend('update_ai_session_settings', { threadId, update })
       ai.applyView(reply)
       const now = state.aiSessions[key]
-      // Patches tell only what changed in the backend, not that it kept what was changed here.
+      // Patches contain only fields that changed in the backend. If it kept its own value, only this reply says so.
       if (isAiSessionView(now) && isSessionViewReply(reply) && reply.revision >= now.revision)
         Object.assign(now, settingsOf(reply))
     } catch (error) {
@@ -68,7 +68,7 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
     }
   }
 
-  /** Tells a running agent of the page's own, as far as it lets itself be told. */
+  /** Sends the change to the running agent of a page-owned session. */
   async function applyToRuntime(
     session: PageAiSession,
     update: AiSessionSettingsUpdate,
@@ -167,7 +167,7 @@ export function createSessionSettings({ state, ai }: AiContext): SessionSettings
       return
     }
     if (session.purpose === 'default' && !session.backendSessionId) {
-      // What the page set by itself went by a draft, and the thread may know better.
+      // Automatic changes are based on provisional settings, and the thread may have better ones.
       if (!automatic) early.set(session.threadId, { ...early.get(session.threadId), ...update })
       if (isOtherAgent) session.configOptions = []
       return

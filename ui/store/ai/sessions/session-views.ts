@@ -30,16 +30,16 @@ import { aiSessionViewInterest } from './view-interest.ts'
 import { createAiSessionEvictionWatch, createAiSessionStalenessWatch } from './view-watches.ts'
 
 export interface SessionViews {
-  /** The one way for a whole view into the page. True when it is one, also when the page holds a newer one. */
+  /** Stores a whole view. Returns whether the reply was one, even if the page has a newer one. */
   applyView: (view: unknown) => boolean
-  /** The same for the answer to a prompt; one that waits in the backend's queue is no longer shown as sent. */
+  /** Stores the reply to a prompt. If the prompt was queued, it is no longer shown as sent. */
   applyPromptReply: (key: string, reply: unknown, sent?: OptimisticSubmittedTurn | null) => void
-  /** Reads the thread unless the page holds it. */
+  /** Loads the thread unless the page has it. */
   hydrateAiSessionView: (key: string) => Promise<void>
   refreshAiSessionView: (key: string) => Promise<void>
-  /** Reads a thread again, or tries again to bring back one that was lost with its backend. */
+  /** Reloads a thread, or recovers one that was lost with its backend. */
   refreshAiSessionThread: (threadId: string) => Promise<void>
-  /** Reads every thread again that something shows. */
+  /** Reloads all visible threads. */
   loadAiSessionViews: () => Promise<void>
   handleAiSessionViewChanged: (payload: { threadId: string; view: AiSessionView }) => void
   handleAiSessionViewPatch: (patch: AiViewPatch) => void
@@ -53,13 +53,13 @@ function takeSameFile<F extends AttachmentPayload>(files: F[], wanted: Attachmen
   )
   return place < 0 ? undefined : files.splice(place, 1)[0]
 }
-/** The files of a thread's composer; those that the page shows already stay the same ones. */
+/** The composer's attachments. Those already shown keep their ids and previews. */
 function composerFiles(
   held: PageAiSession | undefined,
   view: AiSessionView,
   isSaving: boolean,
 ): AiAttachment[] {
-  // The backend may have put them elsewhere meanwhile.
+  // The backend may have moved the files.
   const files = [...(view.composer?.attachments ?? [])]
   const shown = [...(held?.pendingAttachments ?? [])]
   if (held?.composer === view.composer) return view.pendingAttachments
@@ -71,7 +71,7 @@ function composerFiles(
   })
 }
 
-/** What a new view must not take from the person. */
+/** Keeps fields of the page that a new view must not overwrite. */
 function carryPageFields(
   held: PageAiSession | undefined,
   view: AiSessionView,
@@ -79,14 +79,14 @@ function carryPageFields(
 ): HeldSessionView {
   const next: HeldSessionView = { ...view, pendingAttachments: composerFiles(held, view, isSaving) }
   if (held) {
-    // It tells of an earlier state of what is being written.
+    // The view has an earlier text than the one that is being saved.
     if (isSaving && held.composer) next.composer = held.composer
     const isRecoveredPlan =
       view.status === 'awaiting-input' &&
       !!view.error &&
       (view.pendingPlan?.recovered === true ||
         view.pendingPermissions.some(({ recovered, planApproval }) => recovered && planApproval))
-    // Before the thread has come, the page only guesses its rights.
+    // Before the first view, the page only guesses the permission mode.
     const isSameRuntime = isAiSessionView(held) && held.backendSessionId === view.backendSessionId
     if (
       isSameRuntime &&
@@ -118,30 +118,30 @@ export function createSessionViews(context: AiContext): SessionViews {
       registerRuntimeKey(state, view.threadId, winner.backendSessionId, 'view')
     const isSaving = inflight.has(`composer:${view.threadId}`)
     if (!replaces) {
-      // A phone that is back finds its threads as they were; what was written on it meanwhile is still to be told.
+      // After a reconnection the view is often unchanged, but text written meanwhile must still be saved.
       if (unsavedDrafts.has(view.threadId) && !isSaving) ai.updateAiSessionComposer(key, {})
       return true
     }
     const next = carryOptimisticTurn(held, carryPageFields(held, view, isSaving))
-    // A worktree may be made anew at the place of the one that is gone.
+    // A removed worktree may have been created again at the same path.
     const isMoved = isAiSessionView(held) && (held.cwd !== view.cwd || held.target !== view.target)
     ai.stopSettingsWatch(key)
     const isLost = isAiSessionView(held) && held.revision < 0
     const isFirst = !isAiSessionView(held)
-    // Written before the page was loaded anew.
+    // Text that was written before the page was reloaded.
     const unsaved = isFirst && isRemoteControlClient() ? takeUnsavedDraft(view.threadId) : null
-    // It may have been sent as the page went, and have come.
+    // The text may have been sent just before the reload, and have arrived.
     const kept = unsaved && countSaid(view, unsaved.text.trim()) > unsaved.said ? null : unsaved
     if (kept) unsavedDrafts.set(view.threadId, kept.over)
     const draft = kept && held?.composer ? joinDrafts(kept, held.composer, true) : (kept ?? held?.composer)
     const files = (kept ? next : held)?.pendingAttachments ?? []
     const unsent = answers.takeUnsent(held, next)
     holdSession(state, key, answers.carry(key, held, next))
-    // What was typed while no backend was there, or the thread on its way, is known to the page alone.
+    // Text written without a backend, or before the thread was loaded, exists only in the page.
     const before = unsavedDrafts.get(view.threadId)
     if (draft && (isSaving ? isLost : before !== undefined)) {
       const { composer } = view
-      // Another device may have written there meanwhile.
+      // Another device may have changed the composer meanwhile.
       const isOurs =
         !composer?.text.trim() || [...(before ?? []), draft.text].includes(composer.text) || isSaving
       const { text, document } = isOurs ? draft : joinDrafts(composer, draft)
@@ -154,7 +154,7 @@ export function createSessionViews(context: AiContext): SessionViews {
         attachments: [...kept, ...added],
       })
     }
-    // Who was writing an answer goes on with it in the prompt.
+    // An unfinished answer to a closed question continues in the composer.
     const { composer } = state.aiSessions[key] ?? {}
     if (unsent && composer)
       ai.updateAiSessionComposer(key, joinDrafts(composer, { text: unsent, document: null }))
@@ -183,7 +183,7 @@ export function createSessionViews(context: AiContext): SessionViews {
       if (!running) console.error('[ai-session] hydrating the transcript failed:', error)
     })
   }
-  /** What is on its way may be as old as what doesn't fit. */
+  /** A running request may be as old as the view that the patch didn't fit, so another one follows. */
   async function refetchAfterGap(threadId: string): Promise<void> {
     await inflight.get(`hydrate:${threadId}`)?.catch(() => {})
     await load(threadId)
@@ -195,7 +195,7 @@ export function createSessionViews(context: AiContext): SessionViews {
   async function refreshAiSessionThread(threadId: string): Promise<void> {
     const key = aiThreadSessionKey(threadId)
     const held = state.aiSessions[key]
-    // Nobody has heard yet of a thread that was begun without a connection.
+    // A thread that was created without a connection doesn't exist in the backend yet.
     const isLost = isAiSessionView(held) ? held.revision < 0 : held?.errorRecovery === 'ensure'
     if (!held || !isLost || (held.purpose !== 'default' && held.purpose !== 'orvo'))
       return refreshThread(threadId)
@@ -215,7 +215,7 @@ export function createSessionViews(context: AiContext): SessionViews {
     },
   })
 
-  /** Threads whose whole view is on its way: patches would only find the same gap. */
+  /** Threads that are being reloaded. Further patches wouldn't fit either. */
   const refetching = new Set<string>()
   function recoverGap(threadId: string): void {
     refetching.add(threadId)

@@ -5,17 +5,17 @@ type Listener = (keys: readonly string[]) => void
 
 export interface ViewInterestRegistry {
   threadIds: () => string[]
-  /** Called at once and at every change. */
+  /** Calls the listener now and after each change. */
   subscribe: (listener: Listener) => () => void
-  /** Wants a target until the returned function is called. */
+  /** Adds the key until the returned function is called. */
   acquire: (key: string) => () => void
-  /** Tells the backend at once, also when nothing changed. */
+  /** Publishes the keys at once, even if nothing changed. */
   resync: () => void
-  /** The backend knows the present set already. */
+  /** Notes that the backend has the current keys. */
   markPublished: () => void
 }
 
-/** Counts who wants a target, and tells the backend of changes once they have come to rest. */
+/** Counts the users of each key, and publishes changes after a short delay. */
 export function createViewInterestRegistry(
   publish: (keys: string[], isResync: boolean) => unknown,
   debounceMs = 200,
@@ -68,7 +68,7 @@ export function createViewInterestRegistry(
   }
 }
 
-/** Threads that something on the screen shows. */
+/** Visible threads. */
 export const aiSessionViewInterest = createViewInterestRegistry((threadIds, isResync) =>
   updateBackendInterest('ai-session-view:changed', {
     threadIds,
@@ -77,16 +77,16 @@ export const aiSessionViewInterest = createViewInterestRegistry((threadIds, isRe
 )
 const viewed = shallowRef<ReadonlySet<string>>(new Set())
 aiSessionViewInterest.subscribe(threadIds => (viewed.value = new Set(threadIds)))
-/** The session of any other thread may have gone on since the page last heard of it. */
+/** Threads for which the page receives updates. The sessions of others may be outdated. */
 export const viewedThreadIds: Readonly<Ref<ReadonlySet<string>>> = viewed
-/** Running agent sessions that the page drives itself. */
+/** Running agents of page-owned sessions. */
 export const aiSessionEventInterest = createViewInterestRegistry(sessionIds =>
   updateBackendInterest('ai-session:event', { sessionIds }),
 )
 
 const observations = new Set<() => void>()
 
-/** Settles once the backend sends the session's events: what it told before would be lost. */
+/** Resolves once the backend sends the session's events. Earlier ones would be lost. */
 export async function observeSessionEvents(backendSessionId: string): Promise<() => void> {
   let isOpen = true
   const release = aiSessionEventInterest.acquire(backendSessionId)

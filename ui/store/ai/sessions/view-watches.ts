@@ -11,9 +11,9 @@ const EVICTION_GRACE_MS = 60_000
 const RECENT_THREADS = 8
 
 export interface StalenessWatch {
-  /** The view of a thread has given a sign of life. */
+  /** Notes that the thread's view was updated. */
   touchAiSessionView: (sessionKey: string) => void
-  /** Reads a busy view again that has been quiet for long, until the returned function is called. */
+  /** Reloads the view if it is busy but has had no update for long, until the returned function is called. */
   watchAiSessionStaleness: (sessionKey: string) => () => void
 }
 
@@ -61,7 +61,7 @@ export function createAiSessionStalenessWatch(deps: {
   }
 }
 
-/** Lets go of threads that nothing has shown for a while; a later look reads them again. */
+/** Removes threads that haven't been visible for a while. They are loaded again when needed. */
 export function createAiSessionEvictionWatch({
   sessions,
   interest,
@@ -90,7 +90,7 @@ export function createAiSessionEvictionWatch({
     for (const id of leftAtMs.keys()) if (!sessions[`ai:${id}`]) leftAtMs.delete(id)
     for (const [key, session] of Object.entries(sessions)) {
       const id = threadIdOfSessionKey(key)
-      // A session of the page's own has its turns nowhere else.
+      // The turns of page-owned sessions exist nowhere else.
       if (id === null || !('revision' in session) || wanted.has(id) || recent.includes(id)) continue
       const left = leftAtMs.get(id)
       if (left === undefined) leftAtMs.set(id, now)
