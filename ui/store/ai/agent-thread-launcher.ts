@@ -19,7 +19,7 @@ interface MentioningPrompt {
   text: string
   attachments: AiAttachment[]
   options: PromptSendOptions
-  /** As it was written, with what was mentioned and selected. */
+  /** The composer's document, with its mentions and contexts. */
   editorJson?: unknown
 }
 

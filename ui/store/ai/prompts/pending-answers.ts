@@ -23,7 +23,7 @@ const WRITING_MS = 2000
 
 export interface PendingAnswerSync {
   record: (sessionKey: string, questionKey: string, answers: QuestionAnswers, before: QuestionAnswers) => void
-  /** The incoming view with what the person has typed since. */
+  /** The incoming view, with answers that are still being typed here. */
   carry: <V extends AiSessionView>(sessionKey: string, held: PageAiSession | undefined, incoming: V) => V
   /** Text typed for questions that disappeared without it, as their turn ended or another device answered them. */
   takeUnsent: (held: PageAiSession | undefined, incoming: AiSessionView) => string
