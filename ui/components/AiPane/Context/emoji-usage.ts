@@ -15,7 +15,7 @@ function load(): ReadonlyMap<string, number> {
 }
 const usage = shallowRef(load())
 
-/** How often each emoji was chosen, for showing the favourites first. */
+/** How often each emoji was used, to list the frequent ones first. */
 export const emojiUsage: Readonly<Ref<ReadonlyMap<string, number>>> = usage
 
 export function recordEmojiUse(emoji: string): void {
@@ -25,6 +25,6 @@ export function recordEmojiUse(emoji: string): void {
   try {
     localStorage.setItem(KEY, JSON.stringify(Object.fromEntries(entries)))
   } catch {
-    // A full storage forgets favourites at the next start.
+    // If the storage is full, the new counts are lost with the next start.
   }
 }

@@ -2,25 +2,26 @@ import { isEditableElement, isPageLevelTarget } from '@/commands/shortcuts/scope
 import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { state } from '@/store/app/state.ts'
 
-/** The inbox shows a thread beside its list, whose keys are in use. */
+/** The inbox previews a thread next to its list, which keeps the focus. */
 const ONLY_SHOWN = '[data-only-shown]'
 const THREAD = '[data-ai-thread-surface]'
 
 const hasDraft = (threadId: string | undefined): boolean =>
   !!threadId && !!state.aiSessions[aiThreadSessionKey(threadId)]?.composer?.text.trim()
 
-/** The thread in which the last field stood that had the keyboard. */
-let writtenIn: string | undefined
+/** Id of the thread with the last focused text field. */
+let lastTypedIn: string | undefined
 globalThis.document?.addEventListener('focusin', ({ target }) => {
   if (!isEditableElement(target)) return
-  writtenIn = (target as Element).closest<HTMLElement>(THREAD)?.dataset.threadId
+  lastTypedIn = (target as Element).closest<HTMLElement>(THREAD)?.dataset.threadId
 })
-/** A half-written message that was left last goes on wherever its thread comes into sight, as when the inbox closes over it. */
-export const isLeftSentence = (threadId: string): boolean => writtenIn === threadId && hasDraft(threadId)
+/** Whether the person was typing in this thread last and hasn't sent the text. */
+export const hasInterruptedDraft = (threadId: string): boolean =>
+  lastTypedIn === threadId && hasDraft(threadId)
 
 /**
- * For a request that has come by itself: it takes the focus from nothing, from its own pane or from the transcript, but not from
- * a field or button, nor where a message is half written: the next key would count as an answer.
+ * Focuses a request that has just appeared, if the focus is on the page, the request's pane or its transcript. Fields, buttons
+ * and prompts with a draft keep the focus: the next key would answer the request.
  */
 export function focusAiPaneScope(element: HTMLElement): boolean {
   const holder = document.activeElement

@@ -1,10 +1,10 @@
-// What a message list shares with everything that it shows.
+// Values that a message list provides to the components inside it.
 
 import type { AgentSummary } from '@shared/ai/turn-origins.ts'
 import type { ComputedRef, InjectionKey, Ref } from 'vue'
 import type { PageAiSession } from '@/model/ai/page-session.ts'
 
-/** The keys drawn beside "copy" and "undo": only the message that a shortcut would take has some. */
+/** Shortcuts for "copy" and "undo". Empty except for the message on which they act. */
 export interface TranscriptShortcutKbds {
   copy: (messageId: string) => string[]
   undo: (messageId: string) => string[]
@@ -13,29 +13,29 @@ export const transcriptShortcutKbdsKey: InjectionKey<TranscriptShortcutKbds> = S
   'ai-transcript-shortcut-kbds',
 )
 
-/** Whose transcript it is, for naming the authors of its messages. */
+/** The session of a transcript, for naming the authors of its messages. */
 export interface TranscriptAuthors {
   readonly session: PageAiSession | null
   readonly view: { provider: string; purpose?: string; agent: AgentSummary | null }
-  /** Where the thread is shown, such as "rail". */
+  /** The surface that shows the thread, such as "rail". */
   readonly surface?: string
 }
 export const transcriptAuthorsKey: InjectionKey<TranscriptAuthors> = Symbol('ai-transcript-authors')
 
-/** The message for which "More emoji…" was chosen. */
+/** Id of the message for which the emoji picker is open. */
 export const reactionPickerKey: InjectionKey<Ref<string | null>> = Symbol('ai-reaction-picker')
 
-/** Finds the tasks that texts name by number. */
+/** Finds tasks by number, to link them in texts. */
 export interface TaskRefs {
   readonly projectId: string | null
   readonly enabled: boolean
-  /** "#12" is a task, too, not only "task#12". */
+  /** Also link "#12", not only "task#12". */
   readonly allowBare?: boolean
   resolve: (number: number) => { id: string; projectId: string; number: number; title: string } | null
 }
 export const taskRefsKey: InjectionKey<ComputedRef<TaskRefs | null>> = Symbol('velmora-task-refs')
 
-/** A place that opens threads inside of itself, such as the phone's home of the assistant. */
+/** A view that opens threads inside itself, such as the assistant's home on phones. */
 export interface ThreadSurfaceHost {
   openThread: (threadId: string, options?: { answer?: boolean }) => unknown
 }

@@ -1,7 +1,7 @@
 import { inject, type InjectionKey, provide, shallowReactive } from 'vue'
 import { useKeptExpansion } from './useKeptExpansion.ts'
 
-/** What is open in a transcript, by key. It outlives the rows, which come and go as the list grows. */
+/** What is expanded in a transcript, by key. Stored here because the rows are unmounted while scrolling. */
 export type ActivityExpansion = Map<string, boolean>
 const KEY: InjectionKey<ActivityExpansion> = Symbol('ai-activity-phase-expansion')
 
@@ -12,7 +12,7 @@ export function provideActivityPhaseExpansion(sessionKey?: string): ActivityExpa
   provide(KEY, expansion)
   return expansion
 }
-/** Outside of a transcript, one for the caller alone. */
+/** Outside a transcript, the state belongs to the calling component. */
 export function useActivityPhaseExpansion(): ActivityExpansion {
   return inject(KEY, create, true)
 }

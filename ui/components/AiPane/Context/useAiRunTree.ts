@@ -32,7 +32,7 @@ export interface AiRunTree {
   stopping: Readonly<Ref<ReadonlySet<string>>>
 }
 
-/** The subagents and agents that a thread has at work, and those that they called. */
+/** Subagents and called agents of a thread, including those that they called. */
 export function useAiRunTree(sessionKey: () => string | null | undefined): AiRunTree {
   const { state } = useVelmora()
   const sessionAt = (key: string | null | undefined) => (key ? state.aiSessions[key] : undefined)

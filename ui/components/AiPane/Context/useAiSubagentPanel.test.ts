@@ -7,7 +7,7 @@ import { useAiSubagentPanel } from './useAiSubagentPanel.ts'
 
 vi.mock('@/store/useVelmora.ts', () => ({ useVelmora: () => ({}) }))
 
-test('the sub-agent that somebody reads stays when it ends and others are at work or ask', () => {
+test('the subagent in use stays selected when it ends while others are running', () => {
   const running = ref('a')
   const isTaken = ref(true)
   const entries = computed(() =>

@@ -11,15 +11,15 @@ import type { AiBackgroundTasks } from './useAiBackgroundTasks.ts'
 import type { AiRunTree } from './useAiRunTree.ts'
 
 export interface AiSubagentPanel {
-  /** The entry that shows, or null while a task does. */
+  /** Id of the shown subagent; null while a background task is shown. */
   selected: ComputedRef<string | null>
   selectedTask: ComputedRef<string | null>
-  /** What was chosen last, there or not. */
+  /** Id that was selected last, even if it no longer exists. */
   preferred: ComputedRef<string | null>
   turnId: ComputedRef<string | null>
   turnTotal: ComputedRef<number>
   scope: ComputedRef<AiSubagentPaneState['scope']>
-  /** Only what belongs to one turn shows. */
+  /** The panel lists only the entries of one turn. */
   inTurn: ComputedRef<boolean>
   scoped: ComputedRef<readonly AiRunTreeEntry[]>
   tasks: ComputedRef<readonly AiBackgroundTask[]>
@@ -39,13 +39,13 @@ export interface AiSubagentPanel {
 const withoutPrefix = (text: string | null, prefix: string) =>
   text?.startsWith(prefix) ? text.slice(prefix.length) : null
 
-/** What the panel beside a transcript shows. A pane keeps it with its layout; a view without one forgets it. */
+/** State of the side panel. Panes store it with their layout; other views lose it when they close. */
 export function useAiSubagentPanel(options: {
   sessionKey: () => string | null | undefined
   paneId: () => string | null | undefined
   runs: AiRunTree
   backgroundTasks: AiBackgroundTasks
-  /** The person is at the entry that shows: reads it, writes to it or is about to stop it. */
+  /** The person is using the shown entry, so another one must not replace it. */
   isTaken?: () => boolean
 }): AiSubagentPanel {
   const { backgroundTasks, isTaken, paneId, runs, sessionKey } = options

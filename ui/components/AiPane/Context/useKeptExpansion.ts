@@ -1,6 +1,6 @@
 import { useWorkspaceDraft } from '@/components/Common/Panes/useWorkspaceDraft.ts'
 
-/** What is open in a thread stays so in its pane while that shows another thread. */
+/** Remembers what is expanded in a thread while its pane shows another one. */
 export function useKeptExpansion<T extends object>(
   name: string,
   sessionKey: string | undefined,

@@ -8,7 +8,7 @@ export interface ReactionChip {
   emoji: string
   count: number
   mine: boolean
-  /** The person first. */
+  /** Begins with the person. */
   actors: MessageReaction['actors']
 }
 export interface MessageReactions {
@@ -17,7 +17,7 @@ export interface MessageReactions {
 }
 const isUser = ({ kind }: MessageReaction['actors'][number]) => kind === 'user'
 
-/** The emoji under the messages of a thread. They change only when the thread's view does. */
+/** Emoji reactions to the messages of a thread. */
 export function useMessageReactions(sessionKey: () => string | null | undefined): MessageReactions {
   const { state } = useVelmora()
   const session = computed(() => state.aiSessions[sessionKey() ?? ''])
@@ -39,7 +39,7 @@ export function useMessageReactions(sessionKey: () => string | null | undefined)
       if (!threadId) return
       const active = !chipsFor(turnId).some(chip => chip.emoji === emoji && chip.mine)
       if (active) recordEmojiUse(emoji)
-      // Without an answer nothing has changed, and the chips say so.
+      // If this fails, the reactions stay as they are.
       await invokeBackend('react_to_message_turn', { threadId, turnId, emoji, active }).catch(() => {})
     },
   }

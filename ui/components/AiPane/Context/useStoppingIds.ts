@@ -2,11 +2,11 @@ import { type Ref, shallowRef, watch } from 'vue'
 
 export interface StoppingIds {
   stopping: Readonly<Ref<ReadonlySet<string>>>
-  /** Asks once; the id stays until what it names no longer runs, or the request fails. */
+  /** Calls `stop` once. The id is kept until the run has ended or the call fails. */
   stopOnce: (id: string, stop: () => Promise<unknown>) => Promise<void>
 }
 
-/** What was asked to stop and hasn't yet. */
+/** Ids of runs that were asked to stop but are still running. */
 export function useStoppingIds(
   sessionKey: () => string | null | undefined,
   runningIds: () => readonly string[],

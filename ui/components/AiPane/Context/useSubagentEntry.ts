@@ -6,11 +6,11 @@ import { useAiPaneInteractions } from './ai-pane-interactions.ts'
 export interface SubagentEntry {
   child: ComputedRef<AiRunTreeEntry | undefined>
   title: ComputedRef<string | undefined>
-  /** Shows it in the side panel; false when it isn't there. */
+  /** Opens the subagent in the side panel. Returns false if it isn't listed there. */
   openSource: () => boolean
 }
 
-/** A subagent that a part of the transcript is about. */
+/** The subagent with which a part of the transcript is concerned. */
 export function useSubagentEntry(sessionId: () => string | undefined): SubagentEntry {
   const interactions = useAiPaneInteractions()
   const entries = computed(() =>

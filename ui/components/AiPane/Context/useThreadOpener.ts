@@ -7,7 +7,7 @@ import { useTranscriptAuthors } from './useTranscriptAuthors.ts'
 
 const SURFACE = 'data-ai-thread-surface'
 
-/** Opens a thread where the one is shown that names it; to answer it, right at its request. */
+/** Opens a thread on the same surface as the link to it, on request at its pending question. */
 export function useThreadOpener(): {
   open: (threadId: string, event?: Event, answer?: boolean, surface?: string) => Promise<void>
 } {

@@ -10,20 +10,20 @@ import { type TranscriptAuthors, transcriptAuthorsKey } from './transcript-keys.
 
 const isView = (session: PageAiSession | null) => typeof session?.revision === 'number'
 
-/** Says to all that stands in a transcript whose it is. */
+/** Provides the session of a message list, from which its components name the authors. */
 export function provideTranscriptAuthors(
   messages: () => readonly UiMessage[],
   surface: () => string | undefined,
 ): TranscriptAuthors {
   const { state } = useVelmora()
-  // All are of one session, so its first and last turn are enough to find it.
+  // All messages belong to one session, so the first and the last are enough to find it.
   const ends = () => [messages()[0]?.id, lastNonPendingItem(messages())?.id]
   const session = computed(() => findSessionOfTurns(state, new Set(ends().filter(id => id !== undefined))))
   const told = computed(() => messages().find(({ metadata }) => metadata.completionStats?.provider))
   const provider = computed(
     () => session.value?.provider || told.value?.metadata.completionStats?.provider || '',
   )
-  // Read one by one, so that a streamed text doesn't name every author anew.
+  // Separate computed values, or each streamed word would compute all authors again.
   const purpose = computed(() => session.value?.purpose)
   const agent = computed(() => (isView(session.value) ? (session.value?.agent ?? null) : null))
   const view = computed(() => ({ provider: provider.value, purpose: purpose.value, agent: agent.value }))
@@ -45,14 +45,14 @@ export function useTranscriptAuthors(): TranscriptAuthors | null {
   return inject(transcriptAuthorsKey, null)
 }
 
-/** The agent knows best which of its models is at work. */
+/** The session's model is only the chosen one, so prefer what the agent reports. */
 function runningModel(session: PageAiSession | null | undefined): string | null {
   const option = session?.configOptions.find(({ category }) => category === 'model')
   return typeof option?.currentValue === 'string' ? option.currentValue : (session?.model ?? null)
 }
 const NOBODY: TranscriptAuthors['view'] = { provider: '', agent: null }
 
-/** Names the author of any message. */
+/** Returns a function that describes the author of a message. */
 export function useTranscriptAuthor(
   authors: TranscriptAuthors | null = useTranscriptAuthors(),
 ): (message: Pick<UiMessage, 'role' | 'metadata' | 'parts'>) => AuthorDescriptor {

@@ -5,11 +5,11 @@ import { transcriptAuthorsKey } from './transcript-keys.ts'
 
 export type FileTexts = Pick<ChangedFile, 'oldText' | 'newText'>
 
-/** Views hold only the beginning of what changed much; this reads all of it, where it can still be told. */
+/** Reads the full texts of a changed file, as sessions contain only the beginning of large ones. Null if they are unknown. */
 export function useTurnFileTexts(): (
   turnId: string,
   path: string,
-  /** Where it isn't the thread around. */
+  /** By default the thread of the surrounding transcript. */
   threadId?: string,
 ) => Promise<FileTexts | null> {
   const around = inject(transcriptAuthorsKey, null)

@@ -1,12 +1,12 @@
 const ENTRY_MS = 360
 const REMEMBERED_MS = 1500
 
-/** When the bubble of each new prompt began to appear, by the time of the prompt. */
+/** Start times of the animations, by the timestamp of the prompt. */
 const started = new Map<number, number>()
 
 /**
- * When to begin the animation of a bubble: a negative delay goes on with one under way, null means none. Bubbles are
- * drawn anew as their prompt becomes a turn, and old ones as a thread is opened.
+ * Delay for the animation of a new prompt's bubble; null for no animation. The bubble is rendered again when the prompt becomes
+ * a turn: a negative delay then continues the animation.
  */
 export function promptEntryDelay(timestampMs: number | undefined): number | null {
   const now = performance.now()
