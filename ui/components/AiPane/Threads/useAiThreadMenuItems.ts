@@ -11,11 +11,11 @@ import AiThreadRenameModal from './AiThreadRenameModal.vue'
 
 export interface AiThreadMenu {
   items: (state: AiThreadMenuState) => DropdownMenuItem[][]
-  /** Asks for another title. */
+  /** Opens the rename dialog. */
   rename: (threadId: string, title: string) => void
 }
 
-/** What can be done with a thread. Tabs and lists do what concerns them by `act`; the rest is done here. */
+/** The menu of a thread. Actions that depend on the surrounding view, such as closing a tab, are passed to `act`. */
 export function useAiThreadMenuItems(act: (action: AiThreadMenuAction) => unknown): AiThreadMenu {
   const store = useVelmora()
   const toItems = useMenuItems()

@@ -9,7 +9,7 @@ import {
 import { findTaskById } from '@/model/tasks/task-changes.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Where a thread works and for which task, as far as the page has read it. */
+/** Project, branch and task of a thread, as far as they are loaded. */
 export function useAiThreadPlace(summary: () => AiThreadSummary): {
   gitMeta: ComputedRef<ThreadWorkspaceInfo | null>
   task: ComputedRef<ThreadTaskInfo | null>
