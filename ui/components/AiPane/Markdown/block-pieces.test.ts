@@ -8,9 +8,9 @@ const inner = (html: string) => html.replace(/^<p>|\s*<\/p>\s*$/g, '')
 test.each([
   ['plain', 'Some words of a long text. '],
   ['marked', 'See the **big cart**, `src/a b.ts` and [the page](https://a.example/x), [1], snake_case too. '],
-  ['with marks that nothing closes', 'About ~5 ms for a[0 or *more and `less of it. '],
+  ['with unclosed marks', 'About ~5 ms for a[0 or *more and `less of it. '],
   ['lines', '2. line of it - which goes on\nand # on | too\n'],
-])('a long paragraph reads the same in pieces: %s', (_, words) => {
+])('a long paragraph renders the same in pieces: %s', (_, words) => {
   const text = words.repeat(Math.ceil(20_000 / words.length)).trim()
   const [token] = parser.lexer(`Begin ${text}`)
   const pieces = cutBlock(token!).map(({ raw }) => raw)
@@ -21,7 +21,7 @@ test.each([
   expect(joined.join('')).toBe(inner(parser.parse(`Begin ${text}`) as string))
 })
 
-test('emphasis that was cut before its end came is noticed', () => {
+test('emphasis that was cut before its end was known is detected', () => {
   const words = 'many words '.repeat(500)
   const [token] = parser.lexer(`Begin **with ${words}`)
   expect(cutBlock(token!).length).toBeGreaterThan(1)

@@ -2,12 +2,12 @@ import type { Token, Tokens } from 'marked'
 import { markdownParser } from '@/model/app/texts/safe-markdown.ts'
 
 const PIECE_CHARACTERS = 2000
-/** Between two words of a line: the second one alone begins a paragraph, and nothing else. */
+/** A space between two words. The second word begins with a letter, so on its own it is parsed as a paragraph. */
 const GAP = /(?<=[^\s\\]) (?=\p{L})/gu
 
 export interface BlockPiece {
   raw: string
-  /** How many entries of its list come before it. */
+  /** Number of list entries before this piece. */
   entriesBefore: number
 }
 
@@ -15,7 +15,7 @@ function cutParagraph({ raw, tokens }: Tokens.Paragraph): string[] {
   const pieces: string[] = []
   let [start, at] = [0, 0]
   for (const inline of tokens) {
-    // What hasn't found its other end so far in what follows is taken for a character like any other.
+    // Cut only in plain text. An opening mark without an end counts as plain text, too: see `hasLongSpans`.
     if (inline.type === 'text')
       for (const { index } of inline.raw.matchAll(GAP)) {
         const end = at + index + 1
@@ -41,8 +41,8 @@ function cutList({ items, raw }: Tokens.List): BlockPiece[] {
 }
 
 /**
- * The text of a block in pieces that read the same alone. Only long paragraphs and lists have several: of those that are
- * being written the last pieces are drawn anew, and not all that came before.
+ * Cuts a block into pieces that render the same on their own. Only long paragraphs and lists are cut, so that streaming renders
+ * just their last pieces again.
  */
 export function cutBlock(token: Token): BlockPiece[] {
   if (token.type === 'list') return cutList(token as Tokens.List)
@@ -51,7 +51,7 @@ export function cutBlock(token: Token): BlockPiece[] {
   return pieces.map(raw => ({ raw, entriesBefore: 0 }))
 }
 
-/** Whether something in a paragraph reaches so far that it was cut before its other end came. */
+/** Whether a paragraph has a link or emphasis that is longer than a piece, so that it was cut before its end was known. */
 export function hasLongSpans(text: string): boolean {
   const long = text.split(/\n[^\S\n]*\n/).filter(({ length }) => length >= 2 * PIECE_CHARACTERS)
   const isLong = ({ raw, type }: Token) => type !== 'text' && raw.length > PIECE_CHARACTERS

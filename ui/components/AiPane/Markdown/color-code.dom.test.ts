@@ -5,7 +5,7 @@ import { vColorCode } from './color-code.ts'
 
 const block = (language: string, code: string) => `\`\`\`${language}\n${code}\n\`\`\`\n\n`
 
-test('code gets its colours once it is written to its end, and still says the same', async () => {
+test('a code block is highlighted once it is complete, and keeps its text', async () => {
   const isGrowing = ref(true)
   const text = `Look:\n\n${block('typescript', "const a = '<b>'")}${block('', 'const b')}${block('js', 'const c')}`
   const html = renderSafeMarkdown(text, 'escape')

@@ -17,14 +17,14 @@ async function colorBlock(code: Element, language: string): Promise<void> {
 }
 
 /**
- * Gives the code blocks of rendered Markdown their colours. Its value tells that the text is still being written: its last
- * block then stays plain, as it would be highlighted anew with every word.
+ * Highlights the code blocks of rendered Markdown. While the text is being streamed (value true), the last block stays plain, as
+ * each word would highlight it again.
  */
 export const vColorCode: Directive<HTMLElement, boolean | undefined> = (root, { value: isGrowing }) => {
   for (const code of root.querySelectorAll('pre > code[type]')) {
     if (isGrowing && root.lastElementChild?.contains(code)) continue
     const language = languageForName(code.getAttribute('type')!)
-    // Each block is asked for once. One whose lines are links to files keeps these.
+    // Without the attribute a block isn't highlighted again. Code with links to files stays plain.
     code.removeAttribute('type')
     if (language && !code.childElementCount) colorBlock(code, language).catch(() => {})
   }

@@ -15,14 +15,14 @@ function placeAt(root: Node, offset: number): [Node, number] {
   return [root, root.childNodes.length]
 }
 
-/** Null until somebody asks again: the answer has the page laid out, which would hold up each piece of an answer. */
+/** Cached until the selection changes. Reading the selection causes a layout, which is slow for each streamed word. */
 let isAnySelected: boolean | null = null
 document.addEventListener('selectionchange', () => (isAnySelected = null))
 
-/** What is to be drawn once the text isn't pressed any more; null while it isn't. */
+/** Updates that wait until a pressed text is released; null while none is pressed. */
 let held: Set<() => void> | null = null
 function release(): void {
-  // A click that has begun on a link ends on it.
+  // Wait for the click event, which needs the pressed link.
   setTimeout(() => {
     const waiting = held
     held = null
@@ -38,13 +38,13 @@ document.addEventListener(
 )
 for (const type of ['pointerup', 'pointercancel'])
   document.addEventListener(type, release, { capture: true, passive: true })
-/** Nothing can be selected from a place that is drawn anew under the press. False where nobody presses. */
+/** Postpones an update while a text is pressed, as replacing the text would end a selection. Returns false if none is pressed. */
 export function drawAfterPress(draw: () => void): boolean {
   held?.add(draw)
   return held !== null
 }
 
-/** Remembers what of an element's text is selected; the answer selects it again where it was drawn anew since. */
+/** Remembers the selection inside an element. Call the returned function to restore it after the text was replaced. */
 export function keepSelection(root: Node): () => void {
   const selection = getSelection()
   isAnySelected ??= !!selection && !selection.isCollapsed

@@ -1,5 +1,5 @@
 const SPREAD_MS = 360
-/** More at once would leave a small pane empty until they appear, and each costs an animation of its own. */
+/** More words aren't animated: a small pane would be empty for a moment, and each word costs an animation. */
 const MAX_WORDS = 12
 const SKIPPED = 'code, pre, script, style'
 
@@ -9,7 +9,7 @@ function delay(element: HTMLElement, ms: number): void {
 }
 
 export interface StreamWordAnimator {
-  /** Marks the words that are new since the last time, so that they appear one after the other. */
+  /** Animates the words that were added since the last call. */
   apply: (root: Element, text: string, active: boolean) => void
 }
 
@@ -25,7 +25,7 @@ export function createStreamWordAnimator(): StreamWordAnimator {
       const { ownerDocument: document } = root
       const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
       const nodes: { node: Text; words: RegExpExecArray[] }[] = []
-      /** Code, by the number of words before it: it must not come before them. */
+      /** Code elements with the number of words before them, so that they don't appear earlier. */
       const code = new Map<HTMLElement, number>()
       let total = 0
       while (walker.nextNode()) {

@@ -15,11 +15,11 @@ import { hasLongSpans } from './block-pieces.ts'
 
 export interface MarkdownSource {
   text: string
-  /** Folders in which the files that the text names are looked for. */
+  /** Folders against which the text's file links are resolved. */
   roots: readonly string[]
   taskRefs: TaskRefContext | null
 }
-/** A rendered text with all that its links depend on. */
+/** A rendered text with the files and tasks on which its links depend. */
 export interface RenderedMarkdown {
   html: string
   fileDeps: (readonly [path: string, root: string | null])[]
@@ -28,7 +28,7 @@ export interface RenderedMarkdown {
 
 const MAX_VARIANTS = 4
 interface Entry {
-  /** The text before any link was made. */
+  /** The rendered text without links. */
   template: HTMLElement
   variants: Map<string, RenderedMarkdown>
 }
@@ -38,14 +38,14 @@ const markdownHtmlCache = new WeightedLruCache<string, Entry>({
   weigh: (_, text) => text.length,
 })
 
-/** Carries the target of a link to a file from the template to where it is looked for. */
+/** Stores a file link's target until it is resolved. */
 const FILE_TARGET = 'data-file-target'
 
-/** Agents link files as they link pages. */
+/** Agents write links to files like links to pages. */
 function keepFileTarget(anchor: HTMLAnchorElement): boolean {
   const target = anchor.getAttribute('href') ?? ''
   if (target.startsWith('#')) {
-    // Leads to a part of a document that isn't one here.
+    // A link to a heading has no target in a transcript.
     anchor.replaceWith(...anchor.childNodes)
     return true
   }
@@ -66,7 +66,7 @@ function makeTemplate(text: string): HTMLElement | null {
     rewriteSanitizedMarkdown(root, undefined, undefined, keepFileTarget)
     replaceForeignPictures(root)
   }
-  // Its marks stand where the lines begin.
+  // Puts the bullets of right-to-left lists on the right.
   if (root && RIGHT_TO_LEFT.test(text))
     for (const list of root.querySelectorAll<HTMLElement>('ul, ol')) list.dir = 'auto'
   return root
@@ -99,7 +99,7 @@ export function requestPathChecks(paths: readonly string[], roots: readonly stri
   if (paths.length) for (const root of roots) void checkPathsExist(root, paths)
 }
 
-/** Makes the links of a tree, which is changed, and tells what they depend on. */
+/** Adds the links to `root`, and returns what they depend on. */
 function decorate(
   root: HTMLElement,
   { roots, taskRefs }: MarkdownSource,
@@ -130,7 +130,7 @@ function decorate(
   }
 }
 
-/** Whether a text would get the same links again. */
+/** Whether the links are still up to date. */
 export function isStillValid(
   { fileDeps, taskDeps }: Pick<RenderedMarkdown, 'fileDeps' | 'taskDeps'>,
   { roots, taskRefs }: Pick<MarkdownSource, 'roots' | 'taskRefs'>,
@@ -143,7 +143,7 @@ export function isStillValid(
 
 const NOTHING: RenderedMarkdown = { html: '', fileDeps: [], taskDeps: [] }
 
-/** A finished text. The same text is parsed once, and looked through for links once for the same folders. */
+/** Renders a complete text. The parsed text and its links are cached. */
 export function renderTranscriptMarkdown(source: MarkdownSource): RenderedMarkdown {
   const { roots, taskRefs, text } = source
   let entry = markdownHtmlCache.get(text)
@@ -167,12 +167,12 @@ export function renderTranscriptMarkdown(source: MarkdownSource): RenderedMarkdo
   return rendered
 }
 
-/** Whether a piece of a text reads the same alone: not when it may name an address that stands elsewhere in the text. */
+/** Whether a text can be rendered in pieces. Not with link definitions, which apply to the whole text, or very long emphasis. */
 export function canStandInPieces(text: string): boolean {
   return !/^[\s>*+-]*\[[^\]\n]+\]:/m.test(text) && !hasLongSpans(text)
 }
 
-/** A piece of a text that is still being written; kept by whoever shows it. */
+/** Renders a piece of a streamed text, without caching it. */
 export function renderStreamedMarkdown(
   source: MarkdownSource,
   animate?: (root: Element) => void,

@@ -30,7 +30,7 @@ test.each([
   ['sections', long, 'And on.'],
   ['a list that goes on', `${'- a point of the list\n'.repeat(600)}-`, ' the next'],
   ['one paragraph', endless, 'And on.'],
-])('of %s written before anybody looked, the end is there at once', async (_, text, next) => {
+])('of %s streamed before mounting, the end is shown first', async (_, text, next) => {
   const late = follow(text)
   const first = late.blocks.value.at(-1)!
   expect(first.start + first.raw.length).toBeGreaterThan(text.trimEnd().length - 1)
@@ -50,7 +50,7 @@ test.each([
   late.stop()
 })
 
-test('of what was written while nobody looked, the end is there at once, and what was read stays', async () => {
+test('when much text arrives at once, its end is shown first, and known blocks stay', async () => {
   const away = follow(section(0))
   const read = away.blocks.value[0]
   const text = long + endless

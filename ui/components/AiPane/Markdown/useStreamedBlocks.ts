@@ -12,24 +12,21 @@ import {
   renderStreamedMarkdown,
 } from './transcript-markdown.ts'
 
-/** More at once is drawn in steps, shorter ones on a slow machine, between which the page answers. */
+/** Longer texts are rendered in steps, limited by length and time, so that the page stays responsive. */
 const STEP_CHARACTERS = 2500
 const STEP_MS = 14
-/** What comes next can still change what these blocks are. */
+/** The next words can still change this many blocks at the end. */
 const OPEN_BLOCKS = 2
 
 interface PlannedBlock {
-  /** Its place in the text. */
+  /** Position in the text. */
   start: number
-  /** Where the paragraph begins of which it is a part; else its own place. */
+  /** For a piece of a paragraph the position of the paragraph, otherwise `start`. */
   blockStart: number
   raw: string
-  /**
-   * A part of a long paragraph, whose html has no paragraph around it: its first or a later one. Or entries with which a
-   * long list goes on.
-   */
+  /** Pieces of a long paragraph are 'first' or 'later', and their HTML has no <p>. 'entries' continue a long list. */
   piece?: 'first' | 'later' | 'entries'
-  /** Of the first of these entries. */
+  /** Number of the first list entry. */
   number?: number
 }
 export interface StreamedBlock extends PlannedBlock {
@@ -38,20 +35,20 @@ export interface StreamedBlock extends PlannedBlock {
 }
 
 /**
- * The blocks of a text that is being written. Finished ones stay as they are: only the last ones are parsed and drawn
- * anew, at most ten times a second. They stay when the text is complete, as drawing a long one anew is felt. Of what was
- * written before anybody looked, or while nobody did, the end is there at once, and the rest follows above it.
+ * The blocks of a streamed text. Only the last ones are parsed and rendered again, at most ten times a second. They are kept
+ * when the text is complete, as rendering a long text again is noticeable. If much text exists at the beginning, its end is
+ * rendered first and the rest follows above it.
  */
 export function useStreamedBlocks(
   source: () => (MarkdownSource & { isComplete: boolean }) | null,
   animates: () => boolean,
 ): { blocks: Readonly<Ref<readonly StreamedBlock[]>>; refreshLinks: () => void } {
   const blocks = shallowRef<readonly StreamedBlock[]>([])
-  /** Those that are still to be drawn, and how many blocks stand before them. */
+  /** Blocks that still have to be rendered, and the index at which they are inserted. */
   let above: PlannedBlock[] = []
   let aboveAt = 0
   let [text, startedAt] = ['', 0]
-  /** Its turn is still to come. */
+  /** The next render is scheduled. */
   let isDue = false
   let cuts = true
 
@@ -62,7 +59,7 @@ export function useStreamedBlocks(
     isNew = true,
   ): StreamedBlock {
     const { number, piece, raw } = block
-    // What isn't new only has its words counted, so that those after them are known.
+    // In known text the words are only counted, so that the animation begins with the next ones.
     const animate = (root: Element) =>
       animator.apply(isNew ? root : (root.cloneNode(true) as Element), raw, animates())
     const rendered = renderStreamedMarkdown({ ...now, text: raw }, animate)
@@ -116,11 +113,11 @@ export function useStreamedBlocks(
   }
   function drawAbove(now: MarkdownSource): void {
     const isFirst = blocks.value.length === aboveAt
-    // The first words of an answer are as new as those that follow.
+    // The first words of an answer are animated as well.
     const isNew = isFirst && above.length === 1
     const drawn: StreamedBlock[] = []
     let left = STEP_CHARACTERS
-    // The first time it fills most panes, however long that takes.
+    // The first step must fill the view, however long that takes.
     const hasTime = () => left > 0 && (isFirst || performance.now() - startedAt < STEP_MS)
     while (above.length && (drawn.length < OPEN_BLOCKS || hasTime())) {
       const block = above.pop()!
@@ -138,12 +135,12 @@ export function useStreamedBlocks(
     const last = above.length && kept.length === aboveAt ? undefined : kept.at(-1)
     let start = last ? last.start + last.raw.length : (open[0]?.start ?? 0)
     const next = [...kept]
-    // What is open may begin in the middle of a long paragraph or list.
+    // The remaining text may begin in the middle of a long paragraph or list.
     let goesOn = open[0]?.piece === 'first' ? undefined : open[0]?.piece && open[0]
     const tokens = markdownParser('escape').lexer(text.slice(start))
     const isSettled = tokens.length > 1 || (now.isComplete && text === now.text)
     if (goesOn?.piece === 'later' && isSettled && tokens[0]!.type !== 'paragraph') {
-      // A line under it made a heading of the whole paragraph.
+      // An underline has turned the whole paragraph into a heading.
       cuts = false
       return begin(now)
     }
@@ -167,7 +164,7 @@ export function useStreamedBlocks(
     }
     blocks.value = next
   }
-  /** Draws those anew whose links would be others by now. */
+  /** Renders the blocks with outdated links again. */
   function refreshLinks(): void {
     const now = source()
     if (!now || blocks.value.every(({ rendered }) => isStillValid(rendered, now))) return

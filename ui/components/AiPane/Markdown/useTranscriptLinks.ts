@@ -7,11 +7,11 @@ import { useOpenFileRouting } from '@/store/workspace/routing/open-file-routing.
 import { useThreadOpener } from '../Context/useThreadOpener.ts'
 import { attempt } from '@/store/app/attempt.ts'
 
-/** Follows the files and addresses that a text names. What fails is told by the page. */
+/** Opens files and URLs from a text. The page shows errors. */
 export function useTranscriptLinks(): {
-  /** In the first pane beside this one that shows files, or else in the person's editor. */
+  /** Opens a file in the first pane next to this one that shows files, or else in the external editor. */
   openFile: (place: FilePlace & { text?: string }) => Promise<unknown>
-  /** A thread opens where the one is shown that names it. */
+  /** A link to a thread opens it on the surface of the current thread. */
   openAddress: (url: string, event?: Event) => Promise<unknown>
 } {
   const { state } = useVelmora()
