@@ -1,27 +1,24 @@
 import { getEventShortcutKey } from '@/commands/shortcuts/key-events.ts'
 import type { DockAction } from '@/model/ai/requests/attention-items.ts'
 
-/** An answer that can be given by its number: as a key on the request, or sent from the prompt. */
+/** An answer with a number, which can be pressed on the request or sent from the prompt. */
 export interface NumberedAnswer {
   label: string
   kind?: DockAction['kind']
   choose: () => void
 }
 
-/** So long it takes to read why an answer didn't count. */
-export const READ_MS = 1500
-
 export const hasModifier = ({ altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean =>
   altKey || ctrlKey || metaKey || shiftKey
 
-/** The answer that a key gives on the request itself: fields and buttons inside have their own use for keys. */
+/** The answer for a key pressed on the request itself. Fields and buttons inside it handle their own keys. */
 export function dockOptionForKey<T>(event: KeyboardEvent, options: readonly T[]): T | undefined {
   // A held key would answer the next request as well.
   if (event.target !== event.currentTarget || event.repeat || hasModifier(event)) return undefined
   return event.key === 'Enter' ? options[0] : options[Number(getEventShortcutKey(event)) - 1]
 }
 
-/** Moves the focus from answer to answer by the arrows. On the request itself Enter gives the first answer, so they start there. */
+/** The arrow keys move between the answers. On the request itself Enter gives the first answer, so they start from that. */
 export function walkDockOptions(event: KeyboardEvent): boolean {
   const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
   const dock = event.currentTarget as Element
@@ -32,7 +29,7 @@ export function walkDockOptions(event: KeyboardEvent): boolean {
   return next !== undefined
 }
 
-/** Whether the key is Enter in a written answer, which leads to the next question. */
+/** Whether Enter was pressed in a text or number field, where it goes to the next question. */
 export const isEnterInAnswer = (event: KeyboardEvent): boolean =>
   event.key === 'Enter' &&
   !event.repeat &&

@@ -1,4 +1,4 @@
-// A pattern from outside can take forever; here it blocks nobody.
+// Matching a pattern from an agent can take forever, so it runs in a worker.
 onmessage = ({
   data: { id, pattern, text },
 }: MessageEvent<{ id: number; pattern: string; text: string }>) => {

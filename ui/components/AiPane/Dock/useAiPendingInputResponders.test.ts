@@ -7,7 +7,7 @@ vi.mock('@/store/useVelmora.ts', () => ({ useVelmora: () => store.now }))
 const add = vi.hoisted(() => vi.fn())
 vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add }) }))
 
-test('whoever presses twice has dismissed a question and a request once', async () => {
+test('a double press dismisses a question or request only once', async () => {
   const dismissQuestion = vi.fn(async () => {})
   const dismissPermission = vi.fn(async () => {})
   const session = { pendingPermissions: [{ requestId: 'r' }], pendingQuestions: [{ requestId: 'q' }] }
@@ -19,7 +19,7 @@ test('whoever presses twice has dismissed a question and a request once', async 
   expect(dismissPermission.mock.calls).toEqual([['ai:1', 'r']])
 })
 
-test('an answer given while the computer is out of reach follows once, to the thread that asked', async () => {
+test('an answer given while disconnected is sent once afterwards, to the thread that asked', async () => {
   const state = reactive({
     backendHealth: { status: 'restarting' },
     aiSessions: { 'ai:1': { threadId: '1', pendingPermissions: [{ requestId: 'r' }] } },

@@ -6,7 +6,7 @@ import { onceInReach } from '@/store/app/once-in-reach.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface PendingInputHandlers {
-  /** Whether an answer to the request is under way. */
+  /** Whether an answer to the request is being sent. */
   isAnswered: (requestId: string | undefined) => boolean
   handlePermissionResponse: (optionId: string, requestId: string | undefined) => Promise<void>
   handleDismissPermission: (requestId: string | undefined) => Promise<void>
@@ -17,11 +17,11 @@ export interface PendingInputHandlers {
   handleQuestionDismiss: (requestIds: readonly string[]) => Promise<void>
 }
 
-/** Sends answers to the agent. An answer that didn't arrive is told of, and can be given again. */
+/** Sends answers to the agent. After an error the request can be answered again. */
 export function useAiPendingInputResponders(sessionKey: () => string): PendingInputHandlers {
   const store = useVelmora()
   const toasts = useToastQueue()
-  /** Requests with an answer under way: a second press must not send another one. */
+  /** Requests whose answer is being sent. Another press must not send it again. */
   const answered = reactive(new Set<string>())
 
   async function send(

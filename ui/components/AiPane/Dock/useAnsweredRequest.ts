@@ -2,13 +2,13 @@ import { watch } from 'vue'
 import { isOnRequest } from '@/commands/shortcuts/way-to-request.ts'
 
 /**
- * Moves the focus away from a request as soon as that is answered: what is typed while the answer is on its way is no part of it,
- * and the request would take the focus along as it goes.
+ * Moves the focus away from a request as soon as it is answered. Text typed while the answer is being sent isn't part of it, and
+ * the focus would be lost when the request disappears.
  */
 export function useAnsweredRequest(options: {
-  /** What identifies the request that still wants an answer. */
+  /** Id of the request, if it isn't answered yet. */
   open: () => string | undefined
-  /** The part of the thread in which requests are drawn. */
+  /** The element that contains the requests. */
   root: () => HTMLElement | null
   hasNext: () => boolean
   leave: () => unknown
@@ -19,6 +19,6 @@ export function useAnsweredRequest(options: {
     if (options.hasNext()) holder!.closest<HTMLElement>('[data-shortcut-scope]')!.focus()
     else options.leave()
   }
-  // The request must still be drawn, or the focus would be nowhere.
+  // Synchronous, as the focus is lost once the request is removed from the page.
   watch(options.open, id => id === undefined && leaveRequest(), { flush: 'sync' })
 }

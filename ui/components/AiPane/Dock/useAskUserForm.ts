@@ -40,7 +40,7 @@ export interface AskUserForm {
   isLast: ComputedRef<boolean>
   /** "unanswered", "needs attention" or "answered". */
   status: ComputedRef<string>
-  /** The numbers of the questions that can't be sent as they are, from 1. */
+  /** Numbers of the questions without a valid answer, beginning with 1. */
   invalidSteps: ComputedRef<number[]>
   canSubmit: ComputedRef<boolean>
   filter: Ref<string>
@@ -57,7 +57,7 @@ export interface AskUserForm {
   goTo: (step: number) => void
   goToRequest: (requestId: string) => void
   goToFirstInvalid: () => void
-  /** Goes on to the next question, or sends all answers. */
+  /** Shows the next question, or submits all answers. */
   handlePrimary: () => void
   handleKeydown: (event: KeyboardEvent) => void
 }
@@ -65,7 +65,7 @@ export interface AskUserForm {
 const isCheckbox = (target: EventTarget | null) =>
   target instanceof Element && target.getAttribute('role') === 'checkbox'
 
-/** The current question of each request, which is shown again after a look into another thread or a restart. */
+/** The last shown question of each request, to return to it after looking at another thread or restarting. */
 const places = new Map<string, string>()
 const PLACE = 'velmora:question-place'
 function findPlace(requestId = ''): string | undefined {
@@ -90,7 +90,7 @@ export function useAskUserForm(
   handlers: {
     submit: (requestIds: string[]) => void
     updateAnswers: (answers: QuestionAnswers, requestId: string) => void
-    /** The answer to the current question isn't valid. */
+    /** Called if Enter is pressed on an invalid answer. */
     correct: () => void
   },
   onReady: () => void,
@@ -103,7 +103,7 @@ export function useAskUserForm(
   const touched = reactive(new Set<string>())
 
   const rows = computed(() => listAskUserRows(requests()))
-  // Starts the checker early, so that the first answer doesn't wait for it.
+  // Start the worker now, so that the first answer doesn't wait for it.
   for (const { questions } of requests())
     for (const { pattern } of questions) if (pattern) fitsPattern(pattern, '')
   const step = computed(() => Math.max(0, Math.min(wanted.value, rows.value.length - 1)))
@@ -128,7 +128,7 @@ export function useAskUserForm(
   )
   let current = rowKey(row.value)
   watch(rows, now => {
-    // Questions that were answered elsewhere leave the list; the current one stays.
+    // Questions that were answered elsewhere are removed. Keep the current one.
     const place = now.findIndex(one => rowKey(one) === current)
     if (place >= 0) wanted.value = place
   })
@@ -194,7 +194,7 @@ export function useAskUserForm(
     return visibleOptions.value.map(option => ({ label: option.label, choose: () => choose(option) }))
   })
 
-  /** Enter goes on from a number, and from a text where it would send the prompt. */
+  /** Enter goes on from number fields, and from text fields if it is a key that sends prompts. */
   function goesOn(event: KeyboardEvent): boolean {
     if (!(event.target as Element).matches('textarea')) return true
     const { sendAiPrompt, steerAiGeneration } = bindings.value
@@ -202,9 +202,9 @@ export function useAskUserForm(
     return sends && !breaksLine(event)
   }
   function handleKeydown(event: KeyboardEvent): void {
-    // An answer leads to the button that sends it, which a held Enter would press as well.
+    // The last answer moves the focus to the submit button, which a held Enter would press.
     if (event.repeat && event.key === 'Enter' && !isEditableElement(event.target)) event.preventDefault()
-    // Checkboxes prevent the default of Enter, which would tick them, but have no other use for the key.
+    // Checkboxes prevent the default of Enter only to stay unchanged, so the key is free for the form.
     const isTaken = event.defaultPrevented && !(event.key === 'Enter' && isCheckbox(event.target))
     if (isTaken || event.isComposing || event.repeat) return
     const commands = {

@@ -6,7 +6,7 @@ import { useAttentionItems } from './useAttentionItems.ts'
 const permission = (requestId: string) => ({ requestId, options: [] }) as unknown as PendingPermission
 const question = { requestId: 'question' } as PendingQuestion
 
-test('what the person has gone to or answers stays there while other requests come and go before it', () => {
+test('the request in use stays shown while others are added or removed before it', () => {
   const permissions = shallowRef<PendingPermission[]>([])
   const isTaken = ref(true)
   const { focusRequest, nav, requestId } = useAttentionItems({
@@ -21,7 +21,7 @@ test('what the person has gone to or answers stays there while other requests co
   }
   expect(ask('a')).toBe('question')
   expect(ask('a', 'b')).toBe('question')
-  // Nobody is there any more.
+  // The request no longer has the focus.
   isTaken.value = false
   expect(ask()).toBe('question')
   expect(ask('a', 'b', 'c')).toBe('a')

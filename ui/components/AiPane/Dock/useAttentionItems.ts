@@ -20,24 +20,24 @@ export interface AttentionItems {
   item: ComputedRef<AttentionItem | null>
   requestId: ComputedRef<string | undefined>
   nav: ComputedRef<AttentionNav>
-  /** A question that the form shall bring into view. */
+  /** The question that the form shall show. */
   questionFocus: Ref<{ requestId: string } | null>
   clearQuestionFocus: () => void
   setShownQuestionRequest: (requestId: string) => void
-  /** Shows the item that holds the request; false when none does. */
+  /** Shows the item with the request. Returns false if there is none. */
   focusRequest: (requestId: string) => boolean
 }
 
 const identify = (item: AttentionItem) =>
   item.kind === 'question' ? item.kind : attentionRequestIds(item)[0]
 
-/** Steps through all that an agent waits for, one item at a time. */
+/** Navigates through an agent's pending requests. */
 export function useAttentionItems(pending: {
   permissions: () => readonly PendingPermission[]
   plan: () => PendingPlan | null
   questions: () => readonly PendingQuestion[]
   agentCalls?: () => readonly PendingAgentCall[]
-  /** The person is in what is shown, and may be writing there. */
+  /** The shown request has the focus, so the person may be typing there. */
   isTaken?: () => boolean
 }): AttentionItems {
   const wanted = ref(0)
@@ -53,10 +53,10 @@ export function useAttentionItems(pending: {
     }),
   )
   const clamp = (place: number) => Math.max(0, Math.min(place, items.value.length - 1))
-  // What follows an answered item takes its place.
+  // After an answer, the next item takes the same place.
   const place = computed(() => clamp(wanted.value))
   const item = computed(() => items.value[place.value] ?? null)
-  // What the person has gone to, or answers just now, stays before them, whatever comes or goes before it.
+  // Keep an item that was navigated to or has the focus, when others are added or removed before it.
   watch(
     items,
     (now, before) => {

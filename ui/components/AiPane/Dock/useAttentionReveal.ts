@@ -3,9 +3,9 @@ import { usePaneRevealRequest } from '@/components/Common/Panes/usePaneRevealReq
 import { threadNeedsInput } from '@/model/explorer/attention-badges.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Gives the focus to what the thread asks once that is drawn, for somebody who opened the thread to answer it. */
+/** Focuses the thread's request when the thread was opened in order to answer it. */
 export function useAttentionReveal(options: {
-  /** Empty for the thread beside the panes. */
+  /** Empty in the rail. */
   paneId: () => string
   threadId: () => string
   isAsking: () => boolean
@@ -20,7 +20,7 @@ export function useAttentionReveal(options: {
     state,
     paneId: () => options.paneId() || AI_RAIL_KEY,
     target: 'attention',
-    // Left open, the wish would give the focus to whatever is asked next.
+    // Complete this also if the request was answered meanwhile, or the next request would take the focus.
     reveal: ({ focus }) =>
       options.isAsking() ? !focus || options.focusPendingInput() : focus && isAnswered(),
   })

@@ -2,16 +2,13 @@ import { onScopeDispose, reactive } from 'vue'
 
 const TIME_LIMIT_MS = 500
 
-/**
- * Whether a text has the format that an agent asks for. Until the answer is there, and when it takes too long, the text
- * counts as right.
- */
+/** Checks texts against an agent's pattern. A text counts as valid until the result is there, or if that takes too long. */
 export function usePatternCheck(): (pattern: string, text: string) => boolean {
   const known = reactive(new Map<string, boolean>())
   let checker: Promise<Worker> | null = null
   let next = 0
 
-  /** Answers once the worker runs: its start can take longer than any check may. */
+  /** Resolves when the worker is running, as starting it may take longer than a check may. */
   const start = () =>
     new Promise<Worker>(resolve => {
       const worker = new Worker(new URL('./pattern-worker.ts', import.meta.url), { type: 'module' })

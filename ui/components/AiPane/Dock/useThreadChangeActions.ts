@@ -20,14 +20,14 @@ export interface ChangeCounts {
 export interface ThreadChangeActions {
   summary: ComputedRef<ThreadActivityLine | null>
   canReview: ComputedRef<boolean>
-  /** There is something to commit where the thread works. */
+  /** The thread's checkout has uncommitted changes. */
   canCommit: ComputedRef<boolean>
-  /** What a commit would take in. */
+  /** Size of the uncommitted changes. */
   commitChanges: ComputedRef<ChangeCounts | null>
   commit: () => void
 }
 
-/** A file that is staged and changed again is one file with both changes. */
+/** A file with staged and unstaged changes counts as one, with the lines of both. */
 function countChanges({ staged, unstaged }: GitWorktreeSnapshot): ChangeCounts | null {
   const entries = [...staged, ...unstaged]
   const sum = (key: 'additions' | 'deletions') => entries.reduce((total, entry) => total + entry[key], 0)
@@ -38,11 +38,11 @@ function countChanges({ staged, unstaged }: GitWorktreeSnapshot): ChangeCounts |
 export const commitBindingOf = ({ project, worktree }: ThreadCheckout) =>
   worktree ? worktreeBinding(project, worktree, worktreeEnvLabel(worktree)) : gitPanelBinding(project)
 
-/** What comes after a turn that changed files: looking at the changes, and committing them. */
+/** Actions to review and commit the changes of a thread. */
 export function useThreadChangeActions(sessionKey: () => string): ThreadChangeActions {
   const store = useVelmora()
   const session = computed(() => store.state.aiSessions[sessionKey()])
-  // While the agent writes, every word would have it put together anew.
+  // Not during a turn, as each streamed word would compute it again.
   const summary = computed(() =>
     session.value && !isThreadAtWork(session.value) ? threadActivityLine(session.value, 0) : null,
   )
@@ -63,7 +63,7 @@ export function useThreadChangeActions(sessionKey: () => string): ThreadChangeAc
     return store.getGitRepoSnapshot(project.id)?.summary.dirty ?? false
   })
   useGitPaneAutoRefresh({
-    // Another turn that changed files is something else to show.
+    // Refresh after each turn that changed files.
     identity: () => {
       const { project, worktree } = place.value ?? {}
       const turnId = changes.value ? summary.value?.turnId : undefined
@@ -74,7 +74,7 @@ export function useThreadChangeActions(sessionKey: () => string): ThreadChangeAc
     async refresh() {
       if (!place.value) return
       const { project, worktree } = place.value
-      // It may be on its way out, merged or deleted.
+      // The worktree may just have been merged or deleted.
       if (worktree)
         await store.refreshGitLinkedWorktree(project.id, worktree.path, { rethrow: true }).catch(() => {})
       else
