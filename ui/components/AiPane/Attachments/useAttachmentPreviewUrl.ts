@@ -5,7 +5,7 @@ import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 export function isMediaAttachment({ kind }: Pick<AiAttachment, 'kind'>): boolean {
   return kind !== 'file'
 }
-/** Where the page can show an attachment; null when it has neither bytes nor a file. */
+/** URL for showing an attachment; null if it has neither data nor a path. */
 export function attachmentPreviewUrl({
   dataBase64,
   mimeType,
@@ -13,7 +13,7 @@ export function attachmentPreviewUrl({
   previewUrl,
 }: AiAttachment): string | null {
   if (previewUrl) return previewUrl
-  // Browsers play it under this name alone.
+  // Browsers play QuickTime videos only under this type.
   const type = mimeType.toLowerCase() === 'video/quicktime' ? 'video/mp4' : mimeType
   if (dataBase64) return `data:${type};base64,${dataBase64}`
   return path ? getActivePlatformAdapter().paths.convertFileSrc(path) : null
