@@ -1,6 +1,6 @@
 export interface StatusCell {
   id: string
-  /** Of a text in the colour of its state. */
+  /** Class with the text colour of the state. */
   colorClass: string
   label: string
 }

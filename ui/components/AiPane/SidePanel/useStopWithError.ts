@@ -1,7 +1,7 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import { type Ref, ref, watch } from 'vue'
 
-/** Stops what `key` names. A failure is told until it names something else. */
+/** Stops the item that `key` identifies. An error is shown until the key changes. */
 export function useStopWithError(
   key: () => string,
   work: () => Promise<void> | undefined,
