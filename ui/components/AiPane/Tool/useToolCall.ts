@@ -19,15 +19,15 @@ export interface ToolCallView {
   output: ComputedRef<unknown>
   status: ComputedRef<ToolStepStatus>
   hasFailed: ComputedRef<boolean>
-  /** Empty unless it failed. */
+  /** Empty unless the call failed. */
   errorText: ComputedRef<string>
   errorSummary: ComputedRef<string>
   duration: ComputedRef<string | undefined>
-  /** It failed before the person's eyes. */
+  /** The call failed while it was visible, so the error is announced. */
   isFresh: Readonly<Ref<boolean>>
 }
 
-/** What all cards of the application's own tools read of a call. */
+/** State of a tool call, as needed by the cards of the application's own tools. */
 export function useToolCall(part: () => ToolPart, live: () => boolean): ToolCallView {
   const hasFailed = computed(() => part().state === 'output-error')
   const errorText = computed(() => (hasFailed.value ? toolCallErrorText(part().errorText ?? '') : ''))
