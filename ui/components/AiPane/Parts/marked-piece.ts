@@ -1,2 +1,2 @@
-/** The browser's own mark stops at the edges of what isn't text. */
+/** Selection colours for chips in a text, which browsers don't highlight. */
 export const MARKED_PIECE = 'bg-[Highlight]! text-[HighlightText]!'

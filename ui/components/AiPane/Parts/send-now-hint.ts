@@ -1,4 +1,4 @@
-/** What sending a prompt that waits does to the turn that runs. `isAsking`: the agent waits for an answer in it. */
+/** Says how sending a queued prompt now affects the running turn. `isAsking`: the turn waits for an answer. */
 export const sendNowHint = (isAsking: boolean): string =>
   isAsking
     ? 'Send now. Rejects what the agent asks for.'

@@ -25,8 +25,8 @@ function lineHeightOf(content: Element): number {
   return parseFloat(getComputedStyle(line).lineHeight)
 }
 /**
- * One observer for all clamped texts. It tells after a layout and before the page is drawn: reading styles there costs
- * no further layout, and nobody sees a long text before it is clamped.
+ * One observer for all clamped texts. It runs between layout and painting: reading styles there causes no further layout, and a
+ * long text is clamped before it is visible.
  */
 let observer: ResizeObserver | undefined
 function observe(element: Element, tell: (size: Measured) => void): void {
@@ -49,25 +49,25 @@ export interface ClampedContent {
   expanded: Readonly<Ref<boolean>>
   isOverflowing: ComputedRef<boolean>
   isCollapsed: ComputedRef<boolean>
-  /** For the element around the content, which hides what is too much. */
+  /** For the element around the content, which clips it. */
   shellStyle: ComputedRef<CSSProperties | undefined>
   toggleLabel: ComputedRef<string>
   toggleIcon: ComputedRef<string>
-  /** To be called with the press of the button that shows more or less. */
+  /** Call with the button's event, to keep the button under the pointer. */
   toggleExpanded: (event?: Event) => Promise<void>
-  /** Without telling: for a content that was open before it was drawn anew. */
+  /** Restores the state of a text that is mounted again, without calling `onResize`. */
   setExpanded: (expanded: boolean) => void
 }
 
-/** Shows the beginning of a long text, and the rest on request. */
+/** Shows the beginning of a long text until it is expanded. */
 export function useClampedContent(options: {
   content: Readonly<Ref<HTMLElement | null>>
-  /** A change of it means another text, which begins closed. */
+  /** A change means another text, which is collapsed at first. */
   contentKey: () => unknown
   onResize: () => void
-  /** How many lines to show; a fixed height without. */
+  /** Number of visible lines. Without it the height is fixed. */
   clampLines?: () => number | undefined
-  /** The text itself was cut. */
+  /** The text was shortened already, so it can be expanded. */
   forceOverflow?: () => boolean
 }): ClampedContent {
   const { clampLines, content, contentKey, forceOverflow, onResize } = options
@@ -124,7 +124,7 @@ export function useClampedContent(options: {
       expanded.value = !expanded.value
       await nextTick()
       onResize()
-      // The button stays under the pointer.
+      // Keep the button under the pointer.
       if (control?.isConnected)
         findScrollContainer(control)?.scrollBy({ top: control.getBoundingClientRect().top - top! })
     },

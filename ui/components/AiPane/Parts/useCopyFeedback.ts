@@ -3,7 +3,7 @@ import { copyText } from '@/platform/clipboard.ts'
 
 const SHOWN_MS = 1200
 
-/** Copies a text and shows for a moment that it did. */
+/** Copies a text and sets `copied` for a moment. */
 export function useCopyFeedback(): {
   copied: Readonly<Ref<boolean>>
   copy: (text: string) => Promise<void>

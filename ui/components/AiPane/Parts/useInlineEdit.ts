@@ -9,12 +9,12 @@ export interface InlineEdit {
   onEditorKey: (event: KeyboardEvent) => void
 }
 
-/** Edits one text of a list in its place. An emptied text is removed. */
+/** State for editing an item of a list in place. An empty text removes the item. */
 export function useInlineEdit(operations: {
-  /** `typed`: with the blanks around it. */
+  /** `typed` is the text with its surrounding white space. */
   save: (id: string, text: string, typed: string) => unknown
   remove: (id: string) => unknown
-  /** The text stays as it was. */
+  /** Called when editing is cancelled. */
   cancel?: (id: string) => unknown
 }): InlineEdit {
   const editingId = ref<string | null>(null)
@@ -32,7 +32,7 @@ export function useInlineEdit(operations: {
     const [id, typed] = [editingId.value, draftText.value]
     const text = typed.trim()
     if (id === null) return
-    // First, as what leaves the page with the editor commits again.
+    // Reset first: removing the editor from the page calls this function again.
     end()
     if (text) operations.save(id, text, typed)
     else operations.remove(id)
