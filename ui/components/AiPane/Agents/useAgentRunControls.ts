@@ -13,11 +13,11 @@ export interface AgentRunControls {
   stopping: Readonly<Ref<boolean>>
   opening: Readonly<Ref<boolean>>
   stop: () => Promise<void>
-  /** False when it failed. */
+  /** Resolves to false if the thread couldn't be opened. */
   open: () => Promise<boolean>
 }
 
-/** Stops a run of a custom agent, or shows its thread. Failures are kept for the card to show. */
+/** Stops the run of a custom agent, or opens its thread. Errors are kept for display. */
 export function useAgentRunControls(
   run: () => Pick<AgentRun, 'runId' | 'threadId' | 'outcome'> | undefined,
   caller: () => { threadId: string } | null | undefined,
