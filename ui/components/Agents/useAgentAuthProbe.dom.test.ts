@@ -2,11 +2,11 @@ import { effectScope, nextTick } from 'vue'
 import { expect, test } from 'vitest'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
-test('an agent that waits until another was asked counts as being asked', async () => {
+test('an agent whose probe is queued behind another one is shown as being checked', async () => {
   const backend = new FakeBackend()
   const store = await backend.openPage()
   await store.init()
-  // Each page of the fake backend has modules of its own.
+  // Each page of the fake backend has its own modules.
   const { useAgentAuthProbe } = await import('./useAgentAuthProbe.ts')
   backend.answers.probe_agent_auth = () => ({ status: null, methods: [] })
   const release = backend.hold('probe_agent_auth')

@@ -13,14 +13,14 @@ export interface AgentAuthChipModel extends AgentAuthChipState {
 export interface AgentAuthProbing {
   auth: ComputedRef<AgentAuthView>
   chip: ComputedRef<AgentAuthChipModel>
-  /** The caller shows a terminal for it. */
+  /** True while the caller shows the sign-in terminal. */
   signingIn: Ref<boolean>
   probe: () => Promise<void>
-  /** A sign-in has ended well. */
+  /** Call after a successful sign-in. */
   done: (status: AgentAuthStatus) => void
 }
 
-/** Starting an agent costs: only one is asked at a time. */
+/** A probe starts the agent, which is expensive, so only one runs at a time. */
 let queue: Promise<unknown> = Promise.resolve()
 let detection: Promise<string[]> | null = null
 function detectAgents(): Promise<string[]> {
@@ -31,7 +31,7 @@ function detectAgents(): Promise<string[]> {
   return detection
 }
 
-/** Whether an agent is signed in; one that is installed is asked unbidden. */
+/** The sign-in state of an agent. Installed agents are probed automatically. */
 export function useAgentAuthProbe(options: {
   agentId: () => string
   enabled: () => boolean
@@ -42,7 +42,7 @@ export function useAgentAuthProbe(options: {
   const error = ref<string | null>(null)
   const reported = ref<AgentAuthStatus | null>(null)
   const installed = ref<string[]>([])
-  /** Questions to this agent that are under way or wait until another agent has answered. */
+  /** Number of running and queued probes for this agent. */
   const asked = ref(0)
   let generation = 0
   let isOver = false
@@ -68,7 +68,7 @@ export function useAgentAuthProbe(options: {
     const run = queue.then(async () => {
       if (!isWanted()) return
       try {
-        // One that was switched on a moment ago can be asked once that is kept.
+        // Save the settings first, as the agent may just have been enabled there.
         await store.flushSettingsAutosave()
         await store.probeAgentAuth(options.agentId())
         if (isWanted()) reported.value = null

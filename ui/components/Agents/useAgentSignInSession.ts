@@ -25,11 +25,11 @@ export interface AgentSignInSession {
   retry: () => Promise<void>
 }
 interface Attempt {
-  /** Ends it, and with it what runs in its terminal. */
+  /** Removes the terminal. With `stop` its process is ended, too. */
   close: (stop: boolean) => Promise<void>
 }
 
-/** Runs an agent's own sign-in command in a terminal, and watches until the agent says that it worked. */
+/** Runs an agent's sign-in command in a terminal until the agent confirms the sign-in. */
 export function useAgentSignInSession(options: {
   agentId: () => string
   methodId: () => string | undefined
