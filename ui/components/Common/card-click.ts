@@ -1,4 +1,4 @@
-/** What reacts to a click by itself inside a clickable card or row. */
+/** Selector for elements inside a clickable card that handle clicks themselves. */
 export const interactiveElementSelector = [
   'button',
   'a',
@@ -23,7 +23,7 @@ export const interactiveElementSelector = [
   '[data-no-activate]',
 ].join(', ')
 
-/** Whether a click on a card's body should activate the card: not a drag over text, not on a control inside it. */
+/** Whether a click should activate the card: not after selecting text, and not on a control inside it. */
 export function isPlainCardClick(
   event: MouseEvent,
   { selection, card }: { selection: Selection | null; card: Element },

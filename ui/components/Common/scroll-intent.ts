@@ -2,21 +2,21 @@ import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 import { findScrollContainer } from './scroll-container.ts'
 
 export interface ScrollIntentHandlers {
-  /** A person scrolls or is about to; `unpins` when it leads upwards, `isMove` when only the pointer moves. */
+  /** The person scrolls or is about to. `unpins`: upwards. `isMove`: the pointer only moves. */
   onIntent: (unpins?: boolean, isMove?: boolean) => void
-  /** `onBar`: it was pressed on the scroll bar. */
+  /** `onBar`: the press was on the scroll bar. */
   onPointerActive: (active: boolean, onBar?: boolean) => void
   onTouchActive: (active: boolean) => void
-  /** The mouse is on something that what grows above would push from under it. */
+  /** The mouse is over a button that growing content above would push away. */
   onHold: (held: Element) => void
   onScroll: () => void
-  /** Somebody presses what folds and unfolds something. */
+  /** An element with `aria-expanded` was clicked. */
   onFold: (control: Element) => void
-  /** The key that leads to the end. What lies on the way has its size only once it is seen. */
+  /** The End key was pressed. Handled here, as the height isn't final before everything was rendered. */
   onEndKey: () => void
 }
 const FOLDS = '[aria-expanded]:not([aria-haspopup])'
-/** Marks what stands below the growing end and is there to be pressed. */
+/** Marks buttons below a growing text that must stay under the pointer. */
 const HELD = '[data-held-under-pointer]'
 const KEYS = new Map([
   ['ArrowDown', false],
@@ -26,11 +26,11 @@ const KEYS = new Map([
   ['PageDown', false],
   ['PageUp', true],
   [' ', false],
-  // The page scrolls to what it reaches.
+  // Tab scrolls to the element that gets the focus.
   ['Tab', false],
 ])
 
-/** Tells a person's scrolling from what grows by itself; the answer ends it. */
+/** Detects scrolling by the person, as opposed to growing content. Returns a function that removes the listeners. */
 export function bindScrollIntentListeners(scroller: HTMLElement, handlers: ScrollIntentHandlers): () => void {
   const { onEndKey, onFold, onHold, onIntent, onPointerActive, onScroll, onTouchActive } = handlers
   const controller = new AbortController()
@@ -62,7 +62,7 @@ export function bindScrollIntentListeners(scroller: HTMLElement, handlers: Scrol
     const control = (target as Element).closest(FOLDS)
     if (control) onFold(control)
   })
-  // Whoever selects text often lets go outside.
+  // When selecting text, the pointer is often released outside.
   for (const name of ['pointerup', 'pointercancel'])
     addEventListener(name, () => onPointerActive(false), { signal, capture: true })
   listen(['touchstart'], () => (onTouchActive(true), onIntent()), passive)
@@ -71,7 +71,7 @@ export function bindScrollIntentListeners(scroller: HTMLElement, handlers: Scrol
   listen(['keydown'], event => {
     const { altKey, ctrlKey, defaultPrevented, key, metaKey, shiftKey, target } = event
     const unpins = KEYS.get(key)
-    // In a text they move the caret.
+    // In a text field these keys move the caret.
     if (unpins === undefined || isEditableElement(target)) return
     onIntent(unpins)
     if (key !== 'End' || defaultPrevented || altKey || ctrlKey || metaKey || shiftKey) return

@@ -1,4 +1,4 @@
-/** The wheel of a mouse moves a row that shows no scroll bar; what goes sideways itself is left to the browser. */
+/** Lets a vertical wheel scroll a row without a scroll bar. Horizontal scrolling is left to the browser. */
 export function scrollSideways(event: WheelEvent): void {
   const row = event.currentTarget as HTMLElement
   if (event.deltaX || event.ctrlKey) return

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import UModal from './Kit/UModal.ts'
 import { unaskedDialog } from './unasked-dialog.ts'
 
-test('a dialog that opens by itself has the focus, and none of its buttons has', async () => {
+test('a dialog that opens by itself takes the focus, but doesn’t focus a button', async () => {
   const dialog = mount(UModal, {
     attachTo: document.body,
     attrs: { open: true, title: 'Remote control', content: unaskedDialog },

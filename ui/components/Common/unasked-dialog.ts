@@ -1,6 +1,6 @@
 /**
- * The `content` of a dialog that opens by itself, such as for a device that wants to be paired. The dialog has the focus, and none of
- * its buttons has: somebody may be in the middle of a sentence, and the next key would be an answer.
+ * The `content` options for a dialog that opens by itself, such as for a pairing request. The dialog takes the focus, but not
+ * its buttons: the person may be typing, and the next key would answer it.
  */
 export const unaskedDialog = {
   class: 'comes-by-itself',
@@ -8,7 +8,7 @@ export const unaskedDialog = {
     event.preventDefault()
     ;(event.target as HTMLElement).focus()
   },
-  /** A dialog that hears no press yet takes none for a press beside it, which would refuse. */
+  /** While the dialog ignores presses at first, a press outside must not close it, as that would reject the request. */
   onPointerDownOutside(event: Event): void {
     const dialogs = [...document.querySelectorAll('[role="dialog"].comes-by-itself')]
     if (dialogs.some(dialog => getComputedStyle(dialog).pointerEvents === 'none')) event.preventDefault()

@@ -1,12 +1,12 @@
 import { toErrorMessage } from '@shared/errors.ts'
 import { type Ref, ref } from 'vue'
 
-/** Does what a person asks for, and keeps why it failed, to be told beside where they asked. */
+/** Runs an action and keeps its error, to be shown next to the control. */
 export function useAttempt(): {
   pending: Ref<boolean>
-  /** Empty when the last one went well. */
+  /** Empty if the last action succeeded. */
   error: Ref<string>
-  /** Says whether it went well. */
+  /** Resolves to false if the action failed. */
   attempt: (work: () => unknown) => Promise<boolean>
 } {
   const pending = ref(false)

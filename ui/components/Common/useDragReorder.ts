@@ -3,20 +3,20 @@ import { type DropPosition, horizontalDropPosition, verticalDropPosition } from 
 
 export interface DragReorder {
   draggedKey: Readonly<Ref<string | null>>
-  /** Beside which item the dragged one would land. */
+  /** The item next to which the dragged one would be inserted. */
   indicator: Readonly<Ref<{ key: string; placement: DropPosition } | null>>
-  /** With what is seen beside the pointer, where that isn't what the drag began on. */
+  /** `image` is shown next to the pointer, if it isn't the dragged element. */
   onDragStart: (key: string, event: DragEvent, image?: Element | null) => void
-  /** For what enters and what moves. */
+  /** For `dragenter` and `dragover`. */
   onDragOver: (key: string, event: DragEvent) => void
-  /** Of the whole list: within it the mark stays. */
+  /** For the whole list, as the indicator stays while the pointer is inside. */
   onDragLeave: (event: DragEvent) => void
-  /** Of the whole list, also beside its items. */
+  /** For the whole list, including the space between items. */
   onDrop: (event: DragEvent) => void
   clear: () => void
 }
 
-/** Lets the items of a list be dragged into another order. It takes only its own. */
+/** Lets the items of a list be reordered by dragging. Items of other lists are ignored. */
 export function useDragReorder(options: {
   mimeType: string
   axis: 'x' | 'y'

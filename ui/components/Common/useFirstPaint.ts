@@ -1,28 +1,28 @@
 import { computed, type ComputedRef, onMounted, ref, type Ref, watch } from 'vue'
 
-/** True once the component was painted: what takes long to draw then comes after what is looked for first. */
+/** True after the first paint of the component. Slow parts are rendered afterwards. */
 export function useFirstPaint(): Readonly<Ref<boolean>> {
   const isPainted = ref(false)
   onMounted(() => requestAnimationFrame(() => setTimeout(() => (isPainted.value = true))))
   return isPainted
 }
 
-/** Of a long list only as many as somebody has scrolled to, with the selected one and what follows it. */
+/** Renders only the part of a long list to which the person has scrolled, and at least up to the selected item. */
 export function useReachedItems<Item>(
   items: () => readonly Item[],
-  /** How many there is room for. */
+  /** Number of items that fit into the view. */
   room: () => number,
   isSelected: (item: Item) => boolean,
 ): {
   drawn: ComputedRef<readonly Item[]>
   reachTo: (count: number) => void
-  /** The list begins anew, as it does with other items in it. */
+  /** Call when the list gets other items. */
   restart: () => void
 } {
   const reach = ref(0)
   const selected = computed(() => items().findIndex(isSelected))
   const count = computed(() => Math.max(reach.value, selected.value + 1 + Math.ceil(room())))
-  // What is drawn stays when an earlier one is selected.
+  // Keep what is rendered when an earlier item is selected.
   watch(count, drawn => (reach.value = drawn), { immediate: true })
   return {
     drawn: computed(() => (count.value < items().length ? items().slice(0, count.value) : items())),

@@ -1,10 +1,7 @@
 import { type MaybeComputedElementRef, useResizeObserver } from '@vueuse/core'
 import { ref, type Ref } from 'vue'
 
-/**
- * The size of an element as the browser tells it after each layout, before anybody sees it. Asked for at once, a page that is
- * still being built would be laid out twice.
- */
+/** Size of an element, read after each layout. Measuring it at once would lay out a page that is still being built. */
 export function useObservedSize(
   element: MaybeComputedElementRef,
   first = { width: 0, height: 0 },

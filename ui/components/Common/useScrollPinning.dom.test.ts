@@ -2,7 +2,7 @@ import { mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
 import { type ScrollPinning, useScrollPinning } from './useScrollPinning.ts'
 
-test('only a person’s scrolling ends the following, not a new size of the pane while their pointer moves', async () => {
+test('only scrolling by the person unpins the view, not a resize while the pointer moves', async () => {
   let pinning!: ScrollPinning
   const view = mount({
     setup() {

@@ -2,10 +2,10 @@ import { nextTick, onMounted, onScopeDispose, readonly, type Ref, ref, shallowRe
 import { bindScrollIntentListeners } from './scroll-intent.ts'
 
 export interface ScrollPinning {
-  /** The element that scrolls, and what grows within it; set by the view. */
+  /** The scrolling element and the growing content in it. Set by the view. */
   scrollRef: Ref<HTMLElement | null>
   contentRef: Ref<HTMLElement | null>
-  /** Keeps itself at the bottom. */
+  /** The view follows the end of the content. */
   isPinned: Readonly<Ref<boolean>>
   isFarFromBottom: Readonly<Ref<boolean>>
   scrollToBottom: (smooth?: boolean) => void
@@ -13,7 +13,7 @@ export interface ScrollPinning {
   notifyContentChanged: () => void
 }
 
-/** What somebody reads where they don't follow the end. */
+/** Keeps the visible text in place while the view isn't pinned to the end. */
 export interface HeldPlace {
   note: (scroller: HTMLElement) => void
   keep: (scroller: HTMLElement) => void
@@ -21,18 +21,18 @@ export interface HeldPlace {
 
 const INTENT_FRAMES = 30
 
-/** Where the selection begins and ends. */
+/** Start and end of the selection. */
 function readSelection(): unknown[] {
   const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection() ?? {}
   return [anchorNode, anchorOffset, focusNode, focusOffset]
 }
-/** Whether something is selected in an element. Nothing that comes later becomes a part of it. */
+/** Whether something is selected in the element. Also keeps the selection from growing with the text. */
 function endSelection(element: Element): boolean {
   const selection = getSelection()
   const { anchorNode, focusNode } = selection ?? {}
   if (!anchorNode || selection!.isCollapsed || !element.contains(anchorNode)) return false
   if (focusNode instanceof Text && element.contains(focusNode)) return true
-  // Pulled beyond the text, it would grow with it.
+  // A selection that was dragged beyond the text would include everything added later.
   const range = selection!.getRangeAt(0)
   const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
   let last = texts.lastChild() as Text | null
@@ -42,7 +42,7 @@ function endSelection(element: Element): boolean {
   return true
 }
 
-/** Follows what is written at the end as long as the person is there, and lets go as soon as they scroll away. */
+/** Scrolls with growing content while the view is at its end, until the person scrolls away. */
 export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinning {
   const scrollRef = shallowRef<HTMLElement | null>(null)
   const contentRef = shallowRef<HTMLElement | null>(null)
@@ -50,17 +50,17 @@ export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinni
   const isFarFromBottom = ref(false)
 
   let [hasIntent, wantsUnpin, hasPointer, hasTouch] = [false, false, false, false]
-  /** A pointer that only moves keeps things in their places, but scrolls nothing itself. */
+  /** A moving pointer stops automatic scrolling, but isn't scrolling itself. */
   let mayScroll = false
   let [intentFrame, followFrame] = [0, 0]
-  /** What is under the pointer and where it was then; it stays there until the pointer leaves it. */
+  /** The element under the pointer, with its position. It is kept there until the pointer leaves it. */
   let held: { element: Element; top: number } | null = null
-  /** What somebody has just unfolded, perhaps to read it. */
+  /** The control that the person has just used to expand something. */
   let unfolded: Element | null = null
-  /** Where following the end has led; the event that tells of it may come when the person's pointer is there already. */
+  /** Position after the last automatic scroll. Its scroll event may arrive when the person has moved the pointer already. */
   let followedTo = -1
   let isGliding = false
-  /** What was selected as the pointer was pressed. A click into that takes it back, and is no selecting. */
+  /** The selection before a press. A click that clears it is no new selection. */
   let selectedBefore: unknown[] | null = null
 
   const isUserActive = () => hasIntent || hasPointer || hasTouch
@@ -70,12 +70,12 @@ export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinni
   function updateFar(): void {
     const scroller = scrollRef.value
     if (!scroller) return
-    // What grows while it is followed is caught up with in the same frame.
+    // While pinned, growing content is followed in the same frame.
     const isFollowing = isPinned.value && !isUserActive()
     isFarFromBottom.value = !isFollowing && distance(scroller) > Math.max(96, scroller.clientHeight / 4)
   }
 
-  /** Whoever has unfolded more than there is room for reads that from its beginning. */
+  /** If expanded content is higher than the view, stop following, so that its beginning stays visible. */
   function stayAtUnfolded(scroller: HTMLElement): void {
     const isOpen = unfolded?.getAttribute('aria-expanded') === 'true'
     const room = isOpen
@@ -98,7 +98,7 @@ export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinni
     } else if (scroller && !isGliding) place?.keep(scroller)
     updateFar()
   }
-  /** A smooth way down ends where the end was when it began. What else scrolls, such as a Tab key, goes where it wants. */
+  /** A smooth scroll ends where the end was when it began, so go on from there. Other scrolling is left alone. */
   function onScrollEnd(): void {
     if (isGliding) keepAtBottom()
     isGliding = false
@@ -107,7 +107,7 @@ export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinni
     cancelAnimationFrame(followFrame)
     followFrame = 0
   }
-  /** With the next frame, which measures the page anyway. What grows later tells so itself. */
+  /** Scroll in the next frame, which measures the page anyway. Later growth is observed separately. */
   function notifyContentChanged(): void {
     followFrame ||= requestAnimationFrame(() => {
       followFrame = 0
@@ -124,7 +124,7 @@ export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinni
     intentFrame = requestAnimationFrame(() => {
       if (frames > 0) return countDown(frames - 1)
       endIntent()
-      // What came meanwhile may have been the last.
+      // Content may have been added during the scrolling, without another event to follow.
       keepAtBottom()
     })
   }
@@ -155,14 +155,14 @@ export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinni
     followedTo = -1
     if (isOwn || !(mayScroll || hasPointer || hasTouch)) return
     isPinned.value = !wantsUnpin && distance(scroller) <= threshold
-    // A wheel scrolls on for a while, and may only then come to the end.
+    // A wheel scrolls on for a while, and may reach the end only then.
     if (!isPinned.value) return stopFollow()
     endIntent()
     notifyContentChanged()
   }
 
   function scrollToBottom(smooth = false): void {
-    // Who is there already goes on with the next frame.
+    // A view at its end needs no smooth scrolling.
     if (smooth && isPinned.value && !isUserActive() && !held) return notifyContentChanged()
     isPinned.value = true
     held = null
@@ -173,13 +173,13 @@ export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinni
     if (smooth) return
     updateFar()
     notifyContentChanged()
-    // What the same change still draws belongs to it.
+    // Include content that is rendered by the same change.
     void nextTick(notifyContentChanged)
   }
 
   let unbind: (() => void) | undefined
   const sizes = typeof ResizeObserver === 'undefined' ? null : new ResizeObserver(keepAtBottom)
-  // Sizes are told only with the frame. Until then what lies under the pointer would be lower down, and lose its hover.
+  // Resize events arrive only with the next frame. Until then the element under the pointer would move and lose its hover state.
   const changes = new MutationObserver(
     () => isPinned.value && scrollRef.value?.matches(':hover') && keepAtBottom(),
   )
@@ -198,7 +198,7 @@ export function useScrollPinning(threshold = 32, place?: HeldPlace): ScrollPinni
       onPointerActive(active, onBar = false) {
         const isNew =
           !active && selectedBefore && readSelection().some((end, at) => end !== selectedBefore![at])
-        // What was just selected stays in sight.
+        // Keep newly selected text visible.
         if (isNew && endSelection(scroller)) isPinned.value = false
         hasPointer = active
         selectedBefore = active && !onBar ? readSelection() : null

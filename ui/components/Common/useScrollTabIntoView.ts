@@ -4,13 +4,13 @@ import { scrollSideways } from './scroll-sideways.ts'
 
 const TOLERANCE_PX = 0.5
 
-/** Keeps the selected tab of a strip on screen, and brings the others there by the wheel. Gives what looks for it anew, for a strip that shows other tabs beside the same one. */
+/** Keeps the selected tab of a strip visible. Returns a function that checks this again, for changes it can't observe. */
 export function useScrollTabIntoView(options: {
   scroller: () => HTMLElement | null
   selectedKey: () => string | null
   findTab: (scroller: HTMLElement, key: string) => HTMLElement | null
   axis?: () => 'horizontal' | 'vertical'
-  /** All of them: one that comes back beside the selected one pushes it away. */
+  /** Keys of all tabs: a new one may push the selected one out of view. */
   keys?: () => readonly string[]
 }): () => void {
   let frame = 0
@@ -28,7 +28,7 @@ export function useScrollTabIntoView(options: {
         ? [outer.top - inner.top, inner.bottom - outer.bottom, outer.height]
         : [outer.left - inner.left, inner.right - outer.right, outer.width]
     const hidden = Math.max(start, end)
-    // A way past dozens of tabs would be drawn for a second.
+    // Smooth scrolling past dozens of tabs would take a second.
     const behavior = hidden > room ? 'instant' : 'smooth'
     if (hidden > TOLERANCE_PX) tab.scrollIntoView({ behavior, block: 'nearest', inline: 'nearest' })
   }
@@ -37,11 +37,11 @@ export function useScrollTabIntoView(options: {
     immediate: true,
   })
   useEventListener(options.scroller, 'wheel', event => {
-    // A new name of the selected tab must not lead back from where somebody has scrolled to.
+    // If the person has scrolled away, a new name of the selected tab must not scroll back.
     selected.value = null
     if (options.axis?.() !== 'vertical') scrollSideways(event)
   })
-  // A tab grows when it gets another name, and the strip shrinks with the window.
+  // A new name changes the tab's width, and the window that of the strip.
   useResizeObserver(selected, checkSoon)
   useResizeObserver(options.scroller, checkSoon)
   onScopeDispose(() => cancelAnimationFrame(frame))

@@ -5,9 +5,9 @@ import { pxToSplitSize, snapSplitSize, type SplitMetrics, splitSizeToPx } from '
 const SNAP_PX = 12
 
 interface Drag {
-  /** From the divider's centre to the pointer, so that the divider doesn't jump. */
+  /** Distance from the divider's centre to the pointer, so that the divider doesn't jump. */
   offset: number
-  /** What letting go would apply. */
+  /** Size that is applied when the pointer is released. */
   ghostSize: number
 }
 export interface SplitPanelDrag {
@@ -17,7 +17,7 @@ export interface SplitPanelDrag {
   centerOf: (size: number) => number
 }
 
-/** While the pointer moves only a ghost line does; the panes change once, when it is let go. */
+/** Resizes a split panel. Only a line follows the pointer; the panes are resized once, at the end. */
 export function useSplitPanelDrag(options: {
   metrics: () => SplitMetrics
   panel: Readonly<Ref<HTMLElement | null>>
@@ -48,7 +48,7 @@ export function useSplitPanelDrag(options: {
   function startDrag(event: PointerEvent): void {
     if (event.button !== 0 || options.metrics().axis <= 0) return
     event.preventDefault()
-    // Over a web page the pointer may have been let go unheard.
+    // The pointer may have been released over a web page, which sends no event.
     end()
     const offset = pointerAt(event) - centerOf(options.size())
     drag.value = { offset, ghostSize: options.size() }

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { effectScope, nextTick, shallowRef } from 'vue'
 import { useStripOverflow } from './useStripOverflow.ts'
 
-it('a strip that was out of sight comes back as it was left', async () => {
+it('a hidden strip keeps its state until it is shown again', async () => {
   const strip = document.createElement('div')
   const tabs = shallowRef<number[]>([])
   const { isOverflowing } = effectScope().run(() => useStripOverflow(shallowRef(strip), () => tabs.value))!

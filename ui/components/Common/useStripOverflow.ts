@@ -1,10 +1,10 @@
 import { useEventListener, useResizeObserver } from '@vueuse/core'
 import { computed, type ComputedRef, type Ref, ref, watch } from 'vue'
 
-/** At least so much room the list of all tabs takes from them; once they fit without it, it goes. */
+/** Width of the button for all tabs. It disappears only when the tabs also fit without it. */
 const LIST_PX = 40
 
-/** Tabs that are out of sight are told by the edge behind which they are. */
+/** Detects whether the tabs of a strip fit, and fades the edges behind which there are more. */
 export function useStripOverflow(
   strip: Ref<HTMLElement | null>,
   tabs: () => readonly unknown[],
@@ -15,14 +15,14 @@ export function useStripOverflow(
   const isOverflowing = ref(false)
   const hidden = ref({ left: false, right: false })
   function measure(): void {
-    // Out of sight it has no width: without the list beside it, it would come back wider and scrolled to another place.
+    // A hidden strip has no width. Without the button for all tabs, it would come back wider and scrolled.
     if (!strip.value?.clientWidth) return
     const { scrollLeft, scrollWidth, clientWidth } = strip.value
     isOverflowing.value = scrollWidth > clientWidth + 1 + (isOverflowing.value ? LIST_PX : 0)
     hidden.value = { left: scrollLeft > 0, right: scrollLeft + clientWidth < scrollWidth - 1 }
   }
   useEventListener(strip, 'scroll', measure, { passive: true })
-  // It tells of the first size too, when the page has been laid out anyway.
+  // Also called with the first size, after the layout.
   useResizeObserver(strip, measure)
   watch(tabs, measure, { flush: 'post' })
   const fade = computed(() => {

@@ -6,7 +6,7 @@ export interface ViewportBox {
   top: number
   bottom: number
 }
-/** What of the page can be seen, also while a phone's keyboard covers a part of it. */
+/** The visible part of the page, without the area covered by a phone's keyboard. */
 export function visibleViewportBox(): ViewportBox {
   if (previewFrame.value) return previewFrame.value.getBoundingClientRect()
   const { innerHeight, innerWidth: width, visualViewport: seen } = window

@@ -1,10 +1,10 @@
-/** The key for menus, or its old chord, which not every system turns into an event of its own. */
+/** Whether the key opens the context menu. Shift+F10 is handled here, as not every system sends a `contextmenu` event for it. */
 export function isContextMenuKey({ key, shiftKey, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean {
   if (altKey || ctrlKey || metaKey) return false
   return shiftKey ? key === 'F10' : key === 'ContextMenu'
 }
 
-/** Opens the element's menu below it, as a right click there would. */
+/** Opens the element's context menu below it, like a right click. */
 export function openContextMenuFromKeyboard(element: Element): void {
   const { left, bottom, width } = element.getBoundingClientRect()
   element.dispatchEvent(

@@ -17,7 +17,7 @@ function focusInstead(event: KeyboardEvent, element: HTMLElement | undefined): v
   element.focus()
 }
 
-/** Moves the keyboard along the elements of a list. */
+/** Moves the focus through the elements of a list. */
 export function handleRovingKeydown(
   event: KeyboardEvent,
   container: HTMLElement | null,
@@ -30,7 +30,7 @@ export function handleRovingKeydown(
   if (next !== null) focusInstead(event, found.cells[next])
 }
 
-/** Moves the keyboard between the cells of a grid: sideways through all of them, up and down by rows. */
+/** Moves the focus between the cells of a grid: left and right through all cells, up and down by rows. */
 export function handleGridKeydown(
   event: KeyboardEvent,
   container: HTMLElement | null,

@@ -1,4 +1,4 @@
-/** The page isn't told when the keyboard goes from one frame into another, so it looks this often while one has it. */
+/** Interval for checking which frame has the focus, as the page gets no event when it moves from one frame to another. */
 const LOOK_MS = 250
 
 const guests = new Map<HTMLElement, { enter: () => void; paneId: string }>()
@@ -18,7 +18,7 @@ function look(): void {
   }
 }
 function startLooking(): void {
-  // Only after the window has lost the keyboard does the frame have it.
+  // The frame becomes the active element only after the window's `blur` event.
   setTimeout(look)
   clearInterval(timer)
   timer = setInterval(look, LOOK_MS)
@@ -29,8 +29,8 @@ function stopLooking(): void {
 }
 
 /**
- * Calls `enter` when the person goes into a frame within `surface`, by a press or a key: the page itself gets neither.
- * Gives back what ends it.
+ * Calls `enter` when a frame within `surface` gets the focus, as the page receives no events from inside it. Returns a function
+ * that ends this.
  */
 export function watchGuestFocus(surface: HTMLElement, paneId: string, enter: () => void): () => void {
   if (!guests.size) {
@@ -41,7 +41,7 @@ export function watchGuestFocus(surface: HTMLElement, paneId: string, enter: () 
   guests.set(surface, guest)
   surface.dataset.guestOfPane = paneId
   return () => {
-    // It may be another pane's by now.
+    // The surface may belong to another pane by now.
     if (guests.get(surface) !== guest) return
     guests.delete(surface)
     delete surface.dataset.guestOfPane
@@ -51,7 +51,7 @@ export function watchGuestFocus(surface: HTMLElement, paneId: string, enter: () 
     window.removeEventListener('focus', stopLooking)
   }
 }
-/** For whoever gives the keyboard back to where it was: no element tells that it went into a frame. */
+/** Called when a frame gets the focus, for code that returns the focus later: no `focusin` event is sent for frames. */
 export function onGuestFocus(hear: Hear): () => void {
   hearers.add(hear)
   return () => void hearers.delete(hear)

@@ -1,7 +1,7 @@
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 
 const DIALOGS = '[role="dialog"], [role="alertdialog"]'
-/** Enter begins a new line in these. In the other fields of a dialog it confirms. */
+/** In these fields Enter begins a new line. In the other fields of a dialog it confirms. */
 const TEXTS = 'textarea, [contenteditable="true"]'
 
 function isWritten({ key, target }: KeyboardEvent): boolean {
@@ -11,13 +11,13 @@ function isWritten({ key, target }: KeyboardEvent): boolean {
 }
 
 /**
- * Keeps a held Enter or blank from pressing anything. The browser repeats the key where the focus is by then, so the press that
- * opens a menu would choose its first entry, and answer the question behind that.
+ * Ignores a held Enter or Space. The browser repeats the key for whatever has the focus by then, so opening a menu would also
+ * choose its first entry.
  */
 export function ignoreHeldKey(event: KeyboardEvent): void {
   const { key, repeat, target } = event
   if (!repeat || (key !== 'Enter' && key !== ' ') || isWritten(event)) return
   event.stopPropagation()
-  // A held blank scrolls what isn't a button.
+  // Elsewhere, a held Space scrolls.
   if (key === 'Enter' || (target as Element).matches('button')) event.preventDefault()
 }

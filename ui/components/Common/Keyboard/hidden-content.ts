@@ -1,2 +1,2 @@
-/** For what keeps its state while it isn't shown: it costs no drawing, and no pointer finds it. */
+/** For hidden elements that keep their state: they are neither rendered nor reached by the pointer. */
 export const hiddenContentClass = 'invisible [content-visibility:hidden]'

@@ -1,7 +1,7 @@
 import { canHoldFocus } from '@/platform/editor-focus.ts'
 import { CONTROLS } from './keyboard-return.ts'
 
-/** Tab goes round in what covers the rest, instead of on into what nobody sees. */
+/** Keeps Tab inside an element that covers the page. */
 export function keepInside(place: HTMLElement, event: KeyboardEvent): void {
   if (event.key !== 'Tab' || event.defaultPrevented) return
   const found = place.querySelectorAll<HTMLElement>(`${CONTROLS}, [contenteditable="true"]`)

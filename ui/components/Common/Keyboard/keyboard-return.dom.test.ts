@@ -15,7 +15,7 @@ const store = {
 vi.mock('@/store/useVelmora.ts', () => ({ useVelmora: () => store }))
 
 const find = (id: string) => document.getElementById(id)!
-/** With "!" it is pressed with the pointer. */
+/** An exclamation mark means that the element was pressed with the pointer. */
 function go(step: string): void {
   const element = find(step.replace('!', ''))
   const matches = (selector: string): boolean =>
@@ -25,7 +25,7 @@ function go(step: string): void {
 }
 async function remove(id: string): Promise<void> {
   const holder = document.activeElement as HTMLElement
-  // The browser does so by itself.
+  // Browsers do this themselves.
   if (find(id).contains(holder)) holder.blur()
   find(id).remove()
   await new Promise(done => setTimeout(done))
@@ -62,13 +62,13 @@ test.each([
   { from: 'a button pressed beside the field', steps: ['prompt', 'attach!', 'item'], to: 'prompt' },
   { from: 'a button pressed in another pane', steps: ['prompt', 'actions!', 'item'], to: 'pane b' },
   { from: "a button pressed in the assistant's column", steps: ['prompt', 'model!', 'item'], to: 'column' },
-])('a menu opened from $from leads back to: $to', async ({ steps, to }) => {
+])('closing a menu that was opened from $from focuses: $to', async ({ steps, to }) => {
   steps.forEach(go)
   await remove('menu')
   expect(whereIsIt()).toBe(to)
 })
 
-test('a dialog that was opened from a menu leads back to where the menu was opened', async () => {
+test('a dialog that was opened from a menu returns the focus to where the menu was opened', async () => {
   for (const step of ['prompt', 'item', 'name']) go(step)
   await remove('menu')
   expect(whereIsIt()).toBe('name')
@@ -76,14 +76,14 @@ test('a dialog that was opened from a menu leads back to where the menu was open
   expect(whereIsIt()).toBe('prompt')
 })
 
-test('a pane that was asked to take the keyboard meanwhile gets it', async () => {
+test('a pane that requested the focus meanwhile gets it', async () => {
   for (const step of ['prompt', 'item']) go(step)
   store.requestPaneFocus('b')
   await remove('menu')
   expect(whereIsIt()).toBe('pane b')
 })
 
-test('the focus stays in a dialog when somebody presses beside it, and in the pane whose button has gone', async () => {
+test('the focus stays in a dialog after a click outside, and in a pane whose button was removed', async () => {
   go('name')
   find('name').blur()
   await new Promise(done => setTimeout(done))

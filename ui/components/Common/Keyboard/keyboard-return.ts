@@ -5,31 +5,31 @@ import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import { canHoldFocus, isInSight } from '@/platform/editor-focus.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-// Where the focus goes once a menu or dialog closes, or the control that had it has gone. The kit would give it to the button that
-// was pressed, select the whole text of a field, and overrule a pane that was asked to take it meanwhile.
+// Returns the focus after a menu or dialog was closed, or the focused control was removed. The UI library would focus the
+// pressed button, select the text of a field, and ignore panes that requested the focus meanwhile.
 
 export const CONTROLS =
   ':is(a[href], button, input, textarea, select, [tabindex]):not([tabindex="-1"], :disabled)'
 const RAIL = '[data-shortcut-scope="aiRailPane"]'
 const NOTICES = '.velmora-toast-overlay'
 const DIALOGS = '[data-dismissable-layer], [role="dialog"]:not([data-glance-host], [data-pane-overlay-type])'
-/** Has the focus until what somebody opens can take it (`landing.ts`). */
+/** Has the focus until an opened view can take it (`landing.ts`). */
 const LANDING = '[data-landing]'
-/** These have the focus for a while, and lead back to where it came from. */
+/** Elements that have the focus temporarily. Closing them returns it to where it came from. */
 const LAYERS = `${DIALOGS}, ${NOTICES}, ${LANDING}, [data-inbox-overlay], [data-name-field]`
-/** A button pressed with the pointer leads back, too. On a button that was reached by key people go on. */
+/** Buttons pressed with the pointer return the focus as well. A button that was reached by keyboard keeps it. */
 const BUTTONS = ':is(button, a, [role="button"], [role="tab"]):not([role="combobox"], :focus-visible)'
-/** A press in one of these means that place, wherever the focus was before. */
+/** After a press inside one of these areas, the focus returns to that area. */
 const AREAS = `[data-pane-id], ${RAIL}, [role="tree"], ${DIALOGS}`
 
 interface Place {
   element: HTMLElement | null
-  /** What lies around the element, from the inside out: once removed it no longer tells. */
+  /** The areas around the element, from the inside out. A removed element no longer has them. */
   around: HTMLElement[]
-  /** Where the focus was before it came to this layer or pressed button. */
+  /** The previous focus, if the element is in a layer or is a pressed button. */
   origin: Place | undefined
   isPassing: boolean
-  /** A newer request means that something else was opened since. */
+  /** The pane focus request at that time. A newer one means that another view was opened since. */
   request: object | null
 }
 const origins = new WeakMap<Element, Place>()
@@ -55,12 +55,12 @@ function noteOrigin(target: HTMLElement, from: HTMLElement | null): void {
     else if (target !== layer) origins.delete(target)
     return
   }
-  // A dialog also gets the focus back from a second one above it, which says nothing about how the first was opened.
+  // When a second dialog closes, the focus returns to the first one. That isn't the first one's origin.
   const isOpening = from ? from.matches(LANDING) || !from.closest(LAYERS) : !layer.matches(DIALOGS)
   if (isOpening || !origins.has(layer)) origins.set(layer, describe(from))
 }
 
-/** The active pane, or the one that lies over the workspace. */
+/** Focuses the active pane, or an overlay above it. */
 function focusPaneInFront(): void {
   const { activePaneId, requestPaneFocus, state } = useVelmora()
   const over = state.focusedTransientTabId && findTab(state, state.focusedTransientTabId)
@@ -80,9 +80,9 @@ function focusArea(area: HTMLElement | undefined): void {
   else focusPaneInFront()
 }
 
-/** Has the focus only because a control in it has gone. */
+/** The area that has the focus only because a control in it was removed. */
 let refuge: Element | undefined
-/** Whether nobody uses the keyboard just now, so that a field that has become ready may take it. */
+/** Whether the focus isn't in use, so that a field which has become ready may take it. */
 export const isKeyboardFree = (): boolean =>
   isPageLevelTarget(document.activeElement) || document.activeElement === refuge
 
@@ -103,22 +103,22 @@ function returnFrom(lost: Place): void {
   focusArea(area)
 }
 
-/** Gives the focus back, and keeps it from staying on the body, where hardly a key has a meaning. */
+/** Returns lost focus, as few shortcuts work while the body has it. */
 export function useKeyboardReturn(): void {
-  // The kit's own way back.
+  // Disable the UI library's own way of returning the focus.
   useEventListener(document, 'focusScope.autoFocusOnUnmount', event => event.preventDefault(), {
     capture: true,
   })
   useEventListener(document, 'focusin', event => {
     const target = event.target as HTMLElement
     noteOrigin(target, event.relatedTarget as HTMLElement | null)
-    // The list of notices takes the focus when a notice goes.
+    // The toast list takes the focus when a toast is removed.
     if (target.matches(NOTICES)) returnFrom(describe(target))
   })
   useEventListener(document, 'focusout', ({ relatedTarget, target }) => {
     if (relatedTarget || !(target instanceof HTMLElement)) return
     const place = describe(target, origins.has(target) ? AREAS : `${AREAS}, [tabindex]`)
-    // The press that closes a menu takes the focus, too; a dialog keeps it whatever is pressed beside.
+    // Closing a menu by a press outside moves the focus there. Dialogs keep the focus whatever is pressed outside.
     setTimeout(() => {
       const isLeft = canHoldFocus(target) && !target.closest(DIALOGS)
       if (isPageLevelTarget(document.activeElement) && !isLeft) returnFrom(place)

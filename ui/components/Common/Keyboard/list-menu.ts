@@ -6,14 +6,14 @@ type MenuItems = DropdownMenuItem[][]
 type OfferMenu = (items: () => MenuItems, name?: string, kind?: string) => void
 const OFFER: InjectionKey<OfferMenu> = Symbol('the menu of a list')
 
-/** A row says on a right click what it offers; the list around it shows the menu. */
+/** Lets a row offer its menu items. The surrounding list shows the menu. */
 export function useListMenu(): OfferMenu {
   return inject(OFFER, () => {})
 }
 
 const ROW = '[role="treeitem"], [role="option"], [role="listitem"], [data-task-card]'
 let marked: Element | null = null
-/** Shows which row a menu is for: another one may be selected. `app.css` draws it while the menu is open. */
+/** Marks the row for which the menu is open, as another row may be selected. Styled in `app.css`. */
 export function markMenuRow({ currentTarget: list, target }: Event): void {
   if (list instanceof Element) list.setAttribute('data-menu-list', '')
   marked?.removeAttribute('data-menu-row')
@@ -21,13 +21,13 @@ export function markMenuRow({ currentTarget: list, target }: Event): void {
   marked?.setAttribute('data-menu-row', '')
 }
 
-/** Another row may have come under the hand just as it pressed: the menu says whose it is. */
+/** Adds the row's name to its menu, in case another row moved under the pointer before the press. */
 export function nameMenu(name: string, [first, ...others]: MenuItems): MenuItems {
   const label = { label: name, type: 'label' as const, class: 'max-w-72 truncate' }
   return first ? [[label, ...first], ...others] : []
 }
 
-/** One menu for all rows of a list, so that a long one stays light. */
+/** One context menu for all rows of a list, as a menu in each row makes long lists slow. */
 export function provideListMenu(): {
   items: ShallowRef<MenuItems>
   handleContextMenu: (event: Event) => void

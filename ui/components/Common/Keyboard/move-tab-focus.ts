@@ -1,4 +1,4 @@
-/** The arrow keys walk through the tabs of a strip; Enter or Space then chooses one. */
+/** Arrow keys move the focus between the tabs of a strip. Enter or Space selects one. */
 export function moveTabFocus(event: KeyboardEvent): void {
   if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return
   const strip = event.currentTarget as HTMLElement

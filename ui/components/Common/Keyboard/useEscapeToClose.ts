@@ -2,7 +2,7 @@ import type { Ref } from 'vue'
 import { hearSpareKeys } from '@/commands/shortcuts/window-keys.ts'
 import { hasOpenLayer } from '../Kit/open-layers.ts'
 
-/** Escape closes a full page, unless something in it or above it has a use for the key. */
+/** Closes a full page on Escape, unless something inside or above it uses the key. */
 export function useEscapeToClose(
   page: Readonly<Ref<HTMLElement | null>>,
   open: () => boolean,
@@ -10,7 +10,7 @@ export function useEscapeToClose(
 ): void {
   hearSpareKeys(event => {
     if (event.key !== 'Escape' || !open() || hasOpenLayer()) return
-    // Without a focus anywhere, the key is meant for what is in front.
+    // Without any focus, the key is meant for the page in front.
     const { target } = event
     if (target !== document.body && !page.value?.contains(target as Node)) return
     event.preventDefault()

@@ -43,7 +43,7 @@ function press(field: HTMLTextAreaElement, key: string, shiftKey = false): void 
   field.dispatchEvent(new KeyboardEvent('keydown', init))
 }
 
-test('each field takes back and makes again what was written in it, whatever was written elsewhere since', () => {
+test('each field has its own undo and redo history', () => {
   write(one!, 'first')
   write(one!, ' pasted', 'insertFromPaste')
   write(two!, 'second')
@@ -57,17 +57,17 @@ test('each field takes back and makes again what was written in it, whatever was
   expect(one!.value).toBe('first pasted')
   one!.setSelectionRange(0, 0)
   write(one!, 'My ')
-  // The browser's own way, such as from its menu, means the field with the keyboard.
+  // An undo from the browser's menu applies to the focused field.
   two!.dispatchEvent(
     new InputEvent('beforeinput', { inputType: 'historyUndo', bubbles: true, cancelable: true }),
   )
   expect([one!.value, two!.value]).toEqual(['first pasted', 'second'])
 })
 
-test("what an agent replaced comes back, and another place's text doesn't", async () => {
+test('undo restores a text that an agent replaced, but not the text of another subject', async () => {
   write(one!, 'my message')
   keepReplacedText('my message', 'better')
-  // The page shows it with the next tick.
+  // The page shows the new text with the next tick.
   one!.value = 'better'
   await nextTick()
   press(one!, 'z')

@@ -12,16 +12,16 @@ interface Step {
 interface FieldHistory {
   past: Step[]
   future: Step[]
-  /** As the field was last seen: what differs from it was written by the program. */
+  /** The last known state of the field. If its text differs from that, the program has changed it. */
   now: Step
-  /** What the last step is made of as long as it goes on. */
+  /** Kind of the last step, while further input belongs to the same step. */
   kind: 'typed' | 'deleted' | null
 }
 
 const MOST_STEPS = 200
 const histories = new WeakMap<Field, FieldHistory>()
 
-/** Editors and terminals have a history of their own; a password is kept nowhere. */
+/** Editors and terminals have their own history, and passwords must not be stored. */
 function asField(target: EventTarget | null): Field | null {
   const isField =
     (target instanceof HTMLTextAreaElement && !target.matches('.xterm-helper-textarea')) ||
@@ -34,7 +34,7 @@ const read = (field: Field): Step => ({
   end: field.selectionEnd!,
 })
 
-/** What the program writes in a field is where its history begins: it may belong to something else now. */
+/** The history begins anew when the program sets the text, as the field may show another subject then. */
 function historyOf(field: Field): FieldHistory {
   const known = histories.get(field)
   if (known?.now.text === field.value) return known
@@ -43,7 +43,7 @@ function historyOf(field: Field): FieldHistory {
   return history
 }
 
-/** For a text that was just put in the place of another one, which the fields still show: Ctrl+Z brings that back. */
+/** Makes Ctrl+Z restore a text that the program has just replaced, in all fields that still show it. */
 export function keepReplacedText(before: string, after: string): void {
   if (before === after) return
   const shown = [...document.querySelectorAll('input, textarea')]
@@ -53,7 +53,7 @@ export function keepReplacedText(before: string, after: string): void {
   void nextTick(() => {
     for (const [field, { past }, tail] of shown) {
       if (field.value !== after) continue
-      // Who writes in the middle of what stays goes on there.
+      // Keep the caret if the text behind it is unchanged.
       const caret = after.length - tail.length
       if (tail && after.endsWith(tail)) field.setSelectionRange(caret, caret)
       past.push({ text: before, start: before.length, end: before.length })
@@ -63,8 +63,8 @@ export function keepReplacedText(before: string, after: string): void {
 }
 
 /**
- * For a part of a text that the program exchanges while somebody writes there, such as the place of a file for its address:
- * Ctrl+Z goes on taking back what they wrote, and never brings the old part again.
+ * Replaces part of a text in all undo steps, e.g. a placeholder for a file by its address. Ctrl+Z then undoes what the person
+ * has typed, without bringing the placeholder back.
  */
 export function exchangeInHistory(field: Field, exchange: (text: string) => string): void {
   const { future, now, past } = historyOf(field)
@@ -73,7 +73,7 @@ export function exchangeInHistory(field: Field, exchange: (text: string) => stri
     const [start, end] = [step.start, step.end].map(at => exchange(step.text.slice(0, at)).length)
     Object.assign(step, { text: exchange(step.text), start, end })
   }
-  // A field whose text is set loses its caret.
+  // Setting the text of a field moves its caret.
   if (now.text !== field.value) void nextTick(() => field.setSelectionRange(now.start, now.end))
 }
 
@@ -89,7 +89,7 @@ function noteChange(field: Field, kind: FieldHistory['kind']): void {
   history.future = []
 }
 
-/** As if it were typed: so the field's owner hears of it. */
+/** Writes like typing does, so that the field's component receives an event. */
 function write(field: Field, { end, start, text }: Step): void {
   field.select()
   document.execCommand(text ? 'insertText' : 'delete', false, text)
@@ -102,7 +102,7 @@ function takeStep(field: Field, isBack: boolean): void {
   const [from, to] = isBack ? [history.past, history.future] : [history.future, history.past]
   const now = read(field)
   let step = from.pop()
-  // Not every key that was announced has changed something.
+  // Some steps didn't change the text.
   while (step?.text === now.text) step = from.pop()
   if (!step) return
   to.push(now)
@@ -111,8 +111,8 @@ function takeStep(field: Field, isBack: boolean): void {
 }
 
 /**
- * The browser has one history for the whole page: its Ctrl+Z takes back what was typed last, in whatever field. Here each field
- * has its own.
+ * Gives each text field its own undo history. The browser has one for the whole page, so Ctrl+Z could change a field other than
+ * the focused one.
  */
 export function useFieldHistory(): void {
   useEventListener(
@@ -144,7 +144,7 @@ export function useFieldHistory(): void {
     },
     { capture: true },
   )
-  // By now its owner may have put the text in order.
+  // The field's component may have corrected the text by now.
   useEventListener(window, 'input', ({ target }) => {
     const field = asField(target)
     const history = field && histories.get(field)

@@ -2,7 +2,7 @@ import { nextTick, watch } from 'vue'
 import { usePaneScope } from '@/components/Workspace/Panes/pane-scope.ts'
 import { isKeyboardFree } from './keyboard-return.ts'
 
-/** A text was edited in its place: the field is gone, and the keyboard goes back to the button that began it. */
+/** Returns the focus to the edit button when an inline editor closes. */
 export function useFocusAfterEdit(
   isEditing: () => boolean,
   findButton: () => HTMLElement | null | undefined,

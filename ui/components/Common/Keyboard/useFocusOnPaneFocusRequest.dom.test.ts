@@ -13,7 +13,7 @@ test.each([
   ['a button beside that', ['answer', 'submit'], 'prompt'],
   ['the prompt', ['answer', 'prompt'], 'prompt'],
   ['another empty field', ['filter'], 'prompt'],
-])('who was at %s and comes back from another pane', async (_, places, expected) => {
+])('the focus returns from another pane after it was on %s', async (_, places, expected) => {
   HTMLElement.prototype.checkVisibility = () => true
   document.body.innerHTML = `
     <div data-pane-id="a">

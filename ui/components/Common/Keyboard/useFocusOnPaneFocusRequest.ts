@@ -10,31 +10,28 @@ import { onGuestFocus } from './guest-focus.ts'
 const hasWords = (field: HTMLElement) =>
   !!('value' in field ? String(field.value) : (field.textContent ?? '')).trim()
 
-/** A dialog or menu is no place to go on to: from there one comes back to the same field. */
+/** Going to a dialog or menu doesn't count as leaving the pane. */
 const LAYERS = '[data-dismissable-layer], [role="dialog"], [role="menu"]'
 
 /**
- * The focus returns even to an empty field for an answer: typed into the prompt below it, the words would answer all questions at
- * once.
+ * An answer field gets the focus back even if it is empty. Typed into the prompt below it, the text would answer all questions
+ * at once.
  */
 const ASKED = '[data-shortcut-scope="aiPendingInput"]'
 
-/**
- * Buttons that add one more of a kind are where the next is added. The next title would otherwise go into a half-written comment
- * and be sent with it.
- */
+/** Buttons that add one more item get the focus back. In a half-written comment, the next item's title would be sent with it. */
 const ADDERS = '[data-adds-more]'
 
 /**
- * Calls `focus` when the workspace wants the focus in this pane and the pane is there to take it. A field with a half-written text
- * gets the focus back itself, whatever else the pane would choose. So does a web page, whose text isn't known here.
+ * Calls `focus` when the workspace requests the focus for this pane. A field with an unfinished text gets the focus back
+ * instead, and so does a web page, whose text isn't known here.
  */
 export function useFocusOnPaneFocusRequest(options: { paneId: () => string; focus: () => void }): void {
   const { state, visiblePaneIds } = useVelmora()
   let last: HTMLElement | null = null
   const isGuest = () => !!last?.matches(PAGES)
   let hasGone = false
-  /** The button that was pressed to leave the pane isn't where its text goes on. */
+  /** The focus went from a field to a button. The field gets it back only if it contains text. */
   let isAtButton = false
   useEventListener(document, 'focusin', event => {
     const target = event.target as HTMLElement

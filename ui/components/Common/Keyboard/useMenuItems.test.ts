@@ -9,12 +9,12 @@ vi.mock('@/commands/shortcuts/shortcut-labels.ts', () => ({ useShortcutKbds: () 
 const client = vi.hoisted(() => ({ isRemote: true }))
 vi.mock('@/platform/backend-bridge.ts', () => ({ isRemoteControlClient: () => client.isRemote }))
 
-test('a paired device is offered what it may do, and the computer everything', () => {
+test('a paired device sees only the entries that it is permitted to use', () => {
   const entries = [
     { label: 'Copy', action: 'copy' },
-    // Whoever may type commands may run scripts.
+    // `allowTerminals` includes scripts.
     { label: 'Run', action: 'run', needs: 'allowScripts' },
-    // Worth nothing without the right to read them.
+    // Editing tasks requires the permission to read them.
     { label: 'Edit task', action: 'edit', needs: 'allowTaskWrite' },
   ] as const
   const labels = () =>

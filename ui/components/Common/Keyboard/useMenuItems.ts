@@ -6,7 +6,7 @@ import { attempt } from '@/store/app/attempt.ts'
 import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Makes the kit's menu of what can be done, with the keys that do the same. The page tells what fails. */
+/** Builds the items of a menu, with their shortcuts. The page shows errors. */
 export function useMenuItems(): <Action>(
   groups: MenuGroups<Action>,
   run: (action: Action) => unknown,

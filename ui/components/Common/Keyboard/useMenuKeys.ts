@@ -1,9 +1,9 @@
 import { useEventListener } from '@vueuse/core'
 import { takeKeys } from '@/commands/shortcuts/window-keys.ts'
 
-/** The key that an open menu names for one of its entries chooses it: it would act on something else once the menu is closed. */
+/** A function key shown beside an entry of the open menu runs that entry, not the global shortcut. */
 export function useMenuKeys(): void {
-  // Who has opened the entries beside one by a press goes on there by keys, too.
+  // A submenu opened by a click takes the focus, so that its keys work.
   useEventListener(window, 'click', ({ detail, target }) => {
     const opener = target instanceof Element && target.closest('[role="menuitem"][aria-haspopup="menu"]')
     if (!opener || !detail) return
@@ -11,7 +11,7 @@ export function useMenuKeys(): void {
   })
   takeKeys(event => {
     const { altKey, ctrlKey, key, metaKey, shiftKey, target } = event
-    // Other keys mean something in a menu itself.
+    // All other keys have their own meaning in a menu.
     if (!/^F\d+$/.test(key) || altKey || ctrlKey || metaKey || shiftKey) return false
     const menu = target instanceof Element ? target.closest('[role="menu"]') : null
     const named = [...(menu?.querySelectorAll<HTMLElement>('[role="menuitem"]') ?? [])].find(

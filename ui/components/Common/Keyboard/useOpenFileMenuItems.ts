@@ -11,7 +11,7 @@ import { useOpenFileRouting } from '@/store/workspace/routing/open-file-routing.
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useMenuItems } from './useMenuItems.ts'
 
-/** The part of a context menu that belongs to a file named under the pointer; empty when there is none. */
+/** Menu items for the file under the pointer; empty if there is none. */
 export function useOpenFileMenuItems(
   link: () => FileLinkTarget | null,
   source: () => PaneAddress | null,

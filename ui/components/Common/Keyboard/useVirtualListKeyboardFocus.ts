@@ -2,45 +2,45 @@ import { useEventListener } from '@vueuse/core'
 import { nextTick, readonly, type Ref, ref } from 'vue'
 import { rovingIndexForKey } from '@/model/app/roving-index.ts'
 
-/** A row that is far away is only built once the list has scrolled there. */
+/** A distant row is rendered only after the list has scrolled there. */
 const MOST_FRAMES = 10
 
 export interface VirtualListFocusOptions<T> {
   root: () => HTMLElement | null
   items: () => readonly T[]
-  /** Null for what can't have the keyboard. */
+  /** Null for items that can't have the focus. */
   itemKey: (item: T) => string | null
-  /** The key of the row that an element lies in. */
+  /** The key of the row that contains an element. */
   readRowKey: (element: Element, root: HTMLElement) => string | null
-  /** The row, if it is built. */
+  /** The element of a row, if it is rendered. */
   findRow: (root: HTMLElement, key: string) => HTMLElement | null
   scrollToItem: (index: number) => void
   pageSize?: () => number
 }
 export interface VirtualListFocus {
-  /** The row that had the keyboard last, whether it is there or not. */
+  /** The row that had the focus last, even if it isn't rendered. */
   rememberedKey: Readonly<Ref<string | null>>
-  /** Moves by arrows, Home, End and page keys; answers whether it did. */
+  /** Moves the focus by arrow, Home, End and page keys. Returns true if the key was handled. */
   handleKeydown: (event: KeyboardEvent) => boolean
   handleFocusin: (event: FocusEvent) => void
   handleFocusout: (event: FocusEvent) => void
-  /** After the list has built other rows. */
+  /** Call after the list has rendered other rows. */
   restoreFocus: () => void
   focusedRowKey: () => string | null
   focusItem: (index: number) => Promise<void>
-  /** The keyboard comes back to a list, which stays where the person left it; only at first it scrolls to the item. */
+  /** Returns the focus to the list without scrolling. Only the first time it scrolls to the item. */
   comeBack: (index: number) => void
-  /** The next time that the keyboard comes to the list, it comes to this row. */
+  /** Sets the row that gets the focus next time. */
   remember: (key: string) => void
-  /** The chosen row is another one: it comes into view, and the keyboard goes along if it was on the one before. */
+  /** Scrolls to a newly selected row. The focus follows if it was on the previous one. */
   followSelection: (before: string | null, index: number) => void
 }
 
-/** Keeps the keyboard in a list that builds only the rows in sight: on the same row, or else on the list itself. */
+/** Keeps the focus in a virtual list: on the same row, or on the list itself while that row isn't rendered. */
 export function useVirtualListKeyboardFocus<T>(options: VirtualListFocusOptions<T>): VirtualListFocus {
   const rememberedKey = ref<string | null>(null)
   let newest = 0
-  /** The keyboard is here, even if the row that had it has gone. */
+  /** The list has the focus, even if the focused row was removed. */
   let isHere = false
   let isPressed = false
   useEventListener(document, 'focusin', ({ target }) => {
@@ -50,7 +50,7 @@ export function useVirtualListKeyboardFocus<T>(options: VirtualListFocusOptions<
     document,
     ['pointerdown', 'pointerup'],
     ({ type }) => {
-      // A tap ends at once, and what it does is no press beside the list.
+      // Taps end at once. Their effects must not count as a press outside the list.
       isPressed = type === 'pointerdown'
       if (isPressed) setTimeout(() => (isPressed = false))
     },
@@ -126,12 +126,12 @@ export function useVirtualListKeyboardFocus<T>(options: VirtualListFocusOptions<
       const root = options.root()
       if (isPressed) isHere = false
       if (relatedTarget || isPressed) return
-      // It went nowhere: the window lost it, or its row went away.
+      // The focus is lost if the window lost it or the row was removed.
       setTimeout(() => {
         if (!root?.isConnected || !isHere || !isNowhere() || !document.hasFocus()) return
         const holder = target as HTMLElement
         if (root.contains(holder) && holder.checkVisibility()) holder.focus({ preventScroll: true })
-        // A button that rests while it does its work can't have it.
+        // A disabled button, e.g. during its action, can't take the focus.
         if (isNowhere()) focusRemembered()
       })
     },
@@ -142,7 +142,7 @@ export function useVirtualListKeyboardFocus<T>(options: VirtualListFocusOptions<
       if (isNowhere()) return focusRemembered()
       if (rememberedKey.value === null || !root.contains(holder)) return
       const key = keyAround(holder)
-      // A button that belongs to no row keeps it.
+      // A button outside the rows keeps the focus.
       if (holder !== root && (key === null || key === rememberedKey.value)) return
       focusRemembered()
     },

@@ -12,7 +12,7 @@ const mountButton = (action: () => unknown, errorId?: string) =>
 const shows = (wrapper: ReturnType<typeof mountButton>) =>
   wrapper.get('button').attributes('data-sign') === ''
 
-test('an action runs once at a time, and its outcome shows for three seconds', async () => {
+test('an action runs once at a time, and its outcome is shown for three seconds', async () => {
   vi.useFakeTimers()
   const action = vi.fn<() => Promise<void>>(() => new Promise(done => setTimeout(done, 50)))
   const wrapper = mountButton(action)
@@ -27,7 +27,7 @@ test('an action runs once at a time, and its outcome shows for three seconds', a
   wrapper.unmount()
 })
 
-test('a failure is told, and nothing done shows nothing', async () => {
+test('an error is shown as a toast, and an action that did nothing shows no outcome', async () => {
   const failing = mountButton(() => Promise.reject(new Error('The remote said no.')))
   await failing.trigger('click')
   await flushPromises()
@@ -44,7 +44,7 @@ test('a failure is told, and nothing done shows nothing', async () => {
   idle.unmount()
 })
 
-test('the error of a button that is out of sight by then stays', async () => {
+test('the error toast of a hidden button stays', async () => {
   const durations: unknown[] = []
   for (const isHidden of [false, true]) {
     const failing = mountButton(() => Promise.reject(new Error('No.')))
@@ -58,7 +58,7 @@ test('the error of a button that is out of sight by then stays', async () => {
   expect(durations).toEqual([undefined, 0])
 })
 
-test('an error leaves once the same succeeds, also by another button', async () => {
+test('an error toast is removed once the same action succeeds, even from another button', async () => {
   const failing = mountButton(() => Promise.reject(new Error('No name is set.')), 'commit')
   await failing.trigger('click')
   await flushPromises()

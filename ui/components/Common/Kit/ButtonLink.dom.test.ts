@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { h } from 'vue'
 import { routeLocationKey } from 'vue-router'
 
-test('a button of the kit is a button that can be pressed, unless it is disabled', () => {
+test('a button without a link renders as a button, and can be pressed unless it is disabled', () => {
   const press = vi.fn()
   const make = (props: object) =>
     mount(App, {

@@ -2,10 +2,10 @@ import { defineComponent, h, setTransitionHooks, type VNode } from 'vue'
 
 const FADE_MS = 150
 
-/** What is left is a picture: nobody finds it, presses it or writes in it. */
+/** Turns a closed dialog into an inert image of itself, without focus, roles and input. */
 function becomePicture(box: HTMLElement): void {
   const holder = document.activeElement
-  // While the box still is a dialog: as one it gives the focus back.
+  // Blur it before the attributes are removed: the dialog then returns the focus.
   if (holder instanceof HTMLElement && box.contains(holder)) holder.blur()
   for (const name of box.getAttributeNames()) if (!/^(?:class|style)$/.test(name)) box.removeAttribute(name)
   box.inert = true
@@ -25,8 +25,8 @@ const hooks: Parameters<typeof setTransitionHooks>[1] = {
   clone: () => hooks,
 }
 
-// Whoever takes away the whole dialog, not only its box, asks no hook: all that lies where it was drawn goes at once. The box
-// steps aside before that, with what is scrolled and marked in it; a browser that can't do so shows no fading.
+// Removing the whole dialog calls no transition hook and takes the box away at once. Move the box out before, which keeps its
+// scroll position and selection. Browsers without `moveBefore` show no fading.
 function stepAside({ el }: VNode): void {
   const { parentNode } = el as HTMLElement
   if (parentNode && 'moveBefore' in parentNode) (parentNode as Movable).moveBefore(el as HTMLElement, null)
@@ -37,7 +37,7 @@ function fadeAside({ el }: VNode): void {
 }
 type Movable = ParentNode & { moveBefore: (node: Node, before: Node | null) => void }
 
-/** A dialog's box: closing ends the dialog at once, and only how it looks takes a moment to go. */
+/** The box of a dialog. Closing ends the dialog at once; only its image fades out. */
 export const FadingBox = defineComponent({
   inheritAttrs: false,
   setup:

@@ -2,7 +2,7 @@ import { mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
 import UCheckbox from './UCheckbox.vue'
 
-test('a checkbox moves when a person changed it or another one, not when data arrives', async () => {
+test('a checkbox is animated after a person toggled it or another one, not when data arrives', async () => {
   const wrapper = mount(UCheckbox, { props: { modelValue: false } })
   const other = mount(UCheckbox, { props: { modelValue: false } })
   const moves = (of: typeof wrapper) => of.get('button').attributes('data-checkbox-motion') === ''

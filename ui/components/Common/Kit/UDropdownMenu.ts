@@ -1,11 +1,11 @@
-// Stands in for the kit's menu of a button everywhere (vite.config.ts resolves the name to this file).
+// Replaces the UI library's dropdown menu (vite.config.ts resolves the name to this file).
 import { kitFrom, makeLate } from './late-float.ts'
 
 const kit = kitFrom(() => import('@nuxt/ui/components/DropdownMenu.vue'))
 
 export default makeLate('UDropdownMenu', kit, {
   isForTheKit: name => name !== 'class',
-  // From the first entry up is the last one.
+  // ArrowUp on the first entry goes to the last one.
   content: { loop: true },
   wakes: ['pointermove', 'pointerdown', 'focusin', 'click'],
   hears: ['keydown'],

@@ -1,4 +1,4 @@
-// Stands in for the kit's icon everywhere (vite.config.ts resolves the name to this file).
+// Replaces the UI library's icon (vite.config.ts resolves the name to this file).
 import { buildIcon } from '@iconify/vue'
 import KitIcon from '@nuxt/ui/components/Icon.vue'
 import { type FunctionalComponent, h, type VNode } from 'vue'
@@ -8,12 +8,12 @@ type IconProps = InstanceType<typeof KitIcon>['$props']
 type Attributes = Record<string, string>
 type Shape = [tag: string, attributes: Attributes, shapes: Shape[]]
 
-/** The screen holds hundreds of icons, but only of some kinds: reading the markup of each would take longest of all. */
+/** Parsed icons by name. A page has hundreds of icons of a few kinds, and parsing their markup each time is slow. */
 const drawings = new Map<string, { attributes: Attributes; shapes: Shape[] }>()
 
 const TAG = /<(?:\/(\w+)|(\w+)((?:\s+[\w:-]+="[^"&]*")*)\s*(\/?))>/y
 
-/** Null for markup that has more than plain shapes in it. */
+/** Null for markup with anything but plain shapes. */
 function readShapes(body: string): Shape[] | null {
   const top: Shape[] = []
   const open: Shape[] = []
@@ -38,7 +38,7 @@ function findDrawing(name: string) {
   const known = drawings.get(name)
   if (known) return known
   const icon = findIcon(name.replace(/^i-/, ''))
-  // Names within a drawing must differ each time.
+  // Ids must be unique in the page, so such icons can't be shared.
   if (!icon || icon.body.includes(' id="')) return undefined
   const { attributes, body } = buildIcon(icon)
   const shapes = readShapes(body)
@@ -48,11 +48,11 @@ function findDrawing(name: string) {
   return drawing
 }
 
-/** Draws what is known by now at once; the kit does the rest, such as icons that come later. */
+/** Renders loaded icons directly. The UI library's component does the rest, such as loading others. */
 const UIcon: FunctionalComponent<IconProps> = (props, { attrs }) => {
   const { name, size, mode, customize } = props
   const drawing = typeof name === 'string' ? findDrawing(name) : undefined
-  // One with a name tells something that no word beside it does.
+  // A labelled icon has a meaning of its own, so expose it to screen readers.
   const hidden = { 'aria-hidden': attrs['aria-label'] ? 'false' : 'true' } as const
   if (!drawing || mode || customize) return h(KitIcon, { ...props, ...hidden })
   const classes = `iconify iconify--${String(name).replace(/^i-/, '').split(/[-:]/)[0]}`

@@ -1,10 +1,10 @@
-// Stands in for the kit's text field everywhere (vite.config.ts resolves the name to this file).
+// Replaces the UI library's text field (vite.config.ts resolves the name to this file).
 import KitInput from '@nuxt/ui/components/Input.vue'
 import { defineComponent, h, onMounted, ref } from 'vue'
 
 /**
- * With "autofocus" the kit gives it the keyboard a moment after it has come, when who has asked for it by a press has begun to
- * write: here it has it at once. A dialog that is only opening does so by itself.
+ * Focuses a field with "autofocus" at once. The UI library does so a moment later, when the person may be typing already. In a
+ * dialog that is opening, the dialog sets the focus.
  */
 export default defineComponent({
   name: 'UInput',

@@ -7,16 +7,16 @@ import UModal from './UModal.ts'
 import { listWordsAtRisk } from '@/store/app/words-at-risk.ts'
 
 test.each([
-  { name: 'words in a form', body: '<form><input value="main"></form>', closes: false },
+  { name: 'a text in a form', body: '<form><input value="main"></form>', closes: false },
   { name: 'a search', body: '<input value="main">', closes: true },
-])('a press beside a dialog with $name: closes $closes', async ({ body, closes }) => {
+])('a press outside a dialog with $name closes it: $closes', async ({ body, closes }) => {
   const opens: boolean[] = []
   const dialog = mount(UModal, {
     attachTo: document.body,
     attrs: { open: true, title: 'Create branch', 'onUpdate:open': (open: boolean) => opens.push(open) },
     slots: { body },
   })
-  // The kit listens a moment after it opened.
+  // The UI library adds its listeners a moment after opening.
   const settle = () => new Promise(resolve => setTimeout(resolve, 20)).then(nextTick)
   const press = () => document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
   await settle()
@@ -28,7 +28,7 @@ test.each([
   await settle()
   expect(opens).toEqual(closes ? [false] : [])
 
-  // Back as it was, nothing can be lost.
+  // With its original text again, nothing can be lost.
   input.value = 'main'
   opens.length = 0
   press()
@@ -37,7 +37,7 @@ test.each([
   dialog.unmount()
 })
 
-test('a press beside a question that needs an answer is none', async () => {
+test('a press outside doesn’t close a question that needs an answer', async () => {
   const opens: boolean[] = []
   const dialog = mount(UModal, {
     attachTo: document.body,
@@ -56,10 +56,10 @@ test('a press beside a question that needs an answer is none', async () => {
 })
 
 test.each([
-  { name: 'is meant', attrs: {}, discards: true, questions: 1, closes: true },
-  { name: 'was a slip', attrs: {}, discards: false, questions: 1, closes: false },
+  { name: 'is confirmed', attrs: {}, discards: true, questions: 1, closes: true },
+  { name: 'is not confirmed', attrs: {}, discards: false, questions: 1, closes: false },
   { name: 'loses nothing', attrs: { 'data-keeps-words': '' }, discards: false, questions: 0, closes: true },
-])('Escape that $name, with words in the dialog: closes $closes', async row => {
+])('Escape that $name, in a dialog with unsaved text, closes it: $closes', async row => {
   let questions = 0
   setConfirmationPresenter(() => Promise.resolve((questions++, row.discards)))
   const opens: boolean[] = []
@@ -78,7 +78,7 @@ test.each([
   dialog.unmount()
 })
 
-test('a switch that is still to be saved is lost to no slip either', async () => {
+test('closing a dialog with an unsaved switch asks for confirmation', async () => {
   let questions = 0
   setConfirmationPresenter(() => Promise.resolve((questions++, false)))
   const isEdited = ref(true)
@@ -98,7 +98,7 @@ test('a switch that is still to be saved is lost to no slip either', async () =>
   dialog.unmount()
 })
 
-test('a dialog is gone for the keyboard when it closes, and not only once it has faded out', async () => {
+test('a closed dialog gives up the focus before it has faded out', async () => {
   const field = document.body.appendChild(document.createElement('textarea'))
   field.focus()
   const fade = vi.fn(() => ({ finished: new Promise(() => {}) }))
@@ -115,7 +115,7 @@ test('a dialog is gone for the keyboard when it closes, and not only once it has
   for (let tick = 0; tick < 5; tick++) await nextTick()
   expect(document.activeElement).toBe(field)
   expect(document.querySelector('[role="dialog"]')).toBe(null)
-  // Its picture still stands.
+  // Its image is still fading out.
   expect(document.querySelector('[inert] input')).toBeTruthy()
   page.unmount()
   field.remove()

@@ -1,4 +1,4 @@
-// Stands in for the kit's dialog everywhere (vite.config.ts resolves the name to this file).
+// Replaces the UI library's dialog (vite.config.ts resolves the name to this file).
 import KitModal from '@nuxt/ui/components/Modal.vue'
 import { defineComponent, h, inject, mergeProps, provide } from 'vue'
 import { keptInDialog } from '@/components/Common/Panes/useKeptWords.ts'
@@ -8,9 +8,9 @@ import { changesInDialog } from './dialog-changes.ts'
 import { FadingBox } from './FadingBox.ts'
 
 type Field = HTMLInputElement | HTMLTextAreaElement
-/** Any other field in a dialog only searches. */
+/** Fields with text that could be lost. Inputs outside a form are only for searching. */
 const FIELDS = 'form input, textarea'
-/** Where the focus begins in a dialog, the best first. The kit would take the button that closes it. */
+/** Elements that get the initial focus, in order of preference. The UI library would focus the close button. */
 const FIRST_STOPS = [
   '[data-autofocus], [autofocus]:not(:disabled)',
   `:is(${FIELDS}):read-write`,
@@ -26,19 +26,19 @@ function focusFirstStop(event: Event): void {
   stop.focus()
 }
 
-/** A dialog in which something was written stays when somebody presses beside it, and asks before Escape closes it. */
+/** A dialog with unsaved text. A press outside doesn't close it, and Escape asks for confirmation. */
 export default defineComponent({
   name: 'UModal',
   inheritAttrs: false,
   props: {
-    /** Closing loses nothing: the words are there again the next time, or being sent. */
+    /** Closing loses nothing: the text is stored or being sent. */
     dataKeepsWords: Boolean,
-    /** A press beside the dialog must not count as "no". */
+    /** A press outside must not count as an answer. */
     dataNeedsAnswer: Boolean,
   },
   emits: ['update:open'],
   setup(props, { attrs, emit, slots }) {
-    /** What the fields held before somebody wrote in them. */
+    /** Texts of the fields before they were edited. */
     const originals = new Map<Field, string>()
     const changes = new Set<() => boolean>()
     provide(changesInDialog, changes)

@@ -1,20 +1,20 @@
-// Stands in for the kit's list with a search everywhere (vite.config.ts resolves the name to this file).
+// Replaces the UI library's select menu with search (vite.config.ts resolves the name to this file).
 import KitSelectMenu from '@nuxt/ui/components/SelectMenu.vue'
 import { type FunctionalComponent, h } from 'vue'
 
 const findButton = (list: Element) =>
   document.getElementById(list.querySelector('[role="listbox"]')?.getAttribute('aria-labelledby') ?? '')
 
-/** An open list takes the focus back from everything outside, and so does a dialog: together they would never end. */
+/** Closes the list when a dialog opens. Both would take the focus back from each other forever. */
 function closeBelowDialog({ currentTarget, relatedTarget }: FocusEvent): void {
   const dialog = (relatedTarget as Element | null)?.closest('[data-landing], [role="dialog"]')
   const button = findButton(currentTarget as Element)
   if (dialog && !dialog.contains(button)) button?.click()
 }
 
-/** The list of several in which the last key was an Enter. */
+/** The multi-select list in which the last key was Enter. */
 let confirmedIn: EventTarget | null = null
-/** Such a list stays open, and the next Enter, to confirm it, would choose what stands first by then. */
+/** A multi-select list stays open after Enter. A second Enter closes it, instead of choosing the row that is first by then. */
 function closeBySecondEnter(event: KeyboardEvent): void {
   const list = event.currentTarget as Element
   const isEnter = event.key === 'Enter' && !event.isComposing
@@ -26,7 +26,7 @@ function closeBySecondEnter(event: KeyboardEvent): void {
   if (!event.repeat) findButton(list)?.click()
 }
 
-/** As a button it would be read by its name alone; a combobox also tells what is chosen. */
+/** As a combobox, the button's current choice is read by screen readers, not only its name. */
 const USelectMenu: FunctionalComponent = (_, { attrs, slots }) => {
   const isOfSeveral = attrs.multiple === '' || attrs.multiple === true
   const content = {

@@ -1,12 +1,9 @@
-// Stands in for the kit's message in its toaster (vite.config.ts resolves the name to this file).
+// Replaces the UI library's toast (vite.config.ts resolves the name to this file).
 import KitToast from '@nuxt/ui/components/Toast.vue'
 import { computed, defineComponent, h, mergeProps, shallowRef, useId } from 'vue'
 import { useToastPlace } from './toast-places.ts'
 
-/**
- * The kit takes every Escape for the messages, too, and with them goes what they offer, such as the way back from something
- * deleted. Here it closes the one that has the keyboard.
- */
+/** Escape closes only the focused toast. The UI library would close one on every Escape, and with it a button such as "Undo". */
 export default defineComponent({
   name: 'UToast',
   inheritAttrs: false,
@@ -21,7 +18,7 @@ export default defineComponent({
       'data-message': id,
       onEscapeKeyDown() {
         isForOthers = !document.activeElement?.closest(`[data-message="${id}"]`)
-        // The kit closes it before that.
+        // The UI library closes the toast before that.
         queueMicrotask(() => (isForOthers = false))
       },
       'onUpdate:open': (open: boolean) => isForOthers || emit('update:open', open),

@@ -6,7 +6,7 @@ import UTooltip from './UTooltip.ts'
 
 const shown = () => document.querySelector('[role="tooltip"]')?.textContent
 
-test('a button gets its tooltip when somebody comes near, and stays the same button', async () => {
+test('a button gets its tooltip on hover or focus, and stays the same element', async () => {
   const openMenu = vi.fn()
   const tip = { text: 'Settings', 'delay-duration': 0, 'data-test': 'passed on', onClick: openMenu }
   const button = () => h('button', { 'aria-label': 'Open' })
@@ -15,7 +15,7 @@ test('a button gets its tooltip when somebody comes near, and stays the same but
   const { element } = page.get('button')
   expect(element.outerHTML).toContain('data-test="passed on"')
 
-  // Pressed, it has the keyboard without having been looked for.
+  // A press also focuses the button, which must show no tooltip.
   element.dispatchEvent(new PointerEvent('pointerdown', { pointerType: 'touch' }))
   await nextTick()
   await nextTick()
@@ -34,7 +34,7 @@ test('a button gets its tooltip when somebody comes near, and stays the same but
 
   document.dispatchEvent(new PointerEvent('pointerup'))
   await new Promise(resolve => setTimeout(resolve, 10))
-  // Who walks to it by key sees it; a dialog that closes only gives the keyboard back.
+  // Focus by keyboard shows the tooltip. A closing dialog that returns the focus doesn't.
   const before = document.body.appendChild(document.createElement('button'))
   for (const [from, seen] of [
     [before, 'Settings'],

@@ -1,11 +1,11 @@
-// Stands in for the kit's tooltip everywhere (vite.config.ts resolves the name to this file).
+// Replaces the UI library's tooltip (vite.config.ts resolves the name to this file).
 import KitTooltip from '@nuxt/ui/components/Tooltip.vue'
 import { camelize } from 'vue'
 import { makeLate } from './late-float.ts'
 
 const ownProps = (KitTooltip as unknown as { props: object }).props
 
-/** A dialog or menu that closes gives the keyboard back to its button: who comes from there knows what that does. */
+/** Whether the focus was returned by a closing dialog or menu. The person has just used the button, so it needs no tooltip. */
 function isReturn(event: Event): boolean {
   if (event.type !== 'focus') return false
   const from = (event as FocusEvent).relatedTarget as Element | null
@@ -20,7 +20,7 @@ export default makeLate('UTooltip', KitTooltip, {
   hears: ['pointerleave', 'blur', 'click'],
   says: {
     'aria-describedby': undefined,
-    // By this the kit sees that the pointer has gone on to another one.
+    // Tells the UI library when the pointer has moved to another trigger.
     'data-grace-area-trigger': '',
   },
 })

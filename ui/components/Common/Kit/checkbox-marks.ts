@@ -20,10 +20,7 @@ function drawMark(mark: CheckboxMark): VNode {
   )
 }
 
-/**
- * The kit draws its check mark both for a checked box and for one that is just being emptied; the latter keeps the
- * mark that it had.
- */
+/** Icons for a checkbox. A box that is being cleared shows a check icon by default; here it keeps its last mark. */
 export function checkboxMarkIcons(mark: Readonly<Ref<CheckboxMark>>): {
   check: () => VNode
   mixed: () => VNode

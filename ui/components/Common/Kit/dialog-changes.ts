@@ -3,7 +3,7 @@ import { inject, type InjectionKey, onScopeDispose } from 'vue'
 type Place = () => boolean
 export const changesInDialog: InjectionKey<Set<Place>> = Symbol('changesInDialog')
 
-/** Tells the dialog around it whether closing would lose more than what stands in its fields. */
+/** Tells the surrounding dialog about unsaved changes outside its text fields. */
 export function noteChangesInDialog(isChanged: Place): void {
   const places = inject(changesInDialog, null)
   places?.add(isChanged)

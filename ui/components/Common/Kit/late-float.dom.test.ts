@@ -15,7 +15,7 @@ const show = (part: () => ReturnType<typeof h>) =>
 const withMenu = (menu: Component, label: string, rest: object = {}) =>
   h(menu, { items: [{ label }], modal: false, ...rest }, () => h('button', label))
 
-test('a menu is made by the first press of its button, and the button tells of it', async () => {
+test('a menu is created by the first press of its button, whose ARIA attributes follow it', async () => {
   const isDisabled = shallowRef(true)
   const page = show(() => withMenu(UDropdownMenu, 'Rename', { disabled: isDisabled.value }))
   const { element } = page.get('button')
@@ -31,7 +31,7 @@ test('a menu is made by the first press of its button, and the button tells of i
   page.unmount()
 })
 
-test('a menu whose owner opens it is made then', async () => {
+test('a menu is also created when its parent opens it', async () => {
   const isOpen = shallowRef(false)
   const page = show(() => withMenu(UDropdownMenu, 'Branch', { open: isOpen.value }))
   expect(menus()).toEqual([])
@@ -50,7 +50,7 @@ test('a right click opens the innermost menu alone', async () => {
   page.unmount()
 })
 
-test('what is left of a closed part, as it fades away, asks for nothing', async () => {
+test('an unmounted button that is still fading out creates no menu', async () => {
   const page = show(() => withMenu(UDropdownMenu, 'Rename'))
   const { element } = page.get('button')
   page.unmount()

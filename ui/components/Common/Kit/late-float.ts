@@ -18,25 +18,25 @@ import {
 type Attributes = Record<string, unknown>
 
 interface Kind {
-  /** Those of its attributes that aren't for the button. */
+  /** Whether an attribute is meant for the floating element. All others go to the button. */
   isForTheKit: (name: string) => boolean
-  /** By these events somebody comes near the button. */
+  /** Events that create the floating element. */
   wakes: string[]
-  /** These, too, the kit wants to know of. */
+  /** Further events that the UI library needs. */
   hears: string[]
-  /** Nobody has come near by these. */
+  /** Ignores an event that shouldn't create the element. */
   ignores?: (event: Event) => boolean
-  /** What the kit says of itself on the button, as it is while nothing is open. */
+  /** Attributes that the UI library sets on the button, with their values while nothing is open. */
   says: Attributes
-  /** For all that floats of this kind, unless somebody wants it otherwise. */
+  /** Default `content` options. */
   content?: Attributes
 }
 
-/** The entries of a menu that are put together when somebody comes near it, and not for every change before. */
+/** Lets a menu read its items only when it is needed, not after each change of the data. */
 export const lateItems = <T>(read: () => T): T => read as T
 export const readItems = <T>(items: T): T => (typeof items === 'function' ? (items as () => T)() : items)
 
-/** Gives the attributes to the first thing in the list that can have some. */
+/** Adds the attributes to the first element in the list. */
 function decorate(nodes: VNode[], attributes: Attributes): VNode[] {
   const flat = nodes.flatMap(node => (node.type === Fragment ? (node.children as VNode[]) : [node]))
   if (flat.some(({ type }) => type === Fragment)) return decorate(flat, attributes)
@@ -49,15 +49,15 @@ function decorate(nodes: VNode[], attributes: Attributes): VNode[] {
   })
 }
 
-/** What floats, or where its code comes from. */
+/** The component of the UI library, or a source that loads it. */
 type Kit = Component | KitSource
 interface KitSource {
   load: () => Promise<Component>
-  /** Null until it is there. */
+  /** Null until loaded. */
   loaded: ShallowRef<Component | null>
 }
 const sources: KitSource[] = []
-/** For what a start never shows: its code comes when the first window stands, or when somebody is faster. */
+/** For components that aren't visible at startup. Their code is loaded after the first window is shown, or when needed. */
 export function kitFrom(load: () => Promise<{ default: unknown }>): KitSource {
   const loaded = shallowRef<Component | null>(null)
   const source = { loaded, load: async () => (loaded.value ??= (await load()).default as Component) }
@@ -66,10 +66,7 @@ export function kitFrom(load: () => Promise<{ default: unknown }>): KitSource {
 }
 export const fetchKitCode = (): Promise<unknown> => Promise.all(sources.map(({ load }) => load()))
 
-/**
- * Nearly every button has a tooltip or a menu, and hardly any is ever looked at: what floats is made only when somebody comes
- * near. Until then there is just the button.
- */
+/** Creates a tooltip or menu when the pointer or focus reaches its button, as nearly every button has one. */
 export function makeLate(
   name: string,
   kit: Kit,
@@ -81,7 +78,7 @@ export function makeLate(
     name,
     inheritAttrs: false,
     setup(_, { attrs, slots }) {
-      // Whoever puts it beside something else wants all of it at once.
+      // With a `reference` element, the component must exist at once.
       if ('reference' in attrs || !slots.default) {
         void source?.load()
         return () => {
@@ -92,18 +89,18 @@ export function makeLate(
 
       const isNear = shallowRef(false)
       let isMade = false
-      /** Somebody is there; between two visits the menu stays as it was. */
+      /** The pointer or focus is at the button. Between two visits the menu keeps its items. */
       const isVisited = shallowRef(false)
       let items: unknown
       const said = shallowReactive({ ...says })
       let listeners: Attributes = {}
-      /** In the kit's eyes the trigger, for which it takes the next element when there is nothing here. */
+      /** Rendered as the trigger, to receive the attributes and listeners that the UI library has for it. */
       const StandIn: FunctionalComponent<Attributes> = (_, { attrs: given }) => {
         listeners = given
         for (const key in says) said[key] = given[key]
         return null
       }
-      /** The browser would open a menu of its own meanwhile. */
+      /** While the code is loading, prevent the browser's own context menu. */
       async function hearLater(event: Event): Promise<void> {
         let heard = event
         if (event.type === 'contextmenu') {
@@ -123,7 +120,7 @@ export function makeLate(
         else if (wakes.includes(event.type)) {
           isNear.value = true
           if (!findKit()) return void hearLater(event)
-          // What still fades away after it was closed is never drawn again.
+          // An unmounted button that is still fading out never renders its menu.
           void nextTick(() => isMade && hear(event))
         }
       }
@@ -146,7 +143,7 @@ export function makeLate(
         const forTheButton = Object.fromEntries(given.filter(([key]) => !isForTheKit(key) || key in says))
         return [
           isMade ? h(found!, forTheKit, { ...slots, default: () => h(StandIn) }) : null,
-          // A menu that the button opens listens to it as well.
+          // The button may also have listeners for a menu of its own.
           decorate(slots.default?.() ?? [], mergeProps(said, forTheButton, hearing)),
         ]
       }

@@ -1,4 +1,4 @@
-/** A hint stays beside what somebody does, and neither takes the keyboard nor hears Escape. */
+/** Onboarding hints neither take the focus nor handle Escape. */
 const isHint = (layer: Element) => layer.querySelector('[data-onboarding-hint]') !== null
 
 /** Whether a menu, popover or dialog is open, which Escape closes first. Tooltips don't count. */
@@ -8,7 +8,7 @@ export function hasOpenLayer(): boolean {
       !layer.querySelector('[role="tooltip"]') && layer.getAttribute('role') !== 'tooltip' && !isHint(layer),
   )
 }
-/** Whether a dialog or a popover asks something. */
+/** Whether a dialog or popover is open, except onboarding hints. */
 export const hasOpenDialog = (): boolean =>
   [...document.querySelectorAll('[role="dialog"][data-state="open"], [role="alertdialog"]')].some(
     dialog => !isHint(dialog),

@@ -1,8 +1,8 @@
 import { getCurrentInstance } from 'vue'
 
 /**
- * Tells the parent a new value of a model. A component that is gone emits nothing any more, yet what it began may end only
- * then, and its parent waits for that.
+ * Updates a parent's model, even after the component was unmounted. Vue's `emit` does nothing then, but the parent may be
+ * waiting for the end of an action.
  */
 export function useParentListener<T>(model: string): (value: T) => void {
   const instance = getCurrentInstance()!

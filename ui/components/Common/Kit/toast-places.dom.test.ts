@@ -8,7 +8,7 @@ function come(): { start: () => number; go: () => void } {
   return { start: () => start.value, go: () => scope.stop() }
 }
 
-test('a message stays where it is while others come and go, and none ends up out of sight', () => {
+test('a toast keeps its position while others come and go, and all stay on screen', () => {
   const [first, second] = [come(), come()]
   const stands = second.start()
   expect(stands).toBeGreaterThan(first.start())
@@ -21,7 +21,7 @@ test('a message stays where it is while others come and go, and none ends up out
   for (const { go } of [second, third, ...more]) go()
 })
 
-test('it goes to where others were only once the hand rests', () => {
+test('a toast fills the gap of a removed one only after the pointer has rested', () => {
   vi.useFakeTimers()
   const [first, second] = [come(), come()]
   const stands = second.start()

@@ -2,14 +2,14 @@ import { tryOnMounted, useResizeObserver } from '@vueuse/core'
 import { computed, type ComputedRef, onScopeDispose, reactive, shallowReactive, shallowRef } from 'vue'
 
 const GAP = 16
-/** Of most messages, which have one line. */
+/** Height of a toast with one line. */
 const USUAL_HEIGHT = 46
-/** So much of the window they may fill before the next one comes into a gap. */
+/** Part of the window's height that toasts may fill. Further ones go into gaps. */
 const REACH = 0.6
-/** A hand that rests so long isn't on its way to one of them. */
+/** The pointer rests if it hasn't moved for this long. */
 const REST_MS = 1000
 
-/** From the edge of the window at which the messages begin. */
+/** Distance from the edge at which the toasts begin. */
 interface Place {
   start: number
   height: number
@@ -33,7 +33,7 @@ function arrange(closesGaps = false): void {
   }
 }
 let settling: ReturnType<typeof setTimeout> | undefined
-/** Closes the gaps that others left, once nobody can be on the way to what stands behind these. */
+/** Closes the gaps of removed toasts, unless the pointer or focus is on one. */
 function settle(): void {
   if (document.querySelector('[data-message]:is(:hover, :focus-within)')) return settleLater()
   window.removeEventListener('pointermove', settleLater)
@@ -53,8 +53,8 @@ function leave(place: Place): void {
 }
 
 /**
- * Somebody may be on the way to what a message offers: it stays where it is while others come behind it or go before it, until
- * the hand rests. Gives how far it stands from where they begin.
+ * Keeps a toast in its place while others come and go, as the person may be about to press its button. Gaps are closed once the
+ * pointer rests. Returns the toast's distance from the edge.
  */
 export function useToastPlace(find: () => HTMLElement | null): ComputedRef<number> {
   const place = reactive({ start: findStart(), height: USUAL_HEIGHT })

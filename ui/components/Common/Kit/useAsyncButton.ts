@@ -10,18 +10,18 @@ export interface ErrorHelp {
   onClick: () => void
 }
 
-/** Runs one action at a time and shows for a moment how it ended; an action that gives false has not ended anything. */
+/** Runs one action at a time, and shows its outcome for a moment. An action that returns false has no outcome. */
 export function useAsyncButton(options: {
   isBusy: () => boolean
   pending: Ref<boolean>
-  /** Also heard when the button itself is gone by then. */
+  /** Also called if the button was unmounted meanwhile. */
   tellEnd?: (pending: false) => void
   errorTitle: () => string
-  /** Names the error: it leaves once what it names succeeds, whichever button does it. */
+  /** Identifies the error toast, which is removed once the same action succeeds, even from another button. */
   errorId: () => string
-  /** Who has gone elsewhere meanwhile finds the error when they come to it. */
+  /** If the button is hidden by then, the error toast stays until it is closed. */
   isInSight: () => boolean
-  /** What may help with it. */
+  /** An optional button in the error toast. */
   errorHelp?: (failure: Failure) => ErrorHelp
 }): {
   outcome: Readonly<Ref<AsyncOutcome | null>>
@@ -33,7 +33,7 @@ export function useAsyncButton(options: {
   let timer: ReturnType<typeof setTimeout> | undefined
   let [left, startedAt] = [0, 0]
 
-  // Who looks away meanwhile still sees the outcome.
+  // The time counts only while the window is visible.
   function countDown(): void {
     clearTimeout(timer)
     startedAt = performance.now()

@@ -2,13 +2,10 @@ import { useTimeoutFn } from '@vueuse/core'
 import { computed, type ComputedRef, ref, watch } from 'vue'
 
 const CHECKBOX_MOTION_MS = 600
-/** When the person last toggled a checkbox, anywhere on the page. */
+/** Time of the last toggle of any checkbox by the person. */
 let lastToggle = -Infinity
 
-/**
- * A checkbox moves when a person changes it, or others through it, such as by "select all"; not when the page loads or
- * the backend reports something.
- */
+/** Animates a checkbox if the person has just toggled it or another one (such as "select all"), not when data arrives. */
 export function useCheckboxMotion(value: () => unknown): {
   onToggle: () => void
   motion: ComputedRef<Record<string, string>>

@@ -3,7 +3,7 @@ import { onScopeDispose } from 'vue'
 const HOLD_MS = 500
 const TOLERANCE_PX = 8
 
-/** The click that ends the press comes right after the finger is lifted, or not at all, and on whatever has opened below it. */
+/** Prevents the click that follows a long press, as it would hit the menu that has opened under the finger. */
 function swallowClick(): void {
   const after = new AbortController()
   const once = { capture: true, once: true, signal: after.signal }
@@ -16,7 +16,7 @@ function swallowClick(): void {
   for (const name of ['pointerup', 'pointercancel']) addEventListener(name, end, once)
 }
 
-/** Listeners for an element that answers to a finger held on it, or to a right click. */
+/** Listeners for an element that reacts to a long press or right click. */
 export function useLongPress(onPress: (event: Event) => void): Record<string, (event: never) => void> {
   let timer: ReturnType<typeof setTimeout> | undefined
   let [x, y, lastPress] = [0, 0, -Infinity]
@@ -35,7 +35,7 @@ export function useLongPress(onPress: (event: Event) => void): Record<string, (e
       timer = setTimeout(() => {
         swallowClick()
         navigator.vibrate?.(10)
-        // As a right click would: what lies there says by that event what it offers. It comes back to us below.
+        // Send a `contextmenu` event, by which the row under the finger offers its menu. It is handled below.
         event.target?.dispatchEvent(
           new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX: x, clientY: y }),
         )
@@ -49,7 +49,7 @@ export function useLongPress(onPress: (event: Event) => void): Record<string, (e
     contextmenu(event: MouseEvent) {
       event.preventDefault()
       cancel()
-      // Some devices report a long touch both ways.
+      // Some devices send their own `contextmenu` event for a long press.
       if (performance.now() - lastPress > 800) press(event)
     },
   }

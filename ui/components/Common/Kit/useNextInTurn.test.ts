@@ -2,7 +2,7 @@ import { nextTick, ref } from 'vue'
 import { expect, test } from 'vitest'
 import { useNextInTurn } from './useNextInTurn.ts'
 
-test('what is sent while the text before it is on its way follows it, and the same key twice is one', async () => {
+test('a text submitted during saving is sent afterwards, and a double press only once', async () => {
   const [message, isBusy] = [ref('Notes'), ref(false)]
   const { inTurn, noteSent } = useNextInTurn(message, isBusy)
   const made: string[] = []
@@ -11,7 +11,7 @@ test('what is sent while the text before it is on its way follows it, and the sa
   isBusy.value = true
   noteSent('Notes')
   void press()
-  // Written on before the field is empty.
+  // The person types on before the field is cleared.
   message.value = 'NotesRest of it'
   void press()
   message.value = 'Rest of it'

@@ -3,8 +3,8 @@ import type { Ref } from 'vue'
 import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 
 /**
- * The next text may be written, and its key pressed, while the one before it is on its way: it follows. What `send` is told is
- * the moment of the press.
+ * Lets the person submit the next text while the previous one is being saved. It is sent afterwards. `send` gets the time of the
+ * key press.
  */
 export function useNextInTurn(
   text: Readonly<Ref<string>>,
@@ -19,7 +19,7 @@ export function useNextInTurn(
     async inTurn(send) {
       const pressedAt = performance.now()
       const next = isBusy.value ? withoutSent(text.value, sent) : text.value
-      // The same key twice is sent once.
+      // A double press sends only once.
       if (!next.trim()) return
       await until(isBusy).toBe(false, { flush: 'post' })
       if (text.value === next) await send(pressedAt)

@@ -1,9 +1,9 @@
 import { nextTick, type Ref } from 'vue'
 
 export interface RadioGroupKeys<T> {
-  /** Answers whether the value can be chosen. */
+  /** Returns false if the value is disabled. */
   select: (value: T) => boolean
-  /** Tab reaches only the selected one, or the first that can be chosen. */
+  /** Tab reaches only the selected button, or the first enabled one. */
   tabIndexOf: (index: number) => 0 | -1
   handleKeydown: (event: KeyboardEvent, index: number) => void
 }
@@ -26,7 +26,7 @@ export function useRadioGroupKeys<T>(options: {
     options.onPick?.(value)
     return true
   }
-  /** From `start` on in a direction, past what is disabled and around the ends. */
+  /** The next enabled button from `start` in a direction, wrapping around. */
   function findEnabled(start: number, step: 1 | -1): number {
     const { length } = values()
     for (let i = 0; i < length; i++) {

@@ -1,6 +1,6 @@
 /**
- * All that is animated moves as one, so that the window is drawn once for all of it. For `animationstart`; the steps take
- * a tenth of a second each.
+ * Synchronises animations, so that the window is repainted once for all of them. Call on `animationstart`. Each step of an
+ * animation takes a tenth of a second.
  */
 export function animateInStep({ target }: AnimationEvent): void {
   for (const animation of (target as Element).getAnimations({ subtree: true })) animation.startTime = 0

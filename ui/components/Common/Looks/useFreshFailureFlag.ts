@@ -1,6 +1,6 @@
 import { readonly, type Ref, ref, watch } from 'vue'
 
-/** Whether something failed before the person's eyes: only that is read out, not what had failed before. */
+/** True for a failure that occurred while it was visible. Only these are announced to screen readers. */
 export function useFreshFailureFlag(hasFailed: () => boolean, isLive: () => boolean): Readonly<Ref<boolean>> {
   const isFresh = ref(false)
   watch([hasFailed, isLive], ([failed, live], [failedBefore, wasLive]) => {

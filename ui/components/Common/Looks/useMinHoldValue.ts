@@ -1,11 +1,11 @@
 import { onScopeDispose, readonly, type Ref, shallowRef, watch } from 'vue'
 
-/** Follows a value that changes often, but lets people read each one that it shows. */
+/** Follows a value, but shows each one long enough to be read. */
 export function useMinHoldValue<T>(
   source: () => T,
   options: {
     minHoldMs: number
-    /** While false, the value follows at once. */
+    /** While false, the value is followed without delay. */
     active?: () => boolean
     swapImmediately?: (shown: T, next: T) => boolean
   },

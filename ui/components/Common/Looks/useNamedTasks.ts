@@ -5,7 +5,7 @@ import { findTaskReferences } from '@/model/ai/transcript/task-references.ts'
 import { useTaskAccess } from '@/store/tasks/task-access.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** The tasks that a text names, each once; none where a person doesn't use them. */
+/** The tasks mentioned in a text, without duplicates. Empty if tasks aren't used. */
 export function useNamedTasks(source: () => { projectId: string; text: string }): ComputedRef<Task[]> {
   const store = useVelmora()
   const { canRead } = useTaskAccess(store)

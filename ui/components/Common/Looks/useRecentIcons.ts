@@ -3,11 +3,11 @@ import type { Ref } from 'vue'
 
 const MOST = 12
 
-/** The icons that the person chose last, the newest first. */
+/** The icons that were chosen last, the newest first. */
 export function useRecentIcons(): {
   recent: Ref<string[]>
   remember: (icon: string) => void
-  /** Drops what no longer exists. */
+  /** Removes icons that no longer exist. */
   clean: (catalog: ReadonlySet<string>) => void
 } {
   const recent = useLocalStorage<string[]>('velmora-dashboard-recent-icons', [], {

@@ -1,6 +1,6 @@
 import { announce } from '@/platform/announcer.ts'
 
-/** Beside several agents one must hear which of them it is; only in the pane where somebody works that goes without saying. */
+/** Announces a text to screen readers, with the pane's name unless the person is in that pane. */
 export function announceFromPane(
   place: Element | null | undefined,
   text: string,
@@ -8,7 +8,7 @@ export function announceFromPane(
 ): void {
   const pane = place?.closest('[data-pane-id]')
   const holder = document.activeElement
-  // On a phone nothing has the keyboard for most of the time.
+  // On phones nothing is focused most of the time, so use the active pane.
   const isThere =
     holder === document.body ? pane?.matches('[data-pane-focused="true"]') : pane?.contains(holder)
   const name = isThere ? '' : pane?.getAttribute('aria-label')

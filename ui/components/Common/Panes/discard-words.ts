@@ -9,7 +9,7 @@ import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 let showUndoToast: ShowUndoToast | undefined
 const listFields = () => [...document.querySelectorAll<HTMLElement>(FIELDS)]
 
-/** For "Cancel" beside a text in a page: it ends the edit, and a message brings back the editor with what was written there. */
+/** Cancels an inline editor by `end`, and shows a toast that can restore the editor with its text. */
 export function discardWords(text: string, end: () => void): void {
   const bringBack = useSharedDrafts().clearBy(end)
   if (!bringBack) return

@@ -11,8 +11,8 @@ function open(sha: string): { message: Ref<string>; close: () => void } {
   return { message, close: () => dialog.unmount() }
 }
 
-test('only a window that goes with the dialog keeps its words, and only for the same subject', async () => {
-  // It is never closed, as when the program is killed.
+test('a dialog’s text is kept only if the window closes with it, and for the same subject', async () => {
+  // Never closed, as if the program was killed.
   open('a').message.value = 'The first that counts'
   await nextTick()
   expect(outlivesWindow(useSharedDrafts().get('', ['dialog', 'tag', 'a'])!)).toBe(true)

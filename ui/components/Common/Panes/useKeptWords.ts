@@ -2,14 +2,14 @@ import { type InjectionKey, provide, reactive, watch } from 'vue'
 import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 import type { DraftPath } from '@/store/workspace/drafts/workspace-drafts.ts'
 
-/** Whether something is written in the dialog that a window which goes keeps by itself. */
+/** Whether the surrounding dialog contains text that is stored, so that closing the window loses nothing. */
 export const keptInDialog: InjectionKey<() => boolean> = Symbol('keptInDialog')
 export const noteKeptWords = (isWritten: () => boolean): void => provide(keptInDialog, isWritten)
 
 /**
- * Keeps what is written in a dialog for as long as it stands there: who sends it or calls it off has no more use for it, but a
- * window that goes means nothing by that. The next dialog about the same goes on with it. `about` is null while it is closed.
- * The answer marks what a field proposes as it gets the keyboard, but never what somebody wrote.
+ * Stores the text of a dialog while it is open. Closing the dialog deletes the text, but after closing the window the next
+ * dialog about the same subject continues with it. `about` is null while the dialog is closed. Call the returned function on
+ * focus: it selects a proposed text, but not one that the person wrote.
  */
 export function useKeptWords(
   about: () => DraftPath | null,

@@ -7,16 +7,16 @@ const PANE: InjectionKey<IsVisible> = Symbol('pane-data-visibility')
 const always: IsVisible = () => true
 const documentVisibility = useDocumentVisibility()
 
-/** Says whether the place in which panes are drawn is on screen. */
+/** Provides whether the area that contains the panes is visible. */
 export function providePaneHostDataVisibility(isVisible: IsVisible): void {
   provide(HOST, isVisible)
 }
-/** Says the same of one pane in it. */
+/** Provides whether a single pane is visible. */
 export function providePaneDataVisibility(isVisible: IsVisible): void {
   const isHostVisible = inject(HOST, always)
   provide(PANE, () => isHostVisible() && isVisible())
 }
-/** Whether the pane may load its data now and keep it fresh. What can't be seen does no work. */
+/** Whether a pane may load and refresh its data. Hidden panes do no work. */
 export function usePaneDataVisibility(condition: IsVisible = always): ComputedRef<boolean> {
   const isPaneVisible = inject(PANE, inject(HOST, always))
   return computed(() => isPaneVisible() && condition() && documentVisibility.value !== 'hidden')

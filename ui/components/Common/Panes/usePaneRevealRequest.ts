@@ -1,7 +1,7 @@
 import { onMounted, watchEffect } from 'vue'
 import { getPaneRevealRequests, type PaneRevealRequest } from '@/store/workspace/panes/pane-reveal.ts'
 
-/** Answers what is asked of a pane's view, as soon as `reveal` says that it could: what still loads is tried again. */
+/** Handles reveal requests for a pane. `reveal` returns false while the target is loading, and is called again later. */
 export function usePaneRevealRequest({
   state,
   paneId,

@@ -15,19 +15,19 @@ const UPDATE_DELAY_MS = 80
 const EDITABLE = 'input, textarea, [contenteditable="true"]'
 const elementOf = (node: Node) => (node instanceof Element ? node : node.parentElement)
 
-/** Offers the text that a person selects in a pane to whoever can send it on, also by dragging. */
+/** Offers the text selected in a pane as context, for example for a prompt. The text can also be dragged. */
 export function usePaneSelectionCapture(options: {
   paneId: () => string
   tabId: () => string
   kind: ContextLocator['kind']
   root: () => HTMLElement | null | undefined
-  /** Where the text stands; null when it can't be told. */
+  /** The location of the text; null if it is unknown. */
   buildLocator: (range: Range, text: string) => ContextLocator | null
-  /** In place of the selected text as the page gives it. */
+  /** Returns the text to use instead of the page's own. */
   readText?: (range: Range, text: string) => string
-  /** What else is known of the pane. */
+  /** Further information about the pane. */
   origin?: () => Partial<ContextOrigin>
-  /** For what stands in a window over the panes. */
+  /** Closes the dialog that contains the text, if there is one. */
   closeDialog?: () => void
 }): SelectionSource {
   const { buildLocator, readText, root } = options
@@ -53,7 +53,7 @@ export function usePaneSelectionCapture(options: {
     held = range.cloneRange()
     return { text, locator, label: paneContextLabel(locator), capturedAtMs: Date.now() }
   }
-  /** Such as the palette, which offers to do something with the selection. */
+  /** A dialog that is opened for the selection, such as the command palette, must not clear it. */
   function isBelowDialog(): boolean {
     const dialog = document.activeElement?.closest('[role="dialog"]')
     return !!dialog && !dialog.contains(root() ?? null)
@@ -65,7 +65,7 @@ export function usePaneSelectionCapture(options: {
     if (next || selection.value) selection.value = next
   }
   useEventListener(document, 'selectionchange', useDebounceFn(update, UPDATE_DELAY_MS))
-  // No event tells that what was selected has been taken out of the page.
+  // Removing the selected text from the page sends no event.
   useMutationObserver(
     () => (selection.value ? root() : null),
     () => held?.collapsed && update(),
@@ -102,7 +102,7 @@ export function usePaneSelectionCapture(options: {
     refocus: () => root()?.focus(),
   }
   useEventListener(root, 'dragstart', event => {
-    // What is moved about by itself isn't the selected text.
+    // Draggable elements are dragged themselves.
     if (event.target instanceof Element && event.target.closest('[draggable="true"]')) return
     const context = source.capture()
     if (context) beginPaneContextDrag(event, context)

@@ -20,7 +20,7 @@ beforeEach(async () => {
   ]
 })
 
-/** A view in the pane with the draft of one comment. */
+/** A view in a pane, with the draft of a comment. */
 function open(
   paneId = pane.id,
   path: DraftPath = ['comment', 7],
@@ -41,7 +41,7 @@ function open(
   return { draft: draft!, close: () => view.unmount() }
 }
 
-test('what was written is there again in a new view, also after the pane moved, and goes with its tab', async () => {
+test('a draft is restored in a new view and after moving the pane, and deleted with its tab', async () => {
   const first = open()
   first.draft.value.value = 'Looks good'
   first.close()
@@ -55,7 +55,7 @@ test('what was written is there again in a new view, also after the pane moved, 
   const second = open()
   expect([second.draft.isRestored(), second.draft.value.value]).toEqual([true, 'Looks good'])
 
-  // A closed pane may come back as long as its tab is there.
+  // A closed pane can be restored while its tab exists.
   to.root = null
   await nextTick()
   expect(second.draft.value.value).toBe('Looks good')
@@ -64,7 +64,7 @@ test('what was written is there again in a new view, also after the pane moved, 
   expect([second.draft.isRestored(), second.draft.value.value]).toEqual([false, ''])
 })
 
-test('what was written about a task is there in the next pane that shows it', async () => {
+test('the draft of a task is restored in another pane with the same task', async () => {
   const [first, other] = [open(pane.id, ['task', 't', 'body']), open(pane.id, ['task', 'u', 'body'])]
   first.draft.value.value = 'Half a sentence'
   other.draft.value.value = 'Of another'
@@ -72,7 +72,7 @@ test('what was written about a task is there in the next pane that shows it', as
   const settle = followSent(first.draft.captureRead())
   state.tabs[0]!.root = null
   await nextTick()
-  // Nothing else was written in its place.
+  // Nothing else was written meanwhile.
   expect(settle(true)).toBe('')
   const next = open(state.tabs[1]!.root!.id, ['task', 't', 'body'])
   expect(next.draft.value.value).toBe('Half a sentence')
@@ -80,7 +80,7 @@ test('what was written about a task is there in the next pane that shows it', as
   expect(next.draft.isRestored()).toBe(false)
 })
 
-test('half a command is there again when its terminal is', async () => {
+test('a half-written command is restored with its terminal', async () => {
   const path = ['terminal-prompt', 'shop', 'shell', pane.id]
   open(pane.id, path).draft.value.value = 'git log | c'
   const { tabs } = state
@@ -94,7 +94,7 @@ test('half a command is there again when its terminal is', async () => {
   expect(open(pane.id, path).draft.value.value).toBe('git log | c')
 })
 
-test('what ends late leaves alone what was written meanwhile', () => {
+test('captured functions don’t overwrite text that was written meanwhile', () => {
   const { draft } = open()
   draft.value.value = 'sent'
   const clear = draft.captureClear()
@@ -110,7 +110,7 @@ test('what ends late leaves alone what was written meanwhile', () => {
   expect(draft.value.value).toBe('')
 })
 
-test('what lies over a pane goes on with what was left there, and keeps it in a tab of its own', async () => {
+test('an overlay continues the draft of its pane, and keeps it when it becomes a tab', async () => {
   function cover() {
     const leaf = createBoundLeaf()
     const tab = { ...createWorkspaceTab(), id: paneOverlayTabId(leaf.id), root: leaf }
@@ -134,7 +134,7 @@ test('what lies over a pane goes on with what was left there, and keeps it in a 
   expect([sent(), second.draft.isRestored()]).toEqual([true, false])
 })
 
-test('an edit that was ended comes back with its words, but not over others that were written since', () => {
+test('a discarded text can be restored, unless another one was written since', () => {
   const { draft } = open()
   draft.value.value = 'Looks good'
   const bringBack = useSharedDrafts().clearBy(() => draft.clear())

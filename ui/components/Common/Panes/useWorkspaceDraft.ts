@@ -6,28 +6,31 @@ import { state } from '@/store/app/state.ts'
 import { useSharedDrafts } from '@/store/workspace/drafts/shared-drafts.ts'
 import type { DraftPath, WorkspaceDraftEntry } from '@/store/workspace/drafts/workspace-drafts.ts'
 
-/** What is captured acts later, and mostly only if the person didn't write in between. Each answers whether it acted. */
+/**
+ * The `capture` functions refer to the draft at the time of the call, and mostly act only if it is unchanged. They return false
+ * otherwise.
+ */
 export interface WorkspaceDraftHandle<T> {
   value: WritableComputedRef<T>
-  /** Written before this component was there. */
+  /** The draft existed before this component was mounted. */
   isRestored: () => boolean
   clear: () => void
-  /** Whether anything was written since. */
+  /** Whether the draft is still the same. */
   captureUnchanged: () => () => boolean
-  /** For after sending: what was typed meanwhile stays. */
+  /** Clears a draft after sending. Text written meanwhile stays. */
   captureClear: () => () => boolean
-  /** What stands there later, also when the component shows another draft by then. */
+  /** Reads the draft later, even if the component shows another one by then. */
   captureRead: () => () => T
   captureSet: () => (value: T) => boolean
-  /** For what is brought back: changes the draft as it is then, whatever became of it and of the component. */
+  /** Changes the draft in any case, to restore a text. */
   captureRestore: () => (change: (value: T) => T) => void
-  /** For work that ends late, such as an upload: changes the draft as it is then, unless it was cleared. */
+  /** Changes the current draft unless it was cleared, for slow work such as an upload. */
   captureUpdate: () => (change: (value: T) => T) => boolean
 }
 
 /**
- * A value that a person is writing in a pane, or wherever its subject is shown. Without a path, or outside of panes, it lasts
- * as long as the component.
+ * A value that a person is writing in a pane. With `isOfSubject` it is shared by all panes with the same subject. Without a path
+ * or outside of panes, it exists as long as the component.
  */
 export function useWorkspaceDraft<T>(
   path: () => DraftPath | null,
@@ -41,7 +44,7 @@ export function useWorkspaceDraft<T>(
   onScopeDispose(() => (isAlive = false))
   onAppStateReset(state, () => (local.value = undefined))
 
-  /** Where the draft is kept now; the place stays the same for what was captured. */
+  /** The current place of the draft. Captured functions keep using the same place. */
   function locate() {
     const [paneId, parts] = [isOfSubject ? '' : scope?.paneId, path()]
     if (paneId === undefined || !parts)
@@ -114,7 +117,7 @@ export function useWorkspaceDraft<T>(
   }
 }
 
-/** For a text that is being sent: once it is taken, only what was written on meanwhile stays. */
+/** Clears a text that was sent, except for what was written meanwhile. */
 export function captureSent(draft: WorkspaceDraftHandle<string>): (isTaken: boolean) => void {
   const [clear, update] = [draft.captureClear(), draft.captureUpdate()]
   const settle = followSent(draft.captureRead())

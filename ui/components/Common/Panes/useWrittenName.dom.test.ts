@@ -22,12 +22,12 @@ function show(label: () => string): WrittenName & { edit: () => Promise<void>; f
   return { ...name, edit, field }
 }
 
-test('a name that was half written as the program died is gone on with, and one that nobody wrote is none', async () => {
+test('a half-written name is restored after a crash, and an unedited one isn’t saved', async () => {
   const label = ref('shop')
   const first = show(() => label.value)
   await first.edit()
   expect(first.field.selectionStart).toBe(0)
-  // It follows what the pane shows.
+  // The label follows the content of the pane.
   label.value = 'shop 2'
   await nextTick()
   expect(first.takeName()).toBeNull()

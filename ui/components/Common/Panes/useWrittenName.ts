@@ -4,15 +4,12 @@ import { useKeptWords } from './useKeptWords.ts'
 
 export interface WrittenName {
   draft: Ref<string>
-  /** Null if nobody wrote another name. */
+  /** Null if the name wasn't edited. */
   takeName: () => string | null
   selectName: (field: HTMLInputElement) => void
 }
 
-/**
- * A name that is written where it stands. It may change by itself meanwhile, as it follows what is shown there: what nobody
- * wrote isn't given back to it.
- */
+/** State for renaming in place. The label may change meanwhile, which an unedited name must not undo. */
 export function useWrittenName(about: DraftPath, isEditing: () => boolean, label: () => string): WrittenName {
   const draft = ref('')
   const before = ref('')
@@ -24,7 +21,7 @@ export function useWrittenName(about: DraftPath, isEditing: () => boolean, label
       const name = draft.value.trim()
       return name === before.value.trim() ? null : name
     },
-    /** Only a tick later does the field hold the name. */
+    /** The field contains the name only after the next tick. */
     selectName(field) {
       field.focus()
       void nextTick(() => draft.value === before.value && field.select())

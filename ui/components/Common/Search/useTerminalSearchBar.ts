@@ -6,12 +6,12 @@ export interface TerminalSearchState {
   /** -1 without a match. */
   index: number
   total: number
-  /** False when the match lies further back than what is shown reaches. */
+  /** False if the match is older than the visible history. */
   activeVisible: boolean
-  /** It isn't known yet whether there is one. */
+  /** The search is still running. */
   pending?: boolean
 }
-/** What searches for the bar. */
+/** The implementation of the search. */
 export interface SearchEngine {
   searchMatches: Ref<TerminalSearchState>
   setSearchQuery: (term: string, options: TerminalSearchOptions) => Promise<void>
@@ -21,16 +21,16 @@ export interface SearchEngine {
 interface SearchBarOptions extends SearchEngine {
   paneId: string
   focusTerminal: () => unknown
-  /** A program that fills the screen searches itself, and has a use for the key. */
+  /** Full-screen programs have their own search and use the same key. */
   isCovered: () => boolean
-  /** A change of it closes the bar. */
+  /** Closes the bar when it changes. */
   binding: () => unknown
 }
 export interface TerminalSearchBar {
   searchOpen: Ref<boolean>
-  /** How often it was asked for: each time it takes the keyboard, also when it was open already. */
+  /** Number of times the search was opened. Each time the field takes the focus, even if the bar was open already. */
   searchOpenings: Ref<number>
-  /** Stays when the bar is closed, as do the two below. */
+  /** Kept when the bar is closed, as are the two options below. */
   searchTerm: Ref<string>
   searchCaseSensitive: Ref<boolean>
   searchWholeWord: Ref<boolean>
@@ -38,7 +38,7 @@ export interface TerminalSearchBar {
   closeSearch: () => void
 }
 
-/** What stands in a pane's search bar, whatever searches for it. */
+/** State of a pane's search bar, for any implementation of the search. */
 export function useTerminalSearchBar(options: SearchBarOptions): TerminalSearchBar {
   const { paneId, searchMatches, gotoSearchMatch } = options
   const searchOpen = ref(false)

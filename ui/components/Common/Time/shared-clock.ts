@@ -2,11 +2,11 @@ import { type Ref, ref } from 'vue'
 
 export interface SharedClock {
   now: Readonly<Ref<number>>
-  /** Keeps it going until the answer is called. */
+  /** Keeps the clock running until the returned function is called. */
   hold: () => () => void
 }
 
-/** One timer for everybody who shows a passing time; it rests while nobody does. */
+/** One timer for all components that show relative times. It stops while there are none. */
 export function createSharedClock(tickMs: number): SharedClock {
   const now = ref(Date.now())
   let holders = 0

@@ -3,7 +3,7 @@ import { createSharedClock } from './shared-clock.ts'
 
 const clock = createSharedClock(500)
 
-/** How long something has been going on, in steps of half a second; 0 while it doesn't. */
+/** Time since `active` became true, or since the given start, in steps of half a second. 0 while inactive. */
 export function useElapsedMs(
   active: () => boolean,
   startedAtMs: () => number | null | undefined,

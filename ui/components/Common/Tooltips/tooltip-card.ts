@@ -1,4 +1,4 @@
-// Cards that show more about something while the pointer rests on it.
+// Cards with details, shown when the pointer rests on an element.
 
 export type CardSide = 'top' | 'right' | 'bottom' | 'left'
 
@@ -9,11 +9,11 @@ export function tooltipCardSide(side: CardSide = 'right'): {
 } {
   return { side, align: 'start', collisionPadding: 8 }
 }
-/** The kit's tooltip is one line high. */
+/** Overrides the UI library's tooltip, which has a single line. */
 export const tooltipCardUi = {
   content:
     'block h-auto max-w-[calc(100vw-16px)] rounded-lg bg-float p-0 text-xs text-default shadow-lg ring-default',
 }
-/** How long the pointer rests before a card opens, and how long it may leave. */
+/** Delays before a card opens, and before it closes after the pointer has left. */
 export const CARD_OPEN_MS = 450
 export const CARD_CLOSE_MS = 300

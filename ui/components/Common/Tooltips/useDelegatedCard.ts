@@ -3,15 +3,15 @@ import { onScopeDispose, type ShallowRef, shallowRef } from 'vue'
 import { watchKeys } from '@/commands/shortcuts/window-keys.ts'
 import { CARD_CLOSE_MS, CARD_OPEN_MS } from './tooltip-card.ts'
 
-/** One card for everything in a list that matches: a card of its own in each row makes long lists slow. */
+/** One hover card for all elements in `root` that match the selector. A card in each row would make long lists slow. */
 export function useDelegatedCard(
   root: () => HTMLElement | null,
   selector: string,
   isDisabled: () => boolean = () => false,
 ): {
-  /** What the card tells of. */
+  /** The element for which the card is shown. */
   shown: ShallowRef<HTMLElement | null>
-  /** The pointer has come into the card. */
+  /** Call when the pointer enters the card. */
   stay: () => void
   leave: () => void
 } {
@@ -23,7 +23,7 @@ export function useDelegatedCard(
     if (element === wanted) return
     wanted = element
     clearTimeout(timer)
-    // The pointer may be on its way into the card.
+    // Close with a delay, as the pointer may be moving to the card.
     timer = setTimeout(
       () => (shown.value = element?.isConnected && !isDisabled() ? element : null),
       element ? CARD_OPEN_MS : CARD_CLOSE_MS,
@@ -33,17 +33,17 @@ export function useDelegatedCard(
     clearTimeout(timer)
     shown.value = null
   }
-  // What comes to stand under a resting pointer isn't asked about.
+  // Ignore elements that move under a resting pointer.
   useEventListener(root, 'pointermove', ({ movementX, movementY, pointerType, target }) => {
     if (pointerType === 'touch' || (!movementX && !movementY)) return
     const found = (target as Element).closest<HTMLElement>(selector)
-    // The buttons of a row or tab have tooltips of their own.
+    // Buttons inside a row or tab have their own tooltips.
     const button = (target as Element).closest('[data-explorer-tree-action], [role=tab] button')
     want(button && found?.contains(button) ? null : found)
   })
   useEventListener(root, 'pointerleave', () => want(null))
   useEventListener(root, 'scroll', hide, { capture: true, passive: true })
-  // Who presses a row knows it, until the pointer has left it.
+  // A press hides the card until the pointer has left the row.
   for (const event of ['pointerdown', 'contextmenu', 'dragstart'] as const)
     useEventListener(root, event, hide)
   watchKeys(hide)

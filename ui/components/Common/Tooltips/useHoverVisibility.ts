@@ -6,11 +6,11 @@ export interface HoverVisibility {
   handlePointerLeave: () => void
   handleFocusIn: () => void
   handleFocusOut: (event: FocusEvent) => void
-  /** Holds the controls while something that belongs to them is open elsewhere, such as a menu. */
+  /** Keeps the controls visible while something that belongs to them is open, such as a menu. */
   setRetainedSourceActive: (source: unknown, isActive: boolean) => void
 }
 
-/** Whether controls show that are only there while the person is at something. They don't vanish under their own menu. */
+/** Whether to show controls that are visible only on hover or focus. */
 export function useHoverVisibility({
   initialVisible = false,
   showDelayMs = 0,

@@ -3,12 +3,12 @@ import { computed, type ComputedRef, type CSSProperties, nextTick, watch } from 
 import { useVelmora } from '@/store/useVelmora.ts'
 import { workspaceArea } from './workspace-area.ts'
 
-/** Lays something over the workspace, or over the whole window while a pane fills it. Nothing is measured before it opens. */
+/** Position of an overlay above the workspace, or above the whole window if a pane is fullscreen. Measured only while open. */
 export function useGlanceOverlayBounds(isOpen: () => boolean): ComputedRef<CSSProperties> {
   const { state } = useVelmora()
   const target = computed(() => (isOpen() && !state.fullscreenPane ? workspaceArea.value : null))
   const { top, left, width, height, update } = useElementBounding(target, { windowScroll: false })
-  // What stands beside it may change sides, which moves it without changing its size.
+  // Moving a side bar to the other side moves the workspace without resizing it.
   watch(
     () => [state.settings.projectRailSide, state.settings.explorerSide],
     () => void nextTick(update),

@@ -3,7 +3,7 @@ import { useExplorerPaneLayout } from '@/store/explorer/explorer-pane-layout.ts'
 import { pinnedRailPlace } from '@/store/explorer/pinned-rail-place.ts'
 import { state } from '@/store/app/state.ts'
 
-/** Whether the workspace reaches the window's upper corners, or the explorer or the shelf stands there. */
+/** Whether the workspace is in the window's upper left and right corners, not the explorer or the rail. */
 export function useOpenCorners(): ComputedRef<Record<'left' | 'right', boolean>> {
   const { explorerCollapsed } = useExplorerPaneLayout()
   return computed(() => {
@@ -15,7 +15,7 @@ export function useOpenCorners(): ComputedRef<Record<'left' | 'right', boolean>>
     return { left: !covered.includes('left'), right: !covered.includes('right') }
   })
 }
-/** Keeps a header clear of the window's buttons, unless those stand over the explorer or the shelf. */
+/** Classes that keep a header clear of the window buttons, if these are above the workspace. */
 export function useTitlebarEnd(): ComputedRef<string> {
   const corners = useOpenCorners()
   return computed(() => {

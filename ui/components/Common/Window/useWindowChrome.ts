@@ -5,7 +5,7 @@ import { useWindowInUse } from '@/platform/window-in-use.ts'
 import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
 
 interface WindowChromeState {
-  /** The page runs in a desktop window that it can act on. */
+  /** The page runs in a desktop window. */
   isDesktop: boolean
   isMaximized: boolean
   isFullscreen: boolean
@@ -28,8 +28,8 @@ export function getHostPlatform(): string {
 }
 
 /**
- * Follows the host window while a calling component is mounted. They all share one look at it: each question goes through the
- * host to the browser, and a window that is being resized asks at every step.
+ * State of the host window, and functions to control it. All callers share one instance: reading the state is slow, and it is
+ * read at each step while the window is being resized.
  */
 export const useWindowChrome = createSharedComposable((): WindowChrome => {
   const state = reactive<WindowChromeState>({

@@ -6,7 +6,7 @@ import { pinnedRailPlace } from '@/store/explorer/pinned-rail-place.ts'
 
 type WindowControlPlacement = ReturnType<typeof resolveWindowControlsLayout>
 
-/** The window's buttons that lie over one part of the window; a null style where they lie over another. */
+/** The window buttons in one area of the window. The style is null if they are in another area. */
 export function useWindowControlPlacement(
   host: WindowControlsHost,
   frame: { isDesktop: Ref<boolean> },
@@ -16,7 +16,7 @@ export function useWindowControlPlacement(
     const { settings } = state
     const areas = {
       explorerSide: settings.explorerSide,
-      // While it is collapsed it comes over the workspace, and so under the buttons.
+      // A collapsed explorer opens above the workspace, and thus below the window buttons.
       explorerVisible: host === 'explorer' || !explorerCollapsed.value,
       railSide: settings.projectRailSide,
       pinnedEdge: pinnedRailPlace.widthPx > 0 ? pinnedRailPlace.side : null,

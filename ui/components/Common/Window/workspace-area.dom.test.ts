@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { coverWorkspace, workspaceArea } from './workspace-area.ts'
 
-test('the panes are out of reach behind a page, also when they are drawn anew meanwhile', () => {
+test('the workspace is inert behind a full page, even if it is rendered again meanwhile', () => {
   const [before, now] = [document.createElement('section'), document.createElement('section')]
   workspaceArea.value = before
   const uncover = coverWorkspace()

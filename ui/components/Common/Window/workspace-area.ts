@@ -1,17 +1,17 @@
 import { shallowRef, watchEffect } from 'vue'
 
-/** The part of the window that shows the panes; full pages lay themselves over it. */
+/** The element that contains the panes. Full pages are placed above it. */
 export const workspaceArea = shallowRef<HTMLElement | null>(null)
 
 const covers = shallowRef(0)
-// It is drawn anew when the parts of the window change sides, which is chosen in a page that covers it.
+// The element is replaced when the side bars change sides, which is a setting in a page that covers it.
 watchEffect(
   () => {
     if (workspaceArea.value) workspaceArea.value.inert = covers.value > 0
   },
   { flush: 'sync' },
 )
-/** Keeps the keyboard out of what a page hides; gives the way to end that. */
+/** Makes the workspace inert while a page covers it. Returns a function that ends this. */
 export function coverWorkspace(): () => void {
   covers.value++
   return () => {
