@@ -9,14 +9,14 @@ import {
 import { dashboardIcon } from '@/model/workspace/tabs/dashboard-icons.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** The saved dashboards that no tab shows, in the order of the explorer. */
+/** Saved dashboards that aren't open, in the explorer's order. */
 export function useClosedSavedDashboards(): ComputedRef<SavedDashboard[]> {
   const { state } = useVelmora()
   return computed(() =>
     listUnopenedDashboards(state.data.dashboards, state.tabs, state.explorer.dashboardOrder),
   )
 }
-/** The closed tabs that can come back, the last one first. */
+/** Closed tabs that can be restored, the last one first. */
 export function useRecentlyClosedList(): ComputedRef<ClosedWorkspace[]> {
   const { state } = useVelmora()
   return computed(() =>
@@ -26,12 +26,12 @@ export function useRecentlyClosedList(): ComputedRef<ClosedWorkspace[]> {
 
 export interface WorkspaceListItems {
   dashboards: ComputedRef<DropdownMenuItem[]>
-  /** Disabled while nothing can come back. */
+  /** Disabled if there is none. */
   recentlyClosedWorkspacesMenu: ComputedRef<DropdownMenuItem>
-  /** Both as submenus, without the empty ones. */
+  /** Both lists as submenus, without empty ones. */
   submenus: ComputedRef<DropdownMenuItem[]>
 }
-/** The menu entries that open saved dashboards and bring closed tabs back. */
+/** Menu items that open saved dashboards and restore closed tabs. */
 export function useWorkspaceListItems(): WorkspaceListItems {
   const store = useVelmora()
   const kbds = useShortcutKbds()

@@ -1,7 +1,7 @@
 import { isTransientTabId } from '@/model/workspace/tabs/tab-lookup.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** The pane that has the keyboard is the one in use, however it came there. */
+/** Makes the pane that has the focus the active one. */
 export function followKeyboard(tabId: string, paneId: string): void {
   const { activePaneId, focusPane, state } = useVelmora()
   const over = state.focusedTransientTabId

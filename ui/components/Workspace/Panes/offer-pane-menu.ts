@@ -3,14 +3,14 @@ import { isWorkspaceCovered } from '@/commands/shortcuts/shortcut-target.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { usePaneScope } from './pane-scope.ts'
 
-/** Lets the palette offer a menu of the pane around, or of something in it, while the person works there. */
+/** Offers a menu of the surrounding pane to the command palette while the pane is active. */
 export function offerPaneMenu(
   find: () => (Omit<OfferedMenu, 'isInHand'> & { isInHand?: boolean }) | null,
 ): void {
   const store = useVelmora()
   const scope = usePaneScope()
   offerMenus(() => {
-    // Behind the inbox or a glance nobody sees it.
+    // The pane is covered by the inbox or a full page.
     const isCovered = scope?.host.kind === 'workspace' && isWorkspaceCovered(store)
     const menu = scope?.active && !isCovered ? find() : null
     return menu ? [{ isInHand: true, ...menu }] : []

@@ -9,8 +9,8 @@ const loadPullRequestPane: Loader = () => import('@/components/PullRequest/Pane/
 const loadScriptPane: Loader = () => import('./ScriptPane.vue')
 
 /**
- * What each kind of pane is drawn by, loaded when one is first shown; a feature adds its line. Kinds with the same loader
- * keep one instance when a pane goes from one to the other.
+ * The component for each kind of pane, loaded when one is first shown. Kinds with the same loader keep their instance when a
+ * pane changes from one to the other.
  */
 export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
   script: loadScriptPane,
@@ -38,11 +38,11 @@ export const paneComponents: { readonly [K in PaneBindingKind]?: Loader } = {
 
 const loaded = new Map<Loader, Component>()
 
-/** Each fetches the code of a kind, whose panes then appear at once. What was shown before keeps its instance. */
+/** Functions that preload the code of each pane kind. Panes that are open already keep their component. */
 export const fetchPaneCode = [...new Set(Object.values(paneComponents))].map(load => async () => {
   const { default: component } = await load()
   if (!loaded.has(load)) loaded.set(load, component)
-  // The first prompt of a shell would wait for its editor.
+  // The first prompt of a shell would have to wait for its editor.
   if (load === loadScriptPane) await import('@/components/Terminal/Composer/TerminalPromptComposer.vue')
 })
 

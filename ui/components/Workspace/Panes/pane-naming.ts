@@ -1,10 +1,10 @@
 import { createKeyedRegistry } from '@/commands/shortcuts/registries.ts'
 
-/** How a pane takes a new name, whether that is written in its header or on its tab in a stack. */
+/** How a pane is renamed, from its header or its tab in a stack. */
 export interface PaneNaming {
   isEditable: () => boolean
   ariaLabel: () => string
-  /** Null lets the pane keep the name itself, over that of what it shows. */
+  /** Returns null if the pane stores the name itself. */
   commit: () => ((name: string) => unknown) | null
 }
 export const usePaneNamings = createKeyedRegistry<PaneNaming>()

@@ -1,4 +1,4 @@
-/** The element that names the pane which lies over another one. */
+/** Id of the element that names an overlay pane. */
 export function paneOverlayTitleId(paneId: string): string {
   return `${paneId}-overlay-title`
 }

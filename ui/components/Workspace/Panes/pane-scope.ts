@@ -2,15 +2,15 @@ import type { LayoutLeaf, LayoutStack } from '@shared/workspace/layout-types.ts'
 import { inject, type InjectionKey, provide } from 'vue'
 import type { PaneHost } from '@/model/workspace/panes/pane-host.ts'
 
-/** The pane that a component is in. Its fields follow the pane, also to another tab. */
+/** The pane that contains a component. The fields are updated when the pane moves to another tab. */
 export interface PaneScope {
   readonly tabId: string
   readonly paneId: string
   readonly pane: LayoutLeaf
   readonly stack: LayoutStack | null
-  /** On screen. */
+  /** The pane is visible. */
   readonly shown: boolean
-  /** Takes the keyboard. */
+  /** The pane is the active one, which gets keyboard input. */
   readonly active: boolean
   readonly fullscreen: boolean
   readonly host: PaneHost
@@ -24,7 +24,7 @@ export function providePaneScope(scope: PaneScope): void {
 export function usePaneScope(): PaneScope | null {
   return inject(KEY, null)
 }
-/** For what only ever stands in a pane. */
+/** For components that are only used inside panes. */
 export function requirePaneScope(): PaneScope {
   const scope = usePaneScope()
   if (!scope) throw new Error('This belongs into a pane.')

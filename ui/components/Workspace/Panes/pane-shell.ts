@@ -1,20 +1,20 @@
 import { inject, type InjectionKey, provide } from 'vue'
 
-/** What the frame of a pane does for everything that lies in it. */
+/** Functions and state of a pane's frame, for the components inside it. */
 export interface PaneShellHandle {
   readonly paneElement: HTMLElement | null
-  /** The person is at the pane. What only its toolbar says needs no work before. */
+  /** The pane is in use. Data that only the toolbar shows needn't be loaded before. */
   readonly showToolbar: boolean
-  /** What the pane shows was drawn. Its buttons come after that, not before. */
+  /** The pane was painted once. Its buttons are rendered afterwards. */
   readonly isPainted: boolean
-  /** Something is dragged over the pane that it would take. */
+  /** Something that the pane accepts is being dragged over it. */
   readonly hasDrop: boolean
   focusPaneElement: () => boolean
-  /** After a press beside what takes the keyboard: the browser gives it to the frame, but it is meant for what the pane holds. */
+  /** Call after a press on an empty part: moves the focus from the frame to the pane's content. */
   leadToContent: () => void
-  /** Keeps the toolbar while a menu is open that doesn't hang on one of its buttons. */
+  /** Keeps the toolbar visible while a menu is open. */
   setToolbarDropdownOpen: (key: string, open: boolean) => void
-  /** Lets a press into a frame or another page focus the pane; gives back what ends it. */
+  /** Focuses the pane when a frame inside `element` gets the focus. Returns a function that ends this. */
   bindGuestSurface: (element: HTMLElement) => () => void
 }
 const KEY: InjectionKey<PaneShellHandle> = Symbol('pane-shell')
@@ -22,7 +22,7 @@ const KEY: InjectionKey<PaneShellHandle> = Symbol('pane-shell')
 export function providePaneShell(handle: PaneShellHandle): void {
   provide(KEY, handle)
 }
-/** Null outside of a pane's frame. */
+/** Null outside a pane. */
 export function usePaneShell(): PaneShellHandle | null {
   return inject(KEY, null)
 }

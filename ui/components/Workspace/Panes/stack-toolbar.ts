@@ -1,8 +1,8 @@
 import { shallowRef } from 'vue'
 
-/** The place beside the tabs of a stack in which the shown pane puts its buttons. */
+/** Id of the element next to a stack's tabs that contains the buttons of the active pane. */
 export function stackToolbarId(stack: { id: string }): string {
   return `stack-toolbar-${stack.id}`
 }
-/** The stack at whose tabs the person is: the shown pane has its buttons there. */
+/** Id of the stack whose tabs have the pointer or focus, so that its active pane shows its buttons. */
 export const stackInUse = shallowRef<string | null>(null)

@@ -8,7 +8,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 const COMMANDS = quickPaneTypes.map(({ command }) => command)
 
-/** In an empty pane some letters open a kind of pane. Any other letter begins a search among all that the pane can show. */
+/** In an empty pane some letters open a certain kind of pane. All others begin a search for a pane. */
 export function useEmptyPaneKeys(place: () => PaneTarget): (event: KeyboardEvent) => void {
   const store = useVelmora()
   const bindings = useShortcutBindings()

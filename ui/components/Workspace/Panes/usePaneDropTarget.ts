@@ -18,7 +18,7 @@ import {
 } from '@/store/workspace/panes/pane-drag.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** The pane that takes what is dropped on an element. */
+/** The pane that accepts drops on an element. */
 export interface PaneDropPlace {
   tabId: string
   paneId: string
@@ -26,7 +26,7 @@ export interface PaneDropPlace {
   isEmpty: boolean
 }
 export interface PaneDropTarget {
-  /** Where what is dragged over the element would go. */
+  /** Where the dragged item would be inserted. */
   zone: Ref<DropZone | null>
   dragenter: (event: DragEvent) => void
   dragover: (event: DragEvent) => void
@@ -34,7 +34,7 @@ export interface PaneDropTarget {
   drop: (event: DragEvent) => void
 }
 
-/** Lets panes and things from elsewhere be dropped on an element; null while it takes nothing. */
+/** Lets panes and other items be dropped on an element. `place` returns null if it accepts none. */
 export function usePaneDropTarget(
   element: Readonly<Ref<HTMLElement | null>>,
   place: () => PaneDropPlace | null,
@@ -46,7 +46,7 @@ export function usePaneDropTarget(
     isDragging => !isDragging && (zone.value = null),
   )
 
-  /** Text from elsewhere, for a pane with a prompt that takes it wherever it is dropped. */
+  /** Text that is dragged onto a pane with a prompt. */
   function acceptedContext(event: DragEvent) {
     const paneId = place()?.paneId
     const sink = paneId && carriesPaneContext(event) ? useContextSinks().get(paneId) : null
@@ -54,7 +54,7 @@ export function usePaneDropTarget(
     const isFromHere = context?.origin.paneId === paneId
     return context && !isFromHere && (sink.canAccept?.(context) ?? true) ? { context, sink } : null
   }
-  /** A tab is dropped as the one pane, or stack, that it shows. */
+  /** Dragging a tab moves the single pane or stack in it. */
   function readDrag() {
     const drag = workspaceDrag.value
     if (drag?.kind !== 'tab') return drag
@@ -67,14 +67,14 @@ export function usePaneDropTarget(
     const target = place()
     if (!drag || !target || !element.value) return null
     if (drag.kind === 'binding') {
-      // Among the tabs of its own pane a thread is only put in order.
+      // In the header, a thread of this pane is only reordered.
       const isInHead = clientY - element.value.getBoundingClientRect().top < PANE_HEADER_PX
       if (drag.from?.paneId === target.paneId && isInHead) return null
-      // A board's own card is put in another column there, not shown in the board's place.
+      // The card of a board is moved within the board, not opened in its place.
       return containsDragSource(element.value) ? null : { drag, target }
     }
     if (drag.kind !== 'pane' || drag.paneId === target.stackId) return null
-    // Dropped on itself, a pane only leaves its stack.
+    // Dropping a pane on itself only makes sense in a stack, which it leaves.
     return drag.paneId !== target.paneId || target.stackId ? { drag, target } : null
   }
   function mark(event: DragEvent): void {
@@ -92,17 +92,17 @@ export function usePaneDropTarget(
     }
     const { drag, target } = found
     event.preventDefault()
-    // What lies within the element may take it for itself.
+    // Elements inside may handle the drop themselves.
     event.stopPropagation()
     markDropEffect(event, drag.kind)
-    // An empty pane takes its content also in a stack, where panes only go beside it.
+    // In a stack, only items from elsewhere replace an empty pane. Other panes are placed next to it.
     const isFilled = target.isEmpty && (drag.kind === 'binding' || !target.stackId)
     const kind = isFilled ? 'empty' : target.stackId ? 'stack' : 'pane'
     zone.value = dropZoneAt(event, element.value!.getBoundingClientRect(), kind)
   }
   return {
     zone,
-    // The move that leads onto another element is told only by this.
+    // The first event over another element is a `dragenter`, without a `dragover`.
     dragenter: mark,
     dragover: mark,
     dragleave(event) {
@@ -128,7 +128,7 @@ export function usePaneDropTarget(
       const { drag, target } = found
       const { tabId, paneId, stackId } = target
       if (drag.kind === 'binding') return store.dropScriptOnTab(tabId, paneId, at, drag.binding, drag.envId)
-      // Beside a stack, whose own panes can leave it that way.
+      // Place it next to the whole stack, so that panes can be dragged out of their stack.
       const targetPaneId = stackId ?? paneId
       if (drag.tabId === tabId) store.movePaneOnTab(tabId, drag.paneId, targetPaneId, at)
       else store.movePaneToTab(drag.tabId, drag.paneId, tabId, { targetPaneId, zone: at })

@@ -9,19 +9,19 @@ import { useVelmora } from '@/store/useVelmora.ts'
 export interface PaneEnv {
   envs: ComputedRef<readonly WorktreeEnv[]>
   effectiveEnvId: ComputedRef<string>
-  /** The name of that one, also when it isn't known, such as before the worktrees are read. */
+  /** Name of the effective environment, derived from its id until it is known. */
   label: ComputedRef<string>
-  /** Its folder is no more, and what the pane holds of it can still be read. */
+  /** The worktree was deleted. The pane's content can still be read. */
   isGone: ComputedRef<boolean>
-  /** Somebody has chosen that it stays there whatever its tab shows. */
+  /** The pane was set to this environment, and doesn't follow its tab. */
   isPinned: ComputedRef<boolean>
-  /** There is something to choose. */
+  /** There are other environments to choose. */
   isOffered: ComputedRef<boolean>
   switchTo: (envId: string) => void
   followProject: () => void
 }
 
-/** Where a pane works, and how it gets elsewhere. A thread's pane works where the thread does. */
+/** The environment of a pane, and functions to change it. A thread's pane uses that of the thread. */
 export function usePaneEnv(tabId: () => string, pane: () => LayoutLeaf): PaneEnv {
   const store = useVelmora()
   const tab = computed(() => findTab(store.state, tabId()))
@@ -44,8 +44,8 @@ export function usePaneEnv(tabId: () => string, pane: () => LayoutLeaf): PaneEnv
     isOffered: computed(
       () =>
         !!project.value &&
-        // These stay where they are: a thread and a task where they work, a review at its worktree, a pull request at its
-        // branch, and the steps of an automation in the folders that they name.
+        // These panes have a fixed environment: that of their thread, task, worktree or branch, or the folders named in an
+        // automation.
         !['ai', 'automation', 'gitWorktree', 'pullRequest', 'pullRequestDiff', 'task'].includes(
           pane().binding?.kind ?? '',
         ) &&

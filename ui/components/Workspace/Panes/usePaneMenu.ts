@@ -8,7 +8,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { listTabs } from '@/store/workspace/tabs/describe-tab.ts'
 import type { PaneScope } from './pane-scope.ts'
 
-/** What can be done with a pane; what it offers itself comes first. */
+/** Menu of a pane, beginning with the pane's own items. */
 export function usePaneMenu(
   scope: PaneScope,
   own: () => DropdownMenuItem[],
@@ -22,7 +22,7 @@ export function usePaneMenu(
       host,
       fullscreen,
       isEmpty: !pane.binding,
-      // A terminal offers it itself.
+      // Terminals have their own entry for this.
       canRename: withRename() && pane.binding?.kind !== 'shell',
       tabs: listTabs(store),
       currentTabId: tabId,
@@ -32,7 +32,7 @@ export function usePaneMenu(
   })
 }
 
-/** What can be done with each tab of a stack. */
+/** Menus for the tabs of a stack. */
 export function usePaneStackMenu(
   scope: () => { tabId: string; stack: LayoutStack; fullscreen: boolean },
 ): (index: number) => DropdownMenuItem[][] {

@@ -9,9 +9,9 @@ interface TabMark {
   placement: 'before' | 'after'
 }
 export interface StackDrop {
-  /** Beside which tab a dragged pane would land. */
+  /** The tab next to which a dragged pane would be inserted. */
   mark: Ref<TabMark | null>
-  /** It would land at the end. */
+  /** The dragged item would be added at the end. */
   isAppending: Ref<boolean>
   overTab: (event: DragEvent, paneId: string) => void
   overStrip: (event: DragEvent) => void
@@ -19,7 +19,7 @@ export interface StackDrop {
   drop: (event: DragEvent, paneId: string | null) => void
 }
 
-/** Lets panes and things from the explorer be dropped among the tabs of a stack. */
+/** Lets panes and items from the explorer be dropped between the tabs of a stack. */
 export function usePaneStackTabDrop(target: () => { tabId: string; stack: LayoutStack }): StackDrop {
   const store = useVelmora()
   const mark = shallowRef<TabMark | null>(null)

@@ -3,14 +3,14 @@ import { markDropEffect, readPaneDropPayload } from '@/store/workspace/panes/pan
 import { useNewTabDrop } from './useWorkspaceTabDrag.ts'
 
 export interface NewWorkspaceDropTarget {
-  /** Something is held over the button that it would take. */
+  /** Something that can be dropped is over the button. */
   dropActive: Ref<boolean>
   dragover: (event: DragEvent) => void
   dragleave: (event: DragEvent) => void
   drop: (event: DragEvent) => void
 }
 
-/** Lets the button for new tabs open what is dropped on it. */
+/** Opens items in a new tab when they are dropped on the button. */
 export function useNewWorkspaceDropTarget(): NewWorkspaceDropTarget {
   const openInNewTab = useNewTabDrop()
   const dropActive = ref(false)

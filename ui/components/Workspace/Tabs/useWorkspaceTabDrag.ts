@@ -13,10 +13,10 @@ import { markDropEffect, type PaneDropPayload, workspaceDrag } from '@/store/wor
 import { carriesPaneContext } from '@/store/workspace/routing/pane-context-drag.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** How long a drag rests on a tab before the tab opens, so that the drop can go on inside. */
+/** Time until a tab is activated while something is dragged over it, so that the item can be dropped inside. */
 const HOVER_MS = { pane: 1000, binding: 300, words: 300 }
 
-/** Opens what was dropped between tabs or on the button for new ones. */
+/** Opens an item in a new tab. */
 export function useNewTabDrop(): (payload: PaneDropPayload, position?: TabPosition) => void {
   const store = useVelmora()
   return (payload, position) => {
@@ -26,16 +26,16 @@ export function useNewTabDrop(): (payload: PaneDropPayload, position?: TabPositi
 }
 
 export interface WorkspaceTabDrag {
-  /** Where the line between two tabs stands, in pixels from the start of the strip. */
+  /** Position of the line between two tabs, in pixels from the start of the strip. */
   insertionIndicator: Ref<number | null>
-  /** The tab that would take what is dragged. */
+  /** The tab that would take the dragged item. */
   hoveredDropTabId: Ref<string | null>
   dragover: (event: DragEvent) => void
   dragleave: (event: DragEvent) => void
   drop: (event: DragEvent) => void
 }
 
-/** Puts tabs in order, and lets panes and things from the explorer be dropped on tabs and between them. */
+/** Lets tabs be reordered, and panes and items from the explorer be dropped on or between them. */
 export function useWorkspaceTabDrag(
   strip: Readonly<Ref<HTMLElement | null>>,
   isVertical: () => boolean,
@@ -55,7 +55,7 @@ export function useWorkspaceTabDrag(
   watch(workspaceDrag, drag => !drag && clear())
   useEventListener(window, 'drop', clear)
 
-  /** Along the strip with everything that is scrolled out of it. */
+  /** Positions along the strip, including what is scrolled out of view. */
   function measure(event: DragEvent): { position: number; tabs: TabSpan[] } {
     const element = strip.value!
     const vertical = isVertical()
@@ -75,14 +75,14 @@ export function useWorkspaceTabDrag(
     hoveredDropTabId.value = tabId
     if (tabId !== state.activeTabId) timer = setTimeout(() => store.activateTab(tabId), HOVER_MS[kind])
   }
-  /** Words and files are for a prompt, which may be in another tab. */
+  /** Text and files are dropped on a prompt, which may be in another tab. */
   function findTabOnWay(event: DragEvent): string | null {
     const isForPrompt = carriesPaneContext(event) || event.dataTransfer?.types.includes('Files')
     if (workspaceDrag.value || !isForPrompt || !strip.value) return null
     const { position, tabs } = measure(event)
     return tabHitAt(position, tabs)
   }
-  /** What would happen here: nothing, a tab put in another place, or something dropped on a tab or between two. */
+  /** The result of dropping here: nothing, moving a tab, or inserting an item into a tab or between two. */
   function resolve(event: DragEvent) {
     const drag = workspaceDrag.value
     if (!drag || drag.kind === 'explorer' || !strip.value) return null

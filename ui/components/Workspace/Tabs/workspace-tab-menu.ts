@@ -47,10 +47,10 @@ function moveToSpaceItem(store: Velmora, tab: WorkspaceTab): DropdownMenuItem {
   }
 }
 
-/** What can be done with a tab. Some keys act on the shown tab only, so only there they are taught. */
+/** The menu of a tab. Shortcuts that act on the active tab are shown only there. */
 export function useWorkspaceTabMenu(
   target: () => WorkspaceTab,
-  /** Null where the tab's name isn't written. */
+  /** Returns null if the tab's name isn't visible. */
   renameOf: () => (() => void) | null,
 ): ComputedRef<DropdownMenuItem[][]> {
   const store = useVelmora()
@@ -150,7 +150,7 @@ export function useWorkspaceTabMenu(
   })
 }
 
-/** What can be done with the shown tab, and what can be opened in it. */
+/** The menu for the active tab, with the panes that can be opened in it. */
 export function useActiveTabMenu(): ComputedRef<DropdownMenuItem[][]> {
   const store = useVelmora()
   const toItems = useMenuItems()
