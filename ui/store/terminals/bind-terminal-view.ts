@@ -22,7 +22,7 @@ interface TerminalViewOptions {
   heldLines: () => number
   writeBytes: (bytes: Uint8Array, done: () => void) => void
   recreateRenderer: () => void
-  /** Whoever types into a runtime shows it from then on. */
+  /** Called for input: the pane then becomes the owner of the runtime key. */
   claimScriptOwner: (runtimeKey: string, paneId: string) => void
   onState: (state: TerminalPaneState) => void
   onPhase: (phase: TerminalAttachPhase) => void
@@ -33,30 +33,30 @@ interface TerminalViewOptions {
   onError: (error: unknown) => void
 }
 export interface TerminalViewBinding {
-  /** Changes when the view begins anew. */
+  /** Changes when a new view is attached. */
   readonly viewId: string | null
-  /** The first size attaches the view; later ones only resize it. */
+  /** The first size attaches the view, later ones resize it. */
   syncTerminalView: (size: TerminalSize) => void
-  /** The text if it could be sent, else null. */
+  /** Returns the text, or null if it can't be sent. */
   writeTerminalData: (text: string) => string | null
   resync: () => void
   setHidden: (hidden: boolean) => void
-  /** While the output is held, nothing more of it is shown. */
+  /** While held, the view shows no new output. */
   setHeld: (held: boolean) => void
-  /** Ends the view; the next size begins another. */
+  /** Closes the view; the next size opens a new one. */
   reset: () => void
-  /** Ends it for good. */
+  /** Closes the view permanently. */
   dispose: () => void
 }
 
-/** What was typed into a view that closed before it was attached, for the next view. By pane and runtime. */
+/** Text typed into a view that was closed before it was attached, for the next view. By pane and runtime key. */
 const unsent = new Map<string, string>()
 
 let counter = 0
 export const newTerminalViewId = (paneId: string): string =>
   `${paneId}:view:${Date.now().toString(36)}:${++counter}`
 
-/** Connects one view of a pane with the backend's terminal. */
+/** Connects a pane's view with the backend's terminal. */
 export function bindTerminalView(options: TerminalViewOptions): TerminalViewBinding {
   const { paneId, onError, onState } = options
   let current: { viewId: string; client: TerminalAttachClient; close: () => void } | null = null
@@ -92,7 +92,7 @@ export function bindTerminalView(options: TerminalViewOptions): TerminalViewBind
       onError,
       onInputRejected: reason => onError(new Error(terminalInputRejectionMessage[reason])),
     })
-    // What the backend sent while it couldn't be reached is gone, and so is the view that it knew.
+    // Output sent during a disconnection is lost, and the backend no longer knows the view.
     let identity = connectivity.recoveryIdentity
     const unfollow = connectivity.onReady(() => {
       if (connectivity.recoveryIdentity === identity) return

@@ -9,15 +9,15 @@ type Entries = readonly TerminalCommandHistoryEntry[]
 
 const LIMIT = 200
 
-/** What was read of the backend's history, until it changes: one goes through it key by key. */
+/** Loaded history by place, until it changes, as the arrow keys read it at each press. */
 const held = new Map<string, Promise<Entries>>()
 
-/** Any change can change every list: each holds what was run elsewhere. */
+/** Each change clears all lists, as they include commands from other terminals. */
 export function forgetCommandHistory(): void {
   held.clear()
 }
 
-/** The commands of a terminal, then those of its project and of all others, each the newest first. */
+/** The terminal's commands, then those of its project, then all others; each list with the newest first. */
 export function loadCommandHistory({ runtimeKey, projectId }: CommandHistoryPlace): Promise<Entries> {
   if (!hasBackend()) return Promise.resolve([])
   const key = JSON.stringify([runtimeKey, projectId])
@@ -32,7 +32,7 @@ export function loadCommandHistory({ runtimeKey, projectId }: CommandHistoryPlac
     ],
   )
   held.set(key, loading)
-  // The next one to ask tries again.
+  // Failed requests aren't kept, so that the next call tries again.
   loading.catch(() => held.get(key) === loading && held.delete(key))
   return loading
 }

@@ -1,8 +1,8 @@
 export interface PaneStatusSync {
-  /** Never rejects: the next event or load brings what was missed. */
+  /** Never rejects, as the next event or load corrects the statuses. */
   refreshPaneStatuses: () => Promise<void>
   refreshPaneStatusesSoon: () => void
-  /** Reads the statuses anew while something is done that changes them, and once more when it is done. */
+  /** Reloads the statuses during and after an action that changes them. */
   syncPaneStatusesAround: <T>(action: () => Promise<T>, options?: { enabled?: boolean }) => Promise<T>
 }
 

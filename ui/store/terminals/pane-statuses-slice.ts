@@ -5,7 +5,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 
 export interface PaneStatusesSlice {
-  /** False until the first list has come. */
+  /** False until the first list is loaded. */
   arePaneStatusesKnown: Readonly<Ref<boolean>>
   loadPaneStatuses: () => Promise<void>
   handlePaneStatusChanged: (event: { status: PaneStatus }) => void
@@ -16,15 +16,15 @@ const saysTheSame = (one: PaneStatus | undefined, other: PaneStatus) =>
   one.displayStatus === other.displayStatus &&
   one.detail === other.detail &&
   one.source === other.source
-/** Most are as they were, and what hangs on them stays as it is. */
+/** Replaces only changed statuses, so that computed values for others don't run. */
 function takeStatuses(held: Record<string, PaneStatus>, listed: ReadonlyMap<string, PaneStatus>): void {
   for (const key of Object.keys(held)) if (!listed.has(key)) delete held[key]
   for (const [key, status] of listed) if (!saysTheSame(held[key], status)) held[key] = status
 }
 
-/** How everything that runs is doing, by runtime key, whether a pane shows it or not. */
+/** Statuses of terminals, scripts and threads by runtime key, with or without a pane. */
 export function createPaneStatusesSlice(state: AppState): PaneStatusesSlice {
-  /** What was reported while a list was on its way; it is newer than the list. */
+  /** Events received during each running request. They are newer than its list. */
   const reported = new Set<Map<string, PaneStatus>>()
   let newest: Map<string, PaneStatus>
   const arePaneStatusesKnown = ref(false)

@@ -11,13 +11,13 @@ type Handler<N extends keyof TerminalsEvents> = (event: TerminalsEvents[N]) => v
 export interface SessionEvents {
   handleSessionRegistered: Handler<'session:registered'>
   handleSessionStatus: Handler<'session:status'>
-  /** A shell's command has ended. */
+  /** A command in a shell has ended. */
   handleSessionCommandExit: Handler<'session:command-exit'>
   handleSessionExit: Handler<'session:exit'>
   handleSessionShellIntegration: Handler<'session:shell-integration'>
 }
 
-/** What becomes of sessions, whether a pane shows them or not. */
+/** Handles events of terminal sessions, with or without a pane. */
 export function createSessionEvents(state: AppState, notifications: NotificationDispatcher): SessionEvents {
   const bus = usePaneEventBus()
 

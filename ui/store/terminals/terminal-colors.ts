@@ -13,7 +13,7 @@ export function useTerminalTheme(): ComputedRef<TerminalTheme> {
   ))
 }
 
-/** Tells the backend the colours, for programs that ask their terminal. */
+/** Sends the colours to the backend, for programs that query their terminal. */
 export function pushTerminalColors(): void {
   if (isRemoteControlClient()) return
   const colors = useTerminalTheme()

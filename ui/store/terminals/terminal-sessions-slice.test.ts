@@ -50,7 +50,7 @@ beforeEach(async () => {
   backend.answers.start_terminal_panes = ({ paneIds: ids }: { paneIds: string[] }) => ids.map(id => pane(id))
 })
 
-test('a script that two panes show is started once, however often it is asked for', async () => {
+test('a script shown in two panes is started once, however often that is requested', async () => {
   await Promise.all([store.runAllInActiveTab(), store.runScript(paneIds[0]!)])
   expect(backend.countCalls('ensure_terminal_pane')).toBe(1)
   expect(backend.countCalls('start_terminal_panes')).toBe(1)
@@ -59,7 +59,7 @@ test('a script that two panes show is started once, however often it is asked fo
   expect(backend.countCalls('stop_terminal_panes')).toBe(0)
 })
 
-test('stop, run and stop follow each other, however quickly they are asked for', async () => {
+test('stop, run and stop are executed in order, however quickly they are requested', async () => {
   const [paneId = ''] = paneIds
   const sent: string[] = []
   const names = ['start_terminal_panes', 'restart_terminal_panes', 'stop_terminal_panes'] as const
@@ -83,7 +83,7 @@ test('stop, run and stop follow each other, however quickly they are asked for',
   expect(sent.slice(5)).toEqual(['restart', 'stop'])
 })
 
-test('only what is newer in the same session replaces what is known', () => {
+test('within a session, only newer states are applied', () => {
   const shown = () => store.state.terminalPanes.a!.cwd
   const tell = (cwd: string, fields: Partial<TerminalPaneState>) =>
     backend.emit('terminal:state', { state: pane('a', { cwd, ...fields }) })
@@ -97,7 +97,7 @@ test('only what is newer in the same session replaces what is known', () => {
   expect(shown()).toBe('another session')
 })
 
-test('what ran in a backend that is gone has failed, until the new one says what became of it', async () => {
+test('running terminals fail when their backend is lost, until the new one reports their state', async () => {
   await store.runScript(paneIds[0]!)
   backend.answers.list_terminal_pane_states = () => [pane(paneIds[0]!, { status: 'error', stateSeq: 9 })]
   const release = backend.hold('get_app_state')
@@ -113,7 +113,7 @@ test('what ran in a backend that is gone has failed, until the new one says what
   expect(store.state.terminalPanes[paneIds[0]!]!.stateSeq).toBe(9)
 })
 
-test('closed panes are forgotten with their runtime, all of them even when one cannot be', async () => {
+test('closed panes are removed with their runtime, even if dropping one of them fails', async () => {
   for (const id of ['a', 'b']) backend.emit('terminal:state', { state: pane(id) })
   backend.answers.drop_terminal_pane = ({ paneId }: { paneId: string }) => {
     if (paneId === 'a') throw new Error('no')
@@ -126,7 +126,7 @@ test('closed panes are forgotten with their runtime, all of them even when one c
   expect(backend.countCalls('drop_terminal_pane')).toBe(3)
 })
 
-test('a status reported while the list is on its way is newer than the list', async () => {
+test('a status event that arrives during a request overrides its list', async () => {
   backend.answers.list_pane_statuses = () => [status('a', 'idle'), status('b', 'idle')]
   store.state.paneStatuses = { gone: status('gone', 'running') }
   const release = backend.hold('list_pane_statuses')

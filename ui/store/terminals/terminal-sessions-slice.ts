@@ -15,43 +15,43 @@ import { createPaneStatusSync } from './pane-status-sync.ts'
 
 export interface TerminalSessionsSlice {
   loadTerminalHistories: () => Promise<void>
-  /** Takes over what the backend says of a pane, unless something newer is known. */
+  /** Applies a pane's state unless a newer one is known. */
   handleTerminalState: (event: { state: TerminalPaneState }) => void
-  /** Makes the pane known to the backend; starts nothing. */
+  /** Registers the pane in the backend without starting anything. */
   ensureTerminalPane: (paneId: string) => Promise<void>
   runScript: (paneId: string) => Promise<void>
   restartScript: (paneId: string) => Promise<void>
-  /** Ends when everything that the script started has ended. */
+  /** Resolves when all processes of the script have ended. */
   stopScript: (paneId: string) => Promise<void>
-  /** Who runs it again now means: as soon as it has ended. */
+  /** Whether a start is pending, possibly until the former run has ended. */
   isScriptStarting: (paneId: string) => boolean
   isScriptStopping: (paneId: string) => boolean
-  /** It counts as running also between its two runs: who stops it then means the second. */
+  /** True until the second run has started. Stopping the script meanwhile stops that one. */
   isScriptRestarting: (paneId: string) => boolean
   runAllInActiveTab: () => Promise<void>
   restartAllInActiveTab: () => Promise<void>
   stopAllInActiveTab: () => Promise<void>
   clearTerminalPane: (paneId: string) => Promise<void>
-  /** Forgets a pane once the backend has. */
+  /** Removes a pane after the backend has dropped it. */
   detachTerminalPane: (paneId: string) => Promise<void>
-  /** Forgets panes that are gone for good; what runs in them runs on. One that shows something else by now stays. */
+  /** Removes closed panes; their processes continue. Panes that show something else by now are kept. */
   detachRemovedPanes: (panes: readonly { paneId: string; key: string | null }[]) => Promise<void>
-  /** Whoever types into a runtime shows it from then on. */
+  /** Makes this pane the owner of the runtime key, as the user has typed there. */
   claimScriptOwner: (runtimeKey: string, paneId: string) => void
-  /** After its output was cleared, nothing tells how a script that has ended went. */
+  /** Resets the result of an ended script after its output was cleared. */
   resetScriptStatus: (runtimeKey: string) => void
-  /** For when the backend's process has been replaced. */
+  /** Marks running terminals as failed after the backend was restarted. */
   markBackendRuntimesLost: (message: string) => void
 }
 type Command = 'start_terminal_panes' | 'restart_terminal_panes' | 'stop_terminal_panes'
 
-/** The number of a state only says something within one session. */
+/** Sequence numbers are only comparable within a session. */
 export function isStaleTerminalPaneState(next: TerminalPaneState, held: TerminalPaneState): boolean {
   if (next.key !== held.key || next.sessionId !== held.sessionId) return false
   return next.epoch < held.epoch || (next.epoch === held.epoch && next.stateSeq <= held.stateSeq)
 }
 
-/** The page's mirror of the terminals and scripts that the backend runs. */
+/** State of the terminals and scripts that run in the backend. */
 export function createTerminalSessionsSlice(
   state: AppState,
   statuses: { loadPaneStatuses: () => Promise<void> },
@@ -87,7 +87,7 @@ export function createTerminalSessionsSlice(
     if (next.sessionId) state.sessionScriptMap[next.sessionId] = next.key
   }
 
-  /** One call at a time for each pane; who asks meanwhile waits for the same. */
+  /** Concurrent calls for the same pane share one promise. */
   function once(
     running: Map<string, Promise<void>>,
     paneId: string,
@@ -133,7 +133,7 @@ export function createTerminalSessionsSlice(
       }
     })
   async function stopScript(paneId: string): Promise<void> {
-    // It is for what was asked to run before it, also while a restart still ends the last run.
+    // Waits for a pending start, so that the new run is stopped, not the one that a restart is ending.
     if (starting.has(paneId)) await starting.get(paneId)?.catch(() => {})
     await once(stopping, paneId, async () => {
       if (state.terminalPanes[paneId]) await send('stop_terminal_panes', paneId, runOf(paneId))
@@ -141,7 +141,7 @@ export function createTerminalSessionsSlice(
   }
   const listRunnable = (withShells: boolean) =>
     listRunnablePanes(getTab(state, state.activeTabId).root, { withShells }).map(({ id }) => id)
-  /** Says whether there was any script. */
+  /** Returns whether there were any scripts. */
   async function forActiveScripts(work: (paneId: string) => Promise<void>): Promise<boolean> {
     const panes = listRunnable(false)
     for (const paneId of panes) await work(paneId)
@@ -178,7 +178,7 @@ export function createTerminalSessionsSlice(
         const thread = state.aiThreadSummaries[id]
         return thread?.busy ? `“${thread.title}”` : []
       })
-      // Whoever stops all may believe that it ends them, too.
+      // Agents aren't stopped by this command, so a toast names those at work.
       if (names.length)
         useToastQueue().add({
           title: 'Agents work on',

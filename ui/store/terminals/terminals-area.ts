@@ -10,11 +10,11 @@ import { createSessionEvents } from './session-events.ts'
 import { createTerminalSessionsSlice, type TerminalSessionsSlice } from './terminal-sessions-slice.ts'
 import { createTunnelsSlice, type TunnelsSlice } from './tunnels-slice.ts'
 
-/** Terminals, scripts and how everything that runs is doing. */
+/** Terminals, scripts, and the statuses of everything that runs. */
 export interface TerminalsOperations
   extends KillPortSlice, PaneStatusesSlice, TerminalSessionsSlice, TunnelsSlice {}
 
-/** A paired device that may use no terminals has none, which is no failure. */
+/** The backend refuses these requests from devices without access to terminals. That isn't an error. */
 function allowNoTerminals(error: unknown): void {
   if (!toErrorMessage(error).includes('Remote terminals and scripts are both disabled')) throw error
 }

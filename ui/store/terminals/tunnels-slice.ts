@@ -5,7 +5,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 
 export interface TunnelsSlice {
-  /** Gives what a running script serves a public address. */
+  /** Creates a public URL for the server of a running script. */
   startCloudflareTunnel: (runtimeKey: string, sourceUrl: string) => Promise<void>
   stopCloudflareTunnel: (tunnelId: string) => Promise<void>
   loadCloudflareTunnels: () => Promise<void>
@@ -13,7 +13,7 @@ export interface TunnelsSlice {
 }
 
 export function createTunnelsSlice(state: AppState): TunnelsSlice {
-  // What becomes of a tunnel is told by events alone: an answer may come after news that are newer.
+  // Tunnels are only updated by events, as a reply could arrive after newer events.
   return {
     async startCloudflareTunnel(runtimeKey, sourceUrl) {
       const { key, sessionId, status } =
