@@ -18,25 +18,25 @@ import type { InboxItems } from './inbox-items.ts'
 import type { InboxListModel } from './list-model.ts'
 import { inboxItemPaneBinding } from './item-binding.ts'
 
-/** So long somebody looks at an item before its pane is made. */
+/** The selection must rest this long before the item's pane is created. */
 const REST_MS = 90
 
-/** The pane in which an item is dealt with beside the list. */
+/** The pane beside the list, in which the selected item is handled. */
 export interface InboxDetailPane {
   tabId: string
   node: LayoutLeaf
-  /** Made for the inbox; any other is one of the workspace's own. */
+  /** Created for the inbox. Otherwise it is a pane of the workspace. */
   virtual: boolean
 }
 export interface InboxDetail {
-  /** While the inbox is open; it may be a snoozed one. */
+  /** Null while the inbox is closed. May be a snoozed item. */
   selectedInboxItem: ComputedRef<InboxItem | null>
-  /** That for the selected item, which is otherwise there a moment later. */
+  /** Shows the pane of the selected item at once, without the usual delay. */
   settleInboxDetailPane: () => InboxDetailPane | null
   inboxDetailPane: ComputedRef<InboxDetailPane | null>
-  /** It is that of the selected item; until then nothing in it may be answered. */
+  /** Whether the pane belongs to the selected item. Until then, nothing in it may be answered. */
   isInboxDetailPaneCurrent: ComputedRef<boolean>
-  /** The person works in it. */
+  /** Whether the pane is focused. */
   inboxDetailPaneActive: ComputedRef<boolean>
   setInboxPaneFocused: (focused: boolean) => void
 }
@@ -50,14 +50,14 @@ export function createInboxDetail(
   const selected = computed<InboxItem | null>(before => {
     const selectedKey = selectedInboxKey.value
     if (!inboxOpen.value) return null
-    // It may have left the list under the hands of somebody who writes there.
+    // The item may have left the list while the user writes in its pane, so the former one is kept.
     const isSelected = ({ key }: InboxItem) => key === selectedKey
     const known = before && isSelected(before) ? before : null
     return inboxItems.value.find(isSelected) ?? inboxListItems.value.find(isSelected) ?? known
   })
   const shown = shallowRef<InboxDetailPane | null>(null)
   const shownKey = shallowRef<string | null>(null)
-  /** What the pane was made for that belongs to the inbox. */
+  /** JSON of the source for which the current preview pane was created. */
   let previewOf = ''
 
   function releasePreview(): void {
@@ -95,7 +95,10 @@ export function createInboxDetail(
     const node = findLeaf(state.inboxPreview.tab.root, leaf.id)!
     return { tabId: tab.id, node, virtual: true }
   }
-  /** A pane of the workspace that shows it already, or undefined; null when it is shown where the inbox can't have it. */
+  /**
+   * The workspace's pane for the item; undefined if there is none. Null if the inbox can't show it, as it is in a glance or
+   * overlay.
+   */
   function findOpenPane(item: InboxItem): InboxDetailPane | null | undefined {
     const { source } = item
     if (source.kind === 'ai') {
@@ -122,9 +125,9 @@ export function createInboxDetail(
     return pane
   }
 
-  /** Which pane its tab had in use before that of the inbox. */
+  /** The pane that was focused in its tab before the inbox focused another one there. */
   let usedBefore: { tabId: string; paneId: string; instead: string } | null = null
-  /** Behind the inbox one goes on where one was, not in what was only answered from here. */
+  /** Focuses the former pane again: answering from the inbox must not change the focus in the tab behind it. */
   function giveBackUse(): void {
     const was = usedBefore
     usedBefore = null
@@ -150,7 +153,7 @@ export function createInboxDetail(
     if (key && pane.node.binding?.kind !== 'ai') store.claimScriptOwner(key, pane.node.id)
   }
 
-  /** Each pane brings each item into view once, and then stays where the person has scrolled. */
+  /** The item that each pane has scrolled to. It does so only once, to keep the user's scroll position. */
   const revealed = new Map<string, string>()
   let asked: string | null = null
   function withdrawReveal(): void {
@@ -163,11 +166,11 @@ export function createInboxDetail(
     const identity = item && JSON.stringify([item.key, item.occurrence, item.kind])
     if (!pane || !target || !identity || revealed.get(pane.node.id) === identity) return
     const paneId = (asked = pane.node.id)
-    // The keyboard stays in the list: who goes through it would else answer what they only passed.
+    // Keeps the focus in the list. Otherwise keys for the list could answer an item that was only passed.
     requestPaneReveal(state, paneId, target, false, () => revealed.set(paneId, identity))
   }
 
-  /** What can be shown, and where it is open already. */
+  /** Changes when other panes are open, as one of them may show the item. */
   const places = computed(() =>
     inboxOpen.value
       ? JSON.stringify(
@@ -180,7 +183,7 @@ export function createInboxDetail(
         )
       : '',
   )
-  /** A script can be shown as soon as it is known to have run. */
+  /** Whether the selected script has a status, without which it can't be shown. */
   const hasRun = computed(() => {
     const item = selected.value
     if (item?.source.kind !== 'script') return false
@@ -207,7 +210,7 @@ export function createInboxDetail(
     [selected, places, hasRun],
     ([item], [before]) => {
       clearTimeout(timer)
-      // Who goes through the list with a key doesn't wait for panes that they only pass.
+      // Moving quickly through the list doesn't create a pane for each item.
       if (item && before && item.key !== before.key) timer = setTimeout(settle, REST_MS)
       else settle()
     },
@@ -223,7 +226,7 @@ export function createInboxDetail(
     selectedInboxItem: selected,
     inboxDetailPane: computed(() => {
       const pane = shown.value
-      // What somebody chooses in a pane, such as a tab, makes a new node of it.
+      // Changing something in a pane, such as its tab, replaces its node.
       const node = pane && findLeaf(findTab(state, pane.tabId)?.root ?? null, pane.node.id)
       return node ? { ...pane, node } : pane
     }),

@@ -5,7 +5,7 @@ import { keepEqualItems } from '@/model/inbox/keep-equal-items.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { InboxSource } from './inbox-source.ts'
 
-/** A disk that runs full, and what was cleaned without the person. */
+/** Items for low disk space and automatic cleanups. */
 export function createDiskSource({ state }: Pick<Velmora, 'state'>): InboxSource {
   const items = computed<readonly UndatedInboxItem[]>(before => {
     const news = state.diskInboxNews ? buildDiskInboxItems(state.diskInboxNews) : []

@@ -8,12 +8,12 @@ import { followNotificationClicks } from './notification-clicks.ts'
 import type { NotificationDispatcher } from './notification-dispatcher.ts'
 import { changeTriage } from './triage.ts'
 
-/** What the first window knows of the inbox. The rest, in `inbox.ts`, comes once the window can be used. */
+/** The part of the inbox that the window needs at startup. `inbox.ts` is loaded later. */
 export interface InboxOperations {
-  /** There is none on a phone. */
+  /** False on phones. */
   inboxEnabled: ComputedRef<boolean>
   inboxOpen: ComputedRef<boolean>
-  /** Of what neither was done nor snoozed, whatever the list is narrowed to; counted by the inbox itself. */
+  /** Counts of items that are neither done nor snoozed, ignoring filters. Updated by `inbox.ts`. */
   inboxCounts: ShallowRef<{ needsYou: number; updates: number }>
   setInboxOpen: (open: boolean) => void
   toggleInbox: () => void
@@ -34,7 +34,7 @@ export function createInboxArea(
       if (state.settingsOpen) void store.closeSettings()
       store.setSidebarView('explorer')
       Object.assign(state, { diskSpaceOpen: false, usageDetailsOpen: false })
-      // A thread shown in the inbox is the same pane, and would take the keyboard from the list.
+      // The inbox may show the same pane, which would take the focus from the list.
       state.paneFocusRequest = null
     }
     changeTriage(state, { open })
@@ -42,7 +42,7 @@ export function createInboxArea(
   const inboxCounts = shallowRef({ needsYou: 0, updates: 0 })
   function toggleInbox(): void {
     const { filter = 'needsYou' } = state.inbox ?? {}
-    // Its button says that somebody waits; who presses it wants to see them.
+    // The button's badge counts requests, so it must open the tab that shows them.
     if (!inboxOpen.value && inboxCounts.value.needsYou && filter !== 'all')
       changeTriage(state, { filter: 'needsYou' })
     setInboxOpen(!inboxOpen.value)

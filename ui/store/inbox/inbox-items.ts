@@ -15,27 +15,27 @@ import { createThreadSource, type ThreadSource } from './thread-source.ts'
 
 export interface InboxItems extends Pick<ThreadSource, 'keepWritten'> {
   triage: ComputedRef<InboxTriageState>
-  /** Moves on when something is done, and when something comes due. */
+  /** Updated by each action, and when a snooze or limit ends. */
   nowMs: Ref<number>
-  /** Also of what the person has switched off: they may want it back. */
+  /** Includes kinds that are switched off in the settings, so that they can be switched on again. */
   allInboxItems: ComputedRef<readonly InboxItem[]>
   inboxItems: ComputedRef<readonly InboxItem[]>
-  /** Neither done nor snoozed. */
+  /** Items that are neither done nor snoozed. */
   inboxVisibleItems: ComputedRef<readonly InboxItem[]>
   inboxSnoozedItems: ComputedRef<readonly InboxItem[]>
   sourceOf: (key: string) => InboxSource | undefined
-  /** Changes when more is known of what is missing. */
+  /** Changes when a source has loaded more data. */
   loadedSources: ComputedRef<string>
 }
 
-/** Everything that waits for the person, worked out of what the page knows anyway. */
+/** All items, computed from data that the page has loaded. */
 export function createInboxItems(store: Velmora): InboxItems {
   const { state } = store
   const threads = createThreadSource(store)
   const own = [threads, createPullRequestSource(store), createScriptSource(store), createDiskSource(store)]
   const sources = computed(() => [...own, ...offeredInboxSources()])
   const triage = computed(() => state.inbox ?? EMPTY_TRIAGE)
-  // Whoever looks at one list isn't concerned by changes of the others.
+  // Separate values, so that a change of one record doesn't update the lists that use another.
   const firstSeen = computed(() => triage.value.firstSeen)
   const done = computed(() => triage.value.done)
   const snoozed = computed(() => triage.value.snoozed)

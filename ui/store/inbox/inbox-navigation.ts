@@ -15,15 +15,15 @@ import type { InboxListModel } from './list-model.ts'
 import { isInboxItemOnScreen } from './on-screen.ts'
 
 export interface InboxNavigation {
-  /** Gives the pane of the selected item its place in the workspace, in the space of its project. */
+  /** Opens the selected item's pane in the workspace, in the space of its project. */
   openInboxItem: (options?: { newWorkspace?: boolean }) => void
-  /** To the item that was opened last. */
+  /** Selects the item that was opened last. */
   returnToInbox: () => void
-  /** What is offered once the opened item is dealt with. */
+  /** The item to suggest after the opened one was handled. */
   inboxNextItem: ComputedRef<InboxItem | null>
   openNextInboxItem: () => void
   dismissInboxNext: () => void
-  /** Leads to what an item was about that has left the inbox; null when that is gone too. */
+  /** A function that opens the subject of a former item; null if it no longer exists. */
   openerOfPastItem: (key: string, title: string) => (() => void) | null
 }
 
@@ -41,7 +41,7 @@ export function createInboxNavigation(
   function enterSpace(projectId: string | null): void {
     if (store.activeSpace.value !== projectId) store.enterSpace(projectId)
   }
-  /** A thread joins the others of its project in their pane, as from every other list: one more pane for each would leave no room. */
+  /** A thread joins the AI pane of its project, as from other lists. One pane per thread would leave no space. */
   function joinThreads({ node }: InboxDetailPane, tabId: string | undefined): PaneAddress | null {
     const { binding } = node
     if (binding?.kind !== 'ai' || !binding.threadId) return null
@@ -72,7 +72,7 @@ export function createInboxNavigation(
     const { activeEnvByProject = null } = preview.tab
     const spaces = { ...state.projectSpaces, lastTabBySpace: { ...state.projectSpaces.lastTabBySpace } }
     const ids = store.tabsOfSpace(projectId).map(({ id }) => id)
-    // The note of the last tab is from when the space was left.
+    // `lastTabBySpace` is only updated when a space is left, so the active tab comes first.
     const last = [state.activeTabId, state.projectSpaces.lastTabBySpace[projectSpaceKey(projectId)]].find(
       id => id && ids.includes(id),
     )
@@ -90,7 +90,7 @@ export function createInboxNavigation(
           isAlone ? { newWorkspace: { activeEnvByProject } } : { targetTabId: last },
         )
     } finally {
-      // It is still wanted when it found no place.
+      // No tab could take the pane, so it stays in the inbox.
       if (!address) Object.assign(state, { inboxPreview: preview, projectSpaces: spaces })
     }
     return address
@@ -125,7 +125,7 @@ export function createInboxNavigation(
     spaceBackOrigin.value = { kind: 'inbox' }
     opened.value = { key, space: store.activeSpace.value, index, dismissed: false }
   }
-  /** Its panes are used again as the person has set it for them. */
+  /** Open panes of the extension are reused as the settings allow. */
   async function openExtension(item: InboxItem, newWorkspace: boolean): Promise<void> {
     const binding = inboxItemPaneBinding(store, item)
     if (binding?.kind !== 'extension') return
@@ -144,7 +144,7 @@ export function createInboxNavigation(
     if (inboxOpen.value && item?.source.kind === 'extension') return void openExtension(item, newWorkspace)
     const pane = inboxOpen.value && item ? settleInboxDetailPane() : null
     if (!item || !pane) return
-    // From now on it is in use in its own tab.
+    // The focus moves to the pane's own tab.
     setInboxPaneFocused(false)
     const projectId = store.getProjectById(item.projectId)?.id ?? null
     try {
@@ -173,13 +173,13 @@ export function createInboxNavigation(
     if (!last || last.dismissed || inboxOpen.value || store.activeSpace.value !== last.space) return null
     const items = inboxVisibleItems.value
     if (items.some(({ key }) => key === last.key)) return null
-    // Nobody has to be led to what they have before them, nor to news that they have read.
+    // Skips items that are visible already, and updates that were read.
     const isRead = ({ bucket, key, occurrence }: InboxItem) =>
       bucket === 'update' && triage.value.seen[key] === occurrence
     const isOffered = (item: InboxItem) => !isRead(item) && !isInboxItemOnScreen(store, item)
     const following = items.slice(last.index).find(isOffered)
     if (following?.bucket === 'needsYou') return following
-    // Who waits comes before any news.
+    // Requests come before updates.
     const waiting = items.findLast(item => item.bucket === 'needsYou' && isOffered(item))
     return waiting ?? following ?? items.findLast(isOffered) ?? null
   })

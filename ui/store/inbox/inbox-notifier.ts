@@ -21,22 +21,22 @@ import { isInboxItemOnScreen } from './on-screen.ts'
 import type { InboxNotificationTarget, NotificationOptions } from './system-notifications.ts'
 import { requestThreadItemFocus } from './thread-item-focus.ts'
 
-/** News and the records that they are about come separately. */
+/** Time to wait for an item, as events and the records for it arrive separately. */
 const WAIT_MS = 2000
-/** Beside its answers, a title would be cut after a word. */
+/** Puts the buttons below the text in narrow toasts, as the title would be cut off beside them. */
 const STACKED = {
   wrapper:
     '*:data-[slot=actions]:order-last *:data-[slot=actions]:basis-full @md:*:data-[slot=actions]:basis-auto',
 }
 
-/** The beginning of what somebody said, who can be gone to. */
+/** For descriptions that only show the beginning of a message. */
 const EXCERPT = { ...STACKED, description: 'line-clamp-3' }
-/** Nothing stands beside the title. */
+/** Without a description, the title uses the whole width. */
 const TITLE_ALONE = { ...STACKED, title: '@md:max-w-full @md:flex-1' }
 
 export interface InboxToastLook {
   item: InboxItem
-  /** Null where the item itself says enough. */
+  /** Null if the item's own title is enough. */
   title: string | null
 }
 
@@ -70,7 +70,7 @@ export function createInboxNotifier(
           inbox.inboxItems,
           items => {
             const found = items.find(matches)
-            // Not before `stop` is known.
+            // Deferred, as `immediate` may run this before `stop` is assigned.
             if (found || isOver) queueMicrotask(() => end(found ?? null))
           },
           { immediate: true },
@@ -82,7 +82,7 @@ export function createInboxNotifier(
     const asks = ['aiPermission', 'aiQuestion', 'aiPlan']
     return !wanted || kind === wanted || (wanted === 'aiPermission' && asks.includes(kind))
   }
-  /** Whether anybody wants to be told of it, in the window or outside. */
+  /** Whether the item should cause a notification, in the window or by the system. */
   function isWanted(item: InboxItem, { occurrence, requestId }: InboxNotificationTarget): boolean {
     const isInFront = dispatcher.isAppForegrounded()
     if (occurrence !== undefined && occurrence !== item.occurrence) return false
@@ -92,16 +92,16 @@ export function createInboxNotifier(
     return (!requestId || !!pendingOf(item, requestId)) && isActive(item)
   }
 
-  /** Who looks at it needs no toast over it. */
+  /** No toast is needed for a visible item. */
   const isOnScreen = (item: InboxItem) =>
     inboxOpen.value ? inbox.selectedInboxKey.value === item.key : isInboxItemOnScreen(store, item)
 
-  /** What an agent's own notification is about, when that isn't just its thread. */
+  /** The link in an agent's own notification, if it points to something other than the thread. */
   function linkOf(inboxKey: string, occurrence?: string): AppLink | null {
     const told = inboxKey.startsWith('notify:') ? summaryOf({ key: inboxKey })?.agentNotification : null
     return told?.link && (occurrence ?? told.id) === told.id ? parseAppLink(told.link) : null
   }
-  /** Clicked before its item was there, which follows while the person still waits for it. */
+  /** Key of a clicked notification whose item hasn't arrived yet. It is selected once it does, unless the inbox was closed. */
   const awaited = ref<string | null>(null)
   const hasItem = (inboxKey: string) => inbox.inboxItems.value.some(({ key }) => key === inboxKey)
   watch([() => awaited.value !== null && hasItem(awaited.value), inboxOpen], ([isThere, isOpen]) => {
@@ -121,7 +121,7 @@ export function createInboxNotifier(
       return true
     }
     const isThere = hasItem(inboxKey)
-    // Threads and terminals can be gone to without the inbox.
+    // The caller opens threads and terminals directly if they have no item.
     if (!inboxEnabled.value || (!isThere && /^(ai|notify|script):/.test(inboxKey))) return false
     store.setInboxOpen(true)
     if (isThere) inbox.revealInboxKey(inboxKey)
@@ -130,8 +130,8 @@ export function createInboxNotifier(
   }
 
   /**
-   * Toasts that ask for an answer, by their ids; they go when it was given elsewhere. What has finished has no key, and goes when
-   * it is at work again.
+   * Items of visible toasts by toast id. A toast is removed when its request, identified by `key`, was answered elsewhere. With
+   * `key: null` it reports a finished thread, and is removed when that is busy again.
    */
   const live = shallowReactive(new Map<string, { item: InboxItem; key: string | null }>())
   watch(
@@ -148,7 +148,7 @@ export function createInboxNotifier(
     },
   )
 
-  /** What stood there when the toast was made may have been answered, or be another question by now. */
+  /** Does nothing if the request was answered or replaced since the toast was shown. */
   function ifUnchanged(item: InboxItem, pending: PendingSummary, act: () => Promise<unknown>): () => void {
     return () => {
       const now = pendingOf(item, pending.requestId)
@@ -178,7 +178,7 @@ export function createInboxNotifier(
         : ifUnchanged(item, pending, () => store.approvePlan(sessionKey))
       return [{ label: 'Approve', color: 'primary', onClick: approve }]
     }
-    // What can't be read in the toast isn't allowed from there.
+    // A command that the toast doesn't show completely can't be allowed from it.
     if (!allowOnceOptionId || detailPartial) return []
     return [{ label: 'Allow once', color: 'warning', onClick: answer(allowOnceOptionId) }]
   }
@@ -210,7 +210,7 @@ export function createInboxNotifier(
         : undefined
     live.delete(id)
     if (asked) {
-      // Nothing is cut out of it: beside "Allow once" stands what will run.
+      // Not shortened: "Allow once" is beside it, so the whole command must be readable.
       const text = inputToastText(asked, body, said => replaceIds(said, names()), summaryOf(item)?.cwd)
       const isAnswerable = asked.kind === 'permission' || asked.kind === 'question'
       const look = isPlanReviewInput(asked) ? 'Review' : 'Open'
@@ -221,7 +221,7 @@ export function createInboxNotifier(
         id,
         color: 'neutral',
         title: drawTitle({ item, title: text.title }),
-        // Of several agents at work, which one.
+        // Names the thread, as several agents may be at work.
         description: [item.title, text.description].filter(Boolean).join(' · '),
         ui: STACKED,
         actions: [...answers, { ...neutral, label: look, onClick: goThere }],
@@ -230,7 +230,7 @@ export function createInboxNotifier(
     }
     const isThread = item.source.kind === 'ai'
     if (item.kind === 'aiCompletion') live.set(id, { item, key: null })
-    // What the item says of itself stands in the title already.
+    // The title already contains the item's subtitle.
     const isToldByTitle = body === item.subtitle
     const said = isToldByTitle ? '' : toPlainExcerpt(body, 160)
     const description = isThread ? [item.title, said].filter(Boolean).join(' · ') : said
@@ -249,7 +249,7 @@ export function createInboxNotifier(
     })
   }
 
-  /** Told once for the life of the page; what was met in front of the window isn't told later. */
+  /** Limits that were handled by this page. Those reached while the window was in front aren't reported later. */
   const toldLimits = new Set<string>()
   watch(
     () => inbox.allInboxItems.value.filter(({ kind }) => kind === 'usageLimit'),
@@ -269,7 +269,7 @@ export function createInboxNotifier(
     { immediate: true },
   )
 
-  /** Of extensions. What happened before this window was there stands in the list alone. */
+  /** Handled events of extensions. Events from before this page was loaded are only listed. */
   const toldEvents = new Set<string>()
   watch(
     () => inbox.allInboxItems.value.filter(({ kind }) => kind === 'extension'),
@@ -300,7 +300,7 @@ export function createInboxNotifier(
           isOfKind(found, inboxKind),
       )
       if (isOver || !inboxEnabled.value) return false
-      // Outside the window it is worth telling also without an item.
+      // The system notification is useful without an item, a toast isn't.
       if (!item) return dispatcher.isAppForegrounded() ? false : null
       if (!isWanted(item, target)) return false
       if (!dispatcher.isAppForegrounded()) return null

@@ -2,23 +2,26 @@ import { shallowReactive } from 'vue'
 import type { InboxItem, UndatedInboxItem } from '@/model/inbox/inbox-item.ts'
 import type { InboxResolutionReason } from '@/model/inbox/resolutions.ts'
 
-/** One part of the application that wants the person at times. */
+/** A part of the application with items for the inbox. */
 export interface InboxSource {
-  /** With what the keys of its items begin. */
+  /** Prefixes of its items' keys. */
   prefixes: readonly string[]
-  /** A new list only when something in it has changed. Who needs the time asks for it here: it moves when something comes due. */
+  /**
+   * Returns the same list unless an item has changed. Sources that depend on the time read it from `nowMs`, which is updated when
+   * something is due.
+   */
   items: (nowMs: () => number) => readonly UndatedInboxItem[]
-  /** False while nobody knows whether the item with this key is still there. */
+  /** False while it is unknown whether the item with this key still exists. */
   isLoaded: (key: string) => boolean
-  /** What is loaded, where that isn't the same for all of its items. */
+  /** What is loaded, if that differs between items. */
   loadedParts?: () => readonly unknown[]
-  /** Why an item went away, or became another one. */
+  /** Why an item disappeared or was replaced. */
   explain?: (item: InboxItem, replacement: InboxItem | undefined) => InboxResolutionReason
 }
 
 const sources = shallowReactive<InboxSource[]>([])
 
-/** For areas whose code comes late: from then on the inbox shows what they tell. Once for each area. */
+/** Adds the items of an area that is loaded later. Call once per area. */
 export function offerInboxSource(source: InboxSource): void {
   sources.push(source)
 }

@@ -7,14 +7,11 @@ import type { Velmora } from '../store-slices.ts'
 import type { InboxItems } from './inbox-items.ts'
 import { changeTriage } from './triage.ts'
 
-/**
- * What the person does with items. They are given as they were shown: what has become of one meanwhile nobody has seen, and
- * it stays in the list.
- */
+/** Actions on items. They are passed as they were shown: one that has changed since isn't handled, and stays in the list. */
 export interface InboxTriage {
   markInboxDone: (items: readonly InboxItem[]) => void
   undoInboxDone: (keys: readonly string[]) => void
-  /** Nothing happens when the time is over already. */
+  /** Does nothing if the time has passed already. */
   snoozeInbox: (items: readonly InboxItem[], options: SnoozeOptions) => void
   unsnoozeInbox: (keys: readonly string[]) => void
 }
@@ -28,7 +25,7 @@ const keysOf = (items: readonly InboxItem[]) => items.map(({ key }) => key)
 export function createInboxTriage(store: Velmora, items: InboxItems): InboxTriage {
   const { triage } = items
   const change = (next: Partial<InboxTriageState>) => changeTriage(store.state, next)
-  /** Gives the time at which it is done. */
+  /** Runs an action with the current time, if the inbox is available. */
   function act(deal: (nowMs: number) => void): void {
     if (store.inboxEnabled.value) deal((items.nowMs.value = Date.now()))
   }
@@ -36,7 +33,7 @@ export function createInboxTriage(store: Velmora, items: InboxItems): InboxTriag
     const present = new Set(keysOf(items.inboxItems.value))
     return shown.filter(({ key }) => present.has(key))
   }
-  /** Whether a thread was finished is known by its mark, which other places show as well. */
+  /** Finished threads also have an unread mark outside of the inbox, which changes with the item. */
   const finishedThreads = (chosen: readonly { key: string; kind: string }[]) =>
     chosen.flatMap(({ key, kind }) => (kind === 'aiCompletion' && threadIdOfInboxKey(key)) || [])
 

@@ -9,12 +9,12 @@ import type { Velmora } from '../store-slices.ts'
 import type { InboxItems } from './inbox-items.ts'
 import { changeTriage } from './triage.ts'
 
-/** A clock that was set anew, or a machine that slept, is noticed after this long. */
+/** Checks at least this often, as timers are late after a sleep or a change of the clock. */
 const LONGEST_WAIT_MS = 60_000
 
 type Store = Pick<Velmora, 'state' | 'inboxEnabled'>
 
-/** What is gone is forgotten, and what is new is noted with the time. */
+/** Removes records of missing items, and notes when new ones were first seen. */
 function followItems(store: Store, items: InboxItems): void {
   const { state, inboxEnabled } = store
   const { allInboxItems, sourceOf } = items
@@ -43,11 +43,11 @@ function followItems(store: Store, items: InboxItems): void {
   )
 }
 
-/** Notes why items went away, for the list of what was done today. */
+/** Records why items disappeared, for the list of those handled today. */
 function recordResolutions(store: Store, items: InboxItems): void {
   const { state, inboxEnabled } = store
   const { allInboxItems, sourceOf, triage } = items
-  /** What was there, and what is missing without anybody knowing why. */
+  /** The last known items, including missing ones without a known reason. */
   let remembered = new Map<string, InboxItem>()
   const forget = () => (remembered = new Map())
   onAppStateReset(state, forget)
@@ -56,7 +56,7 @@ function recordResolutions(store: Store, items: InboxItems): void {
     const source = sourceOf(old.key)
     if (!source?.isLoaded(old.key)) return null
     const { kind, occurrence, projectId, title } = old
-    // Some of what it asked is answered, or there is more of it.
+    // The thread still asks: some of its requests were answered, or there are new ones.
     const goesOn =
       now && old.source.kind === 'ai' && kind !== 'aiCompletion' && sameOccurrence(occurrence, now.occurrence)
     if (goesOn) return null
@@ -91,7 +91,7 @@ function recordResolutions(store: Store, items: InboxItems): void {
   )
 }
 
-/** Looks again when a snooze ends, a limit is lifted or the day is over. */
+/** Updates the time when a snooze, a limit or the day ends. */
 function wakeInTime(store: Store, items: InboxItems): void {
   const { state, inboxEnabled } = store
   const { allInboxItems, nowMs, triage } = items
@@ -137,7 +137,7 @@ function wakeInTime(store: Store, items: InboxItems): void {
   onScopeDispose(() => clearTimeout(timer))
 }
 
-/** Keeps what the person did with their items in step with the items themselves. */
+/** Updates the stored records when items or the time change. */
 export function keepInboxInStep(store: Store, items: InboxItems): void {
   followItems(store, items)
   recordResolutions(store, items)

@@ -55,7 +55,7 @@ beforeEach(async () => {
 })
 afterEach(() => vi.useRealTimers())
 
-test('what is done stays away while less is asked, and comes back with a new question', async () => {
+test('a done item stays away until its thread asks something new', async () => {
   await tell('a', 'q1', 'q2')
   await tell('b', 'q')
   store.setInboxOpen(true)
@@ -71,7 +71,7 @@ test('what is done stays away while less is asked, and comes back with a new que
   expect(listed()).toEqual(['a', 'b'])
 })
 
-test('a script that fails in a worktree is told like any other, and leads there', async () => {
+test('a script that fails in a worktree is listed, and opens there', async () => {
   const script = { id: 'p:dev', label: 'dev', command: 'vite', cwd: '/code/shop' }
   const group = { id: 'g', label: 'root', path: '/code/shop', scripts: [script] }
   backend.setProjects([{ id: 'p', name: 'Shop', path: '/code/shop', scriptGroups: [group] } as never])
@@ -93,7 +93,7 @@ test('a script that fails in a worktree is told like any other, and leads there'
   expect(inboxItemPaneBinding(store, item!)).toEqual({ kind: 'script', scriptId: 'p:dev', envId: 'wt:/w' })
 })
 
-test('a failed command that was marked done stays so while another terminal beside it runs and ends', async () => {
+test('a failed command that was marked done stays done while another terminal at its location runs', async () => {
   backend.setProjects([{ id: 'p', name: 'Shop', path: '/code/shop', scriptGroups: [] } as never])
   backend.answers.ensure_terminal_pane = ({ request }: { request: { paneId: string } }) => ({
     paneId: request.paneId,
@@ -126,7 +126,7 @@ test('a failed command that was marked done stays so while another terminal besi
   expect(listed()).toEqual([])
 })
 
-test('opened by its button, it shows who waits, whatever was looked at last', async () => {
+test('the button opens the tab with requests if there are any, whatever was shown last', async () => {
   store.toggleInbox()
   inbox.inboxFilter.value = 'updates'
   store.toggleInbox()
@@ -135,7 +135,7 @@ test('opened by its button, it shows who waits, whatever was looked at last', as
   expect(listed()).toEqual(['a'])
 })
 
-test('it opens where the person was, unless an agent has begun to ask since then', async () => {
+test('the last selection is restored, unless a thread has asked something since', async () => {
   for (const thread of ['a', 'b', 'c']) await tell(thread, 'q')
   const reopen = async () => {
     store.toggleInbox()
@@ -159,7 +159,7 @@ test('it opens where the person was, unless an agent has begun to ask since then
   expect(await reopen()).toBe('ai:a')
 })
 
-test('who has answered an agent is still at it, and the next one comes only when they go on', async () => {
+test('an answered thread stays selected until the user moves on', async () => {
   await tell('a', 'q')
   await tell('b', 'q')
   store.setInboxOpen(true)
@@ -176,7 +176,7 @@ test('who has answered an agent is still at it, and the next one comes only when
   expect([listed(), inbox.selectedInboxKey.value]).toEqual([['b'], 'ai:b'])
 })
 
-test('what was answered stands among the updates in another tab, once it has one', async () => {
+test('an answered and finished thread is listed among the updates in the other tabs', async () => {
   await tell('a', 'q')
   store.setInboxOpen(true)
   await nextTick()
@@ -193,7 +193,7 @@ test('what was answered stands among the updates in another tab, once it has one
   }
 })
 
-test('who is at work in an item stays with it, and no row moves, until they go elsewhere', async () => {
+test('the selected item and all rows keep their place while the user works in its pane', async () => {
   for (const thread of ['a', 'b', 'c']) await tell(thread, 'q')
   store.setInboxOpen(true)
   await nextTick()
@@ -220,7 +220,7 @@ test('who is at work in an item stays with it, and no row moves, until they go e
   expect([listed(), inbox.selectedInboxItem.value?.key]).toEqual([['a'], 'ai:a'])
 })
 
-test('a thread with a half-written message stays until that is sent, whatever is done with others', async () => {
+test('a thread with an unsent message stays listed until that is sent or deleted', async () => {
   backend.answers.update_ai_session_composer = () => null
   await finish('a')
   await finish('b')
@@ -243,7 +243,7 @@ test('a thread with a half-written message stays until that is sent, whatever is
   expect(shown('ai:a')).toEqual([])
 })
 
-test('what is chosen in the pane beside the list is shown there', async () => {
+test('the pane beside the list shows its own changes', async () => {
   await tell('a', 'q')
   store.setInboxOpen(true)
   await nextTick()
@@ -252,7 +252,7 @@ test('what is chosen in the pane beside the list is shown there', async () => {
   expect(node()?.pullRequestTab).toBe('comments')
 })
 
-test('a question that came under a key, an open menu or a tick stays', async () => {
+test('actions and ticks do not apply to a question that was replaced meanwhile', async () => {
   await tell('a', 'q1')
   await tell('b', 'q')
   store.setInboxOpen(true)
@@ -267,7 +267,7 @@ test('a question that came under a key, an open menu or a tick stays', async () 
   expect(listed()).toEqual(['a', 'b'])
 })
 
-test('a snooze ends by the clock on the wall, whatever that did meanwhile, and outlives a restart', async () => {
+test('a snooze ends by the system clock, even after a sleep, and survives a restart', async () => {
   await tell('a', 'q')
   inbox.snoozeInbox(shown('ai:a'), { untilMs: NOON - 1 })
   expect(inbox.inboxSnoozedItems.value).toEqual([])
@@ -285,13 +285,13 @@ test('a snooze ends by the clock on the wall, whatever that did meanwhile, and o
   await open()
   await nextTick()
   expect(inbox.inboxSnoozedItems.value.map(({ key }) => key)).toEqual(['ai:a'])
-  // The machine slept, and its timers with it.
+  // The machine slept, so its timers didn't run.
   vi.setSystemTime(NOON + 3_700_000)
   await vi.advanceTimersByTimeAsync(60_000)
   expect(inbox.inboxVisibleItems.value.map(({ key }) => key)).toEqual(['ai:a'])
 })
 
-test('who looks for an item finds it, whatever the list was narrowed to', async () => {
+test('revealing an item resets filters that hide it', async () => {
   await tell('a', 'q')
   await tell('b', 'q')
   store.setInboxOpen(true)
@@ -307,7 +307,7 @@ test('who looks for an item finds it, whatever the list was narrowed to', async 
   ])
 })
 
-test('a spent limit goes by itself when it is lifted, and is still put off after it was hidden for a while', async () => {
+test('a usage limit disappears when it ends, and its snooze survives hiding the source', async () => {
   const { useAiUsage } = await import('../ai-usage/ai-usage-area.ts')
   useAiUsage()
   store.state.availableAgents = [
@@ -336,7 +336,7 @@ test('a spent limit goes by itself when it is lifted, and is still put off after
   expect(subtitles()).toEqual([])
 })
 
-test('threads that are opened one after the other share a pane, and leave the panes around it their room', async () => {
+test('threads opened one after another from the inbox share a pane', async () => {
   backend.setProjects([{ id: 'p', name: 'Shop', path: '/code/shop', scriptGroups: [] } as never])
   backend.answers.ensure_ai_session_view = backend.answers.get_ai_session_view = () => null
   await open()
@@ -352,7 +352,7 @@ test('threads that are opened one after the other share a pane, and leave the pa
   }
   const panes = store.state.tabs.flatMap(({ root }) => listLayoutPanes(root))
   expect(panes.map(({ binding }) => binding)).toMatchObject([{ threadId: 'c', threadTabs: ['a', 'b', 'c'] }])
-  // A tab below that goes by itself, as after a merge, takes nobody away from here.
+  // A tab that is closed automatically behind the inbox, as after a merge, must not close the inbox.
   const { tabId } = store.newWorkspace()
   store.setInboxOpen(true)
   await store.closeTab(tabId)

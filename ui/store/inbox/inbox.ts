@@ -15,7 +15,7 @@ import { createInboxListModel, type InboxListModel } from './list-model.ts'
 
 export interface Inbox extends InboxItems, InboxTriage, InboxListModel, InboxDetail, InboxNavigation {}
 
-/** One place for whatever needs the person, from any project. */
+/** All items that need attention, from all projects. */
 function createInbox(state: AppState, store: Velmora): StoreArea<Inbox> {
   const items = createInboxItems(store)
   const list = createInboxListModel(store, items)
@@ -41,7 +41,7 @@ function createInbox(state: AppState, store: Velmora): StoreArea<Inbox> {
     followProject({ kind, projectId }) {
       const { inbox } = state
       if (kind !== 'removed' || !inbox) return
-      // Nobody tells of its pull requests any more, so they would never be known to be gone.
+      // Without its project, the source never reports these pull requests as gone, so their records are deleted here.
       const isOfProject = (key: string) => key.startsWith(`pr:${pullRequestKey(projectId, 0).slice(0, -1)}`)
       const without = <T>(record: Readonly<Record<string, T>>) =>
         Object.fromEntries(Object.entries(record).filter(([key]) => !isOfProject(key)))

@@ -49,7 +49,7 @@ function scriptBinding(store: Velmora, leafId: string): PaneBinding | null {
   return places.find(shows) ?? null
 }
 
-/** What a pane shows in which the item can be dealt with; null for what has a place of its own, or is gone. */
+/** Binding of a pane in which the item can be handled; null if it has none, or no longer exists. */
 export function inboxItemPaneBinding(
   store: Velmora,
   { source, title }: Pick<InboxItem, 'source' | 'title'>,
@@ -79,7 +79,7 @@ export function inboxItemPaneBinding(
   }
 }
 
-/** The same for an item that has left the inbox, of which only the key is known. */
+/** The same for a former item, of which only the key is known. */
 export function pastItemPaneBinding(store: Velmora, key: string, title: string): PaneBinding | null {
   const threadId = threadIdOfInboxKey(key)
   if (threadId)

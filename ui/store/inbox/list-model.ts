@@ -15,12 +15,12 @@ import type { InboxItems } from './inbox-items.ts'
 import { hasUnsentWords } from './thread-source.ts'
 import { changeTriage } from './triage.ts'
 
-/** A source that isn't there by then may never come: it is switched off, or signed out. */
+/** After this time, a missing source is regarded as switched off or signed out. */
 const MAX_WAIT_MS = 5000
 
 type Setting<K extends keyof InboxTriageState> = WritableComputedRef<InboxTriageState[K]>
 
-/** The list as the person likes to see it, and where they are in it. */
+/** The filtered and sorted list, and its selection. */
 export interface InboxListModel {
   inboxFilter: Setting<'filter'>
   inboxProjectFilter: Setting<'projectFilter'>
@@ -28,27 +28,27 @@ export interface InboxListModel {
   inboxUnreadOnly: Setting<'unreadOnly'>
   inboxGroupBy: Setting<'groupBy'>
   inboxSort: Setting<'sort'>
-  /** Of all tabs but that of what is snoozed. */
+  /** The filtered items, except snoozed ones. */
   inboxFilteredItems: ComputedRef<readonly InboxItem[]>
   inboxListSnoozedItems: ComputedRef<readonly InboxItem[]>
   inboxListCounts: ComputedRef<{ needsYou: number; updates: number }>
   inboxListGroups: ComputedRef<readonly InboxListGroup[]>
-  /** In the order in which they are shown. */
+  /** In the displayed order. */
   inboxListItems: ComputedRef<readonly InboxItem[]>
   selectedInboxKey: ComputedRef<string | null>
-  /** Only what is in the list can be selected; then it counts as seen. */
+  /** Selects an item of the list and marks it as seen. */
   setSelectedInboxKey: (key: string) => void
-  /** Keeps the selected item in its place in the list, whatever changes it, while somebody works in its pane. */
+  /** Set while the item's pane is focused: the item then keeps its place in the list, even if it changes. */
   keepInboxSelection: (isKept: boolean) => void
-  /** Lets the selected item go from the list, if it only stays there because it is selected. */
+  /** Removes the selected item from the list if only the selection keeps it there. */
   leaveInboxSelection: () => void
-  /** Selects the item, and shows more where the filters hide it. */
+  /** Selects the item, and resets filters that hide it. */
   revealInboxKey: (key: string) => void
-  /** What is ticked, to be dealt with at once. */
+  /** Ticked items, for actions on several at once. */
   inboxCheckedKeys: ComputedRef<ReadonlySet<string>>
   inboxCheckedItems: ComputedRef<readonly InboxItem[]>
   toggleInboxChecked: (key: string) => void
-  /** Ticks everything from the item where ticking began, or else the first one given, to the other. */
+  /** Ticks all items between the last ticked one, or else `anchorKey`, and this one. */
   extendInboxChecked: (anchorKey: string, key: string) => void
   checkInboxGroup: (key: string) => void
   clearInboxChecked: () => void
@@ -71,7 +71,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   const sort = setting('sort')
 
   const held = shallowRef<{ key: string; occurrence: string } | null>(null)
-  // Which items were seen matters only while they are left out.
+  // The seen items are only read by the filter for unread ones, so that the list doesn't change otherwise.
   const seen = computed(() => (unreadOnly.value ? triage.value.seen : {}))
   const narrow = (source: ComputedRef<readonly InboxItem[]>) =>
     computed<readonly InboxItem[]>(before => {
@@ -89,7 +89,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   const projects = computed(() => orderedProjects(store))
   const selectedKey = computed(() => triage.value.selected)
 
-  /** Whether the item was marked done, snoozed or left by hand. */
+  /** Whether the user has marked the item done, snoozed it or moved on. */
   function isDealtWith(item: InboxItem): boolean {
     const { resolved, snoozed } = triage.value
     const known = resolved[item.key]
@@ -108,7 +108,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   )
   const byKey = (found: readonly InboxItem[], wanted: string | null) =>
     found.find(({ key }) => key === wanted)
-  /** The item with its newest content, but sorted where it stood. */
+  /** The item with its current content, but the former position. */
   function inItsPlace(known: InboxItem): InboxItem {
     const { atMs, bucket, key } = known
     const now = byKey(ofTab.value, key) ?? byKey(filtered.value, key) ?? known
@@ -118,29 +118,32 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     const source = keptItem.value?.source
     return source?.kind === 'ai' && store.getAiThreadSummary(source.threadId)?.busy === true
   })
-  /** A thread that was given something to do has no item of its own until it is done. */
+  /** A thread that works after an answer has no item until it is finished, so its row shows "Working". */
   function asItIs(item: InboxItem): InboxItem {
     const asks = [inboxVisibleItems, inboxSnoozedItems].some(({ value }) => byKey(value, item.key))
     return !asks && isWorking.value ? { ...item, subtitle: 'Working' } : item
   }
-  /** The selected item in the place where it stood, also once it has nothing more to ask: no row moves until another is selected. */
+  /**
+   * The selected item in its former place, even if it no longer asks anything, so that no row moves until another one is
+   * selected.
+   */
   const keptItem = computed<InboxItem | null>(before => {
     if (!inboxOpen.value) return null
     const key = selectedKey.value
     const item = byKey(ofTab.value, key)
     const known = before?.key === key ? before : undefined
-    // After an answer the next message is for the same agent, so its thread stays selected.
+    // An answered thread stays selected, so that the next message goes to the same agent.
     if (item && !isKept.value && item.source.kind !== 'ai') return null
     const isLeft = !known || known === left.value || (!item && isDealtWith(known))
     return isLeft ? (item ?? null) : inItsPlace(known)
   })
-  /** Another tab or filter shows another list, in which no item has a place to keep. */
+  /** With another tab or filter, the list is a different one, so the item loses its place. */
   function leavePlace(): void {
     const kept = keptItem.value
     left.value = kept && byKey(ofTab.value, kept.key) === kept ? null : kept
   }
   watch([inboxOpen, filter, projectFilter, kindFilter, unreadOnly], leavePlace, { flush: 'sync' })
-  /** The selected thread, if it has a message that was begun. */
+  /** Key of the selected thread if it has an unsent message. */
   const writtenKey = computed(() => {
     const item = keptItem.value
     return item?.key.startsWith('ai:') && hasUnsentWords(state, item) ? item.key : null
@@ -154,7 +157,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   const groups = computed(() => {
     const kept = keptItem.value
     const standing = kept && asItIs(kept)
-    /** An item that has asked again meanwhile belongs where it stands. */
+    /** The item only stays because it is selected, so the group's count excludes it. */
     function isLeaving(item: InboxItem): boolean {
       if (item !== standing) return false
       const now = byKey(ofTab.value, item.key)
@@ -183,7 +186,10 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
   })
 
   let leftAtMs = Date.now()
-  /** Whoever opens it then means that one, and would answer whatever they looked at last. */
+  /**
+   * When the inbox opens, selects the newest request since it was closed. Otherwise an answer could go to the item selected
+   * before.
+   */
   function goToNewRequest(): void {
     const asks = ({ atMs, bucket, source }: InboxItem) =>
       source.kind === 'ai' && bucket === 'needsYou' && atMs > leftAtMs
@@ -203,7 +209,7 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
     },
     { immediate: true, flush: 'sync' },
   )
-  // Somebody is always on an item: when theirs goes, on the one that takes its place.
+  // Always keeps an item selected: if it disappears, the one that takes its place.
   watch(
     () =>
       [
@@ -230,20 +236,20 @@ export function createInboxListModel(store: Velmora, items: InboxItems): InboxLi
         !sourceOf(key)?.isLoaded(key)
       )
         return
-      // Rows above it may have gone with it.
+      // Rows above the selected one may have disappeared, too.
       const isAbove = ({ key: other }: InboxItem, index: number) => index < at && positions.value.has(other)
       const place = hasOtherFilters ? 0 : previous.filter(isAbove).length
       const next = now[positions.value.get(key ?? '') ?? Math.min(place, now.length - 1)]
       if (!next) {
         if (key !== null) change({ selected: null })
       } else if (!unreadOnly.value) select(next.key)
-      // The list must not shrink under their hands.
+      // Marking the item as seen would remove it from the list of unread items.
       else if (next.key !== key) change({ selected: next.key })
     },
     { immediate: true },
   )
 
-  /** What each asked when it was ticked, by its key. */
+  /** Ticked items: the occurrence at that time by key. */
   const checked = shallowRef<ReadonlyMap<string, string>>(new Map())
   let anchor: string | null = null
   const tick = (chosen: readonly InboxItem[], kept: ReadonlyMap<string, string> = new Map()) =>

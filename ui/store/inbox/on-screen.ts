@@ -4,7 +4,7 @@ import type { InboxItem } from '@/model/inbox/inbox-item.ts'
 import { newestKeyOfOccurrence } from '@/model/inbox/script-items.ts'
 import type { Velmora } from '../store-slices.ts'
 
-/** Whether what an item is about can be seen in the workspace or beside it. */
+/** Whether the item's subject is visible in the workspace or the rail. */
 export function isInboxItemOnScreen(
   store: Velmora,
   { kind, occurrence, source }: Pick<InboxItem, 'kind' | 'occurrence' | 'source'>,
@@ -19,11 +19,11 @@ export function isInboxItemOnScreen(
     const isInRail = view === 'thread' && threadId === source.threadId && store.isRailViewShown('ai')
     const visible = store.visibleAiThreadIds.value
     if (isInRail || visible.has(source.threadId)) return true
-    // What an agent reports stands in the thread that called it.
+    // The result of an agent's run is also shown in the thread that called it.
     return kind === 'aiCompletion' && [...visible].some(id => hasCalled(id, source.threadId))
   }
   if (source.kind !== 'script') return false
-  // All terminals of a place share one item.
+  // All terminals of a location share one item.
   const panes = store.getOpenPanesForScript(newestKeyOfOccurrence(occurrence) ?? source.leafId)
   return panes.some(
     ({ paneId, tabId }) => tabId === state.activeTabId && store.visiblePaneIds.value.has(paneId),

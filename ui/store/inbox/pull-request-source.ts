@@ -13,7 +13,7 @@ import type { InboxSource } from './inbox-source.ts'
 const PREFIX = 'pr:'
 const LISTS = ['reviewRequested', 'assigned', 'yours', 'allOpen']
 
-/** What pull requests want, as far as their forges have told. */
+/** Items for pull requests, from the signals that were loaded. */
 export function createPullRequestSource({ state }: Pick<Velmora, 'state'>): InboxSource {
   const { pullRequests } = state
   const itemsOf = computedEach((signals: PullRequestSignals) =>
@@ -23,7 +23,7 @@ export function createPullRequestSource({ state }: Pick<Velmora, 'state'>): Inbo
     keepEqualItems(before, Object.values(pullRequests.signalsByProjectId).flatMap(itemsOf)),
   )
 
-  /** Undefined when nobody looked at the project's pull requests, null when this one isn't among them. */
+  /** Undefined if the project's pull requests aren't loaded, null if this one isn't among them. */
   function findPullRequest(projectId: string, number: number): PullRequestSummary | null | undefined {
     const detail = pullRequests.detailsByKey[pullRequestKey(projectId, number)]
     if (detail) return detail.summary

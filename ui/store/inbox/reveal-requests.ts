@@ -1,7 +1,7 @@
-/** How long a click on a notification waits for a layout that is still being built. */
+/** How long a click on a notification waits for a layout that is still loading. */
 const REVEAL_REPLAY_WINDOW_MS = 15_000
 
-/** What a notification is about. */
+/** The subject of a notification. */
 export interface RevealTarget {
   inboxKey: string
   requestId?: string
@@ -11,7 +11,7 @@ type RevealHandler = (target: RevealTarget) => boolean
 let handler: RevealHandler | null = null
 let waiting: { target: RevealTarget; at: number } | null = null
 
-/** Lets one layout lead to what notifications are about in its own way; gives what ends that. */
+/** Lets a layout, such as that of phones, open notifications itself. Returns a function that unregisters it. */
 export function registerRevealHandler(next: RevealHandler): () => void {
   handler = next
   const held = waiting
@@ -21,7 +21,7 @@ export function registerRevealHandler(next: RevealHandler): () => void {
     if (handler === next) handler = null
   }
 }
-/** False when the caller has to lead there itself. */
+/** False if the caller must open the target. */
 export function requestReveal(target: RevealTarget): boolean {
   if (handler) return handler(target)
   waiting = { target, at: Date.now() }

@@ -16,11 +16,11 @@ import { paneStatusEntry } from '@/model/terminals/script-status.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { InboxSource } from './inbox-source.ts'
 
-/** Scripts, dashboards and places of terminals in which something failed. */
+/** Items for scripts, dashboards and terminal locations in which a command has failed. */
 export function createScriptSource(store: Velmora): InboxSource {
   const { state } = store
   function statusesOf(key: string): PaneStatus[] {
-    // Several terminals may run at one place, and a script in several environments.
+    // Several terminals may run at one location, and a script in several environments.
     if (isShellLocationKey(key))
       return Object.values(state.paneStatuses).filter(status => shellLocationOf(status.key) === key)
     const inEnv = (status: PaneStatus) => scriptIdAliases(stripEnvSuffix(status.key)).includes(key)
@@ -58,7 +58,7 @@ export function createScriptSource(store: Velmora): InboxSource {
     items: () => items.value,
     isLoaded(key) {
       const leafId = key.replace('script:', '')
-      // What runs beside a failure only hides it.
+      // A failure is hidden while something else runs in the same row, but the item still exists.
       const isHidden =
         store.getRowStatus([leafId]) === 'running' &&
         statusesOf(leafId).some(({ displayStatus }) => displayStatus === 'failed')

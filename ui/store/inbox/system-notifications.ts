@@ -3,7 +3,7 @@ import type { InboxItemKind } from '@/model/inbox/item-kinds.ts'
 import { getActivePlatformAdapter, hasBackend } from '@/platform/backend-bridge.ts'
 import { playNotificationSound } from './notification-sound.ts'
 
-/** The item of the inbox that a notification is about. */
+/** The inbox item of a notification. */
 export interface InboxNotificationTarget {
   inboxKey: string
   occurrence?: string
@@ -16,7 +16,7 @@ export interface NotificationOptions {
     | { projectId: string; pullRequest: number; repoFullName: string }
   inboxKind?: InboxItemKind
   urgency?: NotificationUrgency
-  /** False for one that the person asked for. */
+  /** False for notifications that the user requested. */
   runtime?: boolean
 }
 
@@ -24,7 +24,7 @@ export async function showSystemNotification(
   title: string,
   body: string,
   { target, urgency, runtime = true }: NotificationOptions = {},
-  /** Asked last, as it takes a while to know whether something may be shown. */
+  /** Called right before showing it, as requesting the permission may take a while. */
   isWanted: () => boolean = () => true,
 ): Promise<boolean> {
   if (!hasBackend()) return false

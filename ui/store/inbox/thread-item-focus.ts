@@ -11,19 +11,19 @@ function requestOf(state: object): ShallowRef<ItemFocus | null> {
   return held
 }
 
-/** Leads to what a thread asks, as soon as its pane shows it. */
+/** Moves the focus to a thread's request as soon as its pane shows it. */
 export function requestThreadItemFocus(state: object, threadId: string, requestId: string): void {
   requestOf(state).value = { threadId, requestId }
 }
 
-/** For the view of a thread: goes where somebody was sent who came from elsewhere. */
+/** Lets the view of a thread focus requests that were opened from elsewhere. */
 export function useThreadItemFocus(
   state: object,
   threadId: () => string,
   navigator: {
-    /** What can be gone to; whatever changes it may bring the wanted item. */
+    /** The view's items; the request is searched again whenever they change. */
     items: () => unknown
-    /** False when there is no such item. */
+    /** False if there is no such request. */
     focusRequest: (requestId: string) => boolean
   },
 ): void {

@@ -9,7 +9,7 @@ import { computedEach } from '../app/computed-each.ts'
 import type { Velmora } from '../store-slices.ts'
 import type { InboxSource } from './inbox-source.ts'
 
-/** Whether something stands in the thread's prompt; undefined while nobody knows, as no pane has its session. */
+/** Whether the thread has unsent text or files; undefined if its session isn't loaded. */
 export function hasUnsentWords({ aiSessions }: AppState, { source }: InboxItem): boolean | undefined {
   const session = source.kind === 'ai' ? aiSessions[source.sessionKey] : undefined
   if (!session?.composer) return undefined
@@ -18,21 +18,21 @@ export function hasUnsentWords({ aiSessions }: AppState, { source }: InboxItem):
 }
 
 export interface ThreadSource extends InboxSource {
-  /** Somebody writes there: it stays until that is sent, also once it has nothing more to tell. */
+  /** Keeps the item until its unsent message is sent or deleted. */
   keepWritten: (item: InboxItem) => void
 }
 
-/** What threads ask, what they have finished, and what their agents tell. */
+/** Items for the requests, results and notifications of threads. */
 export function createThreadSource(store: Velmora): ThreadSource {
   const { state } = store
-  // An agent at work tells of its thread many times a second; hardly ever does that change anything here.
+  // Busy agents update their summary many times a second, but rarely change an item.
   const isTelling = computedEach(hasInboxItems)
-  /** Of thousands of threads, the few that have something to tell. */
+  /** The few threads with items, of possibly thousands. */
   const threads = computed(() => Object.values(state.aiThreadSummaries).filter(isTelling))
   const itemsOf = computedEach((thread: AiThreadSummary) =>
     buildThreadInboxItems(thread, () => store.getProjectIdForCwd(thread.projectRootPath ?? thread.cwd)),
   )
-  /** As they were when somebody began to write there, by their keys. */
+  /** Items with unsent messages by key, as they were when the writing began. */
   const written = shallowRef<ReadonlyMap<string, InboxItem>>(new Map())
   watch(
     () => [...written.value.values()].filter(item => hasUnsentWords(state, item) === false),
@@ -61,12 +61,12 @@ export function createThreadSource(store: Velmora): ThreadSource {
     items: () => items.value,
     isLoaded: () => store.areAiThreadsComplete.value,
     explain(item, replacement) {
-      // Its session may be gone with the pane that showed it.
+      // The session may have been released with its pane.
       const summary = item.source.kind === 'ai' ? state.aiThreadSummaries[item.source.threadId] : undefined
       const latest = summary?.lastPendingInputResolution
       return resolveThreadReason(item, {
         replacement,
-        // What an archived thread asks isn't answered by that.
+        // Archiving a thread doesn't answer its request.
         isKnown: !!summary && !summary.archived,
         wentOn: !summary || summary.busy || summary.archived,
         answers: latest ? [latest] : [],

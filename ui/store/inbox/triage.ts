@@ -7,7 +7,7 @@ type Holder = Pick<InboxAreaState, 'inbox'>
 export function changeTriage(state: Holder, change: Partial<InboxTriageState>): void {
   state.inbox = markRaw({ ...(state.inbox ?? EMPTY_TRIAGE), ...change })
 }
-/** Whoever goes elsewhere in the window wants to see it. */
+/** Call when another part of the window is opened. */
 export function closeInbox(state: Holder): void {
   if (state.inbox?.open) changeTriage(state, { open: false })
 }
