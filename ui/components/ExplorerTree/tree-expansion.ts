@@ -2,15 +2,15 @@ import { computed, shallowReactive } from 'vue'
 import { defaultExpandedIds, type ExplorerTreeNode } from '@/model/explorer/tree-nodes.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Which rows of a tree are open. */
+/** The expanded rows of a tree. */
 export interface TreeExpansion {
   readonly expandedIds: ReadonlySet<string>
   setExpanded: (ids: readonly string[], expanded: boolean) => void
-  /** Shows a list whole that is cut by "Show more". */
+  /** Shows all items of a list that was cut by "Show more". */
   openList?: (listId: string) => void
 }
 
-/** Open as the tree has it, but for what the person opened and closed since, in each project space for itself. */
+/** Default expansion of a tree, plus changes by the person. These are kept per project space, until reload. */
 export function useDefaultTreeExpansion(nodes: () => readonly ExplorerTreeNode[]): TreeExpansion {
   const { activeSpace } = useVelmora()
   const chosen = shallowReactive(new Map<string | null, ReadonlyMap<string, boolean>>())
@@ -33,7 +33,7 @@ export function useDefaultTreeExpansion(nodes: () => readonly ExplorerTreeNode[]
   }
 }
 
-/** Keeps what is open among all projects; in the space of one, the tree opens as it has it. */
+/** Uses the stored expansion for the list of all projects, and the default one in the space of a single project. */
 export function useSpaceExpansion(
   nodes: () => readonly ExplorerTreeNode[],
   stored: TreeExpansion,

@@ -17,10 +17,10 @@ type IsNear = (rowId: string) => boolean
 const IN_USE: InjectionKey<Readonly<Ref<boolean>>> = Symbol('whether the person is at the tree')
 const NEAR: InjectionKey<IsNear> = Symbol('the rows that the person is at')
 
-/** After the keyboard has left, in case it only goes into a menu. */
+/** Delay after the focus has left, as it may only move to the row's menu. */
 const LEAVE_MS = 180
 
-/** Knows the row under the pointer or with the keyboard, and those that it lies in: their buttons are there. */
+/** Tracks the rows with the pointer or focus, and their parents. These rows show their buttons. */
 export function useExplorerHoverPath(rows: () => readonly ExplorerFlatRow[]): {
   handlers: {
     pointerover: (event: Event) => void
@@ -32,7 +32,7 @@ export function useExplorerHoverPath(rows: () => readonly ExplorerFlatRow[]): {
 } {
   const tree = useHoverVisibility()
   provide(IN_USE, tree.visible)
-  /** Two rows: whoever comes with the pointer for a button of the other finds it where it was seen. */
+  /** Pointer and focus may be on different rows. Both keep their buttons, so that none moves under the pointer. */
   const pointedId = shallowRef<string | null>(null)
   const focusedId = shallowRef<string | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -44,7 +44,7 @@ export function useExplorerHoverPath(rows: () => readonly ExplorerFlatRow[]): {
       for (let id = at; id !== null && !ids.has(id); id = parents.get(id) ?? null) ids.add(id)
     return ids
   })
-  // A finger can't rest on a row before it presses it.
+  // Touch devices have no hover, so all rows show their buttons.
   const { hasTouchInput } = useLayoutMode()
   provide(NEAR, rowId => hasTouchInput.value || path.value.has(rowId))
 
@@ -73,12 +73,12 @@ export function useExplorerHoverPath(rows: () => readonly ExplorerFlatRow[]): {
     },
   }
 }
-/** Whether the person is at the row or at one inside it. */
+/** Whether the row or one inside it has the pointer or focus. */
 export function useRowNearness(rowId: () => string): ComputedRef<boolean> {
   const isNear = inject(NEAR, () => false)
   return computed(() => isNear(rowId()))
 }
-/** Whether the person is anywhere in the tree. */
+/** Whether any row of the tree has the pointer or focus. */
 export function useTreeInUse(): Readonly<Ref<boolean>> {
   return inject(IN_USE, () => ref(false), true)
 }

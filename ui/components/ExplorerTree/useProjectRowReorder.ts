@@ -5,9 +5,9 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { workspaceDrag } from '@/store/workspace/panes/pane-drag.ts'
 
 interface Point {
-  /** The index of the row under the pointer. */
+  /** Index of the row under the pointer. */
   index: number
-  /** How far into its height the pointer is; negative above it. */
+  /** Position of the pointer within the row, as a share of its height. Negative above the row. */
   share: number
 }
 interface Place {
@@ -22,7 +22,7 @@ export function findProjectPlace(
   { index, share }: Point,
   draggedId: string | null,
 ): Place | null {
-  // What belongs to no project, and the room below everything, stands for the project above it.
+  // Rows without a project, and the space below, belong to the project above them.
   const projectId = rows.findLast(({ item }, i) => i <= index && item.projectId)?.item.projectId
   if (!projectId || projectId === draggedId) return null
   const row = rows[index]
@@ -30,7 +30,7 @@ export function findProjectPlace(
   return { projectId, position: isAbove ? 'before' : 'after' }
 }
 
-/** Lets a project be dropped anywhere in a tree: on another, on what lies in it, between two or below all. */
+/** Lets a project be dropped anywhere in a tree: on another project, on a row in it, between two or below all. */
 export function useProjectRowReorder(options: {
   rows: () => readonly Row[]
   rowAt: (event: DragEvent) => Point
@@ -53,7 +53,7 @@ export function useProjectRowReorder(options: {
   return {
     place,
     handlers: {
-      // The move that leads onto another element is told only by this.
+      // The first event over another element is a `dragenter`, without a `dragover`.
       dragenter: mark,
       dragover: mark,
       dragleave(event) {

@@ -2,7 +2,7 @@ import { useResizeObserver } from '@vueuse/core'
 import { type Ref, shallowRef } from 'vue'
 import type { ExplorerRowHeights } from '@/model/explorer/flat-rows.ts'
 
-/** What the look decides; the list's arithmetic and the drawn rows follow the same. */
+/** Heights are defined in CSS, and read for the virtual list, so that both agree. */
 const PROPERTIES: Record<keyof ExplorerRowHeights, [property: string, fallback: number]> = {
   project: ['--explorer-band-project', 34],
   group: ['--explorer-band-group', 40],

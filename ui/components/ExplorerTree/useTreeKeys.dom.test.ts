@@ -4,7 +4,7 @@ import { computed, defineComponent, h, nextTick, ref, watch } from 'vue'
 import { flattenExplorerTree } from '@/model/explorer/flat-rows.ts'
 import { useTreeKeys } from './useTreeKeys.ts'
 
-/** A list that builds three rows only. */
+/** A list that renders only three rows. */
 function openTree(start: readonly string[]) {
   const ids = ref(start)
   const first = ref(0)
@@ -49,7 +49,7 @@ function openTree(start: readonly string[]) {
   return { ids, first, root: view.element, holder, press }
 }
 
-test('the keyboard goes to rows that are only built then, and stays where a list grows and shrinks', async () => {
+test('the focus moves to rows that are rendered later, and stays in place when the list grows or shrinks', async () => {
   const { holder, press } = openTree(['a', 'b', 'more'])
   press('End')
   await expect.poll(holder).toBe('more')
@@ -63,7 +63,7 @@ test('the keyboard goes to rows that are only built then, and stays where a list
   await expect.poll(holder).toBe('a')
 })
 
-test('when its row goes out of sight, the list has the keyboard until the row is back', async () => {
+test('the list has the focus while the focused row is scrolled out of view', async () => {
   const { first, root, holder, press } = openTree(['a', 'b', 'c', 'd', 'e', 'f'])
   press('ArrowDown')
   await expect.poll(holder).toBe('b')
@@ -77,7 +77,7 @@ test('when its row goes out of sight, the list has the keyboard until the row is
   await expect.poll(holder).toBe('c')
 })
 
-test('a list that changes calls nobody back who has gone on elsewhere', async () => {
+test('a changed list does not take the focus back', async () => {
   const { ids } = openTree(['a', 'b'])
   ;(document.activeElement as HTMLElement).blur()
   const field = document.body.appendChild(document.createElement('input'))

@@ -11,45 +11,45 @@ interface TreeOptions {
   reveal: (index: number) => void
   activate: (row: ExplorerFlatRow) => void
   setExpanded: (row: ExplorerFlatRow, expanded: boolean) => void
-  /** How many rows are seen at once. */
+  /** Number of visible rows. */
   pageSize: () => number
 }
 export interface TreeKeys extends Pick<
   VirtualListFocus,
   'handleFocusin' | 'handleFocusout' | 'restoreFocus' | 'remember'
 > {
-  /** The row that has, or last had, the keyboard. */
+  /** Id of the row that has the focus, or had it last. */
   focusedId: Readonly<Ref<string | null>>
   handleKey: (event: KeyboardEvent) => void
   focusRow: (index: number) => Promise<void>
 }
 
 const TYPING_MS = 700
-/** As long as a pane may take until it asks for the keyboard. */
+/** Longest time until an opened pane requests the focus. */
 export const OPENING_MS = 1000
 const FIELDS = 'a, button, input, select, textarea, [contenteditable]'
 
-/** What is typed until the row's pane is there belongs to that. Gives back what tells that it opens none. */
+/** Keeps what is typed for the pane that a row opens, until the pane is ready. Call the returned function if it opens none. */
 export function expectRow(open: () => void): () => void {
   let end = (_: boolean) => {}
   const opening = new Promise<boolean>(resolve => (end = resolve))
   open()
   void opening
-  // Nobody says when it is there.
+  // Not every pane reports when it is ready.
   setTimeout(end, OPENING_MS, true)
   return () => end(false)
 }
 
-/** With Tab the person goes to the buttons of their own row, and then out of the list, not through those of all rows. */
+/** Tab goes through the buttons of the focused row and then out of the list, not through the buttons of all rows. */
 function passOtherRows(root: HTMLElement | null, own: Element | null): void {
   const buttons = [...(root?.querySelectorAll<HTMLElement>('button:not([tabindex])') ?? [])]
   const others = buttons.filter(button => !own?.contains(button))
   for (const button of others) button.tabIndex = -1
-  // The keyboard moves right after the key was heard.
+  // The browser moves the focus after this event.
   setTimeout(() => others.forEach(button => button.removeAttribute('tabindex')))
 }
 
-/** Walking through a tree by keyboard: arrows, Home, End, and the first letters of a name. */
+/** Keyboard navigation of a tree: arrow keys, Home, End, and typing the beginning of a name. */
 export function useTreeKeys(options: TreeOptions): TreeKeys {
   let typed = ''
   let typedAt = 0
@@ -66,7 +66,7 @@ export function useTreeKeys(options: TreeOptions): TreeKeys {
   const focusedId = focus.rememberedKey
   const indexOf = (id: string | null) => options.rows().findIndex(row => row.id === id)
 
-  /** The keyboard goes on from where a row was that has made room for others, such as "Show more". */
+  /** If the row was replaced by others, as with "Show more", the focus goes to the first of them. */
   async function activate(row: ExplorerFlatRow, at: number): Promise<void> {
     let callOff = () => {}
     if (row.expandable) options.activate(row)
@@ -86,7 +86,7 @@ export function useTreeKeys(options: TreeOptions): TreeKeys {
     return order.find(i => rows[i]!.item.label.toLowerCase().startsWith(typed.toLowerCase())) ?? -1
   }
 
-  /** What a key does with a row; a number is another row to go to, null means that it does nothing. */
+  /** Handles a key for a row. Returns the index of a row to focus, or null if the key does nothing. */
   function act(key: string, row: ExplorerFlatRow, at: number): number | void | null {
     if (key === 'ArrowRight') {
       if (row.expanded) return at + 1
@@ -108,7 +108,7 @@ export function useTreeKeys(options: TreeOptions): TreeKeys {
     const at = indexOf(focusedId.value)
     const row = options.rows()[at]
     if (!row) return
-    // The blank between two words opens nothing.
+    // While a name is being typed, the space bar belongs to it.
     const isInText = event.key === ' ' && event.timeStamp - typedAt < TYPING_MS
     let next = isInText ? null : act(event.key, row, at)
     if (next === null) {

@@ -3,7 +3,7 @@ import { createApp, defineComponent, h } from 'vue'
 import type { ExplorerFlatRow } from '@/model/explorer/flat-rows.ts'
 import { useRowMenu, useTreeMenu } from './useTreeMenu.ts'
 
-test('rows whose menus read the same each act on themselves', () => {
+test('menus with equal entries act on their own row', () => {
   const deleted: string[] = []
   let menu: ReturnType<typeof useTreeMenu>
   let offer: ReturnType<typeof useRowMenu>

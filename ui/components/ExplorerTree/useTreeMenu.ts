@@ -9,19 +9,19 @@ import type { TreeExpansion } from './tree-expansion.ts'
 type OfferMenu = (row: ExplorerFlatRow, items: () => DropdownMenuItem[][]) => void
 const OFFER: InjectionKey<OfferMenu> = Symbol('the menu of a row')
 
-/** A row says what a right click on it offers. */
+/** Lets a row offer its context menu items. */
 export function useRowMenu(): OfferMenu {
   return inject(OFFER, () => {})
 }
 
-/** One menu serves all rows of a tree, so that a long list stays light. */
+/** One context menu for all rows of a tree, as a menu in each row makes long lists slow. */
 export function useTreeMenu(
   nodes: () => readonly ExplorerTreeNode[],
   expansion: () => TreeExpansion,
 ): {
   items: ComputedRef<DropdownMenuItem[][]>
   handleContextMenu: (event: Event) => void
-  /** Opens or closes a node with everything in it; null stands for the whole tree. */
+  /** Items that expand or collapse everything in a node; null for the whole tree. */
   treeExpansionMenuItems: (node: ExplorerTreeNode | null) => DropdownMenuItem[]
 } {
   interface Offer {
@@ -29,11 +29,11 @@ export function useTreeMenu(
     items: () => DropdownMenuItem[][]
   }
   let offered: Offer | null = null
-  /** What the menu was opened on; null for the tree itself. */
+  /** The row for which the menu is open; null for the tree itself. */
   const opened = shallowRef<Offer | null>(null)
   let shown: { offer: Offer | null; items: DropdownMenuItem[][] } | null = null
-  // What a row learns while its menu is open is shown too. A list that says the same stays the same one: to draw the
-  // tree makes new lists, which would have it drawn again. Another row may say the same and mean itself.
+  // Follows changes while the menu is open, but keeps the same array for equal items. A new one would render the tree again,
+  // which makes new items. Items of another row are never reused, as they act on that row.
   const items = computed<DropdownMenuItem[][]>(() => {
     const offer = opened.value
     const all = [...(offer?.items() ?? []), treeExpansionMenuItems(offer?.row.item ?? null)].filter(

@@ -2,7 +2,7 @@ import { useElementSize, useEventListener } from '@vueuse/core'
 import { computed, type ComputedRef, readonly, type Ref, ref, watch } from 'vue'
 import { useFirstPaint } from '../Common/useFirstPaint.ts'
 
-/** Rows beyond the edges are there before they are seen, but come after those that are. */
+/** Rows this far outside the view are rendered, too, but after the first paint. */
 const MARGIN_PX = 240
 
 export interface VirtualRow<T> {
@@ -13,17 +13,17 @@ export interface VirtualRow<T> {
 export interface VirtualRows<T> {
   visible: ComputedRef<VirtualRow<T>[]>
   height: ComputedRef<number>
-  /** Of the list on screen; 0 while it isn't. */
+  /** Height of the visible list; 0 while it is hidden. */
   viewHeight: Readonly<Ref<number>>
   scrollTop: Readonly<Ref<number>>
-  /** The row at this distance from the top of the first; one more than the last when it lies below them. */
+  /** Index of the row at a distance from the top. Below the last row, the number of rows. */
   indexAt: (offset: number) => number
   topOf: (index: number) => number
-  /** Scrolls as little as needed, or puts a row that isn't wholly seen in the middle. */
+  /** Scrolls just far enough to show a row, or centres it if it isn't fully visible. */
   scrollToIndex: (index: number, options?: { coveredTop?: number; centered?: boolean }) => void
 }
 
-/** Builds only the rows that can be seen; their heights are known beforehand. */
+/** Renders only the visible rows of a list. Their heights must be known. */
 export function useVirtualRows<T>(
   list: Readonly<Ref<HTMLElement | null>>,
   rows: () => readonly T[],
@@ -66,14 +66,14 @@ export function useVirtualRows<T>(
       const [top, bottom] = [tops.value[index], tops.value[index + 1]]
       const element = list.value
       if (!element || top === undefined || bottom === undefined) return
-      // The rows stand below the list's padding, and the last one keeps as much from the edge.
+      // The list's padding applies above the first and below the last row.
       const inset = Number.parseFloat(getComputedStyle(element).paddingTop) || 0
       const room = element.clientHeight - 2 * inset
       const isAbove = top - coveredTop < element.scrollTop
       if (!isAbove && bottom <= element.scrollTop + room) return
       if (centered) element.scrollTop = (top + bottom - room) / 2
       else element.scrollTop = isAbove ? top - coveredTop : bottom - room
-      // The rows come with the same picture, not with the one after the list has told that it scrolled.
+      // Update at once, or the rows would be rendered one frame after the scrolling.
       scrollTop.value = element.scrollTop
     },
   }
