@@ -5,8 +5,8 @@ import ProjectExplorerAiTree from './ProjectExplorerAiTree.vue'
 const whenShown = (load: () => Promise<{ default: Component }>) => defineAsyncComponent(load)
 
 /**
- * The panels that this version has. One that comes adds its line, and so gets its tab and its keys. The
- * first one is part of what a start shows; the code of the others comes when they are built.
+ * The panels of the explorer. Each entry gets a tab and a shortcut. The first panel is needed at startup; the others are loaded
+ * when they are created.
  */
 export const EXPLORER_PANELS: Readonly<Partial<Record<ExplorerTreeId, Component>>> = {
   ai: ProjectExplorerAiTree,

@@ -20,14 +20,14 @@ import { useScriptTreeActions } from './Scripts/useScriptTreeActions.ts'
 import { attempt } from '@/store/app/attempt.ts'
 
 export interface ActivityRowActions {
-  /** Goes to the pane that shows it, or opens one. */
+  /** Focuses the pane that shows the item, or opens one. */
   activate: (node: ActivityTreeNode) => void
-  /** Asks first when that would interrupt work. */
+  /** Asks for confirmation if work would be lost. */
   stop: (node: ActivityItemNode) => Promise<void>
   menuOf: (node: ActivityItemNode) => DropdownMenuItem[][]
 }
 
-/** What the rows of the activity panel do. */
+/** The actions for rows of the activity panel. */
 export function useActivityRowActions(): ActivityRowActions {
   const store = useVelmora()
   const { state } = store
@@ -53,14 +53,14 @@ export function useActivityRowActions(): ActivityRowActions {
     if (agreed === true) await stopSeen()
   }
 
-  /** The same thing in the panel of scripts. */
+  /** The item's node in the scripts panel. */
   function findTwin({ binding }: ActivityItemNode['item']): ExplorerItem | null {
     const { explorer } = state
     if (binding?.kind === 'shell') return terminalNode(binding, explorer)
     const script = binding?.kind === 'script' ? store.getScriptById(binding.scriptId) : null
     return script && scriptNode(script, script.projectId, explorer.pinnedScriptIds)
   }
-  /** What is offered where the thing itself is listed. */
+  /** The menu that the item has in its own panel. */
   function homeMenuOf({ item, label }: ActivityItemNode): DropdownMenuItem[][] {
     const { automationId, binding, threadId } = item
     const twin = findTwin(item)
@@ -68,7 +68,7 @@ export function useActivityRowActions(): ActivityRowActions {
       return toMenuItems(
         scriptTreeMenu(twin, { canManageScripts: canManageScripts(state.settings) }),
         action =>
-          // Whatever pane shows it already will do.
+          // These actions may use any pane that shows the item already.
           action.type === 'openScript' || action.type === 'openShell' ? open(item) : runInTree(action),
       )
     if (threadId) {
@@ -107,11 +107,11 @@ export function useActivityRowActions(): ActivityRowActions {
           action: () => stop(node),
         },
       ])
-    // Here the keys of the other panels do nothing.
+    // The shortcuts of the other panels don't work here.
     const home: DropdownMenuItem[][] = homeMenuOf(node).map(group =>
       group.map(item => ({ ...item, kbds: undefined })),
     )
-    // What throws something away stays last.
+    // Destructive actions stay last.
     const end = home.findLastIndex(group => group.some(({ color }) => color !== 'error')) + 1
     return home.toSpliced(end, 0, ...toMenuItems(own, act => act()))
   }

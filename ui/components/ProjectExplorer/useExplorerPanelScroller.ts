@@ -14,7 +14,7 @@ const SETTLE = { duration: 180, easing: 'cubic-bezier(.2,.8,.2,1)' }
 const LINE_PX = 16
 const PAGE_PX = 800
 
-/** What can still scroll sideways does that first. */
+/** Elements that can still scroll sideways do so first. */
 function mayLeave(target: EventTarget | null, direction: 1 | -1): boolean {
   const scroller = target instanceof Element ? target.closest('[data-explorer-scroll-x]') : null
   if (!scroller) return true
@@ -22,17 +22,17 @@ function mayLeave(target: EventTarget | null, direction: 1 | -1): boolean {
   return direction > 0 ? scrollLeft + clientWidth >= scrollWidth - 1 : scrollLeft <= 0
 }
 
-/** Two fingers on a trackpad draw the next panel in from the side. */
+/** Switches between the panels by horizontal swipes on a trackpad. */
 export function useExplorerPanelScroller(options: {
-  /** Where the fingers are heeded. */
+  /** The element that receives the swipes. */
   root: Readonly<Ref<HTMLElement | null>>
-  /** Holds the panels and moves with them. */
+  /** The element that contains the panels, and moves. */
   rail: Readonly<Ref<HTMLElement | null>>
   panels: () => readonly ExplorerTreeId[]
   active: () => ExplorerTreeId
   select: (panel: ExplorerTreeId) => void
 }): {
-  /** How many widths a panel stands beside the active one; null while it isn't seen. */
+  /** Position of a panel relative to the active one, in widths; null while it is hidden. */
   placeOf: (panel: ExplorerTreeId) => number | null
 } {
   const isMoving = shallowRef(false)
@@ -50,7 +50,7 @@ export function useExplorerPanelScroller(options: {
       if (options.rail.value) options.rail.value.style.transform = translation(offset)
     })
   }
-  /** Takes the panels from where they are on screen. */
+  /** Stops the running animation, and returns its current offset. */
   function grab(): number {
     const rail = options.rail.value
     const offset = rail && settling ? -new DOMMatrix(getComputedStyle(rail).transform).m41 : 0
@@ -145,7 +145,7 @@ export function useExplorerPanelScroller(options: {
     { passive: false },
   )
   watch([options.active, () => options.panels().join()], () => isOwnChoice || reset(), { flush: 'sync' })
-  // The fingers may leave unseen then.
+  // A swipe may end without an event while the window isn't focused.
   useEventListener(window, 'blur', () => stroke && reset())
   let width = 0
   useResizeObserver(options.rail, ([entry]) => {

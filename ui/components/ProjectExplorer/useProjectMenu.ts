@@ -3,7 +3,6 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { useMenuItems } from '@/components/Common/Keyboard/useMenuItems.ts'
 import { type ProjectMenuOptions, useProjectActions } from '@/store/workspace/projects/useProjectActions.ts'
 
-/** The menu of what can be done with a project. */
 export function useProjectMenu(options?: ProjectMenuOptions): (project: Project) => DropdownMenuItem[][] {
   const { menuOf, runAction } = useProjectActions()
   const toMenuItems = useMenuItems()

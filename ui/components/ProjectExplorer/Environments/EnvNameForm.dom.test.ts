@@ -3,7 +3,7 @@ import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
-test('a new worktree is for the tab for which it was named, and a form that was left closes no other', async () => {
+test('a new worktree is opened in the tab where it was named, and an unmounted form doesn’t call onClose', async () => {
   const backend = new FakeBackend()
   backend.addProject('/shop')
   const store = await backend.openPage()
@@ -30,9 +30,9 @@ test('a new worktree is for the tab for which it was named, and a form that was 
 
 test.each([
   { place: 'a list', inDialog: false, renames: true },
-  // Its cross, say, is pressed to leave the name as it was, and the dialog asks what becomes of the words.
+  // In a dialog, a press outside the form may be on its close button.
   { place: 'a dialog', inDialog: true, renames: false },
-])('a press elsewhere gives a worktree its first name in $place: $renames', async ({ inDialog, renames }) => {
+])('a press outside the form saves the name in $place: $renames', async ({ inDialog, renames }) => {
   const backend = new FakeBackend()
   backend.addProject('/shop')
   const store = await backend.openPage()

@@ -1,6 +1,6 @@
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 
-/** What is being named: a worktree, or one that is made with the name. */
+/** The worktree that is being renamed; null for a new one. */
 export interface EnvNaming {
   projectId: string
   worktree: GitLinkedWorktree | null

@@ -6,7 +6,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 const LOOK_MS = 1000
 
-/** Keeps the environments of projects up to date while they are on screen, without asking again and again; gives what reads them at once. */
+/** Keeps the environments of visible projects up to date. Returns a function that refreshes them now. */
 export function useEnvRefresh(
   projectIds: () => readonly string[],
   isShown: () => boolean,
@@ -14,7 +14,7 @@ export function useEnvRefresh(
   const store = useVelmora()
   const { state, activeTab, getProjectById, getTabEnvProjects, refreshProjectCheckout, refreshProjectEnvs } =
     store
-  // One after another: each starts several programs.
+  // One after another, as each refresh starts several processes.
   async function refresh(wanted: readonly string[]): Promise<void> {
     for (const id of wanted) if (isShown()) await refreshProjectEnvs(id)
   }
@@ -23,14 +23,14 @@ export function useEnvRefresh(
     () => void refresh(projectIds()),
     { immediate: true },
   )
-  // A branch or a file that was changed in a terminal or by an agent.
+  // Follow changes by terminals and agents.
   watch(
     () => (isShown() ? projectIds().join('\n') : ''),
     (shown, _, onCleanup) => {
       const ends = shown.split('\n').flatMap(id => {
         const path = getProjectById(id)?.path
         const follow = () => void refreshProjectEnvs(id)
-        // An agent may write files all the time.
+        // An agent may change files all the time.
         const look = useThrottleFn(() => refreshProjectCheckout(id), LOOK_MS, true)
         const hear = ({ refsChanged }: GitWorktreeChangedNotice) =>
           void (refsChanged === false ? look() : follow())
@@ -40,7 +40,7 @@ export function useEnvRefresh(
     },
     { immediate: true },
   )
-  // The files of a worktree lie elsewhere.
+  // Worktrees are outside the project's folder, so they need their own subscriptions.
   const listWorktrees = () =>
     projectIds().flatMap(id =>
       store.getGitLinkedWorktrees(id).flatMap(({ path, prunable }) => (prunable ? [] : path)),
@@ -61,7 +61,7 @@ export function useEnvRefresh(
   onScopeDispose(
     getActivePlatformAdapter().window.onFocusChanged(focused => void (focused && refresh(projectIds()))),
   )
-  // A command that ended may have changed files or branches.
+  // A script that has ended may have changed files or branches.
   const running = () =>
     Object.values(state.paneStatuses)
       .filter(({ displayStatus }) => displayStatus === 'running')

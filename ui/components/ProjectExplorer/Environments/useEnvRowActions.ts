@@ -18,24 +18,24 @@ import type { EnvNaming } from './useEnvNaming.ts'
 import { attempt } from '@/store/app/attempt.ts'
 
 export interface EnvRowActions {
-  /** Lets the tab work in the environment; where nothing of the project can follow, a terminal there is shown. */
+  /** Switches the tab to the environment. If the tab has no pane that can follow, opens a terminal there. */
   select: (project: Project, env: WorktreeEnv) => void
   openTerminal: (project: Project, env: WorktreeEnv) => void
-  /** Shows what was done in a worktree, to bring it into a branch. */
+  /** Opens the changes of a worktree, to merge them. */
   openWorktree: (project: Project, env: WorktreeEnv) => void
   canCreatePullRequest: (env: WorktreeEnv) => boolean
   createPullRequest: (env: WorktreeEnv) => void
-  /** Brings in what others pushed to the pull request of a worktree. */
+  /** Updates a worktree with new commits of its pull request. */
   updateFromPullRequest: (env: WorktreeEnv) => void
   rename: (env: WorktreeEnv) => void
   remove: (env: WorktreeEnv) => void
-  /** With the task for which the worktree was made. */
+  /** `task` is the task for which the worktree was created. */
   menuOf: (project: Project, env: WorktreeEnv, task?: Task | null) => DropdownMenuItem[][]
 }
 
 type Entry = MenuEntry<() => unknown>
 
-/** What can be done with an environment, wherever it is shown. */
+/** The actions for an environment, in any list. */
 export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) => void): EnvRowActions {
   const store = useVelmora()
   const toasts = useToastQueue()
@@ -67,7 +67,7 @@ export function useEnvRowActions(tabId: () => string, name: (naming: EnvNaming) 
     )
   async function removeWorktree({ projectId, worktree }: WorktreeEnv): Promise<void> {
     if (!worktree) return
-    // As its row is called, which may be gone by then.
+    // Read the title now, as the row is gone after the deletion.
     const called = worktreeTitle(worktree, store.getAiThreadSummary(worktree.threadId ?? '')?.title)
     if (!(await store.deleteGitWorktree(projectId, worktree.path, called))) return
     toasts.add({

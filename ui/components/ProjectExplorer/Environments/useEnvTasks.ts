@@ -5,7 +5,7 @@ import { getTaskLeaseRegistry } from '@/store/tasks/task-leases.ts'
 import { useTaskAccess } from '@/store/tasks/task-access.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Knows the task for which a worktree was made, in projects that have worktrees of ours. */
+/** Finds the task for which a worktree was created. Loads tasks only for projects with worktrees made by the application. */
 export function useEnvTasks(projectIds: () => readonly string[]): {
   taskOf: (projectId: string, envId: string) => Task | null
 } {
@@ -26,7 +26,7 @@ export function useEnvTasks(projectIds: () => readonly string[]): {
       const before = releases
       releases = ids.flatMap(id => [registerTaskInterest(id), leases.acquire('project', id, true)])
       before.forEach(release => release())
-      // Without its task a worktree is shown all the same.
+      // Worktrees are shown even if their tasks can't be loaded.
       for (const id of ids)
         store.ensureProjectTasks(id).catch((error: unknown) => console.warn('[tasks] not read', error))
     },

@@ -5,22 +5,22 @@ import { registerActiveGitResource } from '@/store/git/active-resources.ts'
 import { type GitWorktreeChangedNotice, subscribeGitWorktreeChanges } from '@/store/git/worktree-watch.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Each read starts several programs. */
+/** Limited, as each read starts several processes. */
 const READS_AT_ONCE = 4
 
 type Read = () => Promise<unknown>
 
-/** Keeps the repositories fresh of which rows are on screen: their own checkouts and, where they are listed, their worktrees. */
+/** Keeps the visible repositories up to date, and their worktrees if these are expanded. */
 export function useGitTreeRefresh(options: {
   projects: () => readonly GitExplorerProject[]
-  /** Of these it isn't known whether they have rows here. Read late, those would push others down. */
+  /** Projects for which it isn't known yet whether they have a repository. Read first, as their rows would push others down. */
   unreadIds: () => readonly string[]
   isLive: () => boolean
   isExpanded: (rowId: string) => boolean
 }): { refresh: () => void } {
   const store = useVelmora()
 
-  /** What is wanted twice before its turn comes is read once. */
+  /** Queued reads by key, so that repeated requests are read once. */
   const waiting = new Map<string, Read>()
   let running = 0
   function startNext(): void {
@@ -39,7 +39,7 @@ export function useGitTreeRefresh(options: {
     startNext()
   }
 
-  /** Follows a list of places: what is new begins, what is gone ends, all else stays as it is. */
+  /** Calls `begin` for each new place in the list, and the function that it returned when the place is removed. */
   function follow<Place extends readonly unknown[]>(
     places: () => readonly Place[],
     begin: (...place: Place) => () => void,

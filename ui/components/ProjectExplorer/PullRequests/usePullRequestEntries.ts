@@ -13,7 +13,7 @@ const byFilter = <T>(read: (filter: PullRequestFilter) => T) =>
     T
   >
 
-/** What is known of the pull requests of the projects that the explorer lists. */
+/** Known pull requests of the projects in the explorer. */
 export function usePullRequestEntries(): {
   projects: ComputedRef<Project[]>
   entries: ComputedRef<PullRequestProjectEntry[]>
@@ -24,7 +24,7 @@ export function usePullRequestEntries(): {
     orderedProjects(store).filter(
       ({ id }) =>
         (!store.activeSpace.value || id === store.activeSpace.value) &&
-        // Null: no repository.
+        // Null means that the project has no repository.
         state.git.repoSnapshots[id] !== null,
     ),
   )

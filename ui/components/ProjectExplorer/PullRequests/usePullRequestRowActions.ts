@@ -31,21 +31,21 @@ export interface PullRequestRowActions {
   openChanges: (node: PullRequestNode) => unknown
   bindingOf: (node: PullRequestNode) => PullRequestBinding | null
   isCheckedOut: (node: PullRequestNode) => boolean
-  /** Goes to the environment that the pull request has, else checks it out in the project's folder. */
+  /** Switches to the pull request's environment if there is one. Otherwise checks it out in the project's folder. */
   checkout: (node: PullRequestNode) => unknown
   isUnread: (node: PullRequestNode) => boolean
-  /** The rows within a node that are shown. */
+  /** The visible pull requests in a node. */
   rowsOf: (node: PullRequestTreeNode) => PullRequestNode[]
   markRead: (rows: readonly PullRequestNode[]) => void
   verbsOf: (node: PullRequestNode) => ExplorerRowVerbs
   menuOf: (node: PullRequestNode) => DropdownMenuItem[][]
-  /** Only the menu of this row is built, until the next one is wanted. */
+  /** Call before opening a row's menu: only the menu of this row is built. */
   prepareMenu: (node: PullRequestNode) => void
-  /** A group or a project with rows that changed since. */
+  /** Marks all pull requests of a group or project as read. */
   markAllItem: (node: PullRequestTreeNode) => DropdownMenuItem
 }
 
-/** What is done with the pull requests of the explorer. */
+/** The actions for pull requests in the explorer. */
 export function usePullRequestRowActions(): PullRequestRowActions {
   const store = useVelmora()
   const { bringPullRequest, markPullRequestsViewed } = usePullRequests()
@@ -55,7 +55,7 @@ export function usePullRequestRowActions(): PullRequestRowActions {
     createProjectPullRequestBinding(projectId, pullRequest.number)
   function open(node: PullRequestNode, tab?: 'changes'): void {
     const binding = bindingOf(node)
-    // Its pane has yet to be drawn.
+    // Start loading now, while the pane is still being rendered.
     bringPullRequest(node.projectId, numberOf(node))
     if (binding) void store.openPullRequestPaneInDedicatedTab(binding, tab && { tab })
   }
@@ -127,7 +127,7 @@ export function usePullRequestRowActions(): PullRequestRowActions {
     },
     verbsOf: node => ({
       openPullRequestChanges: () => openChanges(node),
-      // As in the menu: its branch can be checked out in one place alone.
+      // Like in the menu: a branch can be checked out only once.
       ...(!isCheckedOut(node) && { checkoutPullRequest: () => checkoutHere(node) }),
       checkoutPullRequestEnv: () => checkoutEnv(node),
       openInBrowser: () => openForgePage(node.pullRequest.htmlUrl),

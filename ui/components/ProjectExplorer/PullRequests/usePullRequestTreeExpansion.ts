@@ -5,7 +5,7 @@ import type { PullRequestTreeNode } from '@/model/explorer/pull-request-tree.ts'
 import { defaultExpandedIds } from '@/model/explorer/tree-nodes.ts'
 import { state } from '@/store/app/state.ts'
 
-/** Projects begin closed, for to open one asks its forge. Their lists begin open. */
+/** Projects are collapsed by default, as expanding one sends requests to its forge. Their lists are expanded. */
 export function usePullRequestTreeExpansion(
   nodes: () => readonly PullRequestTreeNode[],
   isFiltering: () => boolean,
@@ -22,7 +22,7 @@ export function usePullRequestTreeExpansion(
       for (const id of ids) {
         if (expanded) next.add(id)
         else next.delete(id)
-        // A project that has come since brings its lists open.
+        // The lists of a project that is expanded for the first time are expanded as well.
         const project = nodes().find(node => node.id === id)
         if (!expanded || !project) continue
         const lists = defaultExpandedIds([project])
@@ -33,7 +33,7 @@ export function usePullRequestTreeExpansion(
     },
   }
   const usual = useSpaceExpansion(nodes, stored)
-  /** What is looked for may be in a closed project: all are open until then, and as before afterwards. */
+  /** While a filter is set, everything is expanded, as matches may be in collapsed projects. */
   const whileFiltering = shallowRef<ReadonlySet<string> | null>(null)
   watch(
     () => isFiltering() && JSON.stringify(nodes().map(({ id }) => id)),

@@ -16,30 +16,30 @@ import { bindHere, findWorktreeHere } from '@/store/workspace/panes/bind-here.ts
 import type { WorktreeEnv } from '@/store/workspace/base/project-envs.ts'
 
 interface RunElsewhere {
-  /** Its runtime key. */
+  /** Runtime key of the script in that environment. */
   key: string
-  /** The name of the environment. */
+  /** Name of the environment. */
   place: string
 }
 export interface ScriptRuns {
-  /** How it does where the person works: there a row runs and stops it. */
+  /** Status in the environment of the active pane. There the row starts and stops the script. */
   statusOf: (scriptId: string) => DisplayStatus
-  /** Nobody has stopped it but by closing the window, and who comes back may believe that it runs. */
+  /** The script was ended by closing the application, so the person may think that it is still running. */
   hasEndedWithApp: (scriptId: string) => boolean
-  /** Other environments in which it runs: the list only tells of the one in which the person works. */
+  /** Other environments in which the script is running. */
   runningElsewhere: (scriptId: string) => RunElsewhere[]
-  /** Where it runs or ran last, while nothing is known of it where the person works: there its row leads. */
+  /** The environment of the last run, if the script has no state in the current one. The row opens it there. */
   lastRunElsewhere: (scriptId: string) => WorktreeEnv | null
   showIn: (scriptId: string, env: WorktreeEnv) => Promise<unknown>
-  /** “ in …” for the words of a button that runs or stops something in a worktree; empty for the project's own folder. */
+  /** “ in …” with the worktree's name, for button labels. Empty for the project's own folder. */
   placeOf: (projectId: string | null) => string
   runOrStop: (scriptId: string) => void
   menuOf: (scriptId: string, projectId: string | null) => DropdownMenuItem[]
-  /** The menu names the environments, which are only read when somebody may ask for them. */
+  /** Loads the environments for the menu, when it may be opened. */
   prepareMenu: (projectId: string | null) => void
 }
 
-/** Starts and stops a script from its row in the explorer. */
+/** Runs and stops scripts from their rows in the explorer. */
 export function useScriptRuns(): ScriptRuns {
   const store = useVelmora()
   const { git } = store.state
@@ -87,7 +87,7 @@ export function useScriptRuns(): ScriptRuns {
     })
   const failureOf = (verb: string, scriptId: string) =>
     `Could not ${verb} “${store.getScriptById(scriptId)?.label ?? scriptId}”.`
-  /** Leaves the person where they are, unless nothing is open there: the row and the tab tell how it does. */
+  /** Runs a script without moving the focus, unless no pane is open. The row and the tab show its status. */
   function act(
     scriptId: string,
     open: (focus: boolean) => Promise<PaneAddress | null>,
@@ -102,7 +102,7 @@ export function useScriptRuns(): ScriptRuns {
     }
     void attempt(store.state, run, failureOf(isRestart ? 'restart' : 'start', scriptId))
   }
-  /** Also one whose pane was closed. */
+  /** Stops a script, even if its pane was closed. */
   function stop(scriptId: string, key = keyOf(scriptId)): void {
     async function end(): Promise<void> {
       const pane = store.getFirstOpenScriptPane(key)

@@ -2,14 +2,14 @@ import type { ShellBinding } from '@shared/workspace/pane-binding-types.ts'
 import type { ScriptTreeAction } from '@/model/explorer/script-tree-actions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** How panes are opened. Who lists scripts otherwise than in the explorer brings ways of its own. */
+/** Functions that open panes. Lists outside the explorer can override them. */
 export interface ScriptTreeOpeners {
   openScript: (scriptId: string, inNewTab: boolean) => unknown
   openShell: (binding: ShellBinding, mode: 'dedicated' | 'newTab' | 'fresh') => unknown
   openDashboard: (dashboardId: string) => unknown
 }
 
-/** Does what a row of the scripts panel offers. To be called within the click itself, which says whether it opens a new tab. */
+/** Runs the action of a row in the scripts panel. Call it inside the click event, whose modifier keys decide about a new tab. */
 export function useScriptTreeActions(
   openers: Partial<ScriptTreeOpeners> = {},
 ): (action: ScriptTreeAction) => unknown {
@@ -59,7 +59,7 @@ export function useScriptTreeActions(
       case 'deleteDashboard':
         return store.promptDeleteSavedDashboard(action.dashboardId)
       default:
-        // A new action doesn't compile before somebody carries it out.
+        // The compiler reports actions that aren't handled.
         return action satisfies never
     }
   }

@@ -10,13 +10,13 @@ import { useScriptTreeActions } from './useScriptTreeActions.ts'
 import { attempt } from '@/store/app/attempt.ts'
 
 export interface ScriptsRowActions {
-  /** Of a row that holds no others. */
+  /** Activates a row without children. */
   activate: (node: ExplorerItem) => void
   run: (action: ScriptTreeAction) => void
   menuOf: (node: ExplorerItem) => DropdownMenuItem[][]
 }
 
-/** What the rows of the scripts panel do. */
+/** The actions for rows of the scripts panel. */
 export function useScriptsRowActions(): ScriptsRowActions {
   const store = useVelmora()
   const projectMenu = useProjectMenu()

@@ -5,7 +5,7 @@ import { canManageScripts } from '@/store/mobile/remote-permissions.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useScriptTreeActions } from './useScriptTreeActions.ts'
 
-/** What the keys of the explorer do with a row of the scripts panel: what its menu does, and open a terminal at its place. */
+/** Keyboard actions for rows of the scripts panel: those of the menu, and opening a terminal. */
 export function useScriptsRowVerbs(): (node: ExplorerItem) => ExplorerRowVerbs {
   const store = useVelmora()
   const runAction = useScriptTreeActions()
