@@ -4,11 +4,11 @@ import type { WorkflowCell } from '@/model/tasks/workflow-cells.ts'
 import { useEffectiveTaskSettings } from '../Common/useEffectiveTaskSettings.ts'
 import { useTaskWorkflowCells } from '../Common/useTaskWorkflowCells.ts'
 
-/** What the cards and columns of a board have in common. */
+/** Data shared by the cards and columns of a board. */
 export interface TaskBoardContext {
-  /** What holds for the project. */
+  /** Effective task settings of the project. */
   resolution: Ref<EffectiveTaskSettings | null>
-  /** Who carries out its steps. */
+  /** The agent or person for each workflow step. */
   cells: Ref<WorkflowCell[]>
 }
 const CONTEXT: InjectionKey<TaskBoardContext> = Symbol('taskBoardWorkflow')

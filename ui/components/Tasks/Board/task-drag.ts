@@ -1,6 +1,5 @@
 import { shallowRef } from 'vue'
 
-/** What a card's drag carries. */
 export interface TaskDragData {
   taskId: string
   projectId: string
@@ -11,10 +10,10 @@ const current = shallowRef<TaskDragData | null>(null)
 export function setTaskDragData(data: DataTransfer, { taskId, projectId }: TaskDragData): void {
   current.value = { taskId, projectId }
   data.setData(TYPE, JSON.stringify(current.value))
-  // It moves on its board; elsewhere a pane shows it.
+  // A card is moved on its board, and copied elsewhere, where it opens a pane.
   data.effectAllowed = 'copyMove'
 }
-/** While a drag goes on its data can't be read, so it is remembered here. */
+/** The data of a drag can't be read before the drop, so it is stored here as well. */
 export const currentTaskDrag = (): TaskDragData | null => current.value
 export function clearTaskDrag(): void {
   current.value = null
@@ -28,10 +27,10 @@ export function readTaskDragData(data: DataTransfer | null): TaskDragData | null
     return null
   }
 }
-// The dragged card may be gone by then, moved by an agent, so its own event never comes.
+// A card that was removed during the drag, as when an agent moved the task, gets no `dragend` event itself.
 if (typeof window !== 'undefined') {
   window.addEventListener('dragend', clearTaskDrag, { capture: true })
   window.addEventListener('drop', () => queueMicrotask(clearTaskDrag), { capture: true })
-  // The pointer says nothing of itself while it drags.
+  // There are no pointer events during a drag, so the first one means that it has ended.
   window.addEventListener('pointermove', clearTaskDrag, { capture: true, passive: true })
 }

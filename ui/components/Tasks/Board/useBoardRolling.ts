@@ -2,19 +2,19 @@ import { watch } from 'vue'
 import { currentTaskDrag } from './task-drag.ts'
 
 const EDGE = 48
-/** Who only drops a card there doesn't want the next column under it. */
+/** Delay before scrolling starts, so that a card can be dropped near the edge. */
 const PATIENCE_MS = 250
 const PIXELS_PER_MS = 0.9
 
 /**
- * Rolls the board sideways while a card is held at its edge. The browser would roll what lies under the pointer, which is
- * a long column there, and goes on when the drag is called off.
+ * Scrolls the board horizontally while a card is dragged near its edge. The browser's own scrolling would move the column under
+ * the pointer instead, and doesn't stop if the drag is cancelled.
  */
 export function useBoardRolling(board: () => HTMLElement | null): { follow: (event: DragEvent) => void } {
   let pointer = 0
   let since = 0
   let frame = 0
-  /** How far into the edge the pointer is, from -1 to 1. */
+  /** Distance of the pointer into the edge, from -1 to 1. */
   function reach(element: HTMLElement): number {
     const { left, right } = element.getBoundingClientRect()
     const into = Math.max(0, pointer - right + EDGE) + Math.min(0, pointer - left - EDGE)

@@ -9,11 +9,11 @@ const LINE_PX = 24
 export interface ColumnCards {
   visible: ComputedRef<{ task: Task; index: number; top: number }[]>
   height: ComputedRef<number>
-  /** For the element of each card, which has its `data-index`. */
+  /** Ref function for each card's element, which needs a `data-index`. */
   measure: (element: unknown) => void
 }
 
-/** The cards of a column that can be seen, and the one that is to stay whatever is scrolled. */
+/** Virtual list of a column's cards. The kept card, such as the focused one, stays mounted when it is scrolled out of view. */
 export function useColumnCards(of: {
   scroller: () => HTMLElement | null
   tasks: () => readonly Task[]
@@ -37,7 +37,7 @@ export function useColumnCards(of: {
       return {
         ...shape.value,
         getScrollElement: of.scroller,
-        // Until the column was measured.
+        // Used until the column is measured.
         initialRect: { width: 0, height: 600 },
         gap: GAP_PX,
         paddingStart: GAP_PX / 2,

@@ -33,23 +33,23 @@ export interface TaskDropTarget {
   targetId: string | null
   placement: DropSide
 }
-/** Everything that can be done from a board. */
+/** All actions of a board. */
 export interface TaskBoardActions {
   access: TaskActionAccess
   openTask: (taskId: string, target?: OpenTaskTarget) => void
   newTask: (status?: string) => void
   dropTask: (drop: TaskDropTarget) => void
-  /** Why the task that is being dragged may not land there. */
+  /** Reason why the dragged task can't be dropped in this column; null if it can. */
   dropRefusal: (status: string) => string | null
-  /** With what an agent would begin there by itself, "" for nothing; null where it stands already. */
+  /** What an agent would start automatically after the drop: "" for nothing, null if the task is in this column already. */
   dropStartsAgent: (status: string) => string | null
   advanceActionOf: (task: Task) => TaskAdvanceAction | null
-  /** False when it came to nothing; the person has been told why. */
+  /** Resolves to false if nothing was done. Errors are shown. */
   runCardAction: (action: TaskCardAction) => Promise<boolean>
   runColumnAction: (action: TaskColumnAction) => void
-  /** A card that is there even when it is far from what is seen, such as the one with the keyboard. */
+  /** ID of a card that stays mounted outside of the visible part, such as the focused one. */
   keptCardId: Ref<string | null>
-  /** The step whose limit is being changed. */
+  /** The workflow step whose limit is being edited. */
   maxParallelStep: Ref<TaskWorkflowStep | null>
 }
 
@@ -71,7 +71,7 @@ export function useTaskBoardActions(of: {
 
   async function run(operation: () => Promise<unknown>): Promise<boolean> {
     try {
-      // Null when the person thought better of it.
+      // Null if the person cancelled.
       return ![false, null].includes((await operation()) as null)
     } catch (error) {
       state.error = toErrorMessage(error)
@@ -123,7 +123,7 @@ export function useTaskBoardActions(of: {
     })
     if (isConfirmed !== true) return false
     let isDone = true
-    // One that fails leaves the others to be tried.
+    // A failed step doesn't prevent the others.
     for (const step of steps)
       isDone = (await run(() => store.resetTaskWorkflow(projectId, step, size))) && isDone
     return isDone
@@ -178,7 +178,7 @@ export function useTaskBoardActions(of: {
       const task = findTaskById(tasks, dragged.taskId)
       const column = tasks.statuses.find(({ id }) => id === status)
       if (!task || !column || task.projectId !== of.projectId()) return
-      // Among all tasks of the column, also those that a filter hides.
+      // Includes tasks that the filter hides, since the drop position is one among all tasks of the column.
       const all = Object.values(tasks.byProject[task.projectId]!.byId)
       const columnTasks = groupTasksByStatus(all, [column])[0]!.tasks
       const place = resolveTaskDropPlacement(task, status, columnTasks, targetId, placement)

@@ -9,7 +9,7 @@ import { endWorkspaceDrag, startWorkspaceDrag } from '@/store/workspace/panes/pa
 import { useTaskSizes } from '../Common/useTaskSizes.ts'
 import { currentTaskDrag } from './task-drag.ts'
 
-/** A card that leaves its board can be dropped where panes go, which shows the task there, and into prompts. */
+/** Lets a card be dropped outside of its board: as a pane that shows the task, or as a reference in a prompt. */
 export function useTaskBoardDragOut(
   root: () => HTMLElement | null,
   source: () => PaneAddress,

@@ -14,7 +14,7 @@ import type { TaskDropTarget } from './useTaskBoardActions.ts'
 const CARD = '[data-task-card]'
 const COLUMN = '[data-task-column]'
 
-/** Walks over the cards with the arrow keys, opens their menus and makes new tasks. */
+/** Keyboard control of a board: moves between cards, opens their menus and creates tasks. */
 export function useTaskBoardKeyboard({
   root,
   columns,
@@ -28,7 +28,7 @@ export function useTaskBoardKeyboard({
   columns: () => readonly TaskColumn[]
   keptCardId: Ref<string | null>
   newTask: (status?: string) => void
-  /** Whether a task can begin in that column without more ado. */
+  /** Whether a new task can be created in that column without starting an agent. */
   takesNew: (status: string) => boolean
   dropTask: (drop: TaskDropTarget) => void
   focusFilter: () => void
@@ -41,29 +41,29 @@ export function useTaskBoardKeyboard({
     newTask() {
       const column = document.activeElement?.closest<HTMLElement>(COLUMN)
       const status = column && root()?.contains(column) ? column.dataset.taskColumn : undefined
-      // The last card that was used may stand anywhere.
+      // The kept card may be in another column than the focused one, so it doesn't decide.
       newTask(status && takesNew(status) ? status : undefined)
       return true
     },
   }
-  // Also from the comment on a task that lies over the board.
+  // Also works from a text field of a task that covers the board.
   const handleShortcut = useLocalShortcuts('taskBoard', commands, { treatAsNonEditable: true })
-  /** Cards that are out of sight are only made for this. */
+  /** Mounts the card first if it is outside of the visible part. */
   async function focusCard(taskId: string | undefined, options?: FocusOptions): Promise<boolean> {
     if (!taskId) return false
     keptCardId.value = taskId
     const find = () => root()?.querySelector<HTMLElement>(`[data-task-card="${CSS.escape(taskId)}"]`)
     await nextTick()
     const holder = document.activeElement
-    // A board that comes into sight has its columns folded until it was measured.
+    // When the board becomes visible, its columns are collapsed until it is measured.
     for (let frame = 0; frame < 3 && !find(); frame++) await new Promise(requestAnimationFrame)
     const card = find()
     if (document.activeElement === holder) card?.focus(options)
-    // Of itself the page moves for none that is half in sight.
+    // The browser doesn't scroll to elements that are partly visible.
     if (!options?.preventScroll) card?.parentElement?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
     return !!card
   }
-  /** Alt+Shift and an arrow moves the card up or down, as with projects in the explorer. */
+  /** Alt+Shift+ArrowUp and ArrowDown move the card, as with projects in the explorer. */
   function moveCard({ key, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent, taskId: string): boolean {
     const by = { ArrowUp: -1, ArrowDown: 1 }[key]
     if (!by || !altKey || !shiftKey || ctrlKey || metaKey) return false
@@ -86,7 +86,7 @@ export function useTaskBoardKeyboard({
     const row = columns()[column]?.tasks.findIndex(({ id }) => id === taskId) ?? -1
     return column < 0 ? null : { column, row }
   }
-  /** The card that has come into its place, or else the nearest. */
+  /** The card now at this position, or else the last one of the nearest column. */
   function findNeighbour({ column, row }: { column: number; row: number }): string | undefined {
     const near = columns()
       .map(({ tasks }, index) => ({ tasks, distance: Math.abs(index - column) }))
@@ -94,7 +94,7 @@ export function useTaskBoardKeyboard({
       .toSorted((a, b) => a.distance - b.distance)[0]
     return (near?.tasks[row] ?? near?.tasks.at(-1))?.id
   }
-  // Moved by its menu or deleted, the card takes the keyboard with it into nowhere.
+  // If the focused card is moved or deleted, the focus would be lost.
   watch(
     () => [keptCardId.value, placeOf(keptCardId.value)] as const,
     ([taskId, place], [taskBefore, before]) => {
@@ -105,14 +105,14 @@ export function useTaskBoardKeyboard({
       if (place && place.column !== before.column && column)
         announce(`#${number} moved to ${column.status.label}.`)
       const next = place ? taskId : findNeighbour(before)
-      // Whoever asks for the last card meanwhile means its neighbour, too.
+      // Set before focusing, so that `focusLastCard` uses it as well.
       keptCardId.value = next ?? null
-      // A menu or question that is still open gives the focus back to the board, which passes it on to this card.
+      // An open menu or dialog returns the focus to the board later, and the board passes it to the kept card.
       if (isKeyboardFree()) void focusCard(next)
     },
     { flush: 'post' },
   )
-  /** The card on which the person was, or the first one. */
+  /** Focuses the last used card, or the first one. */
   const focusLastCard = (options?: FocusOptions) => {
     const isThere = keptCardId.value && placeOf(keptCardId.value)
     return focusCard(
@@ -125,7 +125,7 @@ export function useTaskBoardKeyboard({
       handleShortcut(event)
       const card = event.target as HTMLElement
       if (event.defaultPrevented) return
-      // A task may lie over the board.
+      // An open task may cover the board.
       const isOnBoard = !card.closest('[data-shortcut-scope="taskPane"]')
       if (isOnBoard && keyEventMatchesBinding(event, 'Mod+F')) {
         event.preventDefault()
@@ -134,7 +134,7 @@ export function useTaskBoardKeyboard({
       }
       const { altKey, ctrlKey, key, metaKey, shiftKey } = event
       const isPlainArrow = key.startsWith('Arrow') && !(altKey || ctrlKey || metaKey || shiftKey)
-      // The pane itself has the keyboard until the cards are there, and after a new task.
+      // The pane itself has the focus until the cards are loaded, and after a task was created.
       if (card === event.currentTarget && isPlainArrow) {
         event.preventDefault()
         void focusLastCard()

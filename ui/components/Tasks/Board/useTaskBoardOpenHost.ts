@@ -1,7 +1,7 @@
 import { onScopeDispose } from 'vue'
 import { useOpenHandlerRegistry } from '@/store/workspace/routing/open-handler-registry.ts'
 
-/** Lets the tasks of a board open over it: one that exists in place of the board, a new one as a dialog. */
+/** Opens a board's tasks above it: an existing task covers the board, a new one is a dialog. */
 export function useTaskBoardOpenHost(board: {
   tabId: () => string
   paneId: string

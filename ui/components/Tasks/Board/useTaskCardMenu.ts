@@ -31,20 +31,20 @@ type OwnAction = TaskCardAction extends infer A
 const OPENS_PANE = { class: 'pane-open-target' }
 const SIZE_MENU = { content: 'max-w-80', itemDescription: 'whitespace-normal' }
 
-/** The mode that a press sets: null when it is what the project says anyway. */
+/** The override that a click on the step's mode sets; null if it equals the inherited mode. */
 export function stepModeOverride({ checked, inheritedAi }: StepModeRow): 'ai' | 'human' | null {
   if (checked === !inheritedAi) return null
   return checked ? 'human' : 'ai'
 }
-/** A submenu only when something in it can be chosen. */
+/** Omits the submenu if none of its items can be chosen. */
 function submenu(label: string, icon: string, children: Items, ui?: object): Items {
   const offers = children.some(({ checked, disabled }) => !checked && !disabled)
   return offers ? [{ label, icon, children, ui } as DropdownMenuItem] : []
 }
 
 /**
- * All that can be done with a task from its card, built when the menu is asked for. `board` is for who provides it in the same
- * component: only those within find it by themselves.
+ * Builds the menu of a task's card when it opens. Pass `board` in the component that provides the board context, since it can't
+ * inject its own.
  */
 export function useTaskCardMenu(
   actions: TaskBoardActions,
@@ -67,7 +67,7 @@ export function useTaskCardMenu(
     const run = (action: OwnAction) => () => void actions.runCardAction(make(action))
     const item = (label: string, icon: string, action: OwnAction, more: DropdownMenuItem = {}): Items =>
       allows(action) ? [{ label, icon, onSelect: run(action), ...more }] : []
-    /** One of several, of which one holds. */
+    /** One option of a group, of which exactly one is checked. */
     const choice = (label: string, checked: boolean, action: OwnAction, more: DropdownMenuItem = {}) => ({
       type: 'checkbox' as const,
       label,

@@ -7,7 +7,7 @@ import { useProvidedTaskBoardContext } from './task-board-context.ts'
 import type { TaskBoardActions } from './useTaskBoardActions.ts'
 import { stepModeOverride } from './useTaskCardMenu.ts'
 
-/** What the head of a column offers: a new task there, and who does its step. */
+/** Menu of a column's heading: creates a task, and sets who performs its step. */
 export function useTaskColumnMenu(actions: TaskBoardActions): (status: TaskStatus) => DropdownMenuItem[][] {
   const board = useProvidedTaskBoardContext()
   return ({ id: status, role }) => {

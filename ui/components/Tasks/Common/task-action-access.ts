@@ -17,13 +17,13 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { type TaskSettingsSource, useEffectiveTaskSettings } from './useEffectiveTaskSettings.ts'
 
 type Extra = Partial<TaskActionContext>
-/** What may be done with the tasks shown here: everything on the desktop. */
+/** Allowed actions for the shown tasks. Only remote clients are restricted. */
 export interface TaskActionAccess {
   access: ComputedRef<TaskAccess>
   canRead: ComputedRef<boolean>
   canWrite: ComputedRef<boolean>
   allows: (action: TaskAction, extra?: Extra) => boolean
-  /** The names of the permissions that aren't granted. */
+  /** Names of the missing permissions. */
   missing: (action: TaskAction, extra?: Extra) => string[]
 }
 const ACCESS: InjectionKey<TaskActionAccess> = Symbol('taskActionAccess')
@@ -46,7 +46,7 @@ export function provideTaskActionAccess({
       statuses,
       task: task(),
       project: project(),
-      // Only looked at where permissions count; a long board asks for each of its cards.
+      // A getter, because only remote clients need it and a board asks for each of its cards.
       get projectTasks() {
         return id ? Object.values(byProject[id]?.byId ?? {}) : null
       },
@@ -68,7 +68,7 @@ export const useProvidedTaskActionAccess = (): TaskActionAccess | null => inject
 export function useTaskActionAccess(source: () => TaskSettingsSource | null): TaskActionAccess {
   const store = useVelmora()
   const { access } = useTaskAccess(store)
-  // On the desktop nothing depends on them.
+  // Only remote clients need the settings.
   const { resolution } = useEffectiveTaskSettings(() => (access.value.remote ? source() : null))
   const taskOf = () => {
     const of = source()

@@ -8,7 +8,7 @@ const OWN: Record<string, string> = {
   inProgress: 'text-in-progress',
 }
 
-/** The colour in which a task or a column is drawn: its own, else that of the person's palette. */
+/** Color of a task's or column's status: a fixed one, or else the one from the person's status colors. */
 export function taskStatusColor(
   status: string,
   colors: StatusColors,

@@ -13,7 +13,7 @@ const insert = (text: string) => (editor: Editor, range: Range) =>
     .insertContentAt(range, { type: 'text', text: `${text} ` })
     .run()
 
-/** Offers what a text about a task can name: files of the project after "@", its tasks after "#", emoji after ":". */
+/** Suggestions in texts about tasks: files after "@", tasks after "#", emoji after ":". */
 export function taskPromptFileSuggestions(
   projectId: () => string | null,
 ): ReturnType<typeof createSuggestionExtension>[] {

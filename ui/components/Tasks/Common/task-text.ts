@@ -1,6 +1,6 @@
 import type { Editor, JSONContent } from '@tiptap/core'
 
-/** A paragraph for each line. */
+/** Converts each line to a paragraph. */
 export function textToEditorDoc(text: string): JSONContent {
   const lines = text.replaceAll('\r\n', '\n').split('\n')
   return {

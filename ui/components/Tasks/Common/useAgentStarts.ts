@@ -4,7 +4,7 @@ import { agentStartIn, newTaskIn } from '@/model/tasks/task-advance.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useEffectiveTaskSettings } from './useEffectiveTaskSettings.ts'
 
-/** Tells of a status what an agent would begin with there by itself. */
+/** Returns what an agent would start automatically in a status. */
 export function useAgentStarts(
   source: () => { task: Task } | { projectId: string; size: string | null },
 ): (status: string) => string {
@@ -12,7 +12,7 @@ export function useAgentStarts(
   const { resolution } = useEffectiveTaskSettings(source)
   return status => {
     const of = source()
-    // The rules apply the task's own settings themselves.
+    // `agentStartIn` applies the task's own settings itself.
     const project =
       'task' in of ? inheritedTaskSettings(resolution.value) : flattenEffectiveTaskSettings(resolution.value)
     const task = 'task' in of ? of.task : newTaskIn(of.size)

@@ -7,7 +7,7 @@ export type TaskSettingsSource = { task: Task } | { projectId: string }
 
 const UNCHANGED = ''
 
-/** What holds for a task or a project, asked anew when something changes it. Null until it is known. */
+/** Effective settings of a task or project, loaded again when something changes them. Null until loaded. */
 export function useEffectiveTaskSettings(source: () => TaskSettingsSource | null): {
   resolution: Ref<EffectiveTaskSettings | null>
 } {
@@ -15,11 +15,11 @@ export function useEffectiveTaskSettings(source: () => TaskSettingsSource | null
   const resolution = shallowRef<EffectiveTaskSettings | null>(null)
   let generation = 0
   const used = () => Object.entries(store.state.settings).filter(([key]) => /^(task|defaultAi)/.test(key))
-  /** Only what the answer depends on. */
+  /** Key of everything on which the answer depends. */
   const asked = () => {
     const of = source()
     if (!of) return null
-    // What was known holds until a new backend can be asked.
+    // While the backend is unavailable, the last answer is kept.
     if (store.state.backendHealth.status !== 'ready') return UNCHANGED
     if ('projectId' in of) return JSON.stringify([of, used(), store.state.backendHealth.generation])
     const { id, overrides, projectId, size } = of.task

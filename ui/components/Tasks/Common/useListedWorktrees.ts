@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, watch } from 'vue'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Has the worktrees of a project read if nobody did yet: tasks name them and can be given one, and threads work there. */
+/** Loads the worktrees of a project unless they are loaded already. */
 export function useListedWorktrees(projectId: () => string | null): ComputedRef<boolean> {
   const store = useVelmora()
   const listed = computed(() => (projectId() ?? '') in store.state.git.linkedWorktrees)

@@ -4,7 +4,7 @@ import { registerTaskInterest } from '@/store/tasks/task-interest.ts'
 import { getTaskLeaseRegistry } from '@/store/tasks/task-leases.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Keeps a project's tasks at hand for something small that names one, and that does without them too. */
+/** Keeps a project's tasks loaded, for components that refer to one but also work without it. */
 export function useProjectTasksLoad(projectId: () => string | null): ComputedRef<boolean> {
   const store = useVelmora()
   const { state } = store

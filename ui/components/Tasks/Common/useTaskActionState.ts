@@ -4,13 +4,13 @@ import { useAttempt } from '@/components/Common/useAttempt.ts'
 
 export interface TaskActionState {
   pending: Ref<boolean>
-  /** Why the last write failed. */
+  /** Error of the last write. */
   error: Ref<string>
-  /** False when it failed. */
+  /** Resolves to false if it failed. */
   run: (operation: (task: Task) => unknown) => Promise<boolean>
 }
 
-/** One field of a task: whether it is being written, and why that failed. */
+/** State of writing one field of a task. */
 export function useTaskActionState(task: () => Task): TaskActionState {
   const { attempt, error, pending } = useAttempt()
   watch(

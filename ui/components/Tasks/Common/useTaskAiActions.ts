@@ -17,7 +17,7 @@ import { attempt } from '@/store/app/attempt.ts'
 
 const START_LIMIT_MS = 15_000
 
-/** Gives a task to an agent: into a prompt, or in a new thread about it. */
+/** Menu items that send a task to an AI agent, in an existing prompt or a new thread. */
 export function useTaskAiActions(): (task: Task) => DropdownMenuItem[] {
   const store = useVelmora()
   const { state } = store

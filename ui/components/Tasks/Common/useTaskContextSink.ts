@@ -7,7 +7,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 const SHOWN_MS = 2000
 
-/** Lets people send text from other panes into a field of this one. */
+/** Registers a text field as a target for text that is sent from other panes. */
 export function useTaskContextSink(of: {
   sinkId: string
   label: () => string
@@ -20,12 +20,12 @@ export function useTaskContextSink(of: {
   const scope = usePaneScope()
   const { visiblePaneIds } = useVelmora()
   if (!scope) return
-  /** The pane may lie in another tab, which comes to the front only once the text was taken. */
+  /** The pane may be in another tab, which only becomes active after the text was sent. */
   async function lead(paneId: string): Promise<void> {
     await until(() => visiblePaneIds.value.has(paneId)).toBe(true, { timeout: SHOWN_MS })
     await nextTick()
     of.focus()
-    // It came in at the end, which lies below what is shown of a longer text.
+    // The text was appended, so the end of a long text is scrolled into view.
     document.activeElement?.lastElementChild?.scrollIntoView({ block: 'nearest' })
   }
   watchEffect(onCleanup => {

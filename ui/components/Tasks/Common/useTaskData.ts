@@ -13,16 +13,16 @@ interface ShownTasks {
 }
 export interface TaskData {
   task: ComputedRef<Task | null>
-  /** Null until it is read. */
+  /** Null until loaded. */
   timeline: ComputedRef<TaskTimelineEntry[] | null>
   statuses: ComputedRef<TaskStatus[]>
-  /** The latest load has ended, well or not. */
+  /** The last load has ended, successfully or not. */
   loaded: Ref<boolean>
-  /** The task is gone, and not only not read yet. */
+  /** The task was deleted, as opposed to not being loaded yet. */
   deleted: ComputedRef<boolean>
 }
 
-/** The tasks that a pane shows, loaded and kept current while it can be seen. */
+/** Loads the tasks of a pane and keeps them up to date while the pane is visible. */
 export function useTaskData({
   binding,
   enabled,
@@ -53,7 +53,7 @@ export function useTaskData({
     } catch (error) {
       if (!isCurrent()) return
       failed.value = true
-      // They are read again when it is back.
+      // They are loaded again when the backend is back.
       if ((error as Error).name !== 'BackendUnavailableError') state.error = toErrorMessage(error)
     }
     if (isCurrent()) loaded.value = true
@@ -63,7 +63,7 @@ export function useTaskData({
     ([isVisible, project, task]) => {
       const own = ++generation
       const before = release
-      // The new ones first: giving back the last would make everything be read anew.
+      // The new lease comes first: without any lease, the tasks would be dropped and loaded again.
       release = isVisible && project ? hold(project, task) : () => {}
       before()
       loaded.value = failed.value = false

@@ -5,7 +5,7 @@ import { placedTaskOf } from '@/model/tasks/task-relations.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useListedWorktrees } from './useListedWorktrees.ts'
 
-/** Where a task is worked on, and where else it could be. */
+/** The environment of a task, and the other ones of its project. */
 export function useTaskEnvironment(task: () => Task) {
   const store = useVelmora()
   const projectId = computed(() => task().projectId)
@@ -16,12 +16,12 @@ export function useTaskEnvironment(task: () => Task) {
   )
   const env = computed(() => resolvePaneEnv(placed.value.envId, envs.value, listed.value))
   return {
-    /** The task that has the environment: a sub-task without its own works where the one above does. */
+    /** The task that owns the environment: a sub-task without its own uses that of its parent. */
     placed,
     envs,
     env,
     worktree: computed(() => env.value?.env?.worktree),
-    /** Shows what was changed there. */
+    /** Opens the pane with the worktree's changes. */
     openWorktree(): void {
       const project = store.getProjectById(projectId.value)
       const { env: known, label } = env.value ?? {}

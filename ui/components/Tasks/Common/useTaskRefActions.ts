@@ -8,7 +8,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { useOpenTaskRouting } from '@/store/workspace/routing/open-task-routing.ts'
 import { useTaskAiActions } from './useTaskAiActions.ts'
 
-/** What a right click on a task's name in a text offers. */
+/** Context menu of a task reference in a text. */
 export function useTaskRefMenu(): (task: Task) => DropdownMenuItem[][] {
   const toItems = useMenuItems()
   const routing = useOpenTaskRouting()
@@ -54,7 +54,7 @@ export function useTaskRefMenu(): (task: Task) => DropdownMenuItem[][] {
   }
 }
 
-/** The same for an element under the pointer; nothing where no known task is named. */
+/** The context menu for a clicked element; empty if it isn't a reference to a known task. */
 export function useTaskRefActions(): (element: Element) => DropdownMenuItem[][] {
   const { state } = useVelmora()
   const menuOf = useTaskRefMenu()

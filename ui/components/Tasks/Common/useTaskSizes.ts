@@ -3,7 +3,7 @@ import { createSharedComposable } from '@vueuse/core'
 import { computed, type ComputedRef } from 'vue'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Every card of a board asks for them. */
+/** Shared, because each card of a board uses it. */
 const useSharedSizes = createSharedComposable(() => {
   const { state } = useVelmora()
   return computed(() => taskSizesFromSettings(state.settings))

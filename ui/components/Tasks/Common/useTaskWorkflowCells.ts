@@ -4,7 +4,7 @@ import { describeTaskWorkflowHandlers, type WorkflowCell } from '@/model/tasks/w
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useTaskSizes } from './useTaskSizes.ts'
 
-/** Who carries out each step for tasks of each size; empty until that is known. */
+/** The agent or person for each workflow step and size; empty until loaded. */
 export function useTaskWorkflowCells(projectId: () => string | null): ComputedRef<WorkflowCell[]> {
   const store = useVelmora()
   const { state } = store

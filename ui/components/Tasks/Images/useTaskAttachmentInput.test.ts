@@ -7,7 +7,7 @@ vi.mock('@/store/library/prepare-task-image-attachment.ts', () => ({
   prepareTaskImageAttachment: (_: unknown, { name }: File) => Promise.resolve({ id: name }),
 }))
 
-test('a picture that was waited for is there when the text is sent, also as the last one that has room', async () => {
+test('an image is attached before `pending` ends, also if it is the last one allowed', async () => {
   const ids = ref(Array.from({ length: 9 }, (_, index) => `${index}`))
   const sent: number[] = []
   const scope = effectScope()

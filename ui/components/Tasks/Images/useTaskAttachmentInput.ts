@@ -12,14 +12,14 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 const TASK_IMAGE_LIMIT = 10
 
-/** The pictures of one text about a task, also those that are still being saved. */
+/** Images of a text about a task, including those that are still being saved. */
 export interface TaskImages {
   projectId: () => string | null
   origin: () => LibraryItemOrigin | null
   ids: () => readonly string[]
   pending: ComputedRef<boolean>
   notice: Readonly<Ref<string | null>>
-  /** Pictures are attached; of other files the text names the path, which is given back. */
+  /** Attaches images. For other files it returns their paths, to be inserted in the text. */
   addFiles: (files: readonly File[]) => Promise<string>
   attach: (id: string) => void
   remove: (id: string) => void
@@ -34,17 +34,17 @@ export const taskLibraryOrigin = ({ id, number, projectId }: Task): LibraryItemO
 
 export function useTaskAttachmentInput(of: {
   projectId: () => string | null
-  /** Null where no pictures can be attached. */
+  /** Null where images can't be attached. */
   origin: () => LibraryItemOrigin | null
   ids: () => readonly string[]
   change: (ids: string[]) => void
-  /** Where the pictures are kept, if that outlives the editor: one that is still being saved then gets there, too. */
+  /** Draft that stores the images. It allows an image to be added after the editor is unmounted. */
   draft?: WorkspaceDraftHandle<string[]>
 }): TaskImages {
   const { state, getProjectById } = useVelmora()
   const { message: notice, flash } = useTransientNotice()
   const saving = ref(0)
-  /** Whoever the text belonged to when a picture was given, must still own it when it is saved. */
+  /** Increases when the text belongs to another task, so that an image isn't attached to the wrong one. */
   let generation = 0
   watch(
     () => JSON.stringify([of.projectId(), of.origin()]),
@@ -52,7 +52,7 @@ export function useTaskAttachmentInput(of: {
   )
   onScopeDispose(() => generation++)
 
-  /** Those that are being saved have their place. */
+  /** Images that are being saved count, too. */
   const isFull = () => of.ids().length + saving.value >= TASK_IMAGE_LIMIT
   function attach(id: string): void {
     if (of.ids().includes(id)) return
@@ -66,14 +66,14 @@ export function useTaskAttachmentInput(of: {
     if (isFull()) return flash('Tasks can have at most 10 images.')
     saving.value++
     const { draft } = of
-    // Only a draft that was begun can be changed later.
+    // `captureUpdate` only works for a draft that has a value.
     if (draft) draft.value.value = [...of.ids()]
     const addLate = draft?.captureUpdate()
     const isWanted = () => isCurrent() || draft?.isRestored() === true
     try {
       const request = { projectId: of.projectId(), origin, isCurrent: isWanted }
       const { id } = await prepareTaskImageAttachment(state, file, request)
-      // It had its place, and has it before who waits for it goes on.
+      // Added before `pending` ends, because sending the text waits for that.
       if (isCurrent()) of.change([...new Set([...of.ids(), id])])
       else addLate?.(ids => (ids.length < TASK_IMAGE_LIMIT ? [...ids, id] : ids))
     } catch (error) {

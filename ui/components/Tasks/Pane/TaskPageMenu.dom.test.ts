@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { defineComponent, h } from 'vue'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
-test('on its own page a task has its next step among what the palette finds', async () => {
+test('the command palette offers the next step of a task on its page', async () => {
   const backend = new FakeBackend()
   backend.addProject('/shop')
   backend.answers.list_task_statuses = () => [

@@ -8,7 +8,7 @@ import { useTaskBoardContext } from '../Board/task-board-context.ts'
 import { useTaskBoardActions } from '../Board/useTaskBoardActions.ts'
 import { useTaskCardMenu } from '../Board/useTaskCardMenu.ts'
 
-/** Lets the palette offer on a task's own page what its card offers on the board. */
+/** Adds the actions of a task's card to the command palette while the task's page is shown. */
 export const TaskPageMenu = defineComponent({
   props: { task: { type: Object as PropType<Task>, required: true } },
   setup(props) {

@@ -23,7 +23,7 @@ export interface TaskAdvance {
   handleKeydown: (event: KeyboardEvent) => void
 }
 
-/** The next step of a task, and what else could be done in its place. */
+/** The next workflow action of a task, and its alternatives. */
 export function useTaskAdvance(of: {
   paneId: string
   task: () => Task
@@ -32,7 +32,7 @@ export function useTaskAdvance(of: {
 }): TaskAdvance {
   const { pending, advance } = useTaskCommentActions(of.task)
   const { resolution } = useEffectiveTaskSettings(() => ({ task: of.task() }))
-  // The rules apply the task's own settings themselves.
+  // `resolveTaskAdvance` applies the task's own settings itself.
   const settings = computed(() => inheritedTaskSettings(resolution.value))
   const isAllowed = (action: TaskAdvanceAction) =>
     of.access.allows(...taskActionForAdvance(action, of.task()))

@@ -12,12 +12,12 @@ import { runTaskAdvance } from '@/store/tasks/run-task-advance.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 type Done = Promise<boolean>
-/** False when it isn't saved. `over` is the text that the person has seen there and replaces. */
+/** Resolves to false if the text wasn't saved. `over` is the text that the person saw and replaces. */
 export type SaveTaskText = (text: string, attachments: string[], over: string) => Done
-/** The writes of a task's pane, one at a time. Each gives false when it didn't happen; the person has been told why. */
+/** Writes of a task's pane, one at a time. Each resolves to whether it was done; errors are shown. */
 export interface TaskWriteActions {
   pending: ComputedRef<boolean>
-  /** Fails with the backend's error. `over` is the title that is replaced, and the text below. */
+  /** Rejects with the backend's error. `over` is the title that the person saw and replaces. */
   rename: (title: string, over: string) => Done
   saveBody: SaveTaskText
   savePlan: SaveTaskText
@@ -31,7 +31,7 @@ export interface TaskWriteActions {
 
 export function useTaskCommentActions(task: () => Task | null): TaskWriteActions {
   const store = useVelmora()
-  /** Shared by all that write the same task in this pane. */
+  /** Shared by all components that write this task in the pane. */
   const gate = useWorkspaceDraft<boolean>(
     () => {
       const shown = task()
@@ -50,18 +50,18 @@ export function useTaskCommentActions(task: () => Task | null): TaskWriteActions
       gate.clear()
     }
   }
-  /** Who saves a text while the task is being completed goes on without looking. */
+  /** Waits for the running write, such as a completion, instead of being refused. */
   async function writeInTurn(operation: (current: Task) => Promise<unknown>): Done {
     while (gate.value.value) await until(gate.value).toBe(false)
     return write(operation)
   }
-  /** An agent may think for minutes, in which the person goes on with the task. */
+  /** Doesn't block other writes, since an agent may take minutes. */
   async function besideWrites(operation: (current: Task) => Promise<unknown>): Done {
     const current = task()
     return !!current && (await operation(current)) !== null
   }
   let told = ''
-  /** For what has no button of its own that would tell; `what` is said where the reason alone wouldn't. */
+  /** Shows errors of actions without a button that would. `what` names the action where the reason alone is unclear. */
   async function attempt(
     what: string | null,
     operation: (current: Task) => Promise<unknown>,
@@ -69,7 +69,7 @@ export function useTaskCommentActions(task: () => Task | null): TaskWriteActions
   ): Done {
     try {
       const isDone = await run(operation)
-      // It has worked since.
+      // The action succeeded, so its former error is removed.
       if (told && store.state.error === told) store.state.error = ''
       return isDone
     } catch (error) {

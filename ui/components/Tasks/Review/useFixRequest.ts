@@ -15,7 +15,7 @@ import {
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useTaskActionAccessForTask } from '../Common/task-action-access.ts'
 
-/** What the person picks of the latest review to have mended. */
+/** The findings of the latest review that the person wants to have fixed. */
 export interface FixRequest {
   active: ComputedRef<boolean>
   instructions: Ref<string>
@@ -34,7 +34,7 @@ export const injectTaskFixRequest = (): FixRequest | null => inject(KEY, null)
 export function useFixRequest(task: () => Task, reports: () => readonly TaskReviewRecord[]): FixRequest {
   const store = useVelmora()
   const access = useTaskActionAccessForTask(task)
-  // A new round has other reports, and so picks of its own.
+  // Keyed by reports, so that each review round has its own selection.
   const path = computed(() => {
     const { id, projectId } = task()
     const ids = reports().map(report => report.id)
@@ -44,7 +44,7 @@ export function useFixRequest(task: () => Task, reports: () => readonly TaskRevi
     () => path.value,
     () => initialFixPicks(reports()),
   )
-  // The person's own words are for the next round, whichever that is.
+  // The instructions are kept for the next round.
   const instructionsDraft = useWorkspaceDraft<string>(
     () => ['task', task().id, task().projectId, 'fix-instructions'],
     () => '',
