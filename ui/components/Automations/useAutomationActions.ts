@@ -2,7 +2,7 @@ import type { AutomationMenuAction } from '@/model/automations/automation-menu.t
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useAutomationDebugRunsModal } from './Runs/useAutomationDebugRunsModal.ts'
 
-/** Does what a menu of an automation says. Renaming is done where the menu is. */
+/** Runs the actions of an automation's menu, except renaming. */
 export function useAutomationActions(): { runAction: (action: AutomationMenuAction) => unknown } {
   const store = useVelmora()
   const { showAutomationDebugRuns } = useAutomationDebugRunsModal()

@@ -26,7 +26,7 @@ function edit() {
   }
 }
 
-test('moves by keys and typed letters are one step while they follow each other', () => {
+test('quick moves by keyboard and typed letters are each one undo step', () => {
   const { editor, first, label, nudge } = edit()
   expect(editor.canUndo.value).toBe(false)
   for (const x of [85, 90, 95]) {
@@ -36,7 +36,7 @@ test('moves by keys and typed letters are one step while they follow each other'
   expect(editor.canUndo.value).toBe(true)
   vi.advanceTimersByTime(500)
   for (const text of ['G', 'Go']) label(text)
-  // What was just typed is a step of its own, even when it is undone at once.
+  // Text that was just typed is a step of its own, even if it is undone at once.
   editor.performUndo()
   expect(first()).toMatchObject({ position: { x: 95 }, data: { label: 'Manual trigger' } })
   editor.performUndo()
@@ -47,7 +47,7 @@ test('moves by keys and typed letters are one step while they follow each other'
   expect(first()).toMatchObject({ position: { x: 95 }, data: { label: 'Go' } })
 })
 
-test('a connection leads to the new node, unless its source was deleted meanwhile', () => {
+test('a new node gets the dropped connection, unless its source was deleted meanwhile', () => {
   const { editor, first, saved } = edit()
   const drop = {
     source: first().id,

@@ -12,25 +12,25 @@ const QUIET_MS = 500
 const MAX_UNDO = 100
 const EMPTY: AutomationGraph = { nodes: [], edges: [], viewport: null }
 
-/** A new connection that was let go over empty canvas. */
+/** A new connection that was dropped on empty canvas. */
 export interface ConnectionDrop {
   source: string
   sourceHandle: string | null
-  /** In the window. */
+  /** Position in the window. */
   anchorPoint: CanvasPoint
-  /** In the graph. */
+  /** Position in the graph. */
   position: CanvasPoint
 }
 export type AutomationGraphEditor = ReturnType<typeof useAutomationGraphEditor>
 
 const byId = (a: { id: string }, b: { id: string }) => (a.id < b.id ? -1 : 1)
-/** What is there and where, without what it says. */
+/** The nodes' positions and connections, without their settings. */
 const structureOf = ({ edges, nodes }: AutomationGraph) =>
   JSON.stringify([
     nodes.toSorted(byId).map(({ id, position, type }) => [id, type, position]),
     edges.toSorted(byId).map(({ id, source, target }) => [id, source, target]),
   ])
-/** What hasn't changed stays the same object, and needn't be drawn again. */
+/** Keeps unchanged items as the same objects, so that they aren't rendered again. */
 function reuse<T extends { id: string }>(before: T[], next: T[]): T[] {
   const known = new Map(before.map(item => [item.id, item]))
   const items = next.map(item => {
@@ -45,27 +45,27 @@ function takeOver(before: AutomationGraph, next: AutomationGraph): AutomationGra
 const isSameContent = (one: AutomationGraph, other: AutomationGraph) =>
   one.nodes === other.nodes && one.edges === other.edges
 
-/** The graph of a pane as it is edited, with steps back and forth. Graphs are replaced, never changed in place. */
+/** The edited graph of a pane, with undo and redo. Graphs are replaced, never mutated. */
 export function useAutomationGraphEditor({
   persist,
   readOnly = () => false,
   whenTidied = () => {},
 }: {
   persist: (graph: AutomationGraph) => void
-  /** The nodes may lie elsewhere now. */
+  /** Called after the nodes were arranged automatically. */
   whenTidied?: () => void
-  /** Whether what is shown can't be changed. */
+  /** The graph can't be edited. */
   readOnly?: () => boolean
 }) {
   const draftGraph = shallowRef<AutomationGraph>(EMPTY)
   const selectedNodeId = ref<string | null>(null)
   const selectedEdgeId = ref<string | null>(null)
-  /** As it was at the last step. */
+  /** The graph at the last undo step. */
   let current = EMPTY
   const undoList = shallowRef<AutomationGraph[]>([])
   const redoList = shallowRef<AutomationGraph[]>([])
 
-  /** Quick edits of one kind are one step, which is taken when they pause. */
+  /** Consecutive edits of the same kind form one undo step, which is recorded after a pause. */
   const waiting = ref<'content' | 'nudge' | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
   function record(): void {
@@ -88,7 +88,7 @@ export function useAutomationGraphEditor({
     const before = draftGraph.value
     const next = takeOver(before, normalizeAutomationGraph(graph))
     const isSame = isSameContent(before, next)
-    // The canvas also tells of a view that it was given.
+    // The canvas also reports the view that it was given.
     if (isSame && JSON.stringify(next.viewport) === JSON.stringify(before.viewport)) return
     draftGraph.value = next
     persist(next)
@@ -104,7 +104,7 @@ export function useAutomationGraphEditor({
     to.value = [current, ...to.value]
     from.value = rest
     const changed = next.nodes.find(node => !draftGraph.value.nodes.includes(node))
-    // The view stays where the person has it.
+    // Undo and redo keep the current view.
     current = { ...next, viewport: draftGraph.value.viewport }
     draftGraph.value = current
     if (changed) selectNode(changed.id)
@@ -167,7 +167,7 @@ export function useAutomationGraphEditor({
     selectedNode: computed(() => findNode(selectedNodeId.value)),
     canUndo: computed(() => undoList.value.length > 0 || waiting.value !== null),
     canRedo: computed(() => redoList.value.length > 0 && waiting.value === null),
-    /** Begins anew with another graph: there is nothing to undo, and its first node is selected. */
+    /** Loads another graph without an undo history, and selects its first node. */
     loadGraph(graph: AutomationGraph | null): void {
       clearTimeout(timer)
       waiting.value = null
@@ -175,7 +175,7 @@ export function useAutomationGraphEditor({
       undoList.value = redoList.value = []
       selectNode(current.nodes[0]?.id ?? null)
     },
-    /** Takes over what was changed elsewhere, as one more step. */
+    /** Applies changes made elsewhere as one undo step. */
     acceptGraph(graph: AutomationGraph): void {
       const next = takeOver(draftGraph.value, toRaw(graph))
       if (isSameContent(next, draftGraph.value)) return
@@ -210,7 +210,7 @@ export function useAutomationGraphEditor({
     },
     deleteNode,
     deleteEdge,
-    /** Whether there was anything to delete. */
+    /** Returns whether something was selected. */
     deleteSelected: (): boolean => {
       if (readOnly()) return false
       if (selectedNodeId.value) deleteNode(selectedNodeId.value)

@@ -10,7 +10,7 @@ vi.mock('@/platform/backend-bridge.ts', () => ({
   hasBackend: () => true,
 }))
 
-test('a step that is taken back while its saving still runs stays away', async () => {
+test('a node that is removed by undo while it is being saved stays removed', async () => {
   const automation = newAutomation('shop')
   const before = automation.graph
   let stored = before

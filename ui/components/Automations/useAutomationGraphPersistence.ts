@@ -8,13 +8,13 @@ import { onAppStateReset } from '@/store/app/state-reset.ts'
 import { state } from '@/store/app/state.ts'
 
 const SAVE_MS = 300
-/** Of what may be run at any moment: half a command would do something else. */
+/** Longer delay for automations that may run at any moment: an unfinished command could do harm. */
 const SAVE_LIVE_MS = 3000
 
-/** Keeps what is edited as a draft of its pane, and saves it when the person pauses. */
+/** Keeps the edited graph as a draft of its pane, and saves it after a pause. */
 export function useAutomationGraphPersistence(options: {
   automation: () => Automation | null
-  /** Whether runs begin without the person. */
+  /** The automation is enabled and can start by itself. */
   isLive: () => boolean
   save: (automationId: string, graph: AutomationGraph, base?: AutomationGraph) => Promise<void>
   reportError: (error: unknown) => void
@@ -27,14 +27,14 @@ export function useAutomationGraphPersistence(options: {
     },
     () => null,
   )
-  /** What was stored last of the draft, or what it began with; unknown for one that was left by an earlier page. */
+  /** The last saved graph, on which the draft is based. Unknown for a draft that is restored after a restart. */
   let base: { graph?: AutomationGraph } = {}
   let pending: (() => Promise<void>) | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
-  /** One write after the other; a failed one doesn't hold up the next. */
+  /** Saves run one after the other, also after a failed one. */
   let tail = Promise.resolve()
 
-  /** What waited when the drafts were dropped isn't written any more. */
+  /** Increases when drafts are dropped, so that pending ones aren't saved. */
   let generation = 0
   onAppStateReset(state, () => {
     generation++
@@ -60,11 +60,11 @@ export function useAutomationGraphPersistence(options: {
       if (own !== generation) return
       try {
         await save(id, graph, from.graph).catch((error: unknown) => {
-          // A phone hears that it never arrived only when it is connected again.
+          // On a phone, a lost request is only reported once it is connected again. Then it can be repeated.
           if (!(isRequestLost(error) && hasBackend())) throw error
           return save(id, graph, from.graph)
         })
-        // What is taken back after this isn't somebody else's, to be kept.
+        // Set before the next save: otherwise a node that was removed since would be taken for one added elsewhere.
         from.graph = graph
         clear()
       } catch (error) {
@@ -74,7 +74,7 @@ export function useAutomationGraphPersistence(options: {
     clearTimeout(timer)
     timer = setTimeout(() => void flush(), isLive() ? SAVE_LIVE_MS : SAVE_MS)
   }
-  // What was edited last is written under its own name.
+  // Saves the former automation's changes before another one is shown.
   watch(
     () => automation()?.id,
     () => {
@@ -85,9 +85,9 @@ export function useAutomationGraphPersistence(options: {
   )
   onScopeDispose(() => void flush())
   useEventListener(window, 'pagehide', () => void flush())
-  // Whoever leaves a field has written what they wanted to.
+  // Leaving a field ends an edit.
   useEventListener(window, 'focusout', () => void flush())
-  // What couldn't be saved while the backend was away.
+  // Saves changes made while the backend was unavailable.
   const unfollow = getActivePlatformAdapter().connectivity.onReady(() => {
     if (draft.value.value) persist(draft.value.value)
   })
@@ -97,7 +97,7 @@ export function useAutomationGraphPersistence(options: {
     persist,
     flush,
     graph: (): AutomationGraph | null => draft.value.value ?? automation()?.graph ?? null,
-    /** Null while something of the person's isn't saved. */
+    /** Null while there are unsaved changes. */
     savedGraph: (): AutomationGraph | null => (draft.value.value ? null : (automation()?.graph ?? null)),
   }
 }

@@ -2,7 +2,7 @@ import type { AutomationNode } from '@shared/automations/records.ts'
 import { shallowRef } from 'vue'
 
 const copied = shallowRef<AutomationNode | null>(null)
-/** The node that was copied last, for every automation of the page. */
+/** The last copied node, shared by all automations. */
 export function useAutomationNodeClipboard() {
   return {
     copied,

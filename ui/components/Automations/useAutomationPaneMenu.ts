@@ -12,7 +12,7 @@ import { canUseAppAiAssistant } from '@/store/assistant/assistant-access.ts'
 import { useAutomationActions } from './useAutomationActions.ts'
 import type { AutomationGraphEditor } from './useAutomationGraphEditor.ts'
 
-/** What the menu of an open automation adds to that of every pane: work on the graph, then on the automation itself. */
+/** Menu items of an automation's pane. */
 export function useAutomationPaneMenu(options: {
   automation: () => Automation | null
   editor: AutomationGraphEditor

@@ -21,7 +21,7 @@ interface Canvas {
   viewportCenter: () => CanvasPoint | null
 }
 
-/** The keys of an open automation. None that writes or moves is taken from a field. */
+/** Shortcuts of an automation's pane. In text fields, keys that edit text keep their function. */
 export function useAutomationPaneShortcuts(options: {
   scope: PaneScope
   editor: AutomationGraphEditor
@@ -34,7 +34,7 @@ export function useAutomationPaneShortcuts(options: {
   openDebugRuns: () => boolean
   openDetails: () => boolean
   openDiagnostics: () => boolean
-  /** Shows the graph itself in place of a run. */
+  /** Shows the graph instead of a run. */
   showGraph: () => void
 }): void {
   const { automation, canvas, editor, scope } = options
@@ -48,7 +48,7 @@ export function useAutomationPaneShortcuts(options: {
     return id !== undefined && act(id) !== false
   }
   const onEditable = (act: () => boolean) => () => !editor.readOnly() && act()
-  /** What is changed beside the picture of a run is what runs next, and is shown as that. */
+  /** Edits change the graph, not the shown run, so the graph is shown. */
   const seen = did(options.showGraph)
   const verbs: AutomationPaneHandle = {
     fireTrigger() {
@@ -60,7 +60,7 @@ export function useAutomationPaneShortcuts(options: {
     addNode: onEditable(did(options.openAddNodePalette)),
     duplicateNode: onEditable(onSelected(editor.duplicateNode)),
     copyNode: onSelected(() => {
-      // Text that is marked is what the person wants to copy.
+      // With selected text, the shortcut copies the text.
       if (getSelection()?.toString()) return false
       return copyNode(editor.selectedNode.value!)
     }),
@@ -104,7 +104,7 @@ export function useAutomationPaneShortcuts(options: {
   useAutomationPaneHandles().register(scope.paneId, Object.fromEntries(guarded) as AutomationPaneHandle)
   usePaneExtraShortcutScopes().register(scope.paneId, ['automationPane'])
 
-  // The graph is shown when it changes.
+  // Shows the graph, so that the change is visible.
   function undo(): void {
     if (editor.canUndo.value) options.showGraph()
     editor.performUndo()
@@ -114,7 +114,7 @@ export function useAutomationPaneShortcuts(options: {
     editor.performRedo()
   }
 
-  /** Who has only just opened it from a list still means the row that they pressed there. */
+  /** Whether the last click was on the canvas. A pane that was just opened from a list isn't the target of a Delete key yet. */
   let isAtGraph = false
   const isOnCanvas = (place: EventTarget | null) =>
     place instanceof Element && place.closest('.automation-canvas') !== null
@@ -122,7 +122,7 @@ export function useAutomationPaneShortcuts(options: {
     capture: true,
     passive: true,
   })
-  /** Beside the canvas that key is meant for what is there, such as a field that has just missed the press. */
+  /** Delete only works on the canvas. Elsewhere it may be meant for a field that was just missed. */
   function deleteSelected(): boolean {
     const holder = document.activeElement
     const isNowhere = isPageLevelTarget(holder) || holder!.matches('[data-shortcut-pane]')
@@ -145,7 +145,7 @@ export function useAutomationPaneShortcuts(options: {
   hearSpareKeys(event => {
     const { target } = event
     if (!scope.active) return
-    // Not in a pane that lies over this one.
+    // Ignores panes that cover this one.
     const pane = target instanceof Element ? target.closest<HTMLElement>('[data-shortcut-pane]') : null
     const isHere = pane?.dataset.paneId === scope.paneId
     if (isEditableElement(target)) {

@@ -2,7 +2,7 @@ import type { Automation } from '@shared/automations/records.ts'
 import { type Ref, shallowRef, watch } from 'vue'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 
-/** A workflow that comes with the program; null for an automation of the person's own, undefined until it is known. */
+/** The built-in workflow with this ID; null for other automations, undefined until loaded. */
 export function useBuiltinWorkflowAutomation(
   automationId: () => string | null | undefined,
 ): Readonly<Ref<Automation | null | undefined>> {

@@ -8,7 +8,7 @@ vi.mock('@/store/automations/judge-expression.ts', () => ({
   judgeExpression: (source: string) => new Promise(resolve => (answers[source] = resolve)),
 }))
 
-test('an expression that no run could work out counts until it is mended, whatever is answered late', async () => {
+test('an invalid expression is reported until it is corrected, whatever late answers say', async () => {
   const branch = (conditionLeft: string) => {
     const node = createAutomationNode('branchAction', { x: 0, y: 0 }, 'a')
     return { ...node, data: { ...node.data, conditionOp: 'eq', conditionLeft } }

@@ -50,12 +50,12 @@ const whyWrong = hoverTooltip((view, at, side) => {
 })
 export const expressionMarks = [wrongExpressions, whyWrong]
 
-/** Underlines what is wrong. */
+/** Underlines invalid expressions. */
 export async function markWrongExpressions(view: EditorView, isExpression: boolean): Promise<void> {
   const doc: Text = view.state.doc
   const expressions = listExpressions(doc.toString(), isExpression)
   const messages = await Promise.all(expressions.map(({ source }) => judgeExpression(source)))
-  // A newer text is judged by itself.
+  // The text has changed meanwhile, and is checked separately.
   if (!view.dom.isConnected || !view.state.doc.eq(doc)) return
   const wrong = expressions.flatMap(({ from, to }, at) =>
     messages[at] === null ? [] : [{ from, to, message: messages[at]! }],

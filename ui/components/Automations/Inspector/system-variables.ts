@@ -2,7 +2,7 @@ import type { SystemVariableSchema } from '@shared/contract/automations.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 
 let schema: Promise<SystemVariableSchema[]> | undefined
-/** What every run knows by itself; asked for once, and again only if that failed. */
+/** Variables that each run defines itself. Loaded once, and again only after a failure. */
 export function loadSystemVariableSchema(): Promise<SystemVariableSchema[]> {
   schema ??= invokeBackend('automation_system_variable_schema', null).catch(() => {
     schema = undefined

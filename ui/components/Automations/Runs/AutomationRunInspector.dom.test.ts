@@ -4,10 +4,10 @@ import { expect, test, vi } from 'vitest'
 import { h } from 'vue'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
-// A terminal needs a browser.
+// A terminal needs a real browser.
 vi.mock('./AutomationDebugTerminalLogBlock.vue', () => ({ default: {} }))
 
-test('what the person looks at stays while a run goes on, and what they write in also when another begins', async () => {
+test('the chosen tab stays during a run, and also in the next run while a field is in use', async () => {
   await new FakeBackend().openPage()
   const { default: AutomationRunInspector } = await import('./AutomationRunInspector.vue')
   const run = (executionId: string): AutomationDebugRun => ({
@@ -27,7 +27,7 @@ test('what the person looks at stays while a run goes on, and what they write in
   expect(details()).toBe(true)
   await inspector.findAll('[role=radio]')[0]!.trigger('click')
   expect(details()).toBe(false)
-  // The same run, with what it has done since.
+  // An update of the same run.
   await inspector.setProps({ run: run('one') })
   expect(details()).toBe(false)
   inspector.find('input').element.focus()

@@ -12,13 +12,17 @@ const step = (nodeType: string, output: object, more: object = {}) =>
 
 test.each([
   [
-    'a kept log, even an empty one',
+    'a stored log, even an empty one',
     step('runScriptAction', { terminalLog: '' }),
     { terminalKey: null, text: '' },
   ],
-  ['the script that was asked for', step('runScriptAction', {}), { terminalKey: 'script:asked', text: '' }],
   [
-    'the terminal of the step first',
+    "the terminal of the step's script",
+    step('runScriptAction', {}),
+    { terminalKey: 'script:asked', text: '' },
+  ],
+  [
+    "the step's own terminal first",
     step('runShellCommandAction', { key: 'b' }, { runtimeTarget: { kind: 'terminalSession', key: 'a' } }),
     { terminalKey: 'a', text: '' },
   ],
@@ -27,5 +31,5 @@ test.each([
     step('readShellOutputAction', { stdout: 'out', stderr: 'bad' }),
     { terminalKey: null, text: 'out\nbad' },
   ],
-  ['nothing of a step without output', step('branchAction', { stdout: 'x' }), null],
+  ['no log for a step without output', step('branchAction', { stdout: 'x' }), null],
 ])('%s', (_, given, log) => expect(findStepTerminalLog(given)).toEqual(log))

@@ -2,10 +2,10 @@ import { AUTOMATION_NODES } from '@shared/automations/node-catalog.ts'
 import type { AutomationDebugStep } from '@shared/automations/records.ts'
 import { isPlainRecord } from '@shared/value-coercers.ts'
 
-/** Where the output of a step is: in a terminal, in its record, or nowhere. */
+/** Where a step's output is found: in a terminal, or stored with the step. Null if it has none. */
 export function findStepTerminalLog({ inputs, nodeType, output, runtimeTarget }: AutomationDebugStep): {
   terminalKey: string | null
-  /** What is shown without a terminal. */
+  /** Used if there is no terminal. */
   text: string
 } | null {
   const textOf = (payload: typeof output, field: string): string | null => {

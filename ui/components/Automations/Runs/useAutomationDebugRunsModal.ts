@@ -1,7 +1,6 @@
 import { useOverlay } from '@nuxt/ui/composables'
 import AutomationDebugModal from './AutomationDebugModal.vue'
 
-/** Shows the runs of an automation, from wherever that is asked for. */
 export function useAutomationDebugRunsModal(): {
   showAutomationDebugRuns: (options: {
     automationId: string

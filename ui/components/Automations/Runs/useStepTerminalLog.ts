@@ -3,20 +3,20 @@ import { decodeBase64 } from '@/model/terminals/base64.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 
 const EVERY_MS = 700
-/** After each failure in a row; the last holds from then on. */
+/** Delays after consecutive failures; the last one is repeated. */
 const RETRY_MS = [1000, 2000, 5000, 10_000]
 
-/** A longer one is read anew, which gives its end only. */
+/** A longer log is read again from the start, which only returns its end. */
 const MAX_TEXT = 4 * 1024 * 1024
 
-/** How far a log was read. */
+/** Position up to which a log was read. */
 interface Seen {
   epoch: number
   offset: number
   decoder: TextDecoder
 }
 
-/** What a terminal has printed; read again and again while it `isLive`. */
+/** Output of a terminal, polled while `isLive` is true. */
 export function useStepTerminalLog(options: {
   terminalKey: () => string | null
   fallbackText: () => string
@@ -25,7 +25,7 @@ export function useStepTerminalLog(options: {
 }): Readonly<Ref<string>> {
   const { fallbackText, isLive, onError, terminalKey } = options
   const text = ref('')
-  /** Another key begins a new one; what an older one still reads no longer counts. */
+  /** Increases with each new key, so that older reads are dropped. */
   let generation = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -46,7 +46,7 @@ export function useStepTerminalLog(options: {
       if (own !== generation) return
       const bytes = decodeBase64(seedBase64)
       const goesOn = seen?.epoch === epoch && seen.offset + bytes.length === offset
-      // A letter may have come only in part.
+      // The last character may be incomplete, so the decoder is kept.
       const decoder = goesOn ? seen.decoder : new TextDecoder()
       const more = decoder.decode(bytes, { stream: true })
       if (!goesOn) text.value = more
@@ -59,9 +59,9 @@ export function useStepTerminalLog(options: {
       timer = setTimeout(() => void read(key, own, seen, failures + 1), wait)
       return
     }
-    // Once more after its end: the last lines come with it.
+    // Reads once more after the end, to get the last lines.
     if (!wasLive) return
-    // A long log takes its time each time.
+    // Long logs are slow to read, so they are polled less often.
     const wait = Math.max(EVERY_MS, 5 * (performance.now() - began))
     timer = setTimeout(() => void read(key, own, next), wait)
   }
