@@ -14,7 +14,7 @@ function flash(element: HTMLElement): void {
   )
 }
 
-/** So that a row that was found can be changed at once. */
+/** Focuses the first control of a found row. */
 function focusControl(field: HTMLElement): void {
   const control =
     field.querySelector<HTMLElement>(
@@ -23,7 +23,7 @@ function focusControl(field: HTMLElement): void {
   control?.focus({ preventScroll: true })
 }
 
-/** Brings a row into view and lights it up. The page that holds it may still be loading. */
+/** Scrolls to a row and highlights it. Its page may still be loading. */
 export async function revealSettingsField(
   id: string,
   body: () => HTMLElement | null,
@@ -34,9 +34,9 @@ export async function revealSettingsField(
     await new Promise(requestAnimationFrame)
     const field = body()?.querySelector<HTMLElement>(`[data-settings-field="${CSS.escape(id)}"]`)
     if (!field) continue
-    // What doesn't fit is read from its beginning.
+    // A row taller than the window is shown from its beginning.
     const place = field.offsetHeight > innerHeight ? 'start' : 'center'
-    // Who is at work on the page keeps it where it is, if the row can be seen.
+    // Scrolls as little as possible if the person is already working on the page.
     field.scrollIntoView({ block: keepsKeyboard ? 'nearest' : place })
     flash(field)
     if (!keepsKeyboard) focusControl(field)

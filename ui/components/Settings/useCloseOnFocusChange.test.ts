@@ -4,13 +4,13 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { shownPane } from '@/store/workspace/base/shown-pane.ts'
 import { useCloseOnFocusChange } from './useCloseOnFocusChange.ts'
 
-test('a page gives way to the pane that somebody turns to, also to the one beneath it', async () => {
+test('a page closes when a pane is focused, also the one that was focused before', async () => {
   const page = reactive({ isOpen: false })
   const state = reactive({ activeTabId: 't', focusedPaneByTab: { t: 'a' }, tabs: [] }) as unknown as AppState
   const close = vi.fn<() => void>()
   const turnTo = (paneId: string) => (shownPane.value = { tabId: 't', paneId })
   effectScope().run(() => useCloseOnFocusChange({ state, open: () => page.isOpen, close }))
-  // Its button may stand in a pane.
+  // The button that opens the page may be in a pane.
   turnTo('a')
   page.isOpen = true
   await nextTick()

@@ -3,7 +3,7 @@ import { sameList } from '@/model/app/lists.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { shownPane } from '@/store/workspace/base/shown-pane.ts'
 
-/** Closes a page that lies over the workspace as soon as the person turns to a tab or pane, be it the one they were in. */
+/** Closes a page that covers the workspace when the person selects a tab or pane, even the current one. */
 export function useCloseOnFocusChange(options: {
   state: AppState
   open: () => boolean
@@ -14,11 +14,11 @@ export function useCloseOnFocusChange(options: {
     state.activeTabId,
     state.focusedPaneByTab[state.activeTabId] ?? null,
     shownPane.value,
-    // Choosing an environment changes what the panes show.
+    // Choosing an environment changes the content of panes.
     state.tabs.find(({ id }) => id === state.activeTabId)?.activeEnvByProject,
   ]
   let openedAt: ReturnType<typeof listPlaces> = []
-  // Opening the page may itself follow a change of tab in the same moment.
+  // Read synchronously, because opening the page may change the tab in the same tick.
   watch(open, isOpen => isOpen && (openedAt = listPlaces()), { immediate: true, flush: 'sync' })
   watch(listPlaces, places => {
     if (open() && !sameList(places, openedAt)) close()

@@ -12,7 +12,7 @@ interface SettingsCommands {
   focusSettingsSearch: () => boolean
 }
 
-/** The settings' own keys. Each command answers whether there was anything to do. */
+/** Shortcuts of the settings. Each command returns whether there was anything to do. */
 export function useSettingsKeyboard(
   active: () => boolean,
   surface: () => HTMLElement | null,
@@ -22,15 +22,15 @@ export function useSettingsKeyboard(
   const doOthers = useLocalShortcuts('settingsModal', others)
   hearSpareKeys(event => {
     const { altKey, ctrlKey, key, metaKey, target } = event
-    // The page has the focus when the settings open, before anything in it.
+    // When the settings open, the focus is still on the page.
     const isOnPage = isPageLevelTarget(target) || (target as Element).contains(surface())
     if (!active() || !(isOnPage || surface()?.contains(target as Element))) return
     stepSections(event)
-    // A text field keeps its own undo.
+    // Text fields have their own undo.
     if (!isEditableElement(target)) doOthers(event)
     const isLetter = /^[\p{L}\p{N}]$/u.test(key) && !ctrlKey && !metaKey && !altKey
     if (!isOnPage || !isLetter || event.defaultPrevented) return
-    // The browser types the letter into the field that has the focus after this event.
+    // Focusing the search field during `keydown` makes the browser insert the letter there.
     const before = document.activeElement
     if (others.focusSettingsSearch()) void landInDialog(before)
   })

@@ -1,7 +1,7 @@
 import { computed, type ComputedRef } from 'vue'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** What the navigation tells of tabs that are not open. */
+/** Status shown in the navigation for tabs that aren't open. */
 export function useSettingsNavStatus(): {
   updateReady: ComputedRef<boolean>
   logErrorCount: ComputedRef<number>

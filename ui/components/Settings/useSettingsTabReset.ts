@@ -6,7 +6,7 @@ import { modifiedSettingsEntries } from '@/store/settings/settings-entries.ts'
 import { applySettingsEntryResets } from './Fields/useSettingsEntryReset.ts'
 
 const NAMES = new Intl.ListFormat('en', { type: 'conjunction' })
-/** Accounts, servers and the like are gone with their default, which is an empty list. */
+/** Names the lists, such as accounts or servers, whose items a reset deletes. */
 function describeDeletion(entries: readonly SettingsSearchEntry[]): string {
   const isList = (value: unknown) => Array.isArray(value) && typeof value[0] === 'object'
   const lists = entries.filter(({ keys = [] }) => keys.some(key => isList(state.settingsDraft[key])))
@@ -14,7 +14,7 @@ function describeDeletion(entries: readonly SettingsSearchEntry[]): string {
   return names.length ? ` What you added under ${NAMES.format(names)} is deleted.` : ''
 }
 
-/** Puts everything on a tab back, after asking. */
+/** Resets all settings of a tab, after a confirmation. */
 export function useSettingsTabReset(
   tab: () => string,
   label: () => string,

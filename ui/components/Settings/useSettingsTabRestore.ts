@@ -6,7 +6,7 @@ import type { SettingsTab } from '@/settings/settings-tabs.ts'
 
 const FALLBACK = 'general'
 
-/** Which tab is shown: the one asked for, or else the last one, where it was left. */
+/** The selected tab: the requested one, or else the last one with its scroll position. */
 export function useSettingsTabRestore(options: {
   state: AppState
   active: () => boolean
@@ -29,7 +29,7 @@ export function useSettingsTabRestore(options: {
     activeTab.value = coerce(settingsActiveTab ?? settingsLastTab)
     if (settingsActiveTab || activeTab.value !== settingsLastTab) return
     const scroll = () => scroller.value?.scrollTo({ top: settingsLastScrollTop })
-    // The page may still be growing.
+    // Scrolls again in the next frame, when the page has its full height.
     void nextTick(() => {
       scroll()
       requestAnimationFrame(scroll)

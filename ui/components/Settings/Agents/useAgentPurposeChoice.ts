@@ -15,7 +15,7 @@ import type { AgentPurpose } from '@/settings/agent-purposes.ts'
 import { useAgentDefinitions } from '@/store/agents/agent-definitions.ts'
 import type { Velmora } from '@/store/store-slices.ts'
 
-/** Stands for "Off" or "Default", which are stored as nothing. */
+/** Menu value for "Off" or "Default", which are stored as null. */
 export const NO_AGENT_CHOICE = '__none__'
 const STANDARD_SPEED = 'standard'
 const DEFAULT_SPEED_TIERS = [
@@ -27,7 +27,7 @@ export const EFFORT_CHOICES = AI_EFFORT_LEVELS.map(({ label, value }) => ({ labe
 export interface ChoiceItem {
   label: string
   value: string
-  /** Names those that follow. */
+  /** A heading above the following items. */
   type?: 'label'
   disabled?: boolean
 }
@@ -40,7 +40,7 @@ export interface AgentPurposeChoice {
   agentUnavailable: ComputedRef<boolean>
   isPersonaSelected: ComputedRef<boolean>
   selectedAgent: ComputedRef<AgentDefinition | undefined>
-  /** The person's own agent that a choice stands for. */
+  /** The custom agent that a value refers to. */
   taskAgent: (value: string | undefined) => AgentDefinition | undefined
   fromAgent: ComputedRef<string>
   providerValue: ComputedRef<string | null>
@@ -54,7 +54,7 @@ export interface AgentPurposeChoice {
   speedValue: WritableComputedRef<string>
 }
 
-/** Who does a job and with what, out of the settings that say so together. */
+/** Combines the settings of one purpose: agent, model, effort and speed. */
 export function useAgentPurposeChoice({
   definition,
   formState,
@@ -88,7 +88,7 @@ export function useAgentPurposeChoice({
   const runtime = computed(() => (isPersonaSelected.value ? null : providerValue.value))
   useAgentConfigOptions(() => runtime.value, runner)
 
-  /** Its file was deleted, and whatever it was chosen for fails. */
+  /** The file of the selected agent was deleted, so its purpose can't work. */
   const isGone = computed(() => isPersonaSelected.value && definitions.loaded && !selectedAgent.value)
   const personas = computed((): ChoiceItem[] => {
     if (!definition().allowsAgents) return []

@@ -13,10 +13,10 @@ export interface ArchivedThreadsView {
   query: Ref<string>
   projectFilter: Ref<string>
   projectItems: ComputedRef<{ label: string; value: string; count: number; icon?: string }[]>
-  /** Where the filter doesn't say it already. */
+  /** Undefined if the filter already shows a single project. */
   rowProjectName: (entry: AiSessionHistoryEntry) => string | undefined
   dateGroups: ComputedRef<DateGroup<AiSessionHistoryEntry>[]>
-  /** The one thread that may be deleted for ever with the next press. */
+  /** Thread whose deletion waits for confirmation. */
   pendingDeleteId: Ref<string | null>
   restore: (entry: AiSessionHistoryEntry) => void
   requestDelete: (entry: AiSessionHistoryEntry) => void

@@ -10,7 +10,6 @@ import { groupMonitorsByOwner, monitorStatusGroup } from '@/model/ai/monitors/mo
 import { useMonitors } from '@/store/agents/monitors.ts'
 
 type StatusFilter = 'active' | 'finished' | 'all'
-/** The monitors of one thread. */
 export interface MonitorOwner {
   target: MonitorTarget
   title: string
@@ -27,7 +26,7 @@ export interface MonitorsSettingsView {
   cancelMany: (ids: readonly string[]) => Promise<void>
 }
 
-/** All that agents wait for, by the thread that will be woken. */
+/** Monitors of all agents, grouped by the thread that they wake. */
 export function useMonitorsSettingsView(): MonitorsSettingsView {
   const store = useMonitors()
   store.start()

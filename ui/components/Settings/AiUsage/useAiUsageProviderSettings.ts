@@ -23,11 +23,11 @@ export interface AiUsageProviderSettings {
   moveBy: (id: string, where: 'top' | 'up' | 'down') => void
   track: (id: string) => void
   stop: (id: string) => void
-  /** "auto" for where the least is left. */
+  /** "auto" selects the limit with the least left. */
   setWindow: (id: string, windowId: string) => void
 }
 
-/** Whose limits are shown, and in which order. */
+/** The agents whose usage is shown, and their order. */
 export function useAiUsageProviderSettings(): AiUsageProviderSettings {
   const runner = useAiUsage()
   const tracked = computed(() =>

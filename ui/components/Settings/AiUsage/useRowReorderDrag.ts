@@ -11,12 +11,12 @@ export interface RowReorderDrag {
   onDrop: (event: DragEvent) => void
 }
 
-/** Puts the rows of a list into another order by hand. */
+/** Reorders the rows of a list by drag and drop. */
 export function useRowReorderDrag(options: {
   id: () => string
   /** Shared by all rows. */
   draggedId: Ref<string | null>
-  /** What has an upper and a lower half. */
+  /** Element whose upper and lower half determine the drop position. */
   target: () => Element | null
   accepts: (event: DragEvent) => boolean
   write: (event: DragEvent, id: string) => void
@@ -38,7 +38,7 @@ export function useRowReorderDrag(options: {
       draggedId.value = id()
       event.dataTransfer.effectAllowed = 'move'
       options.write(event, id())
-      // The pointer leaves without saying so.
+      // A drag sends no `pointerleave` event, so an open tooltip would stay.
       event.target?.dispatchEvent(new PointerEvent('pointerleave'))
     },
     onDragEnd: end,

@@ -2,7 +2,7 @@ import { mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
 import ColorPicker from './ColorPicker.vue'
 
-test('a colour stays until another one stands in its field, or nothing', async () => {
+test('the colour stays until the field contains another valid one or is empty', async () => {
   const picker = mount(ColorPicker, {
     props: {
       label: 'Running',

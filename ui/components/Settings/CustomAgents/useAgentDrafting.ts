@@ -20,15 +20,15 @@ const IMPROVE =
 
 export interface AgentDrafting {
   busy: Readonly<Ref<boolean>>
-  /** A new agent out of a description; null when nothing came of it, of which the person was told. */
+  /** Generates an agent from a description; null after a failure, which is reported in a toast. */
   draft: (description: string) => Promise<AgentDefinition | null>
-  /** Better words for the same instructions. */
+  /** Improves the wording of instructions. */
   improve: (instructions: string) => Promise<string | null>
-  /** What is still to come isn't wanted any more. */
+  /** Drops the result of the running request. */
   cancel: () => void
 }
 
-/** Lets the assistant write agents. */
+/** Generates and improves agents with AI. */
 export function useAgentDrafting(): AgentDrafting {
   const { state } = useVelmora()
   const skills = useSkills()

@@ -7,11 +7,11 @@ import { useAgentDraftEditor } from '@/store/agents/agent-draft-editor.ts'
 import { openPathInEditor } from '@/store/app/open-local.ts'
 
 export interface AgentsPage {
-  /** The agent, or whatever else, with which something is being done. */
+  /** ID of the agent or other item with a running action. */
   busyId: Readonly<Ref<string | null>>
   error: Readonly<Ref<string | null>>
   pendingDelete: ShallowRef<AgentDefinition | null>
-  /** Does one thing at a time; why it failed is told on the page. */
+  /** Runs one action at a time and shows its error on the page. */
   run: (id: string, task: () => Promise<unknown>) => Promise<void>
   edit: (agent: AgentDefinition) => void
   duplicate: (agent: AgentDefinition) => Promise<void>
@@ -20,7 +20,7 @@ export interface AgentsPage {
   answerDelete: (isConfirmed: boolean) => Promise<void>
 }
 
-/** What the list of the person's agents and their editor do alike. */
+/** Actions shared by the list of custom agents and their editor. */
 export function useAgentsPage(): AgentsPage {
   const store = useAgentDefinitions()
   const editor = useAgentDraftEditor()

@@ -8,7 +8,7 @@ interface ClaudeAgentCandidate {
   path: string
   scope: AgentScope
 }
-/** Agent files of another tool that lie in one folder. */
+/** Agent files of another tool in the same folder. */
 export interface ClaudeAgentGroup {
   key: string
   directory: string

@@ -1,4 +1,4 @@
 import type { InjectionKey } from 'vue'
 
-/** Shows a word under the row in which a field stands; an empty one takes it away. */
+/** Shows a message below the row of a field; an empty one removes it. */
 export const tellBesideField: InjectionKey<(word: string) => void> = Symbol('tellBesideField')

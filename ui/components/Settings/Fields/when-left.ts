@@ -1,6 +1,6 @@
 /**
- * For the row at a list's end, in which the next one is written: it counts as soon as the keyboard leaves the row.
- * Who only looks something up in another window isn't done with it.
+ * Handler for the input row at the end of a list: takes the input when the focus leaves the row, but not when the person switches
+ * to another window.
  */
 export const whenLeft =
   (take: () => unknown) =>

@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, ref, watch } from 'vue'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Whether there is anything to say of saving: not before something was changed here, since it was last opened. */
+/** Whether to show the saving status: after a change since the settings were opened, or while something isn't saved. */
 export function useSaveNews(isOpen: () => boolean = () => true): ComputedRef<boolean> {
   const { settingsSaveStatus } = useVelmora()
   const wasChanged = ref(false)

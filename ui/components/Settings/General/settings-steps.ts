@@ -7,7 +7,10 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 type Step = ComputedRef<SettingsChangeDescription | null>
 
-/** What the next steps will change, which may be on another page or was done elsewhere: agents and templates have no part in it. */
+/**
+ * Descriptions of the next undo and redo steps. They may concern another page of the settings. Changes to agents and templates
+ * aren't part of this history.
+ */
 export function useSettingsSteps(): { undoStep: Step; redoStep: Step } {
   const { settingsAfterRedo, settingsAfterUndo, state } = useVelmora()
   function describe(after: AppSettings | null): SettingsChangeDescription | null {

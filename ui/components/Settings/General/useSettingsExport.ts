@@ -6,7 +6,7 @@ import { cloneSettings } from '@/settings/settings-snapshots.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import SettingsExportModal from './SettingsExportModal.vue'
 
-/** Saves the text where the person wants it; gives the name of the file, or null when they don't. */
+/** Asks for a file and writes the text to it. Resolves to the file's name; null if the person cancels. */
 async function saveSettingsFile(contents: string): Promise<string | null> {
   const path = await getActivePlatformAdapter().dialog.saveFile({
     defaultPath: SETTINGS_FILE_NAME,
@@ -26,7 +26,7 @@ export function useSettingsExport(): { exportSettings: () => Promise<void> } {
       const choice = await overlay.create(SettingsExportModal, { destroyOnClose: true }).open().result
       if (!choice) return
       try {
-        // What was changed a moment ago belongs into the file too.
+        // Saves pending changes first, so that the file includes them.
         await flushSettingsAutosave()
         const appVersion = await getActivePlatformAdapter().app.getVersion()
         const file = buildSettingsFile(cloneSettings(state.settings), {

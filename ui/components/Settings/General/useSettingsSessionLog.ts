@@ -8,11 +8,11 @@ import { useVelmora } from '@/store/useVelmora.ts'
 export interface SettingsLogRow extends SettingsChangeDescription {
   item: SettingsChange
   undo: ReturnType<typeof buildSettingsUndoPatch>
-  /** What keeps the change, or a part of it, from being taken back. */
+  /** Settings that were changed again since, and so can't be undone with this change. */
   changedSince: string[]
 }
 
-/** What was changed since the page was loaded, the newest first; each can be taken back by itself. */
+/** Changes since the page was loaded, newest first. Each can be undone separately. */
 export function useSettingsSessionLog(): {
   rows: ComputedRef<SettingsLogRow[]>
   undo: (change: SettingsChange) => Promise<void>
@@ -22,7 +22,7 @@ export function useSettingsSessionLog(): {
     rows: computed(() =>
       settingsLog.value.map(item => {
         const undo = buildSettingsUndoPatch(item, state.settings)
-        // Several rows may share a setting: it needn't be the one of this change.
+        // `describeSettingsChange` is called with the later change, to get the labels of the settings that it affects.
         const since = { keys: undo.changedSince, before: item.after, after: state.settings }
         const { keyLabels } = describeSettingsChange(since, state.settings, settingsEntries.value)
         return {

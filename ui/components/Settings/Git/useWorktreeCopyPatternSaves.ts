@@ -7,13 +7,13 @@ import type { WorktreeCopyPatternScope } from './useWorktreeCopyPatternScope.ts'
 
 const SAVE_AFTER_MS = 300
 
-/** The patterns of a scope as the text that is edited. The backend reads the lines and says what they come to. */
+/** Patterns of a scope as editable text. The backend parses it and returns the new setting. */
 export function useWorktreeCopyPatternSaves(
   getScope: () => WorktreeCopyPatternScope,
 ): WritableComputedRef<string> {
   const unsaved = ref<string | null>(null)
   let scope = getScope()
-  /** One after the other: each starts from what the one before has made of the setting. */
+  /** Saves run one after the other, since each needs the setting that the previous one returned. */
   let saves = Promise.resolve()
 
   async function send(text: string, target: WorktreeCopyPatternScope): Promise<void> {
@@ -39,7 +39,7 @@ export function useWorktreeCopyPatternSaves(
   watch(
     () => JSON.stringify(getScope()),
     () => {
-      // What was typed a moment ago belongs to the scope that is left.
+      // Saves pending text in its own scope before another one is shown.
       save()
       scope = getScope()
       unsaved.value = null

@@ -6,7 +6,7 @@ export type WorktreeCopyPatternScope =
 
 const ALL = '__allProjects__'
 
-/** Whose copy patterns are looked at: those of all projects, or one project's own. */
+/** Scope of the shown copy patterns: all projects or a single one. */
 export function useWorktreeCopyPatternScope(projects: () => readonly { id: string; name: string }[]) {
   const chosen = ref(ALL)
   let lastProject: string | null = null

@@ -4,17 +4,16 @@ import type { AppLogEntry } from '@/model/app/state.ts'
 export type LogLevel = AppLogEntry['level']
 const ALL_SOURCES = '__all__'
 
-/** An entry as one line of text. */
 export function formatLogLine(entry: AppLogEntry): string {
   const { lastTimestamp, level, message, occurrenceCount, source } = entry
   const repeats = occurrenceCount > 1 ? ` (x${occurrenceCount})` : ''
   return `${new Date(lastTimestamp).toLocaleString()} [${level}] ${source}: ${message}${repeats}`
 }
 
-/** What is shown of the application's log, the newest first. */
+/** Filters of the application's log, and the filtered entries, newest first. */
 export function useLogFilters(entries: () => readonly AppLogEntry[]): {
   level: Ref<LogLevel | 'all'>
-  /** One of which nothing is left counts as all of them, until something comes again. */
+  /** While the selected source has no entries, all sources are shown. */
   source: WritableComputedRef<string>
   query: Ref<string>
   counts: ComputedRef<Record<LogLevel, number>>

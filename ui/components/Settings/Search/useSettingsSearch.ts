@@ -23,7 +23,7 @@ function listAll(entries: readonly SettingsSearchEntry[]): SettingsSearchResult 
   return { matches, total: entries.length, countByTab }
 }
 
-/** The search over single settings: what is looked for, what is found, and the one that Enter opens. */
+/** State of the settings search: query, matches, and the match that Enter opens. */
 export function useSettingsSearch(
   tabs: () => readonly SettingsTab[],
   open: (entry: SettingsSearchEntry) => void,
@@ -47,7 +47,7 @@ export function useSettingsSearch(
   const groups = computed(() => groupSettingsMatches(result.value.matches))
   const flatMatches = computed(() => groups.value.flatMap(({ matches }) => matches))
   watch([query, changedOnly], () => (activeIndex.value = 0))
-  /** What is typed may be a question; the assistant comes last among what is found. */
+  /** The query may be a question, so the last result asks the assistant. */
   const canAskAppAi = computed(
     () => !changedOnly.value && term.value !== '' && canUseAppAiAssistant(state.settings),
   )

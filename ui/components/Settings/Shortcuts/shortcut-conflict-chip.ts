@@ -14,7 +14,7 @@ function labels(ids: readonly string[]): string {
   return known.map(getShortcutCommandLabel).join(', ')
 }
 
-/** What a row says of the commands that share its key. */
+/** Badge of a row whose shortcut is used by other commands as well. */
 export function describeConflictChip(
   id: string,
   groups: readonly ShortcutActionGroup[],

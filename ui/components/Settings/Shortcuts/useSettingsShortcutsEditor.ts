@@ -15,22 +15,22 @@ import { findSettingsShortcutConflicts } from '@/settings/shortcuts/shortcut-con
 import { getShortcutEnvironment } from '@/settings/shortcuts/shortcut-environment.ts'
 import { state } from '@/store/app/state.ts'
 
-/** What the next key press is for: a command, or the search for commands by their key. */
+/** Purpose of the next key press: setting a command's shortcut, or finding commands by theirs. */
 export type ShortcutCaptureTarget = { kind: 'command'; id: string } | { kind: 'find' }
 
 export interface ShortcutsEditor {
   shortcutGroups: ComputedRef<ShortcutActionGroup[]>
   shortcutStatus: ComputedRef<ShortcutListingStatus>
   capture: Ref<ShortcutCaptureTarget | null>
-  /** Only commands on this key are listed. */
+  /** Only lists commands with this shortcut. */
   foundBinding: Ref<string | null>
   toggleRecording: (id: string) => void
   toggleFindByKeys: () => void
-  /** Null leaves the command without a key. */
+  /** Null removes the shortcut. */
   setShortcutValue: (id: string, binding: string | null) => void
 }
 
-/** Edits the keys of commands in the draft of the settings, by pressing them. */
+/** Edits shortcuts in the draft of the settings, by recording key presses. */
 export function useSettingsShortcutsEditor(): ShortcutsEditor {
   const capture = ref<ShortcutCaptureTarget | null>(null)
   const foundBinding = ref<string | null>(null)

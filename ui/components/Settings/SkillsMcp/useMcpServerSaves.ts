@@ -9,9 +9,9 @@ import { useVelmora } from '@/store/useVelmora.ts'
 export interface McpServerSaves {
   busy: Readonly<Ref<boolean>>
   error: Ref<string>
-  /** Answers whether it was done; why not is told on the page. */
+  /** Resolves to whether it succeeded. Errors are shown on the page. */
   run: (task: () => Promise<unknown>) => Promise<boolean>
-  /** Fails unless the list is really stored. */
+  /** Rejects unless the list was really stored. */
   saveServers: (servers: McpServer[]) => Promise<void>
 }
 

@@ -24,11 +24,11 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 export type AiChoicePatch = { [K in keyof AgentSelection]?: AgentSelection[K] | null }
 
-/** What one project does differently, within task settings that lie somewhere else. */
+/** Edits the overrides of one project within the task settings. */
 export interface TaskProjectOverrideEditor {
   override: ComputedRef<TaskProjectOverride>
   updateOverride: (change: (override: TaskProjectOverride) => TaskProjectOverride) => void
-  /** Null takes the value away. */
+  /** Null removes the override. */
   updateField: (field: TaskSettingsField, value: unknown) => void
   updateAi: (step: TaskWorkflowPhase, patch: AiChoicePatch) => void
   updateSizeField: (sizeId: string, field: TaskSettingsField, value: unknown) => void
@@ -54,7 +54,7 @@ export function useTaskSettingsProjectOverride(of: {
       ),
   }
 }
-/** An empty list counts as none. */
+/** An empty list removes the override. */
 export const setSizeField = <T extends object>(size: T, field: TaskSettingsField, value: unknown): T =>
   Array.isArray(value)
     ? setTaskSettingsListField(size, field, value as string[])
@@ -62,14 +62,14 @@ export const setSizeField = <T extends object>(size: T, field: TaskSettingsField
 
 export interface TaskSettingsEditor extends TaskProjectOverrideEditor {
   projects: ComputedRef<Project[]>
-  /** Null while the settings of all projects are edited. */
+  /** Null while the settings for all projects are edited. */
   project: ComputedRef<Project | null>
   overrideCount: ComputedRef<number>
   overriddenSubTabs: ComputedRef<TaskSettingsSubtab[]>
   valueOf: (field: TaskSettingsField) => unknown
   isOverridden: (field: TaskSettingsField) => boolean
   isReadOnly: (field: TaskSettingsField) => boolean
-  /** What holds for all projects, in words. */
+  /** The value for all projects, as text. */
   inheritedLabel: (field: TaskSettingsField) => string | null
   visibleFields: (fields: readonly TaskSettingsField[]) => TaskSettingsField[]
   write: (field: TaskSettingsField, value: unknown) => void
@@ -77,7 +77,7 @@ export interface TaskSettingsEditor extends TaskProjectOverrideEditor {
   resetAll: () => void
 }
 
-/** The task settings of the dialog: those of all projects, or what one project does differently. */
+/** State of the task settings page: settings for all projects, or the overrides of one. */
 export function useTaskSettingsEditor(): TaskSettingsEditor {
   const { state } = useVelmora()
   const tasks = () => state.settingsDraft.tasks

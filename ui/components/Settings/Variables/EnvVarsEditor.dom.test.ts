@@ -10,7 +10,7 @@ const UInput = {
     '<input :value="modelValue" @input="$emit(\'update:modelValue\', $event.target.value)" @blur="$emit(\'blur\')">',
 }
 
-test('a name that is a whole number for a moment changes no other variable', async () => {
+test('typing a name that starts with a digit changes no other variable', async () => {
   const variables = ref<Record<string, string>>({ HOST: 'here', X: 'secret' })
   const editor = mount(
     {
@@ -26,7 +26,7 @@ test('a name that is a whole number for a moment changes no other variable', asy
     await nextTick()
   }
   expect(variables.value).toEqual({ HOST: 'here', '2FA_KEY': 'secret' })
-  // A name that another one has isn't taken, and the field shows the old one again.
+  // A duplicate name isn't stored, and the field shows the former one again.
   await field.setValue('HOST')
   expect(variables.value).toEqual({ HOST: 'here', '2FA_KEY': 'secret' })
   await field.trigger('blur')

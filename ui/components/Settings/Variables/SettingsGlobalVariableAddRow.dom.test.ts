@@ -8,7 +8,7 @@ const UInput = {
   template: '<input :value="modelValue" @input="$emit(\'update:modelValue\', $event.target.value)">',
 }
 
-test('a variable counts when the keyboard leaves its row, not on the way to its value or to another window', async () => {
+test('a variable is added when the focus leaves its row, not when it moves to the value or another window', async () => {
   const create = vi.fn(() => null)
   const row = mount(SettingsGlobalVariableAddRow, {
     attachTo: document.body,
@@ -27,11 +27,11 @@ test('a variable counts when the keyboard leaves its row, not on the way to its 
   hasFocus.mockReturnValue(true)
   await value!.trigger('focusout')
   expect(create.mock.calls).toEqual([['API_URL', 'http://shop']])
-  // Nothing is left to be taken a second time.
+  // The empty row isn't added again.
   await value!.trigger('focusout')
   expect(create).toHaveBeenCalledOnce()
 
-  // Tab leads on to the next one, and out of an empty row.
+  // Tab adds the variable and returns to the name field; in an empty row it leaves the table.
   const leaves = () =>
     value!.element.dispatchEvent(
       new KeyboardEvent('keydown', { key: 'Tab', bubbles: true, cancelable: true }),

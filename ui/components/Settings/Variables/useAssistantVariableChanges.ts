@@ -6,7 +6,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 const NAMED = 3
 export const variableLabel = ({ name }: GlobalVariable): string => name || 'Unnamed variable'
 
-/** What became of a list, such as "Added FOO, BAR; removed BAZ"; empty when it is the same. */
+/** Summary such as "Added FOO, BAR; removed BAZ"; empty without changes. */
 export function describeVariableChanges(
   before: readonly GlobalVariable[],
   after: readonly GlobalVariable[],
@@ -28,10 +28,10 @@ export function describeVariableChanges(
   return text.charAt(0).toUpperCase() + text.slice(1)
 }
 
-/** The newest change that the person knows of. */
+/** ID of the latest change that the person has dismissed. */
 const seen = ref(0)
 
-/** What the assistant has done to the variables since the person last changed them or looked. */
+/** Changes that the assistant has made since the person last edited the variables or dismissed the summary. */
 export function useAssistantVariableChanges(): {
   summary: ComputedRef<string>
   undo: () => Promise<void>
@@ -49,7 +49,7 @@ export function useAssistantVariableChanges(): {
   return {
     summary: computed(() => describeVariableChanges(before(), changes.value[0]?.after.globalVariables ?? [])),
     async undo() {
-      // What the person has typed since is theirs, and ends the summary.
+      // Saves pending edits first: they belong to the person and end the summary.
       await flushSettingsAutosave()
       if (!changes.value.length) return
       state.settingsDraft.globalVariables = before()

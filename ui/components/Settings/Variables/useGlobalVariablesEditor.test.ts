@@ -3,7 +3,7 @@ import { effectScope } from 'vue'
 import { state } from '@/store/app/state.ts'
 import { useGlobalVariablesEditor } from './useGlobalVariablesEditor.ts'
 
-test('a value that is no JSON yet is still there after a look at another page', () => {
+test('invalid JSON is kept when the page is closed and opened again', () => {
   const variable = { id: 'v', name: 'token', description: '', value: 'old' }
   state.settingsDraft.globalVariables = [variable]
   const page = effectScope()

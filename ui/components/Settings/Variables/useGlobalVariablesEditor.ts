@@ -13,7 +13,7 @@ const NAME_RULE = 'Use letters, digits and _, not starting with a digit.'
 export const valueText = (value: unknown): string =>
   typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value))
 const editedText = (value: unknown) => JSON.stringify(value, null, 2) ?? 'null'
-/** Whether a text says the same: `1.0` on the way to `1.05` is left as it was typed. */
+/** Whether the typed text has this value. `1.0` equals 1, but is kept while the person types `1.05`. */
 function isTextOf(text: string | undefined, value: unknown): boolean {
   try {
     return text !== undefined && JSON.stringify(JSON.parse(text)) === JSON.stringify(value)
@@ -22,18 +22,18 @@ function isTextOf(text: string | undefined, value: unknown): boolean {
   }
 }
 
-/** Automations go on without it, with nothing in its place. */
+/** Names the automations that use a variable. Without it, they insert an empty value. */
 function describeReaders({ name }: GlobalVariable): string {
   const readers = state.data.automations.filter(({ graph }) => readsVariable(graph.nodes, name))
   const names = readers.map(automation => `"${automation.name}"`)
   return names.length ? `${NAMES.format(names)} still ${names.length > 1 ? 'read' : 'reads'} it.` : ''
 }
 
-/** Text that is no JSON yet waits for the person, also while they look at another page. */
+/** Invalid JSON is kept while another page is shown. */
 const jsonDrafts = ref<Record<string, string>>({})
 const jsonErrors = ref<Record<string, string>>({})
 
-/** The variables of the settings as they are edited in their table. */
+/** State of the table of global variables. */
 export function useGlobalVariablesEditor() {
   const showUndoToast = createUndoToastManager(state, useToastQueue)
   const list = computed({
@@ -88,7 +88,7 @@ export function useGlobalVariablesEditor() {
       query.value = ''
       expandedId.value = variable.id
     },
-    /** Gives what is wrong with the name, if anything is. */
+    /** Returns an error if the name is invalid. */
     createVariable(typed: string, text: string): string | null {
       const name = typed.trim()
       if (!isValidVariableName(name)) return NAME_RULE
@@ -97,7 +97,7 @@ export function useGlobalVariablesEditor() {
       try {
         value = JSON.parse(text)
       } catch {
-        // It is a text.
+        // The value is plain text.
       }
       insert({ id: newId(), name, description: '', value }, Infinity)
       query.value = ''
@@ -136,7 +136,7 @@ export function useGlobalVariablesEditor() {
     updateVariable(id: string, patch: Partial<GlobalVariable>): void {
       list.value = list.value.map(known => (known.id === id ? { ...known, ...patch } : known))
     },
-    /** A text that is no JSON stays as it is typed; the variable keeps its last value. */
+    /** Invalid JSON is kept as a draft, and the variable keeps its last value. */
     updateVariableJson({ id }: GlobalVariable, text: string): void {
       jsonDrafts.value[id] = text
       try {

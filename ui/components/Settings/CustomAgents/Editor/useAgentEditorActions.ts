@@ -18,12 +18,12 @@ export interface AgentEditorActions {
   canOpenFile: ComputedRef<boolean>
   back: () => Promise<void>
   tryInThread: () => Promise<void>
-  /** With what was written here, or as it lies there. */
+  /** Opens the agent's file after saving it, or with `asItIs` without saving. */
   openFile: (options?: { asItIs?: boolean }) => Promise<void>
   moveTo: (scope: AgentScope) => Promise<void>
 }
 
-/** What can be done with the agent in the editor, each time with all that was written. */
+/** Actions of the agent editor. They save pending changes first. */
 export function useAgentEditorActions({
   dirty,
   discard,
@@ -52,7 +52,7 @@ export function useAgentEditorActions({
     canOpenFile,
     async back() {
       const { description, id, instructions, name } = draft.value
-      // Nothing was written or chosen that anybody would miss.
+      // A new agent without any input is discarded without asking.
       const isEmpty = !id && !dirty.value && ![name, description, instructions].some(text => text.trim())
       const isLeft =
         isEmpty ||
@@ -98,7 +98,7 @@ export function useAgentEditorActions({
       busy.value = true
       try {
         if (!(await flush()) || isGone) return
-        // It stays the same agent for all who name it.
+        // The agent keeps its ID, so references to it stay valid.
         reset(await store.save({ ...cloneAgent(draft.value), scope }))
       } catch (error) {
         scopeError.value = toErrorMessage(error)

@@ -4,7 +4,7 @@ import { effectScope, nextTick, shallowReactive } from 'vue'
 import { createAgentDraft } from '@/model/agents/agent-drafts.ts'
 import { useAgentEditorAutosave } from './useAgentEditorAutosave.ts'
 
-/** A folder of agents in which others write, too. */
+/** Fake store of agent files, which the tests also change directly. */
 const files = vi.hoisted(() => ({ store: undefined as unknown }))
 vi.mock('@/store/agents/agent-definitions.ts', () => ({ useAgentDefinitions: () => files.store }))
 vi.mock('@/platform/toast-queue.ts', () => ({ useToastQueue: () => ({ add() {} }) }))
@@ -35,7 +35,7 @@ const open = (agent?: AgentDefinition) => {
   return { ...scope.run(() => useAgentEditorAutosave(agent, () => {}))!, close: () => scope.stop() }
 }
 
-test('what is written while a save is under way is kept, and saved next', async () => {
+test('text written during a save is kept, and saved next', async () => {
   const editor = open()
   for (const name of ['Test', 'Test w', 'Test writer']) {
     editor.setName(name)
@@ -46,7 +46,7 @@ test('what is written while a save is under way is kept, and saved next', async 
   expect(store.save).toHaveBeenCalledOnce()
   editor.draft.value.instructions = 'Be short. '
   await vi.advanceTimersByTimeAsync(2000)
-  // A name that is changed later has no say in the handle any more.
+  // Renaming a saved agent doesn't change its handle.
   editor.setName('Tester')
   expect(editor.draft.value).toMatchObject({ handle: 'test-writer', instructions: 'Be short. ' })
   editor.close()
@@ -54,7 +54,7 @@ test('what is written while a save is under way is kept, and saved next', async 
   expect(store.agents).toMatchObject([{ name: 'Tester', handle: 'test-writer', instructions: 'Be short. ' }])
 })
 
-test('a file that somebody else changes takes nothing from the person, and loses nothing', async () => {
+test("a change of the file outside of the editor overwrites no unsaved text, and isn't overwritten itself", async () => {
   const agent = write({ ...createAgentDraft('reviewer'), instructions: 'Old' })
   const editor = open(agent)
   write({ ...agent, instructions: 'By hand' })
@@ -65,7 +65,7 @@ test('a file that somebody else changes takes nothing from the person, and loses
   write({ ...agent, instructions: 'By hand again' })
   await vi.advanceTimersByTimeAsync(5000)
   expect([editor.conflict.value, store.save.mock.calls.length]).toEqual(['changed', 0])
-  // Closed without an answer, it is still to be answered.
+  // After closing the editor, the conflict is still open.
   editor.close()
   await vi.advanceTimersByTimeAsync(500)
   const again = open(store.agents[0])
@@ -76,7 +76,7 @@ test('a file that somebody else changes takes nothing from the person, and loses
   expect([await kept, store.agents[0]!.instructions]).toEqual([true, 'Mine'])
 })
 
-test('an agent whose file was moved, with the same text, stays where it is at the next edit', async () => {
+test('an agent whose unchanged file was moved stays in its new folder after an edit', async () => {
   const agent = write({ ...createAgentDraft('reviewer'), path: '/home/reviewer.md' })
   const editor = open(agent)
   const scope = { kind: 'project', projectId: 'shop' } as const
@@ -86,7 +86,7 @@ test('an agent whose file was moved, with the same text, stays where it is at th
   expect(store.agents).toMatchObject([{ scope, instructions: 'Be short.' }])
 })
 
-test('an agent from a template is there by itself, also when the editor is left at once', async () => {
+test('an agent from a template is saved without an edit, also if the editor is closed at once', async () => {
   open(createAgentDraft('planner')).close()
   await vi.advanceTimersByTimeAsync(200)
   expect(store.agents.map(({ handle }) => handle)).toEqual(['planner'])

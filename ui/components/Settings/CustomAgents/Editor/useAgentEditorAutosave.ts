@@ -20,21 +20,21 @@ export interface AgentEditorAutosave {
   nameError: ComputedRef<string | null>
   handleError: ComputedRef<string | null>
   saveError: Readonly<Ref<string | null>>
-  /** The file was changed by somebody else while the person wrote here, or it is gone. */
+  /** The file was changed or deleted elsewhere while there are unsaved changes. */
   conflict: ComputedRef<'changed' | 'deleted' | null>
-  /** Ends the conflict with what stands here, or with what the file holds now. */
+  /** Resolves the conflict by keeping either the draft or the file. */
   settle: (keep: 'draft' | 'file') => Promise<boolean>
   setName: (name: string) => void
   setHandle: (handle: string) => void
-  /** Saves all that there is to save; false when something is left that can't be. */
+  /** Saves all changes; false if some can't be saved. */
   flush: () => Promise<boolean>
-  /** Takes another record, unless the person has changed something. */
+  /** Replaces the draft, unless it has unsaved changes. */
   reset: (agent: AgentDefinition) => void
-  /** Leaves without saving. */
+  /** Drops unsaved changes, so that closing the editor saves nothing. */
   discard: () => void
 }
 
-/** The copy of an agent on which the person works. It is written to its file by itself. */
+/** The edited copy of an agent, which is saved automatically. */
 export function useAgentEditorAutosave(
   agent: AgentDefinition | undefined,
   onSaved: (agent: AgentDefinition) => void,
@@ -57,7 +57,7 @@ export function useAgentEditorAutosave(
   let followsName = !first.handle
   let timer: ReturnType<typeof setTimeout> | undefined
   let running: Promise<boolean> | undefined
-  /** What stands in the draft without the person's doing. */
+  /** The last text that was loaded rather than typed. */
   let applied = text.value
   let isDisposed = false
 
@@ -68,7 +68,7 @@ export function useAgentEditorAutosave(
       serverHandleError.value ??
       validateAgentHandle(draft.value.handle, draft.value.scope, store.agents, draft.value.id),
   )
-  /** The person wants their agent back, though its file was deleted. */
+  /** The person chose to keep the agent although its file was deleted. */
   const overrules = ref(false)
   const stored = computed(() => store.agents.find(({ id }) => id === draft.value.id))
   const conflict = computed(() => {
@@ -79,14 +79,14 @@ export function useAgentEditorAutosave(
   const isSound = computed(
     () => !nameError.value && !handleError.value && draft.value.source !== 'builtin' && !conflict.value,
   )
-  /** An agent that comes from a template was never changed, and yet nobody has it. */
+  /** There is something to save. A new agent from a template has no edits, but no file either. */
   const isOpen = computed(() => dirty.value || !draft.value.id || overrules.value)
 
-  /** Nobody looks for a button that would save what came whole from a template. */
+  /** Whether to save automatically. An agent from a template is complete, so it is saved without an edit. */
   const isToSave = computed(() => (dirty.value || (!!agent && !draft.value.id)) && isSound.value)
   const isWaiting = computed(() => isToSave.value && !saveError.value)
 
-  // An agent without a name, or one that somebody else has changed, can't be saved.
+  // Warns before closing if changes can't be saved, as when the name is missing or there is a conflict.
   noteWordsAtRisk(() => (dirty.value && !isWaiting.value ? draft.value.name.trim() || 'New agent' : null))
 
   function put(next: AgentDefinition, saved = next): void {
@@ -110,7 +110,7 @@ export function useAgentEditorAutosave(
     () => store.agents,
     () => {
       if (stored.value) reset(stored.value)
-      // What failed before may work now: a list that changes is one that can be read.
+      // Saving is tried again, since the agents can be read now.
       schedule()
     },
   )
@@ -136,11 +136,11 @@ export function useAgentEditorAutosave(
       const reply = await store.save(sent)
       noteChangeBesideUndo('What was changed in an agent')
       const { foreign, id, path, source, version } = reply
-      // Files end without blanks; who stopped to think in the middle of a line keeps theirs.
+      // Saving trims the texts. The draft keeps its spaces, because the person may still be typing.
       const { description, instructions, name } = sent
       const saved = { ...reply, description, instructions, name }
       if (text.value === snapshot) put(saved)
-      // The person went on writing.
+      // Text typed during the save stays, and only the file's metadata is updated.
       else put({ ...draft.value, foreign, id, path, source, version }, saved)
       overrules.value = false
       saveError.value = null
@@ -160,7 +160,7 @@ export function useAgentEditorAutosave(
   }
   function noteSaved(reply: AgentDefinition): void {
     if (!isDisposed) return onSaved(reply)
-    // The settings lead back to the agent, not to a second one like it.
+    // The saved agent becomes the edited one. Otherwise returning to the settings would create a second one.
     if (editor.editingAgentId === 'new' && editor.newDraft === opened)
       Object.assign(editor, { editingAgentId: reply.id, newDraft: null })
   }
@@ -173,7 +173,7 @@ export function useAgentEditorAutosave(
   }
   function reset(next: AgentDefinition): void {
     const { enabled, foreign, id, path } = draft.value
-    // The version names the file's text, which moving the file or switching the agent off leaves as it was.
+    // The version only identifies the text of the file, so other changes are compared, too.
     const isKnown =
       next.id === id &&
       next.version === baseVersion.value &&
@@ -192,14 +192,14 @@ export function useAgentEditorAutosave(
     }
     const { version: _, ...rest } = draft.value
     const base = JSON.parse(baseline.value) as AgentDefinition
-    // From here on it is meant to take the place of what stands there.
+    // With the file's version as its base, the draft may overwrite it.
     put({ ...rest, version: file?.version }, { ...base, version: file?.version })
     overrules.value = !file
     saveError.value = null
     return await flush()
   }
 
-  // The window may close before the quiet time is over.
+  // Saves at once, since the window may be closed before the delay is over.
   useEventListener(window, 'pagehide', () => dirty.value && void save())
 
   let isDiscarded = false
@@ -209,7 +209,7 @@ export function useAgentEditorAutosave(
     if (isDiscarded) return
     void flush().then(isSaved => {
       if (isSaved || !dirty.value) return
-      // Nobody asks the person now: it is here when they come back.
+      // Changes that couldn't be saved are kept for the next time the agent is opened.
       if (draft.value.id)
         editor.unsaved.set(draft.value.id, { draft: cloneAgent(draft.value), baseline: baseline.value })
       else if (editor.editingAgentId === 'new' && editor.newDraft === opened)
