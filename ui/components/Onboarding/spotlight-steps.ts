@@ -4,24 +4,24 @@ import { palette } from '@/commands/palette/palette-store.ts'
 import type { ChecklistStepId } from '@/model/onboarding/checklist.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 
-/** How a first step is shown where it is really done. */
+/** How the spotlight shows a "Getting started" step in the interface. */
 export interface SpotlightStep {
-  /** Brings the interface there. */
+  /** Opens the part of the interface that contains the target. */
   prepare?: (store: Velmora) => unknown
-  /** Selects what to point at; a step without it is done where `prepare` leads. */
+  /** Selector of the highlighted element. Without it, `prepare` opens everything that is needed. */
   target?: (store: Velmora) => string | null
   title: (store: Velmora) => string
   body: string
-  /** What a click on the target does instead of its usual work. */
+  /** Replaces the target's own click action. */
   use?: (store: Velmora) => unknown
-  /** The keys that do the step too; they work while it is shown. */
+  /** Command that also does the step. Its shortcut works while the step is shown. */
   command?: string
 }
 
 const marked = (target: string) => `[data-onboarding-target="${target}"]`
 const USUAL = ['dev', 'start', 'serve', 'watch']
 
-/** The script that somebody would run first. */
+/** The script that a person would most likely run first. */
 export function pickPrimaryScript({ activeTab, state }: Velmora): ProjectScript | null {
   const projectId = activeTab.value?.spaceProjectId ?? state.projectSpaces.active
   const scripts = state.data.projects
@@ -30,12 +30,12 @@ export function pickPrimaryScript({ activeTab, state }: Velmora): ProjectScript 
   const usual = USUAL.flatMap(name => scripts.find(({ label }) => label === name) ?? [])
   return usual[0] ?? scripts[0] ?? null
 }
-/** Among all projects the assistant on the rail works in the home folder, where a change leaves nothing to review. */
+/** Without a selected project, the assistant on the rail works in the home folder, where there are no changes to review. */
 const asksOnRail = ({ activeSpace, state }: Velmora) =>
   !state.settings.railButtonsHidden.includes('ai') &&
   (activeSpace.value !== null || !state.data.projects.length)
 
-/** Into the pane that waits for something, or else beside what is there. */
+/** Opens the pane type menu for an empty pane, or else the command palette. */
 function offerNewAiPane(store: Velmora): void {
   const tabId = store.activeTab.value?.id
   const place = tabId ? { tabId, paneId: store.activePaneId.value ?? undefined } : null
@@ -68,7 +68,7 @@ export const spotlightSteps: Record<ChecklistStepId, SpotlightStep> = {
     },
     title: store => `Click ${pickPrimaryScript(store)?.label ?? 'a script'} to run it`,
     body: 'Later a click only opens a script, and the ▷ beside its name runs it. Its output opens in a tab of its own, whose face shows how it’s going:',
-    // A plain click only opens it.
+    // Normally, a click only opens the script. Here it also runs it.
     async use(store) {
       const script = pickPrimaryScript(store)
       const pane = script && (await store.openScriptInDedicatedTab(script.id))

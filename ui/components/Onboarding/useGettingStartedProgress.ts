@@ -11,11 +11,11 @@ export interface GettingStartedProgress {
   next: ComputedRef<GettingStartedStep | null>
   complete: ComputedRef<boolean>
   countLabel: ComputedRef<string>
-  /** The explorer comes back in its place. */
+  /** Hides "Getting started"; the explorer takes its place. */
   hideChecklist: () => void
 }
 
-/** How far somebody has come with the first steps. */
+/** Progress of the "Getting started" steps. */
 export function useGettingStartedProgress(): GettingStartedProgress {
   const store = useVelmora()
   const { onboarding } = store.state
@@ -33,7 +33,7 @@ export function useGettingStartedProgress(): GettingStartedProgress {
   }
 }
 
-/** At how many steps the card was put away. It comes back with the next one, and with the next start. */
+/** Number of completed steps when the card was closed. It returns after the next step or restart. */
 const dismissedAt = ref<number | null>(null)
 
 export function useGettingStartedCardDismissal({ progress }: Pick<GettingStartedProgress, 'progress'>): {

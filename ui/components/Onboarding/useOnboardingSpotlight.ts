@@ -12,13 +12,13 @@ export interface ActiveSpotlight {
 }
 export interface OnboardingSpotlight {
   active: Readonly<ShallowRef<ActiveSpotlight | null>>
-  /** Brings the interface to a step and points at what does it. */
+  /** Opens the part of the interface that a step needs, and highlights the target. */
   showMe: (stepId: ChecklistStepId) => Promise<void>
   close: () => void
 }
 
 const WAIT_MS = 1000
-/** These are done in the explorer, which may have to slide in. */
+/** Steps in the explorer, which may have to be expanded first. */
 const IN_EXPLORER: readonly ChecklistStepId[] = ['runScript', 'commit']
 const FOCUSABLE = 'button, a[href], input, [tabindex]'
 
@@ -29,7 +29,7 @@ export function isSpotlightTargetVisible(element: Element): boolean {
 const nextFrame = () => new Promise(resolve => requestAnimationFrame(resolve))
 
 const active = shallowRef<ActiveSpotlight | null>(null)
-/** Only the newest request may point at something. */
+/** Increases with each request, so that only the latest one highlights something. */
 let generation = 0
 
 function close(): void {
@@ -37,7 +37,7 @@ function close(): void {
   const target = active.value?.target
   active.value = null
   if (!target?.isConnected) return
-  // A row of a dialog's list is reached from the field above it.
+  // Rows of a dialog's list aren't focusable: the field above controls them.
   const field = target.matches(FOCUSABLE)
     ? null
     : target.closest('[role="dialog"]')?.querySelector<HTMLElement>('input')

@@ -3,25 +3,25 @@ import { toErrorMessage } from '@shared/errors.ts'
 import { computed, type ComputedRef, onScopeDispose, type Ref, ref, shallowRef } from 'vue'
 import { invokeBackend, subscribeBackendEvent } from '@/platform/backend-bridge.ts'
 
-/** How many details of one search may wait for its answer. */
+/** Maximum number of details kept until the answer of their scan arrives. */
 const MAX_EARLY = 400
 
-/** A search on its way; without folders it looks where repositories usually lie. */
+/** A running scan; without folders it searches the usual locations. */
 interface Scan {
   folders: readonly string[] | null
 }
 export interface ProjectCandidateDiscovery {
-  /** The folders that were searched or are. */
+  /** Folders that were or are being searched. */
   roots: Ref<string[]>
   walkingRoots: ComputedRef<string[]>
   searchingDefaults: ComputedRef<boolean>
   loading: ComputedRef<boolean>
   discover: (folders?: string[]) => Promise<void>
-  /** Ends the search of a folder that is still looked through. */
+  /** Removes a folder and cancels its search. */
   removeRoot: (root: string) => void
 }
 
-/** Lets the backend look for repositories. What it finds out later about each is put into `candidates`. */
+/** Searches for repositories. Details that the backend finds later are added to `candidates`. */
 export function useProjectCandidateDiscovery(
   candidates: Ref<OnboardingCandidate[]>,
   error: Ref<string>,
@@ -29,10 +29,10 @@ export function useProjectCandidateDiscovery(
 ): ProjectCandidateDiscovery {
   const roots = ref<string[]>([])
   const scans = shallowRef<readonly Scan[]>([])
-  /** The scan that reported a folder last; what an older one still tells no longer counts. */
+  /** By path, the scan that last found the repository. Details of older scans are ignored. */
   const scanOf = new Map<string, string>()
 
-  /** Details that came before the answer with the folders themselves. */
+  /** Details that arrived before the answer with their repositories. */
   let early: Parameters<typeof change>[] = []
   function change(...detail: [scanId: string, path: string, values: Partial<OnboardingCandidate>]): void {
     const [scanId, path, values] = detail

@@ -14,7 +14,7 @@ export interface ProjectCandidates extends Omit<ProjectCandidateDiscovery, 'disc
   rows: ComputedRef<OnboardingCandidate[]>
   selectable: ComputedRef<OnboardingCandidate[]>
   selected: Ref<string[]>
-  /** Why a folder couldn't be added. */
+  /** By path, the reason why a folder couldn't be added. */
   errors: Ref<Record<string, string>>
   error: Ref<string>
   picking: Ref<boolean>
@@ -22,12 +22,12 @@ export interface ProjectCandidates extends Omit<ProjectCandidateDiscovery, 'disc
   toggle: (path: string) => void
   toggleAll: () => void
   scanFolder: () => Promise<void>
-  /** True when all of them are projects now. What failed stays ticked. */
+  /** Resolves to whether all were added. Failed ones stay selected. */
   addPaths: (paths: string[]) => Promise<boolean>
   addSelected: () => Promise<boolean>
 }
 
-/** The repositories found on this machine, and which of them shall become projects. */
+/** Repositories found on this computer, and the selection to be added as projects. */
 export function useProjectCandidates(): ProjectCandidates {
   const { addProjectPaths, state } = useVelmora()
   const candidates = ref<OnboardingCandidate[]>([])
@@ -57,7 +57,7 @@ export function useProjectCandidates(): ProjectCandidates {
   const { roots } = discovery
   void discovery.discover()
 
-  /** What came in some other way meanwhile belongs to the list, too. */
+  /** Projects added elsewhere meanwhile appear in the list, too. */
   const former = new Set(state.data.projects.map(({ id }) => id))
   function followProjects(): void {
     if (adding.value || isGone) return
@@ -129,7 +129,7 @@ export function useProjectCandidates(): ProjectCandidates {
     try {
       const { failed } = await addProjectPaths(paths)
       errors.value = Object.fromEntries(failed.map(({ path, message }) => [path, message]))
-      // A dropped folder that no search has found needs a row that tells why it isn't there.
+      // A dropped folder may not be in the list. It gets a row that shows why adding it failed.
       const unlisted = failed.filter(({ path }) => !isListed(path))
       if (unlisted.length)
         candidates.value = [...candidates.value, ...unlisted.map(({ path }) => candidateOf(path))]

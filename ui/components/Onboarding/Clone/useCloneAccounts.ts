@@ -18,20 +18,20 @@ import { type CloneAccount, isClonePickerOpen, listCloneAccounts } from '@/store
 
 export interface CloneAccounts {
   accounts: ComputedRef<CloneAccount[]>
-  /** Null: all of them. */
+  /** Null for all accounts. */
   selectedAccount: Ref<ForgeOrigin | null>
   checkingAccounts: ComputedRef<boolean>
   browsingEnabled: ComputedRef<boolean>
-  /** Logins of command-line clients, which are used only when the person says so. */
+  /** Accounts of command-line tools, which are only used after the person agrees. */
   detectedAccounts: ComputedRef<CloneAccount[]>
   connecting: Ref<boolean>
-  /** Rises when the repositories have to be searched anew. */
+  /** Increases when repositories have to be searched again. */
   accountRefresh: Ref<number>
   connectAccount: (origin?: ForgeFields) => Promise<void>
   useDetectedAccount: (account: CloneAccount) => void
 }
 
-/** By which accounts the person looks for a repository to clone. */
+/** The accounts whose repositories can be cloned. */
 export function useCloneAccounts(): CloneAccounts {
   const { openAddAccount } = useAddAccountDialog()
   const forges = useForges()

@@ -15,7 +15,7 @@ import { type CloneAccounts, useCloneAccounts } from './useCloneAccounts.ts'
 const DELAY_MS = 250
 const LIMIT = 50
 
-/** A repository that was found, or the address that was typed. */
+/** A repository that was found, or the typed URL. */
 export interface CloneItem {
   id: string
   label: string
@@ -34,13 +34,13 @@ export interface CloneRepositorySearch extends CloneAccounts {
   select: (index: number) => void
   clone: () => void
   onKeydown: (event: KeyboardEvent) => void
-  /** Addresses whose clone is still a project. */
+  /** URLs of clones that are projects now. */
   addedUrls: ComputedRef<ReadonlySet<string>>
 }
 
 const updatedAt = ({ updatedAt: time }: ForgeRepository) => Date.parse(time ?? '') || 0
 
-/** One field for what is searched and for what is typed in full. */
+/** One field for searching repositories and for typing a URL. */
 export function useCloneRepositorySearch(): CloneRepositorySearch {
   const accounts = useCloneAccounts()
   const forges = useForges()
@@ -120,7 +120,7 @@ export function useCloneRepositorySearch(): CloneRepositorySearch {
     onKeydown(event) {
       if (event.isComposing || event.defaultPrevented || clonePicker.cloning) return
       const isPlain = !event.altKey && !event.ctrlKey && !event.metaKey && !event.shiftKey
-      // Home and End belong to the text.
+      // Home and End move the caret in the text.
       const next = event.key.startsWith('Arrow')
         ? rovingIndexForKey(event, index.value, items.value.length)
         : null

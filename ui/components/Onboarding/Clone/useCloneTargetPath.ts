@@ -4,7 +4,7 @@ import { computed, type ComputedRef } from 'vue'
 import { abbreviateHomePath } from '@/model/app/texts/home-path.ts'
 import { useLocateProjectFolder } from '@/store/workspace/projects/locate-project-folder.ts'
 
-/** Where a repository will lie, as it is shown; empty until a folder was chosen. */
+/** Path of the future clone, as shown to the person; empty until a folder is chosen. */
 export function useCloneTargetPath(
   url: () => string | null | undefined,
   folder: () => string | null | undefined,

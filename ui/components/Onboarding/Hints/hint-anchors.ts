@@ -1,6 +1,6 @@
 import type { OnboardingHint } from '@/model/onboarding/hints.ts'
 
-/** The places in a pane that show what a hint is about. */
+/** Elements of a pane at which a hint can be shown. */
 export function hintTargetElements(hint: OnboardingHint, paneId: string): Element[] {
   const id = CSS.escape(paneId)
   const pane = `#pane-${id}`
@@ -15,20 +15,20 @@ export function hintTargetElements(hint: OnboardingHint, paneId: string): Elemen
     : found
 }
 
-/** Queued prompts and others stand between a request and its thread. */
+/** Height of the elements between a thread and its request, such as queued prompts. */
 export function heightAbove(request: Element): number | null {
   const foot = request.closest('.ai-thread-foot')
   return foot ? request.getBoundingClientRect().top - foot.getBoundingClientRect().top : null
 }
 
-/** Above a thread are the tabs of the others, which somebody may be about to press. */
+/** Distance to the top of the thread's view. Above it are the tabs of other threads, which the person may be about to click. */
 export const roomAbove = (top: number, place: Element): number =>
   top - (place.closest('[data-ai-thread-surface]')?.getBoundingClientRect().top ?? 0)
 
 const CARD_WIDTH = 320
-/** So much is needed to read the lines. */
+/** Minimum width for reading the lines of an output. */
 const LINES_WIDTH = 300
-/** So far to the right of its place a card stands beside the lines that it is about, which begin on the left; 0 without room. */
+/** Horizontal offset that puts the card to the right of the lines that it explains; 0 if there is no space. */
 export function roomBeside(place: Element, paneId: string): number {
   const pane = document.querySelector(`#pane-${CSS.escape(paneId)}`)
   const from = place.getBoundingClientRect().left
@@ -36,7 +36,7 @@ export function roomBeside(place: Element, paneId: string): number {
   return room < LINES_WIDTH ? 0 : room
 }
 
-/** What is seen of an element; null when that is nothing. */
+/** Visible part of an element; null if it is hidden. */
 export function visibleHintRect(element: Element): DOMRect | null {
   const isAway = element.closest('[inert], [aria-hidden="true"], [hidden]') !== null
   const isCovered = document.querySelector('.glance-card') && !element.closest('.glance-card')

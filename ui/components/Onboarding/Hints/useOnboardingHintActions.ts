@@ -11,7 +11,7 @@ import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import type { OnboardingHints } from './useOnboardingHintQueue.ts'
 
-/** So much of an output tells why something failed. */
+/** Maximum length of an output that is passed to the agent. */
 const MAX_TEXT = 8000
 
 export interface HintAction {
@@ -19,7 +19,7 @@ export interface HintAction {
   run: () => Promise<void>
 }
 
-/** What a hint offers to do about what happened. */
+/** The action that a hint offers. */
 export function useOnboardingHintActions({
   dismiss,
   head,

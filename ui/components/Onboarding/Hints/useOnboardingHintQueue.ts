@@ -7,21 +7,21 @@ import { heightAbove, hintTargetElements, roomAbove, roomBeside, visibleHintRect
 
 export interface OnboardingHints {
   head: ComputedRef<OnboardingHint | null>
-  /** Where on screen the head points; null while that can't be seen. */
+  /** Visible area of the current hint's target; null if it is hidden. */
   bounds: Readonly<ShallowRef<DOMRect | null>>
-  /** What stands right above it and must be seen, too. */
+  /** Height of the elements above the target that must stay visible. */
   gap: Readonly<ShallowRef<number>>
-  /** How far beside its place it stands, so as not to cover what it is about. */
+  /** Horizontal offset of the hint, so that it doesn't cover the target. */
   shift: Readonly<ShallowRef<number>>
   dismiss: () => void
 }
 
-/** Somebody has read it by then, whether they say so or not. */
+/** After this time, a hint counts as read. */
 const READ_MS = 5000
-/** With less above its place it would lie over the prompt below, or over the tabs. */
+/** Minimum space above the target. With less, the hint would cover the prompt below it or the tabs above. */
 const ROOM = 190
 
-/** The first of the waiting hints, shown as soon as its place is in sight. */
+/** Shows the first waiting hint as soon as its target is visible. */
 export function useOnboardingHintQueue(): OnboardingHints {
   const store = useVelmora()
   const { state } = store
@@ -31,7 +31,7 @@ export function useOnboardingHintQueue(): OnboardingHints {
   const shift = shallowRef(0)
   let shownAt = Infinity
   const keyOf = ({ target }: OnboardingHint) => ('paneKey' in target ? target.paneKey : target.sessionKey)
-  /** The question that the head was first shown at: another one isn't its occasion. */
+  /** The request for which the hint was first shown. The hint ends with it. */
   const requestId = shallowRef<string | null>(null)
   const drop = () => void state.onboardingHintQueue.shift()
   function dismiss(): void {
@@ -40,7 +40,10 @@ export function useOnboardingHintQueue(): OnboardingHints {
     drop()
   }
 
-  /** The script was started again, the question answered, or the thread has gone on since somebody read it. */
+  /**
+   * The hint no longer applies: the script was restarted, the request answered, or the thread has continued after the hint was
+   * read.
+   */
   const isOver = computed(() => {
     const hint = head.value
     if (!hint) return false
@@ -64,14 +67,14 @@ export function useOnboardingHintQueue(): OnboardingHints {
     const hint = head.value
     if (!hint) return
     const panes = store.getOpenPanesForScript(keyOf(hint))
-    // It would keep the others waiting for ever.
+    // The pane is closed. Without this, the hint would block the others forever.
     if (!panes.length) return drop()
     const places = panes.flatMap(({ paneId }) =>
       hintTargetElements(hint, paneId).map(element => ({ element, paneId })),
     )
     const found = places.find(({ element }) => visibleHintRect(element))
     const place = found?.element
-    // It would lie over what the person has just opened, such as a list to choose from.
+    // The hint would cover a menu or dialog that was just opened.
     const isInTheWay = hasOpenLayer() && !place?.closest('[data-dismissable-layer]')
     const rect = place && !isInTheWay ? visibleHintRect(place) : null
     const above = place ? heightAbove(place) : null
@@ -88,7 +91,7 @@ export function useOnboardingHintQueue(): OnboardingHints {
     else shownAt = Math.min(shownAt, performance.now())
     if (performance.now() - shownAt > READ_MS) store.markHintSeen(hint.id)
   }
-  // What waits is looked for now and then; what is shown follows what moves. Only frames would keep the whole page at work.
+  // Polls slowly for the target, and faster while the hint has to follow it. Animation frames would keep the page busy.
   const { pause, resume } = useIntervalFn(measure, () => (bounds.value ? 50 : 250), { immediate: false })
   watch(
     head,

@@ -14,7 +14,7 @@ import { useOnboardingWizard } from '@/store/onboarding/onboarding-wizard.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface SetupAgents {
-  /** Those that are usual, here or in use. */
+  /** Common, installed and enabled agents. */
   shown: ComputedRef<AgentInfo[]>
   hasMore: ComputedRef<boolean>
   foundIds: ComputedRef<Set<string>>
@@ -30,10 +30,10 @@ export interface SetupAgents {
 }
 
 type Env = Record<string, string>
-/** What an agent was given before it was switched off, for each run of the set-up. */
+/** Environment variables of agents that were disabled, to restore them. Kept for each run of the setup. */
 const environments = new WeakMap<object, Map<string, Env>>()
 
-/** Which agents are used, and which of them when nobody names one. */
+/** Enabled agents and the default one. */
 export function useSetupAgents(): SetupAgents {
   const store = useVelmora()
   const { state } = store
@@ -135,7 +135,7 @@ export function useSetupAgents(): SetupAgents {
       const others = draft.enabledRegistryAgents.filter(agent => agent.id !== id)
       if (enabled === !!known) return
       draft.enabledRegistryAgents = enabled ? [...others, { id, env: { ...memory.get(id) } }] : others
-      // Somebody has to answer when nobody is named.
+      // There must always be a default agent.
       const [first] = draft.enabledRegistryAgents
       if (first && (enabled ? isDefaultGone : draft.defaultAiProvider === id))
         draft.defaultAiProvider = first.id

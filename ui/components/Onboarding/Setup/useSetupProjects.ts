@@ -9,12 +9,12 @@ import { type ProjectCandidates, useProjectCandidates } from '../useProjectCandi
 export interface SetupProjects {
   source: ProjectCandidates
   primaryLabel: ComputedRef<string>
-  /** Adds what is ticked and goes on, unless something of it failed. */
+  /** Adds the selected repositories, and goes to the next step if all succeeded. */
   addAndContinue: () => Promise<void>
   pickFolder: () => Promise<void>
 }
 
-/** The projects of the first step. While it is shown, what adds projects works for the set-up, not for its dialog. */
+/** State of the setup's first step. While it is shown, commands that add a project use it instead of the dialog. */
 export function useSetupProjects(): SetupProjects {
   const store = useVelmora()
   const { state } = store
