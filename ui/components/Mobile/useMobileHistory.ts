@@ -3,12 +3,12 @@ import { nextTick, onScopeDispose, watch } from 'vue'
 import { mobileHistoryDepth, withMobileHistoryDepth } from '@/model/mobile/navigation.ts'
 import type { MobileNavigation } from '@/store/mobile/mobile-navigation.ts'
 
-/** How long the browser may take to go back. */
+/** Maximum time that the browser may take to go back. */
 const GO_MS = 1000
 type Back = Pick<MobileNavigation, 'back' | 'closeSubPage'>
 
 const ON_TOP = ['dialog', 'alertdialog', 'menu'].map(role => `[role=${role}][data-state=open]`).join()
-/** As its own key does, so that it may ask first. False where there is none. */
+/** Sends Escape to the topmost dialog, so that it may ask for confirmation. Returns false if there is none. */
 function closeTopmostDialog(document: Document): boolean {
   const dialog = [...document.querySelectorAll(ON_TOP)].at(-1)
   const escape = { key: 'Escape', code: 'Escape', bubbles: true, cancelable: true }
@@ -17,17 +17,17 @@ function closeTopmostDialog(document: Document): boolean {
 }
 
 /**
- * Gives each page that lies over another an entry in the browser's history, so that the system's way back leads out of it.
- * Going back in the page takes the entries along.
+ * Adds an entry to the browser's history for each page that covers another, so that the phone's back button closes it. Going back
+ * inside the app removes the entries.
  */
 export function useMobileHistory(navigation: MobileNavigation, window: Window = globalThis.window): Back {
   const { history } = window
   const { back, closeSubPage, currentSubPageStack, depth, hydrated } = navigation
   const historyDepth = () => mobileHistoryDepth(history.state)
-  /** A move that the browser hasn't answered yet. */
+  /** A navigation that the browser hasn't completed yet. */
   let going: { target: number; timer: number } | null = null
   let wanted: number | null = null
-  /** One that came too late to wait for. */
+  /** Target of a navigation that took too long. Its late event is ignored. */
   let ignored: number | null = null
   let pending: 'back' | 'close' | null = null
   let isPopping = false
@@ -63,7 +63,7 @@ export function useMobileHistory(navigation: MobileNavigation, window: Window = 
   }
 
   let isReturning = false
-  /** The way back leads out of what lies on top; the page beneath stays, and hears nothing of it. */
+  /** The back button first closes an open dialog. The page below stays, and gets no `popstate` event. */
   function closeOnTop(event: PopStateEvent): void {
     const isBack = !isReturning && !going && !pending && closeTopmostDialog(window.document)
     if (isBack) history.forward()
@@ -80,7 +80,7 @@ export function useMobileHistory(navigation: MobileNavigation, window: Window = 
     const action = pending
     pending = null
     const before = depth.value
-    // A move forward leads to nothing that is still there.
+    // Forward navigation leads to pages that no longer exist.
     if (!before || (!action && popped >= before)) return
     isPopping = true
     if (action === 'close') closeSubPage()
@@ -93,7 +93,7 @@ export function useMobileHistory(navigation: MobileNavigation, window: Window = 
     await nextTick()
     sync(depth.value)
   })
-  // At once: the entry has to be there before somebody can go back.
+  // Synchronously, because the entry must exist before the person can go back.
   watch(depth, sync, { flush: 'sync' })
   onScopeDispose(() => window.clearTimeout(going?.timer))
 

@@ -11,9 +11,9 @@ const HISTORY_KEY = '__velmoraMobilePane'
 
 export interface MobilePaneHistory {
   current: Readonly<Ref<MobilePaneRoute | null>>
-  /** The pane in which somebody commits there. */
+  /** ID of the commit pane shown by the route. */
   commitPaneId: Ref<string | null>
-  /** Over what is shown; the way back leads there again. */
+  /** Covers the current page; going back returns to it. */
   open: (route: MobilePaneRoute) => void
   close: () => void
 }
@@ -26,7 +26,7 @@ function historyDepth(): number {
 function createPaneHistory(): MobilePaneHistory {
   const { isMobile } = useLayoutMode()
   const current = shallowRef(readMobilePaneRoute(location.search))
-  /** The browser goes back by itself; what is opened meanwhile has to wait for that. */
+  /** The browser goes back asynchronously. A pane that is opened meanwhile has to wait for that. */
   let isClosing = false
   let held: MobilePaneRoute | null = null
 
@@ -44,7 +44,7 @@ function createPaneHistory(): MobilePaneHistory {
     history.pushState(entry, '', withMobilePaneRoute(location, route))
     current.value = route
   }
-  // The desktop shows the same beside everything else.
+  // The desktop layout shows the same pane in its tab.
   watch(
     () => state.ready && !isMobile.value,
     isDesktop => isDesktop && clear(),
@@ -64,7 +64,7 @@ function createPaneHistory(): MobilePaneHistory {
     open,
     close() {
       if (!current.value) return
-      // Nothing lies beneath one that a link has opened; what was there before a reload still is.
+      // A route opened by a link has no history entry below it. After a reload, the entry still exists.
       if (!historyDepth()) return clear()
       current.value = null
       isClosing = true
@@ -74,11 +74,11 @@ function createPaneHistory(): MobilePaneHistory {
 }
 
 let shared: MobilePaneHistory | undefined
-/** The one of this page, which lives as long as it. */
+/** The page's only instance, which is never disposed. */
 export const useMobilePaneHistory = (): MobilePaneHistory =>
   (shared ??= effectScope(true).run(createPaneHistory)!)
 
-/** Shows a pane over everything else; on a desktop it stands in its tab. */
+/** Opens a pane above everything else on phones. On the desktop it is visible in its tab. */
 export function useOpenPaneOnMobile(): (address: PaneAddress | null | undefined) => void {
   const { isMobile } = useLayoutMode()
   const { open } = useMobilePaneHistory()

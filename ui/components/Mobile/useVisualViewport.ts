@@ -6,7 +6,7 @@ const SHRINK = 120
 const NOT_TYPED_IN = ['checkbox', 'radio', 'button', 'submit', 'file']
 
 export interface VisibleArea {
-  /** Null where the browser doesn't tell. */
+  /** Null if the browser doesn't support `visualViewport`. */
   height: ComputedRef<number | null>
   offsetTop: ComputedRef<number>
   keyboardOpen: ComputedRef<boolean>
@@ -29,24 +29,24 @@ const fromWindow = (): Sources => ({
   viewport: window.visualViewport,
   readLayoutHeight: () => window.innerHeight,
   readLayoutWidth: () => window.innerWidth,
-  // Nobody types on the screen of a machine with a mouse.
+  // On devices with a mouse there is no on-screen keyboard.
   readEditableFocused: () => matchMedia('(pointer: coarse)').matches && isEditableFocused(),
 })
 
-/** How much of the page the keyboard on the screen leaves. */
+/** The part of the page that the on-screen keyboard leaves visible. */
 export function useVisualViewport(sources: Partial<Sources> = {}): VisibleArea {
   const { readEditableFocused, readLayoutHeight, readLayoutWidth, viewport } = { ...fromWindow(), ...sources }
   let width = readLayoutWidth()
   let tallest = readLayoutHeight()
   const read = () => {
     const layoutHeight = readLayoutHeight()
-    // Turned around, the page has another height of its own.
+    // Turning the phone changes the height, too.
     tallest = readLayoutWidth() === width ? Math.max(tallest, layoutHeight) : layoutHeight
     width = readLayoutWidth()
     const height = viewport?.height ?? null
     const offsetTop = viewport?.offsetTop ?? 0
     if (height === null || viewport?.scale !== 1) return { height, offsetTop, inset: 0 }
-    // Some keyboards lie over the page, others make it smaller.
+    // Some on-screen keyboards cover the page, others shrink it.
     const overlap = Math.round(layoutHeight - height - offsetTop)
     const shrink = Math.round(tallest - layoutHeight)
     const shrunk = shrink >= SHRINK && readEditableFocused() ? shrink : 0
@@ -56,7 +56,7 @@ export function useVisualViewport(sources: Partial<Sources> = {}): VisibleArea {
   const update = () => (area.value = read())
   if (viewport) {
     useEventListener(viewport, ['resize', 'scroll'], update)
-    // The focus moves only after the event.
+    // During the event, `document.activeElement` isn't updated yet.
     useEventListener(document, ['focusin', 'focusout'], () => setTimeout(update))
   }
   return {

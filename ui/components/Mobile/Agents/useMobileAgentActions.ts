@@ -7,11 +7,11 @@ import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useMobileThreadSubPage } from './useMobileThreadSubPage.ts'
 
-/** What can be done with a thread from the list. */
+/** Actions of a row in the list of threads. */
 export function useMobileAgentActions(): {
   canAllowOnce: (row: MobileAgentRowModel) => boolean
   open: (row: MobileAgentRowModel, answer?: boolean) => void
-  /** False when it failed. */
+  /** Resolves to whether it succeeded. */
   allowOnce: (row: MobileAgentRowModel) => Promise<boolean>
 } {
   const store = useVelmora()
@@ -30,7 +30,7 @@ export function useMobileAgentActions(): {
     async allowOnce(row) {
       const { pending, summary } = row
       async function answer(): Promise<void> {
-        // The row may be older than what the agent asks by now.
+        // The row may be outdated: only the request that it shows is allowed.
         const now = state.aiThreadSummaries[summary.threadId]?.pending.find(
           ({ requestId }) => requestId === pending?.requestId,
         )

@@ -5,9 +5,9 @@ import { useVelmora } from '@/store/useVelmora.ts'
 const TRIES = 40
 const TRY_MS = 100
 
-/** Opens a thread over the tab that is shown. */
+/** Opens a thread as a page over the current tab. */
 export function useMobileThreadSubPage(): {
-  /** False when nothing is known of the thread. With `answer` the keyboard goes to what it asks. */
+  /** Resolves to false for an unknown thread. `answer` focuses its pending request. */
   openThreadSubPage: (threadId: string, options?: { answer?: boolean }) => Promise<boolean>
 } {
   const store = useVelmora()
@@ -17,7 +17,7 @@ export function useMobileThreadSubPage(): {
       const address = await store.openRailThreadInPane(threadId)
       if (!address) return false
       showPaneOnMobile(address)
-      // Its pane, and what it asks, come after it was opened.
+      // The pane and its request are rendered later, so focusing is tried several times.
       for (let left = TRIES; answer && left > 0; left--) {
         if (panes.get(address.paneId)?.focusAiPendingInput()) break
         await new Promise(resolve => setTimeout(resolve, TRY_MS))

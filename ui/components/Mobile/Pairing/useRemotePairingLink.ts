@@ -11,7 +11,7 @@ import { formatCountdown } from './countdown.ts'
 export const describeRemoteClient = ({ browser, os }: RemoteClient): string =>
   [browser, os].filter(Boolean).join(' on ')
 
-/** A link that lets one device in; an old one is replaced as long as somebody looks. */
+/** Link that pairs one device. While it is visible, an expired one is replaced. */
 export function useRemotePairingLink(): {
   link: Ref<PairingLink | null>
   error: Ref<string | null>
@@ -27,7 +27,7 @@ export function useRemotePairingLink(): {
   const error = ref<string | null>(null)
   const loading = ref(false)
   const now = ref(Date.now())
-  /** What was asked for earlier is no longer wanted. */
+  /** Increases with each request, so that older answers are dropped. */
   let generation = 0
   const visibility = useDocumentVisibility()
   const active = computed(() => visibility.value === 'visible' && pairing.paired === null)
@@ -90,7 +90,7 @@ export function useRemotePairingLink(): {
   onScopeDispose(() => {
     cancel()
     for (const one of [subscription, ended]) void one.then(stop => stop())
-    // What nobody sees any more lets nobody in.
+    // A link that is no longer shown is revoked.
     void invokeBackend('cancel_remote_pairing_link').catch(() => {})
   })
   return {

@@ -5,7 +5,7 @@ import { invokeBackend, isRemoteControlClient, subscribeBackendEvent } from '@/p
 import { usePairingState } from '@/store/mobile/pairing-state.ts'
 import { formatCountdown } from './countdown.ts'
 
-/** Who asks to be let in, one after the other. Without an answer in time it is a no. */
+/** Queue of pairing requests. A request that isn't answered in time is rejected. */
 export function useRemotePairingRequests(): {
   current: ComputedRef<PairingRequest | null>
   busy: ComputedRef<boolean>
@@ -17,7 +17,7 @@ export function useRemotePairingRequests(): {
   const now = ref(Date.now())
   const error = ref<string | null>(null)
   const answering = ref(new Set<string>())
-  /** Until when each is known. */
+  /** Expiry times of known requests. */
   const seen = new Map<string, number>()
   let isDisposed = false
   const current = computed(() => queue.value[0] ?? null)
@@ -36,7 +36,7 @@ export function useRemotePairingRequests(): {
       await invokeBackend('respond_pairing_request', { requestId, approve })
       if (!isDisposed) drop(request)
     } catch {
-      // A no that doesn't arrive is one all the same.
+      // A lost rejection needs no error: the request expires anyway.
       if (approve && !isDisposed && current.value?.requestId === requestId)
         error.value = 'Could not respond to pairing request.'
     }

@@ -4,7 +4,7 @@ import { aiThreadSessionKey } from '@/model/ai/threads/session-keys.ts'
 import { aiSessionViewInterest } from '@/store/ai/sessions/view-interest.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** The thread that the page is about. After a reload nothing else may have asked for it. */
+/** The thread of the page. It is loaded here, since after a reload nothing else may have done so. */
 export function useThreadOnPhone(threadId: () => string): ComputedRef<PageAiSession | undefined> {
   const { refreshAiSessionThread, state } = useVelmora()
   watch(
