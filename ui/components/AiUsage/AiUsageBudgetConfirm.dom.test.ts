@@ -16,7 +16,7 @@ const blockOf = (providerId: string, budgetUsd: number, windowId = 'budget:daily
   resetsAtMs: 0,
 })
 
-it('asks one question after another, and takes only "Send" for a yes', async () => {
+it('asks one question at a time, and only "Send" confirms it', async () => {
   const guard = budgetAskQueueFor(createAppState())
   const agents = [{ id: 'one', name: 'Agent One' }]
   const wrapper = mount(AiUsageBudgetConfirm, {

@@ -7,7 +7,7 @@ import { useAiUsage } from '@/store/ai-usage/ai-usage-area.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 const ALL = '*'
-/** While an agent works, its use changes all the time. */
+/** Minimum delay between two reports, since usage changes constantly while an agent works. */
 const REFETCH_MS = 2000
 export type UsageRange = '1' | '7' | '30'
 export interface FilterOption {
@@ -21,7 +21,7 @@ export interface AiUsageReportFilters {
   provider: Ref<string>
   open: ComputedRef<boolean>
   report: Readonly<Ref<AiUsageReport | null>>
-  /** The question that the report answers. */
+  /** The query of the current report. */
   query: Readonly<Ref<AiUsageQuery>>
   projects: ComputedRef<FilterOption[]>
   providers: ComputedRef<FilterOption[]>
@@ -66,7 +66,7 @@ export function useAiUsageReportFilters(): AiUsageReportFilters {
       ...(provider.value !== ALL && { providerId: provider.value }),
     }
     if (!isWhole && lastWhole !== key) {
-      // What there is to choose from comes from everything.
+      // The options of the filters come from an unfiltered report.
       const whole = await fetchAiUsageReport(days)
       if (!isCurrent()) return
       if (whole) {

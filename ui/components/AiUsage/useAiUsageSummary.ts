@@ -19,13 +19,13 @@ const BARS = 3
 export interface AiUsageProviderSummary {
   provider: AiUsageProviderLimits
   display: AgentLook
-  /** The place of its bar on the rail. */
+  /** Position of its bar on the rail. */
   railSlot?: number
   today?: AiUsageTotals
   window: AiUsageWindow | null
 }
 export interface AiUsageBarFill {
-  /** Null without anything to show. */
+  /** Null if unknown. */
   fill: number | null
   level: UsageLevel
 }
@@ -38,7 +38,7 @@ export interface AiUsageSummary {
   openSettings: () => void
 }
 
-/** What is left of the plans and budgets of the agents that the person follows. */
+/** Remaining usage of the tracked agents. */
 export function useAiUsageSummary(): AiUsageSummary {
   const runner = useAiUsage()
   const { openSettingsAt, state } = useVelmora()

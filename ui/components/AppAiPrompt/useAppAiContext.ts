@@ -3,9 +3,9 @@ import type { AppAiContext } from '@/model/assistant/app-ai-contexts.ts'
 import { useAppAiContexts } from '@/store/assistant/app-ai-context-registry.ts'
 import { askAppAi } from '@/store/assistant/ask-app-ai.ts'
 
-/** Lets the assistant work on what stands open here, as long as it does. */
+/** Registers a context for the assistant while the component is mounted. */
 export function useAppAiContext(describe: () => AppAiContext | null): {
-  /** Opens a prompt that is about it. */
+  /** Opens a prompt with this context. */
   ask: () => void
 } {
   const { registerContext, unregisterContext } = useAppAiContexts()
@@ -17,7 +17,7 @@ export function useAppAiContext(describe: () => AppAiContext | null): {
     if (now) registerContext(now)
   }
   watch(context, register, { immediate: true })
-  // By then what it was about may be gone already.
+  // Doesn't read `context`, whose data may already be gone.
   onScopeDispose(() => register(null))
   return {
     ask: () => context.value && askAppAi({ context: context.value }),

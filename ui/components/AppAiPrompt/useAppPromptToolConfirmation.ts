@@ -6,11 +6,11 @@ import { useShortcutBindings } from '@/commands/shortcuts/shortcut-labels.ts'
 import { type PendingClientToolCall, useAppAiClientTools } from '@/store/assistant/client-tool-host.ts'
 
 export interface AppPromptToolConfirmation {
-  /** What the agent of the thread, or its companion, may do only with the person's word. */
+  /** Tool call that waits for a confirmation, from the thread's agent or its companion. */
   pending: ComputedRef<PendingClientToolCall | null>
   confirm: () => Promise<void>
   cancel: () => Promise<void>
-  /** For the whole view of the thread: its keys answer from everywhere but where somebody writes. */
+  /** Handles the shortcuts in the whole view of the thread, except in text fields. */
   hearKeys: (event: KeyboardEvent) => void
 }
 
@@ -42,7 +42,7 @@ export function useAppPromptToolConfirmation(
     hearKeys(event) {
       const isTaken = event.defaultPrevented || event.isComposing || event.repeat
       if (!pending.value || isTaken || isEditableElement(event.target)) return
-      // As long as it is asked, these keys mean nothing else here.
+      // While a confirmation is pending, these keys have no other function here.
       const [id = ''] = findShortcutActionsForEvent(event, bindings.value, ['appAiPrompt'])
       const act = answers[id]
       if (!act) return

@@ -6,7 +6,7 @@ const PASTE_MS = 500
 const editable = '[contenteditable]:not([contenteditable="false"])'
 const disabled = `[inert], [disabled], [aria-disabled="true"], [data-disabled], ${editable}`
 
-/** What opens a pane when clicked, if this is a middle click on it and on nothing else inside it. */
+/** The element that a middle click opens in a pane; null if the click was on another control inside it. */
 export function middleClickPaneOpenTarget({ button, target }: MouseEvent): HTMLElement | null {
   if (button !== 1 || !(target instanceof Element) || target.closest(editable)) return null
   const opener = target.closest<HTMLElement>('[data-pane-open], .pane-open-target')
@@ -15,7 +15,7 @@ export function middleClickPaneOpenTarget({ button, target }: MouseEvent): HTMLE
   return control && control !== opener && opener.contains(control) ? null : opener
 }
 
-/** A middle click opens a thing in a new tab, with Shift also in front; it never scrolls or pastes. */
+/** A middle click opens an element in a new tab, with Shift as the active one. It never scrolls or pastes. */
 export function useMiddleClick(): void {
   let lastClick = -Infinity
   for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'auxclick'] as const)
@@ -45,7 +45,7 @@ export function useMiddleClick(): void {
 }
 
 function openInNewTab(target: HTMLElement, focus: boolean): void {
-  // Only the target itself is to react, not the row or card around it.
+  // Stops the click at the target, so that the row or card around it doesn't react as well.
   const boundary = target.closest('[data-pane-open-delegate]') ?? target
   const stop = (event: Event) => event.stopPropagation()
   boundary.addEventListener('click', stop)

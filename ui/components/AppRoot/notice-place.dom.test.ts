@@ -4,13 +4,13 @@ import { findNoticePlace, type NoticePlace, useRoomFromNotices } from './notice-
 
 const TOP = { center: 720, top: 80 }
 const RIGHT = { center: 1144, top: 80 }
-/** Left, top, width, height, in a window of 1440 by 900. */
+/** Left, top, width and height in a window of 1440 × 900. */
 const COMMIT = [412, 84, 500, 60]
 const PROMPT = [940, 810, 450, 24]
 const FILE = [400, 90, 1000, 780]
 const CHANGES = [730, 80, 700, 360]
 
-/** Gives the elements that stand there. */
+/** Renders elements with these boxes. */
 function show(boxes: number[][], html: string): Element[] {
   vi.stubGlobal('innerWidth', 1440)
   vi.stubGlobal('innerHeight', 900)
@@ -23,7 +23,7 @@ function show(boxes: number[][], html: string): Element[] {
   return elements
 }
 
-test('messages lie over rows sooner than over what waits for the person', () => {
+test('toasts cover rows rather than an element that waits for the person', () => {
   const rows = Array.from({ length: 4 }, () => [0, 160, 1440, 740])
   const elements = show([COMMIT, ...rows], '<p></p>' + '<button></button>'.repeat(rows.length))
   expect(findNoticePlace(1, null, null)).toEqual(TOP)
@@ -37,12 +37,18 @@ test('messages lie over rows sooner than over what waits for the person', () => 
 test.each<[name: string, fields: number[][], buttons: number[][], last: NoticePlace | null, NoticePlace]>([
   ['at the top', [PROMPT], [], null, TOP],
   ['below a field', [COMMIT], [], null, { center: 720, top: 144 }],
-  ['beside what one presses', [COMMIT, PROMPT], [CHANGES], null, { center: 296, top: 144 }],
-  ['below the beginning of a page of text', [FILE], [], null, { center: 720, top: 336 }],
-  ['where they stood', [PROMPT], [], RIGHT, RIGHT],
-  ['no longer where one writes now', [CHANGES], [], RIGHT, { center: 296, top: 80 }],
-  ['rather over buttons than over a field', [FILE], [[0, 330, 1440, 570]], null, { center: 720, top: 336 }],
-])('messages stand %s', (_, fields, buttons, last, expected) => {
+  ['beside buttons', [COMMIT, PROMPT], [CHANGES], null, { center: 296, top: 144 }],
+  ['below the first lines of a large text field', [FILE], [], null, { center: 720, top: 336 }],
+  ['at their last position', [PROMPT], [], RIGHT, RIGHT],
+  [
+    'not at their last position if a field there has the focus',
+    [CHANGES],
+    [],
+    RIGHT,
+    { center: 296, top: 80 },
+  ],
+  ['over buttons rather than a field', [FILE], [[0, 330, 1440, 570]], null, { center: 720, top: 336 }],
+])('toasts are placed %s', (_, fields, buttons, last, expected) => {
   const html = '<textarea></textarea>'.repeat(fields.length) + '<button></button>'.repeat(buttons.length)
   const elements = show([...fields, ...buttons], html)
   expect(findNoticePlace(1, elements[0]!, last)).toEqual(expected)

@@ -1,7 +1,7 @@
 import { computed, shallowReactive, watch } from 'vue'
 import { FIELDS } from '@/platform/hand.ts'
 
-/** Where messages stand over the workspace: the middle of their upper edge, in the window's pixels. */
+/** Position of the toasts above the workspace: the center of their top edge, in pixels. */
 export interface NoticePlace {
   center: number
   top: number
@@ -9,21 +9,21 @@ export interface NoticePlace {
 
 const PRESSED =
   'button, a, label, summary, [role="button"], [role="row"], [role="treeitem"], [role="option"], [role="tab"]'
-/** Also what is only read there has to be read now. */
+/** Dialogs that aren't part of a pane: their text has to be readable. */
 const QUESTION = '[role="dialog"]:not([data-glance-host], [data-pane-overlay-type]), [role="alertdialog"]'
 const TOASTS = '.velmora-toast-overlay'
 const WIDTH = 576
 const EDGE = 8
-/** Below the tabs and the heads of the panes. */
+/** Below the tabs and the headers of panes. */
 const TOP = 80
 const STEP = 16
-/** In a whole page of text mostly its beginning is seen, and written in. */
+/** Only the beginning of a large text field is kept free. */
 const WRITTEN_HEIGHT = 240
 
-/** What waits for the person, such as a merge that has stopped. */
+/** Elements that wait for the person, such as a stopped merge. */
 const waiting = shallowReactive(new Set<Element>())
 export const waitingCount = computed(() => waiting.size)
-/** For a component whose buttons the person needs next: no message comes to lie over it, nor stays there. */
+/** Keeps toasts away from an element whose buttons the person needs next. */
 export function useRoomFromNotices(find: () => Element | null): void {
   watch(
     find,
@@ -36,7 +36,7 @@ export function useRoomFromNotices(find: () => Element | null): void {
   )
 }
 
-/** What is in sight, and what it costs to lie over it: what one presses can wait for a moment, what one writes can't. */
+/** Visible elements with the cost of covering them: buttons can wait until the toast is gone, text fields can't. */
 function findCovered(holder: Element | null) {
   const all = [...document.querySelectorAll(`${FIELDS}, ${PRESSED}, ${QUESTION}`), ...waiting]
   return all.flatMap(element => {
@@ -51,14 +51,11 @@ function findCovered(holder: Element | null) {
   })
 }
 
-/** Somebody has turned to something that no message may cover. */
+/** The focus is in a place that toasts mustn't cover. */
 export const isTakenUp = (holder: Element | null | undefined): boolean =>
   !!holder && (holder.matches(FIELDS) || !!holder.closest(QUESTION))
 
-/**
- * Where `count` messages lie over nothing that one writes in or presses, or over as little as the window allows. They
- * stay at `last`, where one looks for them, as long as that is free.
- */
+/** Position where `count` toasts cover as few text fields and buttons as possible. They stay at `last` while it is free. */
 export function findNoticePlace(
   count: number,
   holder: Element | null,

@@ -8,13 +8,13 @@ import { listUnsent } from '@/store/git/slow-work.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 
 const SHOWN = 6
-/** A backend that is held up must not keep the window open without a word. */
+/** Time limit for the backend's answer. Without it, a blocked backend would prevent closing the window. */
 const LIST_MS = 1500
 interface Ending {
   key: string
   name: string
 }
-/** What would end, a line each; of many the first ones. */
+/** Lists what closing would end, one per line and shortened if there are many. */
 export function describeWhatEnds(names: readonly string[]): string {
   const rest = names.length - SHOWN
   const shown = rest > 1 ? names.slice(0, SHOWN) : names
@@ -25,7 +25,7 @@ export function describeWhatEnds(names: readonly string[]): string {
   ].join('\n')
 }
 
-/** Closing Orvo ends all that runs or is being written in it, so the person is asked while something is. */
+/** Asks before the window closes while something is running or unsaved. */
 export function useClosingQuestion(store: Velmora): void {
   const { window, app } = getActivePlatformAdapter()
 
@@ -36,7 +36,7 @@ export function useClosingQuestion(store: Velmora): void {
     const name = pane && !command ? store.getPaneTitle(pane.paneId) : nameActivity(item)
     return [...new Set([name, project?.name])].filter(Boolean).join(' · ')
   }
-  /** Null when nobody knows. */
+  /** Null if the backend doesn't answer in time. */
   function listRunning(): Promise<Ending[] | null> {
     const late = new Promise<null>(resolve => setTimeout(resolve, LIST_MS, null))
     const listed = invokeBackend('list_activity').then(
@@ -48,7 +48,7 @@ export function useClosingQuestion(store: Velmora): void {
     )
     return Promise.race([listed, late])
   }
-  /** Also before its agent has begun, such as while its worktree is made. */
+  /** Includes tasks whose agent hasn't started yet, as while a worktree is being created. */
   const listTasks = (): Ending[] =>
     Object.values(store.state.tasks.byProject)
       .flatMap(({ byId }) => Object.values(byId))
@@ -61,7 +61,7 @@ export function useClosingQuestion(store: Velmora): void {
       ...listWordsAtRisk().map(title => `Unsaved words in “${title}”`),
       ...listUnsent(),
       ...(url ? [`Clone · ${url}`] : []),
-      // A backend that doesn't answer keeps no words either.
+      // Without the backend, the latest drafts can't be saved either.
       ...(running ? [] : ['Whatever else still runs', 'What you wrote in the last moments']),
     ]
     const known = new Set(running?.map(({ key }) => key))
@@ -71,7 +71,7 @@ export function useClosingQuestion(store: Velmora): void {
   async function answer(): Promise<void> {
     const confirmed = new Set<string>()
     let ending = await listWhatEnds()
-    // Also what has begun while the question was read.
+    // Asks again if something else was started while the dialog was open.
     while (ending.some(({ key }) => !confirmed.has(key))) {
       void window.answerClose('asks')
       const closes = await askConfirmation({

@@ -3,17 +3,17 @@ import { watch } from 'vue'
 import ConfirmationModal from '@/components/Common/ConfirmationModal.vue'
 import { type ConfirmationOptions, setConfirmationPresenter } from '@/store/app/confirmation.ts'
 
-/** Gives the store its way to ask. */
+/** Provides the confirmation dialog to the store. */
 export function useConfirmationDialog(): void {
   const overlay = useOverlay()
   const asked = new Set<string>()
   setConfirmationPresenter(async (options, current) => {
-    // Pressed twice, the same thing is asked once, and done once.
+    // Ignores a second request for the same confirmation, as after a double click.
     const question = JSON.stringify(options)
     if (asked.has(question)) return false
     asked.add(question)
     try {
-      // A dialog that was destroyed can't be opened again: each question has its own.
+      // A destroyed overlay can't be reopened, so each question creates a new one.
       const dialog = overlay.create(ConfirmationModal, { destroyOnClose: true })
       const { result } = dialog.open(options)
       function follow(now: ConfirmationOptions | null): void {

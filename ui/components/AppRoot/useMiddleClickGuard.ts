@@ -1,12 +1,12 @@
 import { useEventListener } from '@vueuse/core'
 import { isEditableElement } from '@/commands/shortcuts/scope-resolution.ts'
 
-/** It holds its field under the pointer for this. */
+/** xterm.js moves its text field below the pointer for pasting. */
 const TERMINAL = '.xterm'
 
 /**
- * On some systems the middle button pastes what was marked last, and into the field that has the keyboard, wherever one
- * presses. Who closes a tab with it means no text: only a press into a field does.
+ * On some systems, a middle click pastes the selection into the focused field, wherever the click was. Only clicks on a text
+ * field should do that, not closing a tab.
  */
 export function useMiddleClickGuard(): void {
   useEventListener(

@@ -3,7 +3,7 @@ import { windowFullscreenRequested } from '@/commands/shortcuts/registries.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { getDesktopWindowBridge } from '@/settings/window-controls.ts'
 
-/** A pane in full screen takes the whole screen; the window leaves full screen only if it was put there by us. */
+/** Puts the window in full screen together with a pane, and only restores it if it wasn't in full screen before. */
 export function usePaneFullscreenWindowSync(state: Pick<AppState, 'fullscreenPane'>): void {
   let newest = 0
   let requested: boolean | null = null

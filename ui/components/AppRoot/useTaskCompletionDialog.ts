@@ -6,7 +6,7 @@ const TaskCompleteModal = defineAsyncComponent(
   () => import('@/components/Tasks/Common/TaskCompleteModal.vue'),
 )
 
-/** Gives the store its way to ask before a task is completed. */
+/** Provides the dialog for completing a task to the store. */
 export function useTaskCompletionDialog(): void {
   const overlay = useOverlay()
   setTaskCompletionPresenter(

@@ -5,15 +5,14 @@ import { useToastQueue } from '@/platform/backend-bridge.ts'
 const findList = () => document.querySelector<HTMLElement>('.velmora-toast-overlay')
 const isWatched = (list: Element) => !document.hasFocus() || list.matches(':hover, :focus-within')
 
-/** Whoever reaches for a button there arrives within this time after each look at where the hand is. */
+/** Time after the last pointer movement towards the toasts in which they stay. */
 const REACHING_MS = 500
 const LOOK_MS = 50
 const NEARER_PX = 4
 
 /**
- * A message under the pointer waits, and so does one to which the hand is on its way: the press would meet what lies behind it.
- * When the last one is sent away by hand, the kit goes on waiting, and all later ones would stay until the pointer has been
- * there again.
+ * Toasts stay while the pointer is over them or moving towards them: otherwise the click would hit what is behind. After a toast
+ * is closed by hand, the toaster stays paused until the pointer has been there again, so the timers are resumed here.
  */
 export function useToastClock(): void {
   const { toasts } = useToastQueue()
@@ -23,7 +22,7 @@ export function useToastClock(): void {
   }
   watch(
     () => toasts.value.length > 0,
-    // By then the kit listens.
+    // The toaster registers its listeners after it is mounted.
     isShown => isShown && setTimeout(goOn, 100),
   )
 
@@ -40,7 +39,7 @@ export function useToastClock(): void {
     lookedAt = timeStamp
     distance = Math.hypot(Math.max(box.left - x, 0, x - box.right), Math.max(box.top - y, 0, y - box.bottom))
     if (before === Infinity || before - distance < NEARER_PX) return
-    // The kit hears it as a pointer that is there.
+    // Pauses the toaster's timers.
     list.dispatchEvent(new PointerEvent(event.type, { clientX: x, clientY: y, pointerType }))
     clearTimeout(timer)
     timer = setTimeout(goOn, REACHING_MS)

@@ -7,16 +7,16 @@ export interface ToastErrorDetails {
   message: string
 }
 
-/** Signs in a line of a toast, and the lines that it shows. */
+/** Characters in a toast's line, and number of visible lines. */
 const [LINE, SHOWN_LINES] = [52, 6]
-/** Pixels of a toast beside its text, and of a sign. */
+/** Pixels beside the text of a toast, and average width of a character. */
 const [FRAME, SIGN] = [80, 6.5]
-/** Over a narrow explorer it is narrow, too. */
+/** Toasts above a narrow explorer are narrower. */
 function lineLength(): number {
   const width = parseFloat(document.documentElement.style.getPropertyValue('--app-toast-width'))
   return width > FRAME ? Math.min(LINE, (width - FRAME) / SIGN) : LINE
 }
-/** What can't be read in a glance isn't taken away after one: the last lines of a hook often say what is wrong. */
+/** Long errors stay until they are closed, because the last lines of a hook's output often contain the reason. */
 function isLong(text: string): boolean {
   const length = lineLength()
   const lines = text.split('\n').map(line => Math.max(1, Math.ceil(line.length / length)))
@@ -25,7 +25,7 @@ function isLong(text: string): boolean {
 
 const MARKER = 'data-toast-error-details'
 
-/** What an error toast can show at length; null for every other toast. */
+/** Full text of an error toast; null for other toasts. */
 export function toastErrorDetails(toast: Partial<Toast>): ToastErrorDetails | null {
   if (toast.color !== 'error' || typeof toast.description !== 'string' || !toast.description) return null
   return {
@@ -34,7 +34,7 @@ export function toastErrorDetails(toast: Partial<Toast>): ToastErrorDetails | nu
   }
 }
 
-/** Gives every error toast the action "Show error details", before the toaster draws it. */
+/** Adds "Show error details" to each error toast before it is rendered. */
 export function useToastErrorDetails(): void {
   const queue = useToastQueue()
   const overlay = useOverlay()
@@ -63,7 +63,7 @@ export function useToastErrorDetails(): void {
               title: 'Show error details',
               color: 'neutral' as const,
               variant: 'ghost' as const,
-              // It is there again after the dialog.
+              // The toast stays visible after the dialog.
               closeOnClick: false,
               onClick: () => void open(toast.id),
             },

@@ -10,10 +10,10 @@ export interface ToastAnchor {
 const anchored = ref(false)
 let owner: symbol | null = null
 
-/** Whether the toaster stands over the explorer column. */
+/** Whether toasts are shown above the explorer. */
 export const isToastAnchored = readonly(anchored)
 
-/** Where the toaster stands over an element: centred, above what already stands at its foot. */
+/** Position of the toaster above an element: centered, above the status messages at its bottom. */
 export function toastAnchorOver(
   box: DOMRect,
   statusTop: number | null,
@@ -42,9 +42,9 @@ function apply(anchor: ToastAnchor | null): void {
   setProperty('--app-toast-width', anchor?.width ?? null)
 }
 
-/** Lets the toaster stand over `element` while `when` holds. */
+/** Shows toasts above `element` while `when` returns true. */
 export function useToastExplorerAnchor(element: Ref<HTMLElement | null>, when: () => boolean): void {
-  // Below the overview map the page is drawn small, and so would be what is measured.
+  // The overview map scales the page down, and with it all measurements.
   const isPlace = () => when() && !overviewMap.open
   const self = Symbol('toast anchor')
   function release(): void {
@@ -67,7 +67,7 @@ export function useToastExplorerAnchor(element: Ref<HTMLElement | null>, when: (
   }
   onUpdated(place)
   const observer = new ResizeObserver(place)
-  // The observer reports first once the window is laid out; to measure here would lay out a half-made one.
+  // The observer calls `place` after the layout. Measuring here would force an additional one.
   watchPostEffect(() => {
     observer.disconnect()
     if (element.value && isPlace()) observer.observe(element.value)

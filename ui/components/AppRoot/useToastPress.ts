@@ -3,7 +3,7 @@ import { useEventListener } from '@vueuse/core'
 const TOASTS = '.velmora-toast-overlay'
 const FIELDS = 'input, textarea, [contenteditable="true"]'
 
-/** A notice may come to lie over the field that somebody presses: they write there, not to the notice. */
+/** A toast may cover a text field just before it is clicked. The click then focuses the field instead. */
 export function useToastPress(): void {
   function letThrough(event: MouseEvent): void {
     const target = event.target as Element
@@ -13,12 +13,12 @@ export function useToastPress(): void {
       .elementsFromPoint(event.clientX, event.clientY)
       .find(element => !element.closest(TOASTS))
     const field = below?.closest<HTMLElement>(FIELDS)
-    // A finger doesn't rest there: the keyboard in a notice would only keep that from going.
+    // On touch devices, a focused toast would only stop its timer.
     if (field || matchMedia('(pointer: coarse)').matches) event.preventDefault()
     if (!field) return
     Object.assign(toast.style, { pointerEvents: 'none', opacity: 0.3 })
     field.focus()
-    // It waits for as long as the pointer is over it.
+    // Resumes the timer, which is paused while the pointer is over the toast.
     toast.closest(TOASTS)!.dispatchEvent(new FocusEvent('focusout'))
   }
   useEventListener(document, 'mousedown', letThrough, { capture: true })

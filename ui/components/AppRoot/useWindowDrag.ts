@@ -2,12 +2,12 @@ import { useEventListener } from '@vueuse/core'
 import type { WindowChrome } from '@/components/Common/Window/useWindowChrome.ts'
 import { getDesktopWindowBridge, isNoDragElement } from '@/settings/window-controls.ts'
 
-/** So far the pointer goes before a press becomes a drag. */
+/** Distance in pixels after which a press becomes a drag. */
 const SLACK = 4
 
 /**
- * Moves the window by its title bars. The browser could do that too, but would open its own menu there. Once it is taken to
- * the screen's upper edge it fills the screen, as windows do that the desktop moves.
+ * Moves the window by its title bars. The browser's own drag regions would open the browser's context menu. Dragging to the top
+ * of the screen maximizes the window, as the desktop does.
  */
 export function useWindowDrag({ isMaximized, isFullscreen, handleToggleMaximize }: WindowChrome): void {
   if (!getDesktopWindowBridge()?.frame.movedByPage) return
@@ -26,9 +26,9 @@ export function useWindowDrag({ isMaximized, isFullscreen, handleToggleMaximize 
     if (!drag.isMoving) {
       if (Math.hypot(event.screenX - screenX - x, event.screenY - screenY - y) < SLACK) return
       drag.isMoving = true
-      // Not earlier, or a double click would miss what it was meant for.
+      // Only after the drag has started, or double clicks would get another target.
       region.setPointerCapture(event.pointerId)
-      // The window becomes narrower, and stays under the pointer.
+      // The restored window is narrower, and stays below the pointer.
       const share = x / outerWidth
       if (isMaximized.value) {
         await handleToggleMaximize()

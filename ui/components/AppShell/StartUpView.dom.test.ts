@@ -2,7 +2,7 @@ import { mount } from '@vue/test-utils'
 import { expect, it, vi } from 'vitest'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
-it('a start that hangs or failed can be tried again by key', async () => {
+it('a start that hangs or has failed can be repeated with the keyboard', async () => {
   await new FakeBackend().openPage()
   const { getActivePlatformAdapter } = await import('@/platform/backend-bridge.ts')
   const reload = vi.fn(() => Promise.resolve())

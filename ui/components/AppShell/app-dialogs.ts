@@ -15,15 +15,15 @@ export interface AppDialog {
   isOpen: (store: Velmora) => boolean
   load: () => Promise<{ default: Component }>
   props?: (store: Velmora) => Record<string, unknown>
-  /** Built before it is first opened: it is asked something while it is closed, or has to be there at once. */
+  /** Mounted before it is first opened: it handles requests while it is closed, or must open without a delay. */
   early?: boolean
-  /** It opens with a field that takes the keyboard. */
+  /** It has a text field that gets the focus. */
   isWrittenIn?: boolean
-  /** It asks something while the person is at something else. */
+  /** It may open while the person is doing something else. */
   comesUnasked?: boolean
 }
 
-/** Every dialog and full page that can open from anywhere; a feature adds its line. Each opens and closes by that state itself. */
+/** All dialogs and full pages that can be opened from anywhere. Each opens and closes by its own state. */
 export const appDialogs: readonly AppDialog[] = [
   {
     isOpen: () => palette.open,
@@ -140,7 +140,7 @@ export const appDialogs: readonly AppDialog[] = [
     load: () => import('@/components/Mobile/Pairing/RemotePairingModal.vue'),
   },
   {
-    // It hears of the request itself.
+    // Mounted early, because it receives the pairing requests itself.
     isOpen: () => usePairingState().isAsked,
     load: () => import('@/components/Mobile/Pairing/RemotePairingApprovalModal.vue'),
     early: true,

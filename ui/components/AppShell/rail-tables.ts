@@ -14,7 +14,7 @@ import type { RAIL_ITEMS } from '@/model/explorer/rail-items.ts'
 
 type Loader = () => Promise<{ default: Component }>
 
-/** What can stand in the explorer's column or on the shelf, loaded when first shown; a feature adds its line. */
+/** Views for the explorer's column or the shelf, loaded when first shown. */
 export const railViews: { readonly [V in RailView]?: Loader } = {
   ai: () => import('@/components/AiRail/AiRailPane.vue'),
   gettingStarted: () => import('@/components/Onboarding/GettingStartedPane.vue'),
@@ -23,7 +23,7 @@ export const railViews: { readonly [V in RailView]?: Loader } = {
 }
 
 export interface RailButtonEntry {
-  /** Only what has an id among the rail's items can be hidden by the person. */
+  /** Only items of `RAIL_ITEMS` can be hidden by the person. */
   id:
     | (typeof RAIL_ITEMS)[number]['id']
     | 'settings'
@@ -35,7 +35,7 @@ export interface RailButtonEntry {
   place: 'head' | 'foot'
   component: Component
 }
-/** The buttons of the rail from top to bottom; a feature adds its line. */
+/** Buttons of the rail from top to bottom. */
 export const railButtons: readonly RailButtonEntry[] = [
   {
     id: 'inbox',

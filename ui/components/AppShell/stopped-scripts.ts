@@ -10,10 +10,10 @@ import { attempt } from '@/store/app/attempt.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
 const ID = 'stopped-scripts'
-/** When the last script had stopped of which the person has been told. */
+/** Time of the last stopped script that was reported. */
 const TOLD_KEY = 'velmora:toldStoppedScripts'
 
-/** Who comes back may believe that their server still runs, and is told once that it doesn't. */
+/** Reports once after a restart which scripts were stopped with the app, such as a development server. */
 export function useStoppedScriptsNotice(): void {
   const store = useVelmora()
   const { state } = store
@@ -24,7 +24,7 @@ export function useStoppedScriptsNotice(): void {
     const script = scriptIdAliases(id)
       .map(store.getScriptById)
       .find(found => found !== null)
-    // Of a worktree only the pane knows the folder.
+    // The folder of a worktree is only known from an open pane.
     const isWithinReach = !envId || store.getFirstOpenScriptPane(key) !== null
     if (!script || !isWithinReach) return []
     const { id: scriptId, label, projectId } = script
@@ -58,7 +58,7 @@ export function useStoppedScriptsNotice(): void {
       id: ID,
       title: `${ENDED_WITH_APP}: ${stopped.map(({ label }) => label).join(', ')}`,
       icon: 'i-lucide-square',
-      // Who has just come back looks elsewhere first.
+      // No time limit, since the person may not look at the corner first.
       duration: 0,
       actions: [
         {

@@ -1,6 +1,6 @@
 import { readonly, type Ref, ref, watch } from 'vue'
 
-/** True from the first time that the source is: for what is built when it is first shown and kept from then on. */
+/** True once the source was true. Used for components that are mounted when first shown, and then stay. */
 export function useLatchedFlag(source: () => boolean): Readonly<Ref<boolean>> {
   const flag = ref(false)
   watch(source, now => (flag.value ||= now), { immediate: true, flush: 'sync' })

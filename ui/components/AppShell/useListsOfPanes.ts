@@ -3,7 +3,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 const LISTS = '[role="listbox"][data-dismissable-layer]'
 
-/** The list of a field lies over the whole window, and would stay there without its field once a key has led to another tab. */
+/** Closes the open list of a select field when the tab changes. It is rendered outside of the pane, and would stay visible. */
 export function useListsOfPanes(): void {
   const { inboxOpen, state } = useVelmora()
   watch([() => state.activeTabId, inboxOpen], () => {

@@ -2,7 +2,7 @@ import { useEventListener } from '@vueuse/core'
 import { createWheelSteps, isOverWorkspace } from '@/commands/shortcuts/navigation-input.ts'
 import { openMap, overviewMap } from '@/store/workspace/tabs/overview-map.ts'
 
-/** Zooming out of the workspace opens the map of all tabs, zooming into a tile leads there. */
+/** Zooming out with Ctrl+wheel opens the overview map of all tabs; zooming in on a tile opens its tab. */
 export function useOverviewMapWheelGesture(): void {
   const step = createWheelSteps(
     ({ altKey, ctrlKey, metaKey, shiftKey, target }) =>

@@ -12,22 +12,22 @@ import { useVelmora } from '@/store/useVelmora.ts'
 const px = (value: number) => `${value}px`
 
 export interface ShellGeometry {
-  /** What overlays, rails and the floating explorer measure by. */
+  /** CSS variables with the sizes of rails, the shelf and the floating explorer. */
   style: ComputedRef<CSSProperties>
   shelf: ComputedRef<{ isShown: boolean; side: 'left' | 'right'; widthPx: number; maxPx: number }>
   setShelfWidth: (widthPx: number) => void
-  /** What the explorer has its share of, whether the shelf is there or not; 0 until it is measured. */
+  /** Width to which the explorer's share refers, with or without the shelf; 0 until measured. */
   explorerReferenceWidthPx: ComputedRef<number>
 }
 
-/** The measures that everything around the workspace shares. */
+/** Sizes shared by everything around the workspace. */
 export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): ShellGeometry {
   const { state, pinnedRailShown, setShelfRoom } = useVelmora()
   const { explorerCollapsed, railInFloatingExplorer, splitSidebarSize } = useExplorerPaneLayout()
-  // It fills the window.
+  // The shell fills the window.
   const { width: shellPx } = useObservedSize(shell, { width: window.innerWidth, height: window.innerHeight })
   const railWidth = useRailWidth()
-  /** What the rail takes from the row. */
+  /** Width of the rail, if it is part of the row. */
   const railPx = computed(() => (railInFloatingExplorer.value ? 0 : railWidth.value))
   const besideRailPx = computed(() => Math.max(0, shellPx.value - railPx.value))
   const explorerShare = computed(() => {
@@ -69,7 +69,7 @@ export function useShellGeometry(shell: Readonly<Ref<HTMLElement | null>>): Shel
     const { side, widthPx } = shelf.value
     const on = (at: 'left' | 'right', where: 'left' | 'right', value: number) => px(at === where ? value : 0)
     return {
-      // Only a page that is controlled from elsewhere stands away from the window's edges.
+      // These only differ for remote clients.
       '--app-shell-top': '0px',
       '--app-shell-bottom': '0px',
       '--project-space-rail-width': px(railWidth.value),

@@ -2,7 +2,7 @@ import { nextTick, type Ref, ref, watch } from 'vue'
 
 const FADE_MS = 520
 
-/** The shell is built beneath the set-up while that fades away. */
+/** Mounts the shell behind the setup while the setup fades out. */
 export function useShellReadyTransition(setupActive: Readonly<Ref<boolean>>): {
   shellReady: Ref<boolean>
   leave: (element: Element, done: () => void) => void

@@ -2,7 +2,7 @@ import { takeKeys } from '@/commands/shortcuts/window-keys.ts'
 import { hasOpenDialog } from '@/components/Common/Kit/open-layers.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** In the order in which F6 goes through them. */
+/** Parts of the window in the order of F6. */
 const PARTS = [
   'nav[aria-label="Project spaces"]',
   '[data-inbox-overlay] [aria-label="Inbox"]',
@@ -14,7 +14,7 @@ const PARTS = [
   '[data-pane-focus-target][data-shortcut-scope="emptyPane"]',
   '.velmora-toast-overlay:has(li)',
 ]
-/** Where the keyboard begins in a part, the best first. */
+/** Selectors of the element that gets the focus in a part, by priority. */
 const FIRST_STOPS = [
   '[data-inbox-key][tabindex="0"]',
   '[data-shortcut-scope="aiPendingInput"]',
@@ -29,7 +29,7 @@ const isInSight = (part: HTMLElement) =>
   part.checkVisibility({ visibilityProperty: true }) && !part.closest('[inert]')
 
 const NOTICES = '.velmora-toast-overlay li'
-/** To what the newest notice offers, and from there to the one before it. */
+/** Focuses the action of the latest toast, and then those of earlier ones. */
 function enterNotice(): boolean {
   const notices = [...document.querySelectorAll<HTMLElement>(NOTICES)].filter(isInSight)
   const at = notices.findIndex(notice => notice.contains(document.activeElement))
@@ -39,12 +39,12 @@ function enterNotice(): boolean {
 }
 
 /**
- * F6 leads from one part of the window to the next, also out of text fields and terminals; with Shift, back. F8 leads to what
- * notices offer.
+ * F6 moves the focus to the next part of the window, also from text fields and terminals; Shift+F6 to the previous one. F8
+ * focuses the actions of toasts.
  */
 export function useWindowParts(): void {
   const { activePaneId, requestPaneFocus } = useVelmora()
-  /** Where the person was in each part. */
+  /** The last focused element of each part. */
   const places = new Map<string, HTMLElement>()
   const shown = () =>
     PARTS.flatMap(selector => {
@@ -54,7 +54,7 @@ export function useWindowParts(): void {
 
   function enter({ part, selector }: { part: HTMLElement; selector: string }): boolean {
     const before = places.get(selector)
-    // Another tab may have been chosen since.
+    // Ignores a tab that is no longer the selected one.
     const isLeft = before?.matches('[role="tab"][aria-selected="false"]')
     const isThere = before?.isConnected && part.contains(before) && before.checkVisibility() && !isLeft
     const stops = isThere
@@ -64,7 +64,7 @@ export function useWindowParts(): void {
       stop.focus()
       if (part.contains(document.activeElement)) return true
     }
-    // A pane knows best what in it takes the keyboard.
+    // Panes choose the element that gets the focus themselves.
     if (selector !== '[data-workspace-active-leaf]' || !activePaneId.value) return false
     requestPaneFocus(activePaneId.value)
     return true
@@ -84,7 +84,7 @@ export function useWindowParts(): void {
   takeKeys(event => {
     const { altKey, ctrlKey, key, metaKey, shiftKey } = event
     if (!(key === 'F6' || key === 'F8') || ctrlKey || altKey || metaKey) return false
-    // Programs that fill the terminal have keys of their own.
+    // Full-screen terminal programs may use these keys.
     if (document.activeElement?.closest('[data-fills-screen]')) return false
     if (key === 'F8' ? !enterNotice() : hasOpenDialog()) return false
     event.preventDefault()

@@ -31,7 +31,7 @@ export interface ArtifactDataSelection {
   write: (ops: ArtifactDataOp[]) => Promise<ArtifactDataWriteResult>
 }
 
-/** What a person looks at in the data of an artifact; it follows everybody who writes there. */
+/** The selected collection and document of an artifact, kept up to date when the data changes. */
 export function useArtifactDataSelection(id: string): ArtifactDataSelection {
   const draft = <T>(name: string, initial: T) =>
     useWorkspaceDraft(
@@ -66,7 +66,10 @@ export function useArtifactDataSelection(id: string): ArtifactDataSelection {
     () => ['artifact-data', id, collection.value ?? '', selectedId.value ?? ''],
     () => null,
   ).value
-  /** The document that somebody writes stays, whatever others do: many clear a collection to fill it anew. */
+  /**
+   * A document with unsaved edits stays selected when it is deleted elsewhere: many artifacts clear a collection to fill it
+   * again.
+   */
   const isWriting = () => written.value !== null && written.value.draft !== written.value.baseline
 
   const loadCollections = () =>

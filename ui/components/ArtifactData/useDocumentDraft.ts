@@ -7,9 +7,9 @@ import { formatArtifactDocument, parseArtifactDocument } from '@/model/library/a
 
 export interface WrittenDocument {
   draft: string
-  /** The text from which it began. */
+  /** The text on which the draft is based. */
   baseline: string
-  /** Somebody else has changed the document meanwhile. */
+  /** The document was changed elsewhere meanwhile. */
   stale: boolean
 }
 export interface DocumentDraft {
@@ -20,13 +20,13 @@ export interface DocumentDraft {
   saving: Ref<boolean>
   error: ComputedRef<string | null>
   save: () => Promise<void>
-  /** Takes the document as it is now, without what was written. */
+  /** Discards the draft and loads the current document. */
   reload: () => void
 }
 
-/** A document as a person writes it, while others may write it too. */
+/** Draft of a document that others may change at the same time. */
 export function useDocumentDraft(given: {
-  /** Names the draft; what was written stays under it. */
+  /** Path under which the draft is stored. */
   path: () => string[]
   doc: () => ArtifactDataDoc | null
   save: (data: ArtifactDocData) => Promise<unknown>
@@ -86,7 +86,7 @@ export function useDocumentDraft(given: {
       saveError.value = null
       try {
         await given.save(result.data)
-        // Who typed on goes on from what was saved.
+        // Text typed during the save is now based on what was saved.
         if (!clear())
           update(now => ({ ...now, baseline: written, stale: now.stale && text.value !== written }))
       } catch (error) {

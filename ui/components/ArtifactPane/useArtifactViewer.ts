@@ -17,13 +17,13 @@ export interface ArtifactViewer {
   status: ComputedRef<'ready' | 'missing' | 'loading'>
   type: ComputedRef<ArtifactType | null>
   view: ComputedRef<'desktopOnly' | 'missing' | 'loading' | 'page' | 'unsupported'>
-  /** Its page is there. */
+  /** The page is loaded. */
   ready: Ref<boolean>
   error: Ref<string | null>
   reload: () => Promise<void>
 }
 
-/** Shows the page of an artifact, and loads it anew when somebody else has changed its files. */
+/** Opens an artifact's page, and reloads it when its files have changed. */
 export function useArtifactViewer(
   artifactId: () => string,
   browserId: () => string,
@@ -40,7 +40,7 @@ export function useArtifactViewer(
   })
   const ready = ref(false)
   const error = ref<string | null>(null)
-  /** The opening that is under way; a later one takes its place. */
+  /** The running attempt to open the page. Its result is dropped if this has changed. */
   let opening: symbol | null = null
 
   async function reload(): Promise<void> {
@@ -58,7 +58,7 @@ export function useArtifactViewer(
     if (!api || ready.value || opening || !isVisible.value || view.value !== 'page') return
     const [id, url, version] = [browserId(), artifactUrl(artifactId()), contentVersion.value]
     const own = (opening = Symbol())
-    // The pane showed another one before, or this one as it was.
+    // The view may still contain another artifact or an older version.
     const known = browserViewStates.get(id)
     if (known?.url && !known.url.startsWith(url)) disposeBrowserView(id)
     try {

@@ -4,27 +4,27 @@ import { normalizeBrowserUrl } from '@/model/workspace/panes/browser-url.ts'
 
 interface AddressDraft {
   text: string
-  /** What the pane showed when the text was sent off; null while it is written. */
+  /** URL of the page when the typed address was submitted; null while it is being edited. */
   navigationFrom: string | null
 }
 export interface AddressField {
   shown: WritableComputedRef<string>
   isInvalid: Ref<boolean>
-  /** The address to open; null when there is none in the text. */
+  /** The URL to open; null if the text isn't one. */
   submit: () => string | null
-  /** That address has led somewhere, maybe back to the same page. */
+  /** Called when the submitted address has loaded, even if the URL is the same as before. */
   arrive: (address: string) => void
   reset: () => void
 }
 
-/** The address that a pane shows, and what the person writes over it. */
+/** Text of the address field: the page's URL, or what the person is typing. */
 export function useAddressDraft(browserId: () => string, url: () => string): AddressField {
   const { clear, value: draft } = useWorkspaceDraft<AddressDraft | null>(
     () => ['browser', browserId(), 'address'],
     () => null,
   )
   const isInvalid = ref(false)
-  // What was sent off stays until the page has moved: when that fails, it can be corrected.
+  // The submitted text stays until the URL changes, so that it can be corrected after a failure.
   watch(
     () => [browserId(), url()],
     () => {

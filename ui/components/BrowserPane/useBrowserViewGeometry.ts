@@ -9,7 +9,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 const OVERLAYS =
   '.velmora-inbox-overlay, .velmora-glance-overlay, .velmora-settings-view, .velmora-fullscreen-pane'
-/** Over the panes, under their borders and all that floats. */
+/** z-index above panes, but below their borders and all floating elements. */
 const USUAL_LEVEL = 5
 
 function levelOf(element: HTMLElement): number {
@@ -17,10 +17,10 @@ function levelOf(element: HTMLElement): number {
   const level = overlay ? Number.parseInt(getComputedStyle(overlay).zIndex, 10) : Number.NaN
   return Number.isNaN(level) ? USUAL_LEVEL : level + 1
 }
-/** The page that had the keyboard as it went out of sight, until the window is drawn anew. */
+/** The focused page that was just hidden. Kept until the end of the tick, in case its pane was only moved. */
 let leftPage: HTMLElement | null = null
 
-/** Those of the nearest frame that cuts off its corners. */
+/** Bottom corner radii of the nearest ancestor that clips its content. */
 function radiiOf(element: HTMLElement): { left: number; right: number } {
   for (let frame = element.parentElement; frame; frame = frame.parentElement) {
     const { borderBottomLeftRadius, borderBottomRightRadius, borderBottomWidth, overflowX } =
@@ -43,8 +43,8 @@ function radiiOf(element: HTMLElement): { left: number; right: number } {
 }
 
 /**
- * Lays a page of the web over the place that its pane keeps free. The browser itself keeps it there, so nothing is measured
- * while panes move. Out of sight it keeps its size, and is drawn only when somebody wants a picture of it.
+ * Positions a web page over its pane's placeholder with CSS anchors, so that nothing is measured while panes move. A hidden page
+ * keeps its size and is only rendered for screenshots.
  */
 export function useBrowserViewGeometry(options: {
   browserId: () => string
@@ -56,20 +56,23 @@ export function useBrowserViewGeometry(options: {
   const shell = usePaneShell()
   const scope = usePaneScope()
   const isUncovered = usePaneDataVisibility()
-  /** Pages lie over whatever covers their pane. Behind a glance the workspace can still be seen, and they with it. */
+  /**
+   * Pages cover everything in their pane, so they are hidden below an overlay. Behind a glance, the workspace and its pages stay
+   * visible.
+   */
   const isVisible = () =>
     options.visible() &&
     (scope?.host.kind === 'workspace'
       ? !state.paneOverlays.some(({ hostPaneId }) => hostPaneId === scope.paneId)
       : isUncovered.value)
-  /** What its place measured while it was there: laid out anew a page would lose where it was scrolled to. */
+  /** Last visible size. With another size, a hidden page would lose its scroll position. */
   let size = {}
   const measured = shallowRef({ level: USUAL_LEVEL, opacity: '', left: 0, right: 0 })
   function measure(): void {
     const element = options.element()
     if (!element?.checkVisibility()) return
     size = { width: `${element.offsetWidth}px`, height: `${element.offsetHeight}px` }
-    // Panes that aren't in use are paler.
+    // Inactive panes are dimmed.
     const opacity = getComputedStyle(element).getPropertyValue('--workspace-pane-opacity')
     const next = { level: levelOf(element), opacity, ...radiiOf(element) }
     if (JSON.stringify(next) !== JSON.stringify(measured.value)) measured.value = next
@@ -86,7 +89,7 @@ export function useBrowserViewGeometry(options: {
   const wrapperOf = (id: string) => getBrowserViewEntry(id)?.wrapper
   function hide(wrapper: HTMLElement | undefined): void {
     if (!wrapper || wrapper.style.clipPath) return
-    // What is typed next is meant for what is seen. A pane that only moves shows its page again at once.
+    // A hidden page must not receive keys. If its pane was only moved, the page gets the focus back at once.
     const { activeElement } = document
     if (activeElement instanceof HTMLElement && wrapper.contains(activeElement)) {
       activeElement.blur()

@@ -13,7 +13,7 @@ export const codeColorField = StateField.define<DecorationSet>({
 
 const lengthOf = (markup: string) => markup.replaceAll(/&\w+;/g, ' ').length
 
-/** Colors a text as diffs do, without the lines that are no part of it; null when it has no colors. */
+/** Syntax highlighting as in diffs, which ignores hidden lines; null for unknown file types. */
 export async function colorCode(
   { doc }: EditorState,
   path: string,

@@ -2,7 +2,6 @@ import { EditorView } from '@codemirror/view'
 
 const tint = (color: string, percent: number) => `color-mix(in oklab, ${color} ${percent}%, transparent)`
 
-/** The editor in the colors and letters of the page. */
 export const codeEditorTheme = EditorView.theme({
   '&': { height: '100%', backgroundColor: 'transparent', color: 'var(--ui-text)', fontSize: '12px' },
   '&.cm-focused': { outline: 'none' },

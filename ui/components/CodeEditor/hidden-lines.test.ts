@@ -13,20 +13,20 @@ function open(doc = MARKED, at = 0): EditorState {
 }
 const edit = (spec: TransactionSpec) => open().update(spec).state.doc.toString()
 
-test('the signs of a conflict, which nobody sees, outlast whatever is written around them', () => {
+test('hidden conflict markers survive all edits around them', () => {
   const [tiny, big] = [MARKED.indexOf('A tiny'), MARKED.indexOf('A big')]
-  // Backspace at the beginning of one side, Delete at the end of the other.
+  // Backspace at the beginning of one side, and Delete at the end of the other.
   expect(edit({ changes: { from: big - 1, to: big } })).toBe(MARKED)
   expect(edit({ changes: { from: big - 9, to: big - 8 } })).toBe(MARKED)
   expect(edit({ changes: { from: tiny, to: tiny + 6, insert: 'One' } })).toBe(MARKED.replace('A tiny', 'One'))
-  // From the middle of one side to that of the other.
+  // Replaces a selection from the middle of one side to that of the other.
   expect(edit({ changes: { from: tiny + 7, to: big + 6, insert: 'inn' } })).toBe(
     '<<<<<<< HEAD\nA tiny inn\n=======\nshop.\n>>>>>>> other\nend',
   )
   expect(parseConflictHunks(edit({ changes: { from: 0, to: MARKED.length, insert: 'new' } }))).toHaveLength(1)
 })
 
-test('a line that is marked and deleted whole leaves none behind, and one writes on where the next one is', () => {
+test('deleting a whole selected line leaves no empty one, and typing continues in the next line', () => {
   const [tiny, divider, big, last] = ['A tiny', '=====', 'A big', 'end'].map(text => MARKED.indexOf(text))
   for (const { from, to, line } of [
     { from: tiny!, to: big!, line: 'A tiny shop.\n' },
@@ -40,7 +40,7 @@ test('a line that is marked and deleted whole leaves none behind, and one writes
   }
 })
 
-test('an emptied side loses its last line, and one writes on in the other', () => {
+test('removing the last line of an empty side moves the cursor to the other side', () => {
   const doc = MARKED.replace('A big shop.', '')
   let state = open(doc, doc.indexOf('=======') + 8)
   const dispatch = (spec: TransactionSpec) => void (state = state.update(spec).state)
@@ -49,7 +49,7 @@ test('an emptied side loses its last line, and one writes on in the other', () =
   expect(state.doc.toString()).toBe('<<<<<<< HEAD\nA tiny shop. It grows.\n=======\n>>>>>>> other\nend')
 })
 
-test('at the beginning of the text one writes below the sign that stands there', () => {
+test('text typed at the beginning goes below the hidden marker', () => {
   const state = open(MARKED, 0)
   expect(state.update(state.replaceSelection('So: ')).state.doc.line(2).text).toBe('So: A tiny shop.')
 })

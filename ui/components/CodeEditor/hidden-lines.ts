@@ -2,13 +2,13 @@ import { EditorState, type Extension, Prec, RangeSet, type Text } from '@codemir
 import { Decoration, EditorView, keymap, type KeyBinding } from '@codemirror/view'
 import { listHidden, type HiddenLine } from './line-highlights.ts'
 
-/** With the breaks around it: without them the line would run into its neighbours. */
+/** The line with the line breaks around it, which keep it separate from its neighbours. */
 const around = ({ from, to }: HiddenLine, { length }: Text) =>
   [Math.max(0, from - 1), Math.min(to + 1, length)] as const
 
 const findHidden = (state: EditorState, at: number) =>
   listHidden(state).find(({ from, to }) => at >= from && at <= to)
-/** The next place that is seen, on the way there or else back. */
+/** The next visible position in this direction, or else in the other. */
 function findSeen(state: EditorState, start: number, step: 1 | -1): number {
   let at = start
   for (let found = findHidden(state, at); found; found = findHidden(state, at)) {
@@ -18,7 +18,7 @@ function findSeen(state: EditorState, start: number, step: 1 | -1): number {
   return at
 }
 
-/** An edit goes around them. */
+/** Excludes hidden lines from edits that would change them. */
 const keepLines = EditorState.changeFilter.of(({ changes, newDoc, startState }) => {
   const { doc } = startState
   const lines = listHidden(startState)
@@ -27,7 +27,7 @@ const keepLines = EditorState.changeFilter.of(({ changes, newDoc, startState }) 
     return line.from === changes.mapPos(from, 1) && line.text === doc.sliceString(from, to)
   }
   if (lines.every(isWhole)) return true
-  /** A line that is taken out whole takes its own break along, as the one before it still keeps them apart. */
+  /** Deleting a whole line includes its line break, since the previous one still separates the neighbours. */
   const isTakenOut = (end: number) => {
     let isWholeLine = false
     changes.iterChanges((from, to, _, __, inserted) => {
@@ -44,7 +44,7 @@ const keepLines = EditorState.changeFilter.of(({ changes, newDoc, startState }) 
   }
   return ranges
 })
-/** Nobody writes where nothing is seen. */
+/** Moves the cursor out of hidden lines. */
 const leaveLines = EditorState.transactionFilter.of(transaction => {
   const { head, empty } = transaction.newSelection.main
   const line = empty ? findHidden(transaction.state, head) : undefined
@@ -56,7 +56,7 @@ const leaveLines = EditorState.transactionFilter.of(transaction => {
   return [transaction, { selection: { anchor }, sequential: true }]
 })
 
-/** Takes out an empty line that has nothing but a hidden one beside it to be joined with. */
+/** Deletes an empty line whose neighbour is hidden, which Backspace and Delete couldn't join. */
 const removeEmptyLine =
   (step: 1 | -1) =>
   ({ dispatch, state }: Pick<EditorView, 'dispatch' | 'state'>): boolean => {
@@ -79,7 +79,7 @@ export const removeLineKeys: readonly KeyBinding[] = [
 ]
 
 const atom = Decoration.mark({})
-/** What is hidden stays whole, however one writes around it. */
+/** Keeps hidden lines unchanged by any edit. */
 export const guardHiddenLines: Extension = [
   keepLines,
   leaveLines,

@@ -4,11 +4,11 @@ import type { LineHighlight } from '@/model/git/conflict-hunks.ts'
 
 export const setLineHighlights = StateEffect.define<readonly LineHighlight[]>()
 
-/** The signs of a conflict are for programs: people see the two sides one above the other. */
+/** Conflict markers are hidden, since the editor highlights both sides. */
 const isConflictMarkerHighlight = (className: string) => /cm-conflict-(marker|divider)/.test(className)
 export const listHiddenLines = (highlights: readonly LineHighlight[]): ReadonlySet<number> =>
   new Set(highlights.flatMap(({ className, from }) => (isConflictMarkerHighlight(className) ? [from] : [])))
-/** Numbers the lines as they will stand in the file, without those that are hidden. */
+/** Line numbers as in the resulting file, which doesn't count hidden lines. */
 export function numberVisibleLines(highlights: readonly LineHighlight[]): Extension {
   const hiddenLines = [...listHiddenLines(highlights)]
   return lineNumbers({

@@ -12,7 +12,7 @@ import { findMeantWorktree } from '@/store/git/meant-worktree.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 
-/** Lets the palette offer what can be done with each project and worktree, and with the script or terminal in use. */
+/** Adds the menu items of projects, worktrees, and the active script or terminal to the command palette. */
 export function usePaletteMenus(): void {
   const store = useVelmora()
   const overlay = useOverlay()

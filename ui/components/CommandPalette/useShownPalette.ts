@@ -3,19 +3,19 @@ import type { CommandPaletteGroup, CommandPaletteItem } from '@/commands/palette
 import { prepareInIdleTime, type RankedItem, searchPaletteLists } from '@/commands/palette/search-ranking.ts'
 import { useSettledValue } from '@/store/app/settled-value.ts'
 
-/** Of each group, while nothing is typed. */
+/** Maximum number of items per group without a search term. */
 const BROWSE_LIMIT = 32
 
 export interface PaletteContent {
-  /** Asked for where they change by themselves: who hands them over needn't follow each change, too. */
+  /** A function is called when the palette needs the groups, so that callers needn't follow each change. */
   groups: readonly CommandPaletteGroup[] | (() => readonly CommandPaletteGroup[])
-  /** Whose items go first among equals. */
+  /** Items of this project rank first among equal matches. */
   prioritizedProjectId: string | null
-  /** What there is too much of to be listed, or made before a word can mean it. */
+  /** Returns items that are too many to list, or that depend on the search term. */
   findMore?: (term: string) => readonly (readonly CommandPaletteItem[])[]
-  /** Goes before everything that is found. */
+  /** Shown before all matches. */
   leadGroup?: CommandPaletteGroup | null
-  /** What to offer after what was found, or in place of it; with a `searchOrder` below 0 before it. */
+  /** Returns groups to show after the matches, or without any. A `searchOrder` below 0 puts them first. */
   searchFallback?: (term: string, found: readonly CommandPaletteItem[]) => (CommandPaletteGroup | null)[]
 }
 export type PaletteRow =
@@ -27,7 +27,7 @@ const asFound = (item: CommandPaletteItem): RankedItem => ({
   ranges: { label: [], description: [], suffix: [] },
 })
 
-/** A setting is only listed when it is searched for. */
+/** Settings are only listed in search results. */
 function listFirst(items: readonly CommandPaletteItem[]): CommandPaletteItem[] {
   const first: CommandPaletteItem[] = []
   for (const item of items) {
@@ -37,18 +37,21 @@ function listFirst(items: readonly CommandPaletteItem[]): CommandPaletteItem[] {
   return first
 }
 
-/** What a palette shows for what is typed, at the level at which the person is. */
+/** Rows of a palette for the search term and the current submenu. */
 export function useShownPalette(
   content: () => PaletteContent,
   term: Readonly<Ref<string>>,
 ): {
-  /** Items whose children are being looked through, the innermost last. */
+  /** Items whose children are shown, the innermost last. */
   levels: Ref<readonly CommandPaletteItem[]>
   rows: ComputedRef<readonly PaletteRow[]>
   items: ComputedRef<readonly CommandPaletteItem[]>
 } {
   const levels = shallowRef<readonly CommandPaletteItem[]>([])
-  /** Repositories and threads change while somebody types, and each key would look through all that they hang on. */
+  /**
+   * Repositories and threads change often, so their groups are updated at most every 500 ms. Otherwise each key would search all
+   * items again.
+   */
   const offered = useSettledValue(() => {
     const { groups: given } = content()
     return typeof given === 'function' ? given() : null
@@ -59,7 +62,7 @@ export function useShownPalette(
     const { groups: given } = content()
     return typeof given === 'function' ? (offered.value ?? []) : given
   })
-  /** Group by group: a change in one leaves the others as they were prepared. */
+  /** One list per group, so that a change in one group doesn't prepare the others again. */
   const searched = computed(() =>
     groups.value.toSorted((a, b) => (a.searchOrder ?? 0) - (b.searchOrder ?? 0)).map(({ items }) => items),
   )
