@@ -4,12 +4,12 @@ import { useDiskSpace } from '@/store/disk-space/disk-space-area.ts'
 import DiskSpaceActionModal from './DiskSpaceActionModal.vue'
 
 export interface DiskActionModal {
-  /** `home` is the person's folder, for shorter paths. */
+  /** `home` is the home folder, used to shorten paths. */
   openDiskAction: (request: DiskCleanupRequest, options?: { home?: string; dryRun?: boolean }) => void
   openDiskCleanModal: (ids: readonly string[], dryRun?: boolean) => void
 }
 
-/** Asks about a cleanup before it runs, from wherever it is wanted. */
+/** Opens the dialog that previews a cleanup. */
 export function useDiskActionModal(): DiskActionModal {
   const overlay = useOverlay()
   const { diskSpaceEnabled, diskSpaceOutsideEnabled } = useDiskSpace()

@@ -36,7 +36,7 @@ const joinLines = (lines: readonly string[]) => lines.filter(Boolean).join('\n')
 const removedPaths = (result: DiskCleanupResult | null) =>
   new Set(result?.outcomes.filter(outcome => outcome.result.kind === 'removed').map(({ path }) => path))
 
-/** The end may be told by an event before the command answers. */
+/** Waits for the result, which may arrive by event before the command returns. */
 function untilFinished(
   work: Promise<void>,
   finished: Readonly<Ref<DiskCleanupResult | null>>,
@@ -51,7 +51,7 @@ function untilFinished(
   })
 }
 
-/** Cleans all of one request: worktrees first, then folders elsewhere, then commands. */
+/** Runs a cleanup: first worktrees, then folders elsewhere, then commands. */
 export function useDiskActionRun(options: {
   open: () => boolean
   request: () => DiskCleanupRequest

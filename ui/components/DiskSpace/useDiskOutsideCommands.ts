@@ -6,7 +6,7 @@ import { useDiskSpace } from '@/store/disk-space/disk-space-area.ts'
 
 export interface OutsideCommandOutcome {
   result?: DiskOutsideCommandResult
-  /** It couldn't even be run. */
+  /** The command couldn't be started. */
   error?: string
 }
 export interface DiskOutsideCommands {
@@ -25,7 +25,7 @@ export interface DiskOutsideCommands {
   stop: () => Promise<void>
 }
 
-/** Runs the commands that clean caches and stores of containers, one after the other. */
+/** Runs commands that clear caches and container data, one after the other. */
 export function useDiskOutsideCommands(entries: () => readonly DiskOutsideEntry[]): DiskOutsideCommands {
   const { cancelDiskOutsideCommand, runDiskOutsideCommand, scanDisk } = useDiskSpace()
   const acknowledged = reactive(new Set<string>())

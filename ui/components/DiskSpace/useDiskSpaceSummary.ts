@@ -17,7 +17,6 @@ export interface DiskSpaceSummary {
   openSettings: () => void
 }
 
-/** The disk in a few figures. */
 export function useDiskSpaceSummary(): DiskSpaceSummary {
   const runner = useDiskSpace()
   const { openSettingsAt, state } = useVelmora()

@@ -16,7 +16,7 @@ type Items = ComputedRef<DiskExternalDeleteItem[]>
 export interface ExternalDiskDelete {
   runner: DiskSpaceOperations
   items: Items
-  /** Those that may go once the person agrees. */
+  /** Items that can be deleted after a confirmation. */
   eligible: Items
   refused: Items
   inUseItems: Items
@@ -46,7 +46,7 @@ function tellFreed({ failed, freedBytes, removed, skipped }: DiskCleanupResult):
   })
 }
 
-/** Deletes folders that lie outside of our worktrees, one question after the other. */
+/** Deletes folders outside of managed worktrees, after separate confirmations. */
 export function useExternalDiskDelete(options: {
   open: () => boolean
   paths: () => readonly string[]
@@ -126,7 +126,7 @@ export function useExternalDiskDelete(options: {
   }
   watch(runner.diskCleanupFinished, result => options.open() && finish(result), { flush: 'sync' })
 
-  /** Whether the person was asked about exactly this. */
+  /** Whether the new plan contains exactly what was confirmed. */
   const isAsConfirmed = (answer: DiskExternalDeletePlan, confirmed: readonly DiskExternalDeleteItem[]) =>
     answer.items.every(({ ready }) => ready) &&
     confirmed.every(({ kind, path, resolvedPath }) =>

@@ -1,7 +1,7 @@
 import { type Ref, ref } from 'vue'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 
-/** The person's folder, for shorter paths; empty until it is known. */
+/** The home folder, used to shorten paths; empty until known. */
 export function useHomeFolder(): Readonly<Ref<string>> {
   const home = ref('')
   getActivePlatformAdapter()

@@ -4,7 +4,7 @@ import { computed, type ComputedRef, onScopeDispose, type Ref, ref, shallowRef, 
 import { describeDiskItems, type DiskItemDetails } from '@/model/disk-space/descriptions.ts'
 import { type DiskSpaceOperations, useDiskSpace } from '@/store/disk-space/disk-space-area.ts'
 
-/** An older plan is made anew before anything goes. */
+/** An older plan is made again before anything is deleted. */
 const MAX_PLAN_AGE_MS = 600_000
 
 type Actions = DiskCleanupPlan['actions']
@@ -28,7 +28,7 @@ export interface ManagedDiskCleanup {
   stop: () => Promise<void>
 }
 
-/** Plans and runs the cleaning of worktrees and what was built in them. */
+/** Plans and runs the deletion of worktrees and build output. */
 export function useManagedDiskCleanup(options: {
   open: () => boolean
   ids: () => readonly string[]
@@ -48,7 +48,7 @@ export function useManagedDiskCleanup(options: {
     generation++
   })
   const isEnabled = () => runner.diskSpaceEnabled.value
-  /** Answers that come after their attempt are nobody's. */
+  /** Returns whether the attempt is still current, so that late answers can be dropped. */
   const follow = (own: number) => () => own === generation && options.open() && isEnabled() && !isDisposed
 
   async function makePlan(isDry: boolean): Promise<void> {
@@ -87,7 +87,7 @@ export function useManagedDiskCleanup(options: {
   watch(runner.diskCleanupFinished, result => options.open() && finish(result), { flush: 'sync' })
 
   const removals = computed(() => plan.value?.actions.filter(({ kind }) => kind !== 'skip') ?? [])
-  // What is only looked at can't be deleted by the same press.
+  // A dry run must not become a deletion by pressing the same button.
   const canDelete = computed(
     () => !planning.value && !running.value && !finished.value && !dryRun.value && removals.value.length > 0,
   )

@@ -8,12 +8,12 @@ import {
 const KEY: InjectionKey<ExtensionSettingsDraftHandle> = Symbol('extension-settings')
 const shared = new Map<string, { handle: ReturnType<typeof createExtensionSettingsDraft>; owners: number }>()
 
-/** For who leads the settings itself, such as a setup. */
+/** For components that manage the settings themselves, such as the setup. */
 export function provideExtensionSettings(handle: ExtensionSettingsDraftHandle): void {
   provide(KEY, handle)
   noteChangesInDialog(() => handle.isEdited.value)
 }
-/** All that shows the settings of one installation edits the same draft; it is given up with the last of them. */
+/** All components with the settings of one installation share a draft. It is dropped when the last one is unmounted. */
 export function ownExtensionSettings(installationId: string): ExtensionSettingsDraftHandle {
   const entry = shared.get(installationId) ?? {
     handle: createExtensionSettingsDraft(installationId),
@@ -29,7 +29,7 @@ export function ownExtensionSettings(installationId: string): ExtensionSettingsD
   provideExtensionSettings(entry.handle)
   return entry.handle
 }
-/** The one that a component above has. */
+/** The draft provided by a parent component. */
 export function useExtensionSettings(): ExtensionSettingsDraftHandle {
   const handle = inject(KEY, null)
   if (!handle) throw new Error('Extension settings page missing')

@@ -3,7 +3,7 @@ import { inject, type InjectionKey, onScopeDispose, provide } from 'vue'
 type Apply = () => Promise<boolean>
 const KEY: InjectionKey<Set<Apply>> = Symbol('typed-secrets')
 
-/** Applies the secrets that were typed below this component and not applied yet; false when one is refused. */
+/** Returns a function that applies all typed secrets in child components; it resolves to false if one is rejected. */
 export function provideTypedSecrets(): Apply {
   const fields = new Set<Apply>()
   provide(KEY, fields)

@@ -5,7 +5,7 @@ import { createExtensionFrameBridge, type ExtensionFrameBridge } from './extensi
 const open: ExtensionFrameBridge[] = []
 afterEach(() => open.splice(0).forEach(bridge => bridge.dispose()))
 
-/** A bridge with the frame's end of its channel. */
+/** Connects a bridge, and returns the iframe's end of the channel. */
 function connect(context: ExtensionFrameContext = { kind: 'rail', railItemId: 'a', part: 'button' }) {
   const received: Record<string, unknown>[] = []
   let port!: MessagePort
@@ -36,25 +36,25 @@ function connect(context: ExtensionFrameContext = { kind: 'rail', railItemId: 'a
   bridge.onLoad()
   return { bridge, invalidate, received, send: (message: unknown) => port.postMessage(message) }
 }
-/** By turns, not by the clock: a busy machine may take its time for one. */
+/** Waits for a number of event loop turns rather than a time, since the machine may be busy. */
 async function settle(): Promise<void> {
   for (let turn = 0; turn < 20; turn++) await new Promise(done => setTimeout(done, 1))
 }
 const request = (id: string, value: unknown = 1) => ({ method: 'request', args: { id, value } })
 
 test.each<[string, object, object]>([
-  ['a question', request('echo', { a: 1 }), { value: { a: 1 } }],
-  ['a question that fails', request('fail'), { error: 'Not today' }],
-  ['an answer that is too large', request('large'), { error: 'MessageTooLarge' }],
-  ['its place', { method: 'getContext' }, { value: { kind: 'rail', railItemId: 'a', part: 'button' } }],
-  ['its place with arguments', { method: 'getContext', args: {} }, { error: 'InvalidArguments' }],
-  ['colours that nobody can read', { method: 'getTheme' }, { error: 'ThemeUnavailable' }],
-  ['something more than a call', { method: 'getContext', extra: 1 }, { error: 'InvalidMessage' }],
+  ['a request', request('echo', { a: 1 }), { value: { a: 1 } }],
+  ['a failing request', request('fail'), { error: 'Not today' }],
+  ['a request with a too large answer', request('large'), { error: 'MessageTooLarge' }],
+  ['getContext', { method: 'getContext' }, { value: { kind: 'rail', railItemId: 'a', part: 'button' } }],
+  ['getContext with arguments', { method: 'getContext', args: {} }, { error: 'InvalidArguments' }],
+  ['getTheme without a readable theme', { method: 'getTheme' }, { error: 'ThemeUnavailable' }],
+  ['a call with an additional field', { method: 'getContext', extra: 1 }, { error: 'InvalidMessage' }],
   ['the id 0', { id: 0, method: 'getContext' }, { error: 'InvalidMessage' }],
-  ['what nobody knows', { method: 'constructor' }, { error: 'UnknownMethod' }],
-  ['a setup from elsewhere', { method: 'setup.inspect' }, { error: 'NotSetupSession' }],
+  ['an unknown method', { method: 'constructor' }, { error: 'UnknownMethod' }],
+  ['a setup method outside of a setup', { method: 'setup.inspect' }, { error: 'NotSetupSession' }],
   [
-    'a link without an end',
+    'a too long link',
     { method: 'openExternal', args: { url: 'x'.repeat(2049) } },
     { error: 'InvalidArguments' },
   ],
@@ -66,8 +66,8 @@ test.each<[string, object, object]>([
 })
 
 test.each<[string, unknown]>([
-  ['no call', 'hello'],
-  ['an id that is a text', { type: 'call', id: '1', method: 'getContext' }],
+  ['something other than a call', 'hello'],
+  ['a string as ID', { type: 'call', id: '1', method: 'getContext' }],
 ])('a frame that sends %s is closed', async (_, message) => {
   const { invalidate, send } = connect()
   send(message)
@@ -75,17 +75,17 @@ test.each<[string, unknown]>([
   expect(invalidate).toHaveBeenCalledWith('InvalidMessage')
 })
 
-test('a frame has sixteen calls at a time, and a flood ends it', async () => {
+test('a frame can run sixteen calls at a time, and is closed if it sends too many', async () => {
   const { invalidate, received, send } = connect()
   for (let id = 1; id <= 17; id++) send({ type: 'call', id, ...request('never') })
   await settle()
   expect(received).toEqual([{ type: 'reply', id: 17, error: 'TooManyRequests' }])
-  // Also one of calls that can be answered at once.
+  // Also if they can be answered at once.
   for (let id = 17; id < 1100; id++) send({ type: 'call', id, method: 'getVisibility' })
   await vi.waitFor(() => expect(invalidate).toHaveBeenCalledWith('TooManyRequests'))
 })
 
-test('a few messages that are far too large end a frame', async () => {
+test('a frame is closed after a few much too large messages', async () => {
   const { invalidate, received, send } = connect()
   const large = { type: 'call', id: 1, ...request('echo', 'x'.repeat(1e6)) }
   send(large)
@@ -95,7 +95,7 @@ test('a few messages that are far too large end a frame', async () => {
   await vi.waitFor(() => expect(invalidate).toHaveBeenCalledWith('TooManyRequests'))
 })
 
-test('a frame hears what it has subscribed to, until it is loaded again', async () => {
+test('a frame receives the events of its subscriptions until it is reloaded', async () => {
   const { bridge, invalidate, received, send } = connect()
   const subscribe = (id: number, method: string) =>
     send({ type: 'call', id, method, args: { subscriptionId: 5 } })
@@ -119,7 +119,7 @@ test('a frame hears what it has subscribed to, until it is loaded again', async 
   expect(invalidate).toHaveBeenCalledWith('reloaded')
 })
 
-test('a setup page leads its setup', async () => {
+test('a setup page can call setup methods', async () => {
   const { received, send } = connect({ kind: 'setup' })
   send({ type: 'call', id: 1, method: 'setup.beginSetup' })
   send({ type: 'call', id: 2, method: 'setup.constructor' })

@@ -21,12 +21,12 @@ export interface ExtensionFrameBridgeOptions {
   theme: () => ExtensionThemeSnapshot | null
   visibility: () => ExtensionFrameVisibility
   request: (id: string, value: unknown, projectId: string | undefined) => Promise<unknown>
-  /** Asks whether the extension may open the address, and opens it. */
+  /** Opens a URL if the extension is allowed to. */
   openLink: (url: string) => Promise<void>
   setup?: (method: SetupMethod, args: unknown) => Promise<unknown>
-  /** The bridge has closed by itself. */
+  /** Called when the bridge closes itself. */
   invalidate: (reason: string) => void
-  /** The frame may be shown. */
+  /** Called when the frame can be shown. */
   onReady: () => void
 }
 export interface ExtensionFrameBridge {
@@ -37,13 +37,13 @@ export interface ExtensionFrameBridge {
 
 const READY_MS = 1000
 const MAX_URL = 2048
-/** In a second, whether they can be answered or not: more of them flood the page. */
+/** Maximum number of messages per second, valid or not. */
 const MAX_MESSAGES = 1000
-/** One message that is too large holds the page up as much as many small ones. */
+/** A message that is too large counts as this many, since it blocks the page as long. */
 const OVERSIZED = 400
 const SUBSCRIPTIONS = ['onContextChange', 'onThemeChange', 'onVisibilityChange']
 
-/** The page's end of the one channel that a frame of an extension has. What comes through it is foreign. */
+/** The page's end of the channel to an extension's iframe. All messages are untrusted. */
 export function createExtensionFrameBridge(options: ExtensionFrameBridgeOptions): ExtensionFrameBridge {
   let port: MessagePort | null = null
   let isClosed = false
@@ -75,7 +75,7 @@ export function createExtensionFrameBridge(options: ExtensionFrameBridgeOptions)
     if (isReady || isClosed) return
     isReady = true
     clearTimeout(timer)
-    // It has its colours now, and may draw with them before anybody sees it.
+    // The frame has its colors now. Two frames later it has rendered with them.
     requestAnimationFrame(() => requestAnimationFrame(() => !isClosed && options.onReady()))
   }
 
@@ -155,7 +155,7 @@ export function createExtensionFrameBridge(options: ExtensionFrameBridgeOptions)
   return {
     onLoad() {
       if (isClosed) return
-      // What it shows now isn't what was opened.
+      // After a reload, the frame may contain another page.
       if (wasLoaded) return fail('reloaded')
       wasLoaded = true
       timer = setTimeout(markReady, READY_MS)
@@ -166,7 +166,7 @@ export function createExtensionFrameBridge(options: ExtensionFrameBridgeOptions)
       port.addEventListener('message', ({ data }) => void take(data))
       port.addEventListener('messageerror', () => fail('InvalidMessage'))
       port.start()
-      // The frame has no origin that could be named.
+      // A sandboxed frame has no origin to name.
       target.postMessage({ type: 'orvo:connect', v: 1 }, '*', [channel.port2])
     },
     update(method, value) {

@@ -9,7 +9,7 @@ export function readThemeSnapshot(page: Document): ExtensionThemeSnapshot | null
   const { defaultView: window, documentElement: root } = page
   if (!window || !root) return null
   const [isDark, isLight] = [root.classList.contains('dark'), root.classList.contains('light')]
-  // In the middle of a change.
+  // The color scheme is just being changed.
   if (isDark && isLight) return null
   try {
     const style = window.getComputedStyle(root)
@@ -21,7 +21,7 @@ export function readThemeSnapshot(page: Document): ExtensionThemeSnapshot | null
   }
 }
 
-/** Tells the colours now and whenever they have changed; null while they can't be read. */
+/** Reports the theme now and after each change; null while it can't be read. */
 export function watchThemeSnapshot(
   page: Document,
   tell: (theme: ExtensionThemeSnapshot | null) => void,
@@ -34,7 +34,7 @@ export function watchThemeSnapshot(
   let told: string | undefined
   let isStopped = false
   let isQueued = false
-  /** More came while the colours were read. */
+  /** Counts mutations, to notice those that happen while the theme is being read. */
   let changes = 0
   function check(): void {
     isQueued = false

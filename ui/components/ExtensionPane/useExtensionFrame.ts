@@ -10,9 +10,9 @@ import { useThemeSnapshot } from './useThemeSnapshot.ts'
 
 interface Options {
   extension: () => InstalledExtension | undefined
-  /** Whether there is anything to open now. */
+  /** Whether there is a frame to open. */
   isWanted: () => boolean
-  /** Another frame is opened when this text changes. */
+  /** Opens another frame when this changes. */
   identity: () => string
   open: () => Promise<ExtensionFrameSession>
   context: () => ExtensionFrameContext
@@ -22,7 +22,7 @@ interface Options {
 export interface ExtensionFrameHandle {
   session: ShallowRef<ExtensionFrameSession | null>
   ready: Ref<boolean>
-  /** Why there is no frame: "starting", or what closed it; empty while there is one. */
+  /** Reason why there is no frame: "starting", or what closed it; empty while it is open. */
   reason: Ref<string>
   onLoad: () => void
   reopen: () => void
@@ -36,7 +36,7 @@ export function closeExtensionFrame(token: string): void {
   invokeBackend('extensions_frame_close', { token }).catch(() => {})
 }
 
-/** Keeps a frame of an extension open for as long as it may be, each time with a token of its own. */
+/** Keeps an extension's frame open while that is allowed. Each opening has its own token. */
 export function useExtensionFrame(options: Options): ExtensionFrameHandle {
   const { state } = useVelmora()
   const theme = useThemeSnapshot()
@@ -112,7 +112,7 @@ export function useExtensionFrame(options: Options): ExtensionFrameHandle {
     if (next) bridge?.update('onThemeChange', next)
     else if (session.value) close('ThemeUnavailable')
   })
-  // It is opened again once the new backend has told what is installed.
+  // The frame is opened again once the restarted backend has listed the extensions.
   watch(
     () => state.backendHealth.status,
     status => status !== 'ready' && close('Backend unavailable'),
@@ -144,7 +144,7 @@ export function useExtensionFrame(options: Options): ExtensionFrameHandle {
     reopen,
     onLoad() {
       const window = options.frame()?.contentWindow ?? null
-      // The browser loads a frame anew when its pane goes to another place of the page.
+      // Browsers reload an iframe when it is moved in the document.
       if (loadedWindow && loadedWindow !== window) return reopen()
       loadedWindow = window
       bridge?.onLoad()

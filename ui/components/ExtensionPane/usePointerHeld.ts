@@ -1,7 +1,7 @@
 import { createSharedComposable, useEventListener } from '@vueuse/core'
 import { readonly, ref } from 'vue'
 
-/** While something is pressed or dragged a frame would swallow the pointer as soon as it comes over it. */
+/** Whether a mouse button is held. Iframes then ignore the pointer, or they would capture its events during a drag. */
 export const usePointerHeld = createSharedComposable(() => {
   const isHeld = ref(false)
   const listen = (events: string[], held: (event: Event) => boolean) =>

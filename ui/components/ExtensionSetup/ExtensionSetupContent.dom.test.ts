@@ -4,7 +4,7 @@ import { mount } from '@vue/test-utils'
 import { expect, onTestFinished, test } from 'vitest'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
-test('a token that was typed and not applied counts when the setup is finished, or keeps it open', async () => {
+test('finishing the setup applies a typed token; if that fails, the setup stays open', async () => {
   const backend = new FakeBackend()
   await (await backend.openPage()).init()
   const token = { key: 'token', label: 'Token', type: 'string', secret: true, scope: 'global' } as const

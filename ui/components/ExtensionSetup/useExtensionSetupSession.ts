@@ -10,7 +10,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface ExtensionSetupSession extends ExtensionSettingsDraftHandle {
   session: ShallowRef<ExtensionFrameSession | null>
-  /** Whether nothing is missing any more. */
+  /** All required values are set. */
   ready: Ref<boolean>
   setup: (method: string, args?: unknown) => Promise<unknown>
   finish: () => Promise<void>
@@ -18,7 +18,7 @@ export interface ExtensionSetupSession extends ExtensionSettingsDraftHandle {
 
 const CHANGES_NOTHING = ['inspect', 'setReady', 'beginSetup', 'validateRequest']
 
-/** One setup of an extension: what is done in it counts only once it is finished. */
+/** Session of an extension's setup. Its changes are only applied when it is finished. */
 export function useExtensionSetupSession(installationId: string, isSchema: boolean): ExtensionSetupSession {
   const { extensions } = useVelmora().state
   const session = shallowRef<ExtensionFrameSession | null>(null)
@@ -30,7 +30,7 @@ export function useExtensionSetupSession(installationId: string, isSchema: boole
   let isDisposed = false
   let last: Promise<unknown> = Promise.resolve()
 
-  /** One after the other: a frame may ask faster than the backend answers. */
+  /** Runs requests one after the other, since a frame may send them faster than the backend answers. */
   function enqueue<T>(work: () => Promise<T>): Promise<T> {
     pending.value++
     const done = last

@@ -13,7 +13,7 @@ import {
 } from 'vue'
 import { type AccountAddStep, previousAccountAddStep, stepForOrigin } from '@/model/forges/account-steps.ts'
 
-/** The button at the foot of a step. */
+/** Primary button of a step. */
 export interface AccountAddPrimaryAction {
   label: string
   disabled: boolean
@@ -24,16 +24,16 @@ export interface AccountAddPrimaryAction {
 export interface AccountAddFlow {
   step: Readonly<Ref<AccountAddStep>>
   primary: Readonly<Ref<AccountAddPrimaryAction | null>>
-  /** A token that was tried, but isn't added yet. */
+  /** Result of a token check, before the account is added. */
   check: Readonly<Ref<ForgeAccountCheck | null>>
-  /** Keeps the button up to date as long as the step is shown. */
+  /** Sets the primary button while the step is mounted. */
   offer: (action: () => AccountAddPrimaryAction) => void
   setCheck: (check: ForgeAccountCheck | null) => void
   goTo: (step: AccountAddStep) => void
   back: () => void
-  /** True when an account was added. */
+  /** `added` is true if an account was added. */
   close: (added: boolean) => void
-  /** Undoes what a step began, when it ends. */
+  /** Runs a function when the step ends, to undo what it started. */
   onCleanup: (run: () => unknown) => void
 }
 const KEY: InjectionKey<AccountAddFlow> = Symbol('account-add-flow')
@@ -96,7 +96,7 @@ export function createAccountAddFlow(
   return flow
 }
 
-/** For the steps within a body of the flow. */
+/** For the steps inside a flow. */
 export function useAccountAddFlow(): AccountAddFlow {
   const flow = inject(KEY, null)
   if (!flow) throw new Error('Account add steps require an account add flow')

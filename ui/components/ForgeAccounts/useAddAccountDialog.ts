@@ -3,7 +3,7 @@ import type { ForgeFields } from '@shared/forge-refs.ts'
 import SettingsAccountAddFlow from './SettingsAccountAddFlow.vue'
 
 export function useAddAccountDialog(): {
-  /** Connects an account, on the given forge or one that the person picks. True when one was added. */
+  /** Opens the dialog, for the given forge or with a choice. Resolves to whether an account was added. */
   openAddAccount: (origin?: ForgeFields | null) => Promise<boolean>
 } {
   const overlay = useOverlay()

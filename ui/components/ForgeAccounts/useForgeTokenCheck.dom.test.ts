@@ -41,7 +41,7 @@ beforeEach(async () => {
   return () => app.unmount()
 })
 
-test('a pasted token is tried at once, kept nowhere, and added when the person says so', async () => {
+test('a pasted token is checked at once, not kept in the page, and added after a confirmation', async () => {
   forges.checkForgeAccount.mockResolvedValue(checked('a'))
   forges.addCheckedForgeAccount.mockResolvedValue({ ok: true, value: null })
   const pasted = form.pasteValue(' secret ')
@@ -54,7 +54,7 @@ test('a pasted token is tried at once, kept nowhere, and added when the person s
   expect(close).toHaveBeenCalledWith(true)
 })
 
-test('an answer that comes after the person typed on counts for nothing', async () => {
+test('an answer is dropped if the token was edited meanwhile', async () => {
   let answer: (value: unknown) => void = () => {}
   forges.checkForgeAccount.mockReturnValue(new Promise(resolve => (answer = resolve)))
   const pasted = form.pasteValue('old')
@@ -66,13 +66,13 @@ test('an answer that comes after the person typed on counts for nothing', async 
   expect(forges.discardForgeAccountCheck).toHaveBeenCalledWith('late')
 })
 
-test('what a forge says of a failure never repeats the token', async () => {
+test('error messages of a forge never contain the token', async () => {
   forges.checkForgeAccount.mockResolvedValue({ ok: false, error: 'Bad header: Bearer secret' })
   await form.pasteValue('secret')
   expect(form.error.value).toBe('The forge refused this token.')
 })
 
-test('a forge that was down is asked again without the token', async () => {
+test('after a failed connection, the check is repeated without sending the token again', async () => {
   forges.checkForgeAccount.mockResolvedValue(checked('a', 'unreachable'))
   forges.recheckForgeAccount.mockResolvedValue(checked('a'))
   await form.pasteValue('secret')

@@ -15,12 +15,12 @@ export interface ForgeTokenCheck {
   error: ComputedRef<string | null>
   canRetry: ComputedRef<boolean>
   retry: () => Promise<void>
-  /** True when the user name is missing, so that the person is led there. */
+  /** Resolves to true if the user name is missing, so that its field can be focused. */
   pasteValue: (text: string) => Promise<boolean>
   pasteClipboard: () => Promise<boolean>
 }
 
-/** Tries a token at its forge and adds the account. The token leaves the page with the first question, and stays nowhere in it. */
+/** Checks a token and adds its account. The token is sent with the first check, and not kept in the page. */
 export function useForgeTokenCheck(origin: ForgeOrigin): ForgeTokenCheck {
   const flow = useAccountAddFlow()
   const forges = useForges()
@@ -29,7 +29,7 @@ export function useForgeTokenCheck(origin: ForgeOrigin): ForgeTokenCheck {
   const [checking, saving] = [ref(false), ref(false)]
   const localError = ref<string | null>(null)
   let isEnded = false
-  /** Whatever the person changes makes the answers on their way old. */
+  /** Increases with each edit, so that answers for older input are dropped. */
   let turn = 0
 
   const isBusy = () => isEnded || checking.value || saving.value

@@ -12,10 +12,10 @@ export interface GitHubConnectionStatus {
   githubNeedsReconnect: ComputedRef<boolean>
   githubUsingCli: ComputedRef<boolean>
   githubOauthConnected: ComputedRef<boolean>
-  /** Nobody can sign in here. */
+  /** GitHub sign-in isn't available in this installation. */
   githubNotConfigured: ComputedRef<boolean>
   githubConnected: ComputedRef<boolean>
-  /** Organisations that are reached by the command-line client's login beside our own. */
+  /** Organisations that are only accessible with the login of the `gh` command. */
   githubCliOrgs: ComputedRef<string[]>
   statusBadge: ComputedRef<{ label: string; color: 'error' | 'warning' | 'success' | 'neutral' }>
   statusDetail: ComputedRef<string | null>
@@ -24,7 +24,7 @@ export interface GitHubConnectionStatus {
   refreshGitHubAuthStatus: () => Promise<boolean>
 }
 
-/** How things stand with GitHub's public host. */
+/** Status of the connection to github.com. */
 export function useGitHubConnectionStatus(): GitHubConnectionStatus {
   const { loadGitHubAuthStatus } = useForges()
   const { clonePicker } = state.git
@@ -46,7 +46,7 @@ export function useGitHubConnectionStatus(): GitHubConnectionStatus {
     githubNeedsReconnect: computed(() => isAuthenticated.value && missing.value.length > 0),
     githubUsingCli: usesCli,
     githubOauthConnected: hasOauth,
-    // Nothing can be said before the first answer.
+    // Unknown until the status is loaded.
     githubNotConfigured: computed(
       () => status.value !== null && !isConfigured.value && !usesCli.value && !hasOauth.value,
     ),

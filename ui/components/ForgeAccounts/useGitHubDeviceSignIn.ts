@@ -2,7 +2,7 @@ import { type Ref, ref } from 'vue'
 import { useForges } from '@/store/forges/forges-area.ts'
 import { useAccountAddFlow } from './account-add-flow.ts'
 
-/** Begins a sign-in to GitHub from a step of the flow; it goes with the step. */
+/** Starts a GitHub sign-in from a step of the flow. It is cancelled when the step ends. */
 export function useGitHubDeviceSignIn(onStarted?: () => void): {
   starting: Ref<boolean>
   error: Ref<string | null>
@@ -24,10 +24,10 @@ export function useGitHubDeviceSignIn(onStarted?: () => void): {
       if (isEnded || starting.value) return false
       starting.value = true
       error.value = null
-      // The page is opened when its code was seen.
+      // GitHub's page is opened later, after the person has seen the code.
       const hasStarted = await startGitHubDeviceFlow({ openVerificationPage: false }).catch(() => false)
       if (isEnded) return false
-      // The next step must not cancel what has just begun.
+      // Reset first: changing the step runs the cleanup above, which would cancel the new sign-in.
       starting.value = false
       if (hasStarted) onStarted?.()
       else error.value = 'Sign-in did not finish.'

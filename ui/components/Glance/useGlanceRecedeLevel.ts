@@ -2,8 +2,8 @@ import { onScopeDispose, readonly, type Ref, ref, watch } from 'vue'
 import { glanceRecedeTransform } from '@/model/workspace/panes/glance-transforms.ts'
 
 /**
- * How far the workspace and the cards below the first one step back. Two frames late, so that they start from the place in
- * which they were last drawn.
+ * How far the workspace and the cards behind the first one are scaled down. It changes two frames late, so that the transition
+ * starts from the rendered position.
  */
 export function useGlanceRecedeLevel(count: () => number): Readonly<Ref<number>> {
   const level = ref(count())

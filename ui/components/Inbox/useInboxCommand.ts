@@ -18,7 +18,7 @@ const INBOX_COMMANDS = [
 ] as const
 export type InboxCommand = (typeof INBOX_COMMANDS)[number]
 
-/** What a key means in the inbox; null for every other key, and while the key isn't meant for it. */
+/** The inbox command of a key; null if there is none or the key was handled already. */
 export function useInboxCommand(): (event: KeyboardEvent) => InboxCommand | null {
   const { inboxOpen } = useVelmora()
   const bindings = useShortcutBindings()

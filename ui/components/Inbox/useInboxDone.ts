@@ -10,10 +10,10 @@ import { hasUnsentWords } from '@/store/inbox/thread-source.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useInboxWayBack } from './useInboxWayBack.ts'
 
-/** Whether an agent waits for an answer, which "Done" doesn't give. */
+/** An agent waits for an answer. "Done" doesn't answer it. */
 const isAsked = ({ kind }: InboxItem) => ['aiPermission', 'aiQuestion', 'aiPlan'].includes(kind)
 
-/** Something was written for its review, which waits there for whoever opens it again. */
+/** The pull request has an unsent review, which is kept as a draft. */
 function hasUnsentReview({ paneDrafts }: AppState, { source }: InboxItem): boolean {
   if (source.kind !== 'pullRequest') return false
   const { number, projectId } = source
@@ -28,19 +28,19 @@ function hasUnsentReview({ paneDrafts }: AppState, { source }: InboxItem): boole
 }
 
 export interface InboxDone {
-  /** Marks several items done at once, which can be taken back for a while. */
+  /** Marks several items as done, with a toast to undo it. */
   done: (items?: readonly InboxItem[], noun?: string) => void
-  /** The same for one, whatever else is marked. */
+  /** Marks one item as done, ignoring the checked ones. */
   doneWith: (item: InboxItem) => void
 }
-/** The id of the last toast. Each replaces the one before, or they would soon cover the list; "Done today" has the others. */
+/** ID of the last toast. Each toast replaces the former one, or they would cover the list. "Done today" lists all items. */
 let told = ''
 export function useInboxDone(): InboxDone {
   const { state } = useVelmora()
   const inbox = useInbox()
   const toasts = useToastQueue()
   const noteStep = useInboxWayBack()
-  /** Returns the function that takes it back. */
+  /** Returns a function that undoes it. */
   function mark(items: readonly InboxItem[], toastId: string): () => void {
     const keys = items.map(({ key }) => key)
     inbox.markInboxDone(items)
@@ -80,7 +80,7 @@ export function useInboxDone(): InboxDone {
       actions: [{ label: 'Undo', color: 'neutral', variant: 'outline', onClick: takeBack }],
     })
   }
-  /** The selected item leads on to the next one; any other leaves the selection as it is. */
+  /** If the selected item is done, the next one is selected. */
   function leave(items: readonly InboxItem[]): void {
     if (items.some(({ key }) => key === inbox.selectedInboxKey.value)) inbox.leaveInboxSelection()
   }

@@ -8,7 +8,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 import { useInboxDone } from './useInboxDone.ts'
 import { useSnoozeMenuItems } from './useSnoozeMenuItems.ts'
 
-/** What can be done with one item; `row` is where it is shown. */
+/** Context menu of an item; `row` is its element. */
 export function useInboxItemMenu(): (item: InboxItem, row: HTMLElement) => DropdownMenuItem[][] {
   const store = useVelmora()
   const inbox = useInbox()
@@ -19,7 +19,7 @@ export function useInboxItemMenu(): (item: InboxItem, row: HTMLElement) => Dropd
   async function open({ key }: InboxItem, newWorkspace: boolean): Promise<void> {
     inbox.revealInboxKey(key)
     inbox.clearInboxChecked()
-    // The pane beside the list has to be that of the item.
+    // Waits until the detail pane shows this item.
     await nextTick()
     if (inbox.selectedInboxKey.value === key) inbox.openInboxItem({ newWorkspace })
   }

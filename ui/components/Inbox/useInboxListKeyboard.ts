@@ -12,7 +12,7 @@ import { useInboxDone } from './useInboxDone.ts'
 const rowKeyOf = (element: Element) =>
   element.closest<HTMLElement>('[data-inbox-row]')?.dataset.inboxRow ?? null
 
-/** Everything in the list without the mouse. */
+/** Keyboard control of the list. */
 export function useInboxListKeyboard(
   region: Readonly<Ref<HTMLElement | null>>,
   list: { entries: () => readonly InboxListEntry[]; scrollToItem: (index: number) => void },
@@ -49,11 +49,11 @@ export function useInboxListKeyboard(
     const next = keys[at < 0 ? 0 : Math.max(0, Math.min(at + step, keys.length - 1))]
     if (!next) return
     if (extend && target !== null) inbox.extendInboxChecked(target, next)
-    // Selected at once, so that a quick second key counts from there.
+    // Selected at once, so that the next key press continues from there.
     inbox.setSelectedInboxKey(next)
     focusKey(next)
   }
-  /** Acts on what is ticked, or else on the row. */
+  /** Applies to the checked items, or else to the row. */
   function act(command: InboxCommand, target: string): void {
     if (command === 'inboxDone') {
       const checked = inbox.inboxCheckedItems.value
@@ -62,7 +62,7 @@ export function useInboxListKeyboard(
     } else if (command === 'inboxOpenInSpace') inbox.openInboxItem()
     else {
       inbox.settleInboxDetailPane()
-      // The row has its buttons then.
+      // The row's buttons are rendered after the detail pane has been set.
       void nextTick(() => {
         const row = region.value?.querySelector(`[data-inbox-row="${CSS.escape(target)}"]`)
         row?.querySelector<HTMLElement>('[data-inbox-snooze]')?.click()
@@ -84,7 +84,7 @@ export function useInboxListKeyboard(
       case 'inboxFilterProjects':
         return menus.filter()
       case 'inboxClearChecked':
-        // Escape goes one step back, and then out.
+        // Escape first clears the checked items, then closes the inbox.
         if (inbox.inboxCheckedKeys.value.size) inbox.clearInboxChecked()
         else if (!event.repeat) setInboxOpen(false)
         return

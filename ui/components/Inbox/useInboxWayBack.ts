@@ -2,20 +2,20 @@ import { noteUndoOffer } from '@/store/app/undo-toasts.ts'
 import { useInbox } from '@/store/inbox/inbox.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Something that the person sent away from the list. */
+/** An action that removed items from the list, and can be undone. */
 interface Step {
   keys: readonly string[]
   isAway: (key: string) => boolean
   bringBack: () => void
-  /** Whether a message offers it, which stands outside the inbox, too. */
+  /** A toast offers to undo it, so the undo shortcut also works while the inbox is closed. */
   isTold?: () => boolean
 }
-/** The last one at the end. */
+/** Undo history, the latest step last. */
 const steps: Step[] = []
 
 /**
- * While the inbox is open, its steps are taken back one by one, however long ago they were. Gives the way back from the one
- * that is noted.
+ * Undoes actions in the inbox one after the other while it is open. Returns a function that records a step, which in turn returns
+ * a function to undo it.
  */
 export function useInboxWayBack(): (step: Step) => () => void {
   const { inboxOpen, state } = useVelmora()
@@ -34,7 +34,7 @@ export function useInboxWayBack(): (step: Step) => () => void {
     steps.splice(steps.indexOf(step), 1)
     step.bringBack()
     const back = inbox.inboxListItems.value.find(({ key }) => step.keys.includes(key))
-    // The next key is meant for that one.
+    // Selects a restored item, so that the next shortcut applies to it.
     if (inboxOpen.value && back) inbox.setSelectedInboxKey(back.key)
     offer()
   }

@@ -5,13 +5,13 @@ import { buildSnoozePresets, NEXT_REPLY, type SnoozeOptions } from '@/model/inbo
 import { useInbox } from '@/store/inbox/inbox.ts'
 import { useInboxWayBack } from './useInboxWayBack.ts'
 
-/** The one question for a time of the person's own, and what it is asked beside. */
+/** The open date picker for a snooze, with the element that it belongs to. */
 export const snoozeDateRequest = shallowRef<{
   anchor: HTMLElement
   pick: (untilMs: number) => void
 } | null>(null)
 
-/** The entries of a menu that puts items off, as they are when it opens. */
+/** Menu items that snooze the given items. */
 export function useSnoozeMenuItems(): (
   getItems: () => readonly InboxItem[],
   getAnchor: () => HTMLElement | null,
@@ -24,7 +24,7 @@ export function useSnoozeMenuItems(): (
     if (!first) return []
     const keys = new Set(items.map(({ key }) => key))
     function snooze(options: SnoozeOptions): void {
-      // Who puts off one row goes on with the others that are ticked.
+      // Snoozing a single row keeps the other checked ones.
       const takesAll = [...inbox.inboxCheckedKeys.value].every(key => keys.has(key))
       inbox.snoozeInbox(items, options)
       noteStep({

@@ -10,7 +10,7 @@ import {
 } from '@/store/library/library-artifacts.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** Asks first; true when the person meant it. */
+/** Resolves to whether the person confirmed. */
 export async function askToDeleteArtifact(title: string): Promise<boolean> {
   const answer = await askConfirmation({
     title: `Delete "${title}"?`,
@@ -21,7 +21,7 @@ export async function askToDeleteArtifact(title: string): Promise<boolean> {
   return answer === true
 }
 
-/** What a menu of an artifact does. Of the last failure the list tells. */
+/** Actions of an artifact's menu, and the last error. */
 export function useLibraryArtifactActions(): {
   error: Ref<string | null>
   run: (artifact: { id: string; title: string }, action: ArtifactAction) => Promise<void>

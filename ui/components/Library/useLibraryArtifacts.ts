@@ -2,7 +2,7 @@ import type { ArtifactScope, LibraryArtifactSummary } from '@shared/library/arti
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { type LibraryResource, useLibraryResource } from './useLibraryResource.ts'
 
-/** The artifacts of a project, of all, or of none. */
+/** Artifacts of a scope: a project, all projects, or those without one. */
 export function useLibraryArtifacts(
   scope: () => ArtifactScope,
   isActive?: () => boolean,

@@ -13,14 +13,14 @@ import {
 
 export interface LibraryResource<T> {
   value: ComputedRef<T>
-  /** It was read once, well or not. */
+  /** The first load has ended, successfully or not. */
   loaded: ComputedRef<boolean>
   error: ComputedRef<string | null>
-  /** Reads at once, also where nobody looks. */
+  /** Loads at once, even if the component isn't visible. */
   refresh: () => Promise<void>
 }
 
-/** Something of the library that is kept fresh while the caller can be seen. `family` names what is read. */
+/** Data of the library that is kept up to date while the component is visible. `family` names the kind of data. */
 export function useLibraryResource<T>({
   scope,
   family,

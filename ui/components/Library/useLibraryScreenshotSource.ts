@@ -16,7 +16,7 @@ const toImageAttachment = ({ id, mimeType, name, path, size }: LibraryScreenshot
   previewUrl: null,
 })
 
-/** Offers the chosen picture, and its path, to whoever can send it on. */
+/** Provides the selected screenshot for commands that send it to a prompt or another pane. */
 export function useLibraryScreenshotSource({
   focus,
   item,
@@ -25,7 +25,7 @@ export function useLibraryScreenshotSource({
 }: {
   pane: () => PaneAddress
   projectId: () => string | null
-  /** Null while the person is elsewhere. */
+  /** Null while the list isn't in use. */
   item: () => LibraryScreenshot | null
   focus: () => void
 }): void {
@@ -54,7 +54,7 @@ export function useLibraryScreenshotSource({
       const project = projectId()
       const origin = { ...pane(), ...(project && { projectId: project }) }
       const context = createPaneContext(chosen.path, locatorOf(chosen), origin)
-      // A path alone shows an agent nothing.
+      // The image is attached, because an agent can't see anything from its path.
       return { ...context, label: chosen.name, attachments: [toImageAttachment(chosen)] }
     },
     clear() {},

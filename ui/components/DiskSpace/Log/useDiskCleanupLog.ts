@@ -22,7 +22,7 @@ export const diskLogTriggerKey = ({ dryRun, trigger }: DiskCleanupLogEntry): Dis
 export type LogDays = 7 | 30 | 90
 const DAY = 86_400_000
 const LIMIT = 200
-/** To find one that is older than those. */
+/** Larger limit for finding an older entry. */
 const SEARCH_LIMIT = 2000
 
 export interface DiskCleanupLogView {
@@ -34,7 +34,7 @@ export interface DiskCleanupLogView {
   error: Ref<string>
 }
 
-/** The cleanups of the last days, while somebody looks at them. */
+/** Cleanup log of the selected period, loaded while it is visible. */
 export function useDiskCleanupLog(
   isActive: () => boolean,
   revealedId: () => string | undefined,
@@ -44,7 +44,7 @@ export function useDiskCleanupLog(
   const trigger = ref<DiskLogTriggerKey | 'all'>('all')
   const log = shallowRef<DiskCleanupLog | null>(null)
   const [loading, error] = [ref(false), ref('')]
-  /** What came since the range was read, by id. */
+  /** By ID, entries that were added since the log was loaded. */
   const pending = new Map<string, DiskCleanupLogEntry>()
   let fromMs = 0
   let request = 0

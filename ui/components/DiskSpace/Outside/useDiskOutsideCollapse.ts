@@ -1,7 +1,7 @@
 import { createSharedComposable } from '@vueuse/core'
 import { reactive } from 'vue'
 
-/** The groups that are folded, for as long as one of them is shown. */
+/** Collapsed groups, shared while at least one group is mounted. */
 export const useDiskOutsideCollapse = createSharedComposable(() => {
   const collapsed = reactive(new Set<string>())
   return {
