@@ -6,7 +6,7 @@ import { copyText } from '@/platform/clipboard.ts'
 import { openPathInFileManager } from '@/store/app/open-local.ts'
 import { useLibrary } from '@/store/library/library-area.ts'
 
-/** Where the page can show a picture of the library. */
+/** URL with which the page can load the image. */
 export const screenshotUrl = ({ path }: LibraryScreenshot): string =>
   getActivePlatformAdapter().paths.convertFileSrc(path)
 
@@ -26,7 +26,7 @@ async function copyImage(item: LibraryScreenshot): Promise<void> {
   }
 }
 
-/** What can be done with a picture. Each rejects when it fails. */
+/** Actions of a screenshot's menu. Each rejects on failure. */
 export function useScreenshotActions(): (item: LibraryScreenshot, action: ScreenshotAction) => Promise<void> {
   const { exportLibraryItemFile } = useLibrary()
   return async (item, action) => {

@@ -11,14 +11,14 @@ import { useLibraryResource } from './useLibraryResource.ts'
 const RETRY_MS = 2000
 
 export interface ArtifactSummaryLookup {
-  /** The last one that was known, also after the artifact is gone. */
+  /** Last loaded summary, which is kept after the artifact is deleted. */
   summary: Readonly<Ref<LibraryArtifactSummary | null>>
   status: ComputedRef<'ready' | 'missing' | 'loading'>
-  /** Rises when its files were changed by somebody else than its own page. */
+  /** Increases when the artifact's files were changed, except by its own page. */
   contentVersion: Readonly<Ref<number>>
 }
 
-/** What is known of one artifact, shared by everything that shows it. */
+/** Summary of an artifact, shared by all components that show it. */
 export function useTurnArtifacts(id: () => string, isWanted = () => true): ArtifactSummaryLookup {
   const summary = shallowRef<LibraryArtifactSummary | null>(null)
   const contentVersion = ref(0)

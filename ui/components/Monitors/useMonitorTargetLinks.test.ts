@@ -2,7 +2,7 @@ import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { expect, test } from 'vitest'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
-test('a monitor names the automation that it watches, and opens it while there is one', async () => {
+test('the link of a monitor names its automation, and opens it unless it was deleted', async () => {
   const store = await new FakeBackend().openPage()
   await store.init()
   const { useMonitorTargetLinks } = await import('./useMonitorTargetLinks.ts')

@@ -41,7 +41,7 @@ export interface UsedOverviewCamera {
   isVisible: (rectangle: Rectangle, margin?: number) => boolean
 }
 
-/** Lets the map be moved, thrown and zoomed, by the mouse, the wheel and from outside. */
+/** Position and zoom of the map, controlled by dragging, the wheel and function calls. */
 export function useOverviewCamera(options: {
   viewport: Readonly<Ref<HTMLElement | null>>
   limits: () => Range
@@ -63,7 +63,7 @@ export function useOverviewCamera(options: {
     if (x !== next.x || y !== next.y || scale !== next.scale) camera.value = next
   }
 
-  // Everything that moves by itself does so in one loop, which ends when all is still.
+  // One animation loop for all movements. It ends when nothing moves.
   let velocity: Point = { x: 0, y: 0 }
   let zoom: { scale: number; anchor: Point } | null = null
   let isGrabbed = false
@@ -231,7 +231,7 @@ export function useOverviewCamera(options: {
       release(type === 'pointerup' && panning.value ? tracker.velocity(timeStamp) : { x: 0, y: 0 })
       panning.value = false
     })
-  // What ends a drag, or stops what was thrown, chooses no tile.
+  // A click at the end of a drag, or one that stops the movement, opens no tile.
   for (const type of ['click', 'auxclick'] as const)
     useEventListener(
       viewport,

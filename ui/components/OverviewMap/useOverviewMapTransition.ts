@@ -12,7 +12,7 @@ export interface OverviewMapTransition {
   leave: (tile: Rectangle | null, panel: Rectangle | null, duration: number) => Promise<void>
 }
 
-/** Lets the workspace shrink into its tile as the map opens, and grow out of one as it closes. */
+/** Animates the workspace into its tile when the map opens, and out of a tile when it closes. */
 export function useOverviewMapTransition(
   viewport: Readonly<Ref<HTMLElement | null>>,
   isReduced: () => boolean,
@@ -24,10 +24,10 @@ export function useOverviewMapTransition(
   let settle: (() => void) | null = null
 
   const shell = () => document.querySelector<HTMLElement>('.velmora-shell')
-  /** The page and the map both fill the window. */
+  /** Both the page and the map fill the window, hence the offset of 0. */
   const map = (from: Rectangle | null, onto: Rectangle | null) =>
     isReduced() ? null : mappingTransform(from, onto, { left: 0, top: 0 })
-  /** Lets the page take in where things stand, so that they move from there. */
+  /** Forces a layout, so that the next change is animated from the current position. */
   async function commit(element: Element | null): Promise<void> {
     await nextTick()
     element?.getBoundingClientRect()

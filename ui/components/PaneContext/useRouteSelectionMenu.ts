@@ -13,11 +13,11 @@ import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 
 export interface RouteSelectionMenu {
   itemsFor: (context: PaneContext) => DropdownMenuItem[][]
-  /** What is selected in the pane, taken before a right click can clear it. */
+  /** Reads the selection of a pane, before a right click can clear it. */
   capture: (paneId: string) => PaneContext | null
 }
 
-/** The part of a context menu that sends what is selected somewhere. */
+/** Context menu items that send the selection to a pane or task. */
 export function useRouteSelectionMenu(
   beforeRun: (action: RouteSelectionAction) => unknown = () => {},
 ): RouteSelectionMenu {
@@ -48,7 +48,7 @@ export function useRouteSelectionMenu(
         canCreateTask: resolveTaskProjectForContext(store, context.origin) !== null,
       })
       const items = toItems(groups, action => run(context, action))
-      // They are no more than names of places.
+      // The items below are only names of targets, so they need a heading.
       if (candidates.length) items[0]!.unshift({ label: 'Send to', type: 'label' })
       return items
     },

@@ -4,7 +4,7 @@ import { useShortcutKbds } from '@/commands/shortcuts/shortcut-labels.ts'
 import { useContextProviders } from '@/store/workspace/routing/context-providers.ts'
 import { useContextRouting } from '@/store/workspace/routing/context-routing.ts'
 
-/** The entry of a pane's menu that sends what is selected in it to an agent. */
+/** Item of a pane's menu that sends its selection to an agent. */
 export function useSendSelectionMenuItems(paneId: () => string): ComputedRef<DropdownMenuItem[]> {
   const providers = useContextProviders()
   const routing = useContextRouting()

@@ -39,7 +39,7 @@ function createPipelinesPanel() {
   const loaded = ref(false)
   let cursor: string | undefined
   let isLoading = false
-  /** Answers of earlier questions come too late. */
+  /** Increases with each new query, so that answers to older ones are dropped. */
   let generation = 0
 
   const ask = (from: string | undefined) =>
@@ -71,7 +71,7 @@ function createPipelinesPanel() {
         found.push(...page.rows)
         next = page.nextCursor
       } while (next && found.length < wanted)
-      // Only now: after a failure the rows of before can still be followed by more.
+      // Set after the loop, so that a failure keeps the old rows and their cursor.
       cursor = next
       rows.value = found
       loaded.value = true
@@ -137,7 +137,7 @@ function createPipelinesPanel() {
     })
   })
 
-  /** The item of the inbox that tells of the same thing. */
+  /** The inbox items about the listed pipelines. */
   const extensionsInbox = useExtensionsInbox()
   const inboxKeys = computed(() => {
     const visible = new Set(inbox.inboxVisibleItems.value.map(({ key }) => key))
@@ -161,7 +161,7 @@ function createPipelinesPanel() {
       () => settledQuery.value.trim() !== '' || status.value !== 'all' || projectId.value !== null,
     ),
     toggleExpanded: (key: string) => (expanded.value = toggleListItem(expanded.value, key)),
-    /** The list tells how far it is drawn. */
+    /** Called with the last rendered row, to load more near the end. */
     handleUpdate: (last: number) => last >= items.value.length - NEAR_END && loadMore(),
     inboxKeyFor: ({ linkId, projectId: owner, provider }: PipelineRow) =>
       linkId ? inboxKeys.value.get(JSON.stringify([provider.installationId, owner, linkId])) : undefined,

@@ -23,13 +23,13 @@ export interface ProjectLogoCandidates {
   chooseFile: () => Promise<void>
 }
 
-/** The pictures that a project can be known by. What is chosen shows once the backend has it. */
+/** Images for a project's logo. A choice is shown once the backend has stored it. */
 export function useProjectLogoCandidates(projectId: () => string): ProjectLogoCandidates {
   const candidates = shallowRef<ProjectLogoCandidate[]>([])
   const loading = ref(false)
   const busy = ref(false)
   const error = ref<string | null>(null)
-  /** Another project, or none: what is still under way no longer matters. */
+  /** Increases when another project is shown, so that late answers are dropped. */
   let generation = 0
   let request = 0
 

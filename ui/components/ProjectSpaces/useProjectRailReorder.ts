@@ -9,7 +9,7 @@ interface Destination {
   placement: DropPosition
 }
 export interface ProjectRailReorder {
-  /** Beside which project the dragged one would stand. */
+  /** Project before or after which the dragged one would be dropped. */
   destination: Readonly<Ref<Destination | null>>
   dragover: (event: DragEvent) => void
   dragleave: (event: DragEvent) => void
@@ -17,7 +17,7 @@ export interface ProjectRailReorder {
   scroll: () => void
 }
 
-/** Puts the projects of the rail in order by dragging. */
+/** Reorders the projects of the rail by drag and drop. */
 export function useProjectRailReorder(section: Readonly<Ref<HTMLElement | null>>): ProjectRailReorder {
   const { spaceProjects, reorderProjects } = useVelmora()
   const destination = shallowRef<Destination | null>(null)

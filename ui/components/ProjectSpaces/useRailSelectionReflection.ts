@@ -1,7 +1,7 @@
 import { useEventListener, useMutationObserver, useResizeObserver } from '@vueuse/core'
 import { type Ref, ref } from 'vue'
 
-/** How far below the rail's top the tile of the open space has its middle; null while it is scrolled away. */
+/** Vertical center of the open space's tile, relative to the rail; null while it is scrolled out of view. */
 export function useRailSelectionReflection(
   rail: Readonly<Ref<HTMLElement | null>>,
   section: Readonly<Ref<HTMLElement | null>>,
@@ -16,7 +16,7 @@ export function useRailSelectionReflection(
     middle.value = isShown ? tile.top + tile.height / 2 - top : null
   }
   useResizeObserver([rail, section], measure)
-  // With the next frame: in the midst of changes, all of them so far would be laid out.
+  // Measured in the next frame: doing it here would force a layout for each change.
   useMutationObserver(section, () => requestAnimationFrame(measure), {
     subtree: true,
     childList: true,

@@ -3,7 +3,7 @@ import type { Project } from '@shared/contract/workspace.ts'
 import { useProjectMenu } from '@/components/ProjectExplorer/useProjectMenu.ts'
 import { useVelmora } from '@/store/useVelmora.ts'
 
-/** What can be done with a project's tile on the rail. */
+/** Context menu of a project's tile. */
 export function useSpaceMenu(): (project: Project) => DropdownMenuItem[][] {
   const store = useVelmora()
   const projectMenu = useProjectMenu({ isRow: false })

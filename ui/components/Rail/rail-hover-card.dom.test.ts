@@ -6,7 +6,7 @@ import RailHoverCard from './RailHoverCard.vue'
 
 vi.mock('./useRailSide.ts', () => ({ useRailSide: () => ({ railPopoverSide: 'right' }) }))
 
-test('a card is made for who points at its button, and Tab leads from the button into it', async () => {
+test('a hover card is mounted when its button is hovered, and follows it in the tab order', async () => {
   const page = mount(
     () =>
       h(App, { toaster: null }, () => [

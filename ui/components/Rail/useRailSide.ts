@@ -3,7 +3,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 
 export interface RailSide {
   railOnRight: ComputedRef<boolean>
-  /** Where what belongs to the rail opens: towards the window's middle. */
+  /** Side on which popovers of the rail open: towards the middle of the window. */
   railPopoverSide: ComputedRef<'left' | 'right'>
 }
 

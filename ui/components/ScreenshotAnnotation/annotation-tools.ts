@@ -1,6 +1,6 @@
 export type AnnotationTool = 'pen' | 'select' | 'rect' | 'ellipse' | 'arrow' | 'text' | 'crop' | 'eraser'
 
-/** In the order of the toolbar, each with the command whose key takes it up. */
+/** Tools in the order of the toolbar, with their shortcut commands. */
 export const annotationTools: readonly {
   tool: AnnotationTool
   label: string

@@ -25,7 +25,7 @@ export interface AnnotationActions {
   requestClose: () => Promise<void>
 }
 
-/** What can become of the picture. */
+/** Saves, copies or sends the annotated image. */
 export function useAnnotationActions(
   image: Ref<HTMLImageElement | null>,
   history: AnnotationHistory,
@@ -40,7 +40,7 @@ export function useAnnotationActions(
   const canCopy = computed(() => image.value !== null && !copying.value)
   let isAsking = false
 
-  /** Gives what went wrong, and null when it was done. */
+  /** Resolves to an error message; null on success. */
   async function work(
     busy: Ref<boolean>,
     name: string,
@@ -68,7 +68,7 @@ export function useAnnotationActions(
     async save() {
       if (!canSave.value) return false
       const failure = await work(saving, 'save', canvas => saveAnnotatedScreenshot(canvasToPng(canvas)))
-      // The button tells it.
+      // The button shows the error.
       if (failure !== null) throw new Error(failure)
       return true
     },

@@ -6,7 +6,7 @@ export interface AnnotationHistory {
   canUndo: ComputedRef<boolean>
   canRedo: ComputedRef<boolean>
   commit: (next: AnnotationDocument) => void
-  /** After a change that was shown while it was made: what there was before it. */
+  /** Adds an undo step after a change that was already applied, such as a drag. `before` is the former document. */
   pushUndo: (before: AnnotationDocument) => void
   undo: () => void
   redo: () => void
@@ -14,7 +14,7 @@ export interface AnnotationHistory {
   clearAnnotations: () => void
 }
 
-/** No document is ever changed, so the earlier ones can be kept as they are. */
+/** Undo history. Documents are never mutated, so they can be stored without copies. */
 export function useAnnotationHistory(): AnnotationHistory {
   const state = shallowRef(createAnnotationDocument(1, 1))
   const undoStack = shallowRef<readonly AnnotationDocument[]>([])

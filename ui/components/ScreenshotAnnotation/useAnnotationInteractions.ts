@@ -16,7 +16,7 @@ import type { AnnotationTools } from './useAnnotationTools.ts'
 import type { InlineTextEditor } from './useInlineTextEditor.ts'
 
 export interface AnnotationInteractions {
-  /** For what was pressed with the other button. */
+  /** Context menu items for the clicked annotation. */
   contextItems: ComputedRef<DropdownMenuItem[][]>
   commitInlineText: () => void
   handlePointerDown: (point: Point) => void
@@ -25,7 +25,7 @@ export interface AnnotationInteractions {
   deleteAnnotation: (id: string) => void
 }
 
-/** Writing, and what a press means while something is written. */
+/** Editing of texts, and the effect of clicks while a text is being edited. */
 export function useAnnotationInteractions(
   history: AnnotationHistory,
   selection: AnnotationSelection,

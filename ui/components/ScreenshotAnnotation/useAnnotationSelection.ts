@@ -3,10 +3,10 @@ import type { Annotation, AnnotationDocument, Point } from '@/model/screenshots/
 import { hitTestAnnotation, nearestHandle } from '@/model/screenshots/annotation-hit-test.ts'
 
 export interface AnnotationSelection {
-  /** Null also once it was removed. */
+  /** Null if nothing is selected or the selected annotation was removed. */
   selectedAnnotation: ComputedRef<Annotation | null>
   select: (id: string | null) => void
-  /** Strokes are drawn over everything, and would always be in the way. */
+  /** Ignores pen strokes, which are above all others and would always be hit. */
   annotationAtPoint: (point: Point, tolerance?: number) => Annotation | null
   handleAtPoint: (point: Point, tolerance?: number) => string | null
 }

@@ -19,12 +19,12 @@ import type { AnnotationHistory } from './useAnnotationHistory.ts'
 import type { AnnotationSelection } from './useAnnotationSelection.ts'
 import type { InlineTextEditor } from './useInlineTextEditor.ts'
 
-/** From the press to the release. */
+/** State from pressing the pointer to releasing it. */
 interface Gesture {
   start: Point
   before: AnnotationDocument
   smooth: (point: Point) => Point
-  /** What was taken hold of, and at which handle when it changes its size. */
+  /** The dragged annotation, with its handle if it is being resized. */
   grabbed: { id: string; handle: string | null } | null
 }
 export interface AnnotationTools {
@@ -58,7 +58,7 @@ export function useAnnotationTools(
     selection.select(id)
     setTool('select')
   }
-  /** What is pressed on: a handle of what is selected, or else another mark. */
+  /** Finds the handle or annotation at a point, and selects the annotation. */
   function grab(point: Point): Gesture['grabbed'] {
     const handle = selection.handleAtPoint(point, 12)
     if (handle) return { id: selection.selectedAnnotation.value!.id, handle }

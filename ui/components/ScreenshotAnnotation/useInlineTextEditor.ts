@@ -1,8 +1,8 @@
 import { type Ref, shallowRef } from 'vue'
 
-/** A text while it is written. */
+/** A text annotation that is being edited. */
 export interface InlineTextEdit {
-  /** Null for a new one. */
+  /** Null for a new text. */
   id: string | null
   x: number
   y: number
@@ -14,7 +14,7 @@ export interface InlineTextEditor {
   editing: Ref<InlineTextEdit | null>
   start: (edit: InlineTextEdit) => void
   change: (part: Partial<InlineTextEdit>) => void
-  /** Ends it; null when there is nothing but blanks. */
+  /** Ends the edit and returns it; null for an empty text. */
   commit: () => InlineTextEdit | null
   cancel: () => void
 }

@@ -9,7 +9,7 @@ export type TemplateAction =
   | 'toggleDefault'
   | 'delete'
 
-/** What can be done with a template. One that comes with the program is only changed as a copy. */
+/** Actions of a template. A built-in one can only be edited as a copy. */
 export function buildTemplateActionGroups({
   isDefault,
   isBuiltin,

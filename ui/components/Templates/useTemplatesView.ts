@@ -23,12 +23,12 @@ export interface TemplatesView {
   isGlobalDefault: (template: WorkspaceTemplate) => boolean
   paneCountLabel: (template: WorkspaceTemplate) => string
   caption: (template: WorkspaceTemplate) => string
-  /** Answers whether the form may close. */
+  /** Resolves to whether the form can be closed. */
   rename: (template: WorkspaceTemplate, name: string) => Promise<boolean>
   run: (action: TemplateAction, template: WorkspaceTemplate) => unknown
 }
 
-/** The templates as their page in the settings shows them. */
+/** State of the settings page with the templates. */
 export function useTemplatesView(): TemplatesView {
   const store = useVelmora()
   const { state } = store
@@ -115,7 +115,7 @@ export function useTemplatesView(): TemplatesView {
       if (name !== template.name) await store.saveTemplate({ ...template, name })
       return true
     },
-    // The store tells what fails.
+    // The store reports failures.
     run: (action, template) => run(action, template).catch(() => {}),
   }
 }
