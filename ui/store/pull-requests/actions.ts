@@ -6,11 +6,11 @@ import { hasRemoteControlPermission } from '../mobile/remote-permissions.ts'
 import type { PullRequestActionReadOperations, PullRequestReadOperations } from './pull-request-operations.ts'
 import type { PullRequestStoreContext } from './store-context.ts'
 
-/** How long a forge is given to work out whether a pull request can be merged. */
+/** Time for the forge to compute whether a pull request can be merged, before it is asked again. */
 export const MERGEABILITY_RECHECK_DELAY_MS = 3000
 
 export interface PullRequestActionReads extends PullRequestActionReadOperations {
-  /** After a change: a read that began before it doesn't count. */
+  /** For use after a change: a request that began before it may be outdated, so another one follows. */
   reloadPullRequestActions: (projectId: string, number: number) => Promise<PullRequestActions | null>
   forgetPullRequestActions: (projectId: string) => void
 }
@@ -21,10 +21,10 @@ export function createPullRequestActionReads(
 ): PullRequestActionReads {
   const { actionsByKey, metadataOptionsByProjectId, pendingActionKeys } = state.pullRequests
   const flights = new Map<string, Promise<unknown>>()
-  /** Pull requests whose forge is still at it; each is asked about once more. */
+  /** Pull requests whose mergeability is still being computed. Each is reloaded once. */
   const watched = new Map<string, ReturnType<typeof setTimeout>>()
 
-  /** One read of each at a time. What it answers for a project that has moved isn't kept. */
+  /** Concurrent calls share one request. Its result is dropped if the project's folder has changed. */
   async function readOnce<T>(
     projectId: string,
     key: string,

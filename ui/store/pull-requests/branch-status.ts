@@ -6,9 +6,9 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import type { StoreArea } from '../app/store-area.ts'
 import type { PullRequestStoreContext } from './store-context.ts'
 
-/** Asks the forge which pull request a branch has; `pullRequestOfBranch` tells what is known. */
+/** Loads the pull request of a branch from the forge. `pullRequestOfBranch` reads the stored result. */
 export interface BranchStatusOperations {
-  /** Without a branch, of the one that is checked out in the folder. Null after a failure. */
+  /** Without `branch`, uses the one checked out in `cwd`. Null if the request fails. */
   refreshBranchPrStatus: (
     projectId: string,
     cwd: string,

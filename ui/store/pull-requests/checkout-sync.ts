@@ -27,32 +27,32 @@ interface OfCheckout {
   onError: (error: unknown) => void
 }
 export interface PullRequestCheckoutSync {
-  /** Null when they can't be read; that is in the log. */
+  /** Null if the request fails; the error is only logged. */
   readCheckouts: (projectId: string, number: number) => Promise<PullRequestCheckoutStatus | null>
-  /** Null after a failure, which `onError` heard. */
+  /** Null if the request fails; `onError` gets the error. */
   updateCheckout: (
     of: OfCheckout & {
       mode: PullRequestSyncMode
-      /** A reset throws away no more than these. */
+      /** The number of local commits that the user agreed to lose: a reset of more is refused. */
       localAhead?: number
     },
   ) => Promise<CheckoutResult | null>
   forcePushCheckout: (
     of: OfCheckout & {
       expectedHeadSha: string
-      /** It publishes no more than these. */
+      /** The number of local commits that the user has seen: a push of more is refused. */
       localAhead?: number
     },
   ) => Promise<CheckoutResult | null>
-  /** As a sentence begins with it. */
+  /** Subject of a sentence about the pull request. */
   describePullRequest: (projectId: string, number: number) => string
   pullRequestAuthor: (projectId: string, number: number) => string | null
   pullRequestHeadRef: (projectId: string, number: number) => string | null
-  /** Null while only a list knows the pull request. */
+  /** Null if only a list with the pull request is loaded. */
   pullRequestIsCrossRepository: (projectId: string, number: number) => boolean | null
 }
 
-/** The folders here in which pull requests are checked out. */
+/** Local folders in which pull requests are checked out. */
 export function usePullRequestCheckoutSync(): PullRequestCheckoutSync {
   const store = useVelmora()
   const summaryOf = (projectId: string, number: number) =>
@@ -72,7 +72,7 @@ export function usePullRequestCheckoutSync(): PullRequestCheckoutSync {
       const { kind, outcome, path, repoSnapshot, worktrees } = result
       if (worktrees) store.applyLinkedWorktrees(projectId, worktrees)
       if (outcome.kind === 'updated' || outcome.kind === 'reset') {
-        // It was moved, even when what it looks like now can't be read.
+        // The checkout has changed, so a failure to reload its state isn't reported as a failure of the update.
         const refreshed =
           kind === 'project'
             ? store.refreshGitStatusAfterMutation(projectId, {
@@ -141,13 +141,13 @@ export interface PullRequestCheckoutSyncState {
     number: number,
     status: { checkouts: PullRequestCheckout[]; headSha?: string | null },
   ) => void
-  /** What was read before counts for nothing. */
+  /** Invalidates results of earlier requests. */
   beginAuthoritativeSync: (projectId: string, number: number) => void
-  /** Hides a checkout's notice until it would say something else. */
+  /** Hides a checkout's notice until its content changes. */
   dismiss: (projectId: string, number: number, path: string) => void
 }
 
-/** What is known of the checkouts, in the whole page. */
+/** Loaded state of checkouts, shared by all components. */
 export function usePullRequestCheckoutSyncState(): PullRequestCheckoutSyncState {
   const get = (projectId: string, number: number) => entries.get(pullRequestKey(projectId, number)) ?? null
   function set(projectId: string, number: number, patch: Partial<PullRequestCheckoutSyncEntry>): void {

@@ -5,12 +5,12 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { createStaleResultGuard } from '../app/stale-results.ts'
 import type { PullRequestStoreContext } from './store-context.ts'
 
-/** What forges and programs beside them say of single commits. */
+/** Check results of single commits. */
 export interface CommitChecksOperations {
   getGitCommitChecks: (projectId: string, sha: string) => CommitChecks | null
-  /** Another number after each change of who asks: all that was known is forgotten then. */
+  /** Changes with the forge accounts. All results are dropped then. */
   commitChecksReader: Readonly<Ref<number>>
-  /** Null after a failure, or as soon as the signal says that nobody waits any more. */
+  /** Null if the request fails or is aborted. */
   refreshGitCommitChecks: (
     projectId: string,
     sha: string,
@@ -18,11 +18,11 @@ export interface CommitChecksOperations {
   ) => Promise<CommitChecks | null>
 }
 
-/** A list of commits that is scrolled asks for many at once. */
+/** Scrolling through a list of commits requests many at once. */
 const AT_ONCE = 4
 
 interface Request {
-  /** How many wait for it. */
+  /** Number of callers that haven't aborted. */
   callers: number
   run: () => Promise<void>
   done: Promise<CommitChecks | null>
@@ -46,7 +46,7 @@ export function createCommitChecks({ state, getPath }: PullRequestStoreContext):
       })
     }
   }
-  // Somebody else may see others.
+  // Another account may see other checks.
   watch(
     () => state.forgeAccounts.list?.map(({ login, source }) => `${source}:${login}`).join(),
     (_, before) => {

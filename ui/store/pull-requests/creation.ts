@@ -14,21 +14,20 @@ import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 
 type OfBranches<T> = (cwd: string, base: string, head: string) => T
 
-/** The dialog in which a branch becomes a pull request. */
+/** State and actions of the dialog for new pull requests. */
 export interface PullRequestCreateOperations {
-  /** Of the project's own folder when no other one is named. */
-  /** Without a folder, from the one in which the tab shows the project. */
+  /** Without `cwd`, uses the environment in which the active tab shows the project. */
   openPullRequestCreate: (projectId: string, cwd?: string | null) => void
   closePullRequestCreate: () => void
-  /** Without a head, of the branch that is checked out. */
+  /** Without `head`, uses the branch that is checked out. */
   loadPullRequestCreateDefaults: (head?: string) => Promise<void>
-  /** What would be in it. */
+  /** The commits and files that the pull request would contain. */
   loadPullRequestCreatePreview: OfBranches<Promise<BranchMergePreview | null>>
-  /** Commits may have come; what is shown stays until they are known. */
+  /** Reloads the preview, as there may be new commits. The former one is shown meanwhile. */
   refreshPullRequestCreatePreview: OfBranches<Promise<BranchMergePreview | null>>
   getPullRequestCreatePreview: OfBranches<BranchMergePreview | null>
   isPullRequestCreatePreviewLoading: OfBranches<boolean>
-  /** Failures go to the caller. */
+  /** Rejects if the request fails. */
   createPullRequest: (cwd: string, draft: PullRequestCreateDraft) => Promise<CreatedPullRequest>
 }
 
@@ -52,7 +51,7 @@ export function createPullRequestCreation(
     const modal = pullRequests.createModal
     const { cwd } = modal
     if (!cwd || !hasBackend()) return
-    // The last branch that was chosen counts, whichever answer comes first.
+    // Replies may arrive out of order: only the one for the branch chosen last is used.
     const isCurrent = () => pullRequests.createModal === modal && wantedHead === head
     wantedHead = head
     modal.loadingDefaults = true
@@ -64,7 +63,7 @@ export function createPullRequestCreation(
       if (!defaults) modal.defaultsError = 'This project has no remote at a code forge that Orvo knows.'
     } catch (error) {
       if (!isCurrent()) return
-      // Without any the dialog has nothing to show but this.
+      // With defaults, the dialog remains usable, and the error is shown elsewhere.
       if (!modal.defaults) modal.defaultsError = toErrorMessage(error)
       recordError(state, 'git', error, { silent: !modal.defaults })
     } finally {
@@ -97,7 +96,7 @@ export function createPullRequestCreation(
           return null
         },
       )
-      // A newer one is on its way.
+      // A newer request is running.
       if (flights.get(key) !== flight) return preview
       modal.previewsByKey[key] = preview && markRaw(preview)
       modal.loadingPreviewKeys.delete(key)

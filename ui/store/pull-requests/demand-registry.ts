@@ -10,7 +10,7 @@ import { hasBackend, invokeBackend, waitForBackendCapabilities } from '@/platfor
 interface PaneDemand {
   cwd: string
   number: number
-  /** How many panes ask for each. */
+  /** Number of users per data family. */
   families: Map<PullRequestDataFamily, number>
 }
 interface ListDemand {
@@ -19,7 +19,7 @@ interface ListDemand {
   count: number
 }
 
-// One page has one demand.
+// All components share one demand.
 const panes = new Map<string, PaneDemand>()
 const lists = new Map<string, ListDemand>()
 let published: string | null = null
@@ -39,7 +39,7 @@ export function listListDemands(): { cwd: string; filter: PullRequestFilter }[] 
   return [...lists.values()].map(({ cwd, filter }) => ({ cwd, filter }))
 }
 
-/** Tells the backend, after the calling code has finished and never twice at once. */
+/** Publishes the demand after the current code has run, one request at a time. */
 function syncDemand(): Promise<void> {
   isSyncWanted = true
   running ??= Promise.resolve()
@@ -69,7 +69,7 @@ async function publishDemand(): Promise<void> {
       await invokeBackend('set_pull_request_demand', demand)
       published = text
     } catch (error) {
-      // Nobody knows whether it arrived, so even the old one has to be told anew.
+      // The request may or may not have arrived, so the demand must be sent again even if it doesn't change.
       published = null
       console.error('[pull-requests] demand publication failed', error)
       return
@@ -118,7 +118,7 @@ export function releasePullRequestPaneDemand(
   demandChanged()
 }
 
-/** Answers how to give it back; that works once. */
+/** Returns a function that releases the demand. */
 export function acquirePullRequestListDemand(cwd: string, filter: PullRequestFilter): () => void {
   const key = keyOf(cwd, filter)
   const demand = lists.get(key) ?? { cwd, filter, count: 0 }
@@ -134,7 +134,7 @@ export function acquirePullRequestListDemand(cwd: string, filter: PullRequestFil
   }
 }
 
-/** For a backend that knows nothing yet. Never rejects. */
+/** Call when the backend was restarted. Never rejects. */
 export async function reregisterPullRequestPanes(): Promise<void> {
   published = null
   isForced = true

@@ -24,7 +24,10 @@ function readReply(reply: string): string {
   return `${answer.title}\n\n${typeof answer.body === 'string' ? answer.body : ''}`
 }
 
-/** Lets an agent write about what the branch brings; null when there is nobody or nothing. Failures go to the caller. */
+/**
+ * Generates a title and description for the branch's changes. Null without a backend, an agent or changes; rejects if the request
+ * fails.
+ */
 export async function generatePullRequestDescription(of: {
   projectId: string
   cwd: string

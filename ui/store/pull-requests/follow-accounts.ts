@@ -8,7 +8,7 @@ import { forgetForgePullRequests } from './forget.ts'
 import type { ForgeRepoOperations } from './pull-request-operations.ts'
 import type { PullRequestReads } from './reads.ts'
 
-/** What a forge shows depends on who asks, and whether their token holds. */
+/** Identity of each forge's account. What it can see also depends on whether its token is valid. */
 const scopesOf = (accounts: readonly ForgeAccount[]) =>
   new Map(
     accounts.map(account => {
@@ -18,12 +18,12 @@ const scopesOf = (accounts: readonly ForgeAccount[]) =>
     }),
   )
 
-/** Reads the lists of a forge anew when another account asks, and drops them when none is left. */
+/** Reloads the lists of a forge when its account changes, and drops them when it is removed. */
 export function followForgeAccounts(
   state: AppState,
   store: Pick<PullRequestReads, 'loadPullRequests'> & Pick<ForgeRepoOperations, 'resolveForgeRepo'>,
 ): void {
-  /** A host of somebody's own is known as a forge by the account there. */
+  /** Self-hosted forges are only recognised by their accounts, so some projects must be looked up again. */
   async function findRepositoriesAnew(projectIds: readonly string[]): Promise<void> {
     for (const id of projectIds) await store.resolveForgeRepo(id)
   }

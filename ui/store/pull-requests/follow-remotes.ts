@@ -2,7 +2,7 @@ import { watch } from 'vue'
 import type { AppState } from '@/model/app/app-state.ts'
 import type { ForgeRepoOperations } from './pull-request-operations.ts'
 
-/** Looks again for the forge of a project that had none, once its repository gets a remote. */
+/** Looks up the forge of a project again when its repository gets a remote. */
 export function followNewRemotes(
   { git, pullRequests }: AppState,
   { resolveForgeRepo }: Pick<ForgeRepoOperations, 'resolveForgeRepo'>,

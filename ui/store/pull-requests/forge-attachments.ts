@@ -4,13 +4,13 @@ import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 
 const FORGE_ATTACHMENT_CACHE_LIMIT = 64
 
-/** By address, for the whole page; those that came first go first. */
+/** By URL, for the whole page. The oldest entries are removed first. */
 const forgeAttachmentCache = reactive(new Map<string, ForgeAttachmentEntry>())
 
 export function getForgeAttachment(address: string): ForgeAttachmentEntry | undefined {
   return forgeAttachmentCache.get(address)
 }
-/** Asks once for each address, also when it fails. */
+/** Requests each attachment once, even if that fails. */
 export function requestForgeAttachment(cwd: string, address: string): void {
   if (forgeAttachmentCache.has(address) || !hasBackend()) return
   for (const oldest of forgeAttachmentCache.keys()) {
@@ -28,6 +28,6 @@ async function fetchAttachment(cwd: string, url: string): Promise<ForgeAttachmen
     return 'failed'
   }
 }
-/** Browsers play what cameras write, but not under its own name. */
+/** Browsers can play QuickTime videos only if they are declared as MP4. */
 const shownType = (contentType: string) =>
   contentType.toLowerCase() === 'video/quicktime' ? 'video/mp4' : contentType

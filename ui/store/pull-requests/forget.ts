@@ -4,7 +4,7 @@ import { projectScopedKey, pullRequestKeyBase } from '@/model/app/keys.ts'
 
 type State = Pick<AppState, 'data' | 'explorer' | 'pullRequests'>
 
-/** A pull request's key has its project before "#", a list's before ":"; what is of a project has it alone. */
+/** Keys of pull requests begin with the project and "#", those of lists with the project and ":". */
 const isOfProject = (key: string, projectId: string) =>
   key === projectId || [projectScopedKey(projectId, ''), `${projectId}#`].some(start => key.startsWith(start))
 
@@ -21,7 +21,7 @@ function forgetCaches({ explorer, pullRequests }: State, isForgotten: (key: stri
   panelChipSnooze.pullRequestKeys = panelChipSnooze.pullRequestKeys.filter(key => !isForgotten(key))
 }
 
-/** What an account saw goes with it; without an origin, everything. Which repositories the projects are stays. */
+/** Deletes what the account of a forge has loaded; without `origin`, everything. Keeps which repositories projects belong to. */
 export function forgetForgePullRequests(state: State, origin?: ForgeFields | null): void {
   if (!origin) return forgetCaches(state, () => true)
   const { forgeRepoByProjectId } = state.pullRequests

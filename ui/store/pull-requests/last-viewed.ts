@@ -7,7 +7,7 @@ const MOST_TIMES = 500
 
 const compareText = (a: string, b: string) => Number(a > b) - Number(a < b)
 
-/** Up to which change the person has seen each pull request. */
+/** The latest change of each pull request that the user has seen. */
 export function createLastViewed(
   state: AppState,
 ): Pick<PullRequestReadOperations, 'markPullRequestViewed' | 'markPullRequestsViewed'> {

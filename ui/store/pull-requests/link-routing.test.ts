@@ -34,7 +34,7 @@ beforeEach(async () => {
 const shown = () =>
   page.state.tabs.flatMap(({ root }) => (root?.kind === 'terminal' && root.binding ? root.binding : []))
 
-test('a pull request of a project opens here, also when nobody has asked yet where the project lives', async () => {
+test('a link to a pull request of a project opens a pane, even if its repository has not been looked up yet', async () => {
   await open('https://github.com/ann/shop/pull/7/files')
   expect(shown()).toMatchObject([
     {
@@ -59,7 +59,7 @@ test.each([
   expect(shown()).toEqual([])
 })
 
-test('who asks twice for a checkout while it is fetched gets one', async () => {
+test('concurrent checkouts of a pull request share one request', async () => {
   const { checkoutPullRequest, isCheckingOutPullRequest } = await import('./pull-request-envs.ts')
   backend.answers.checkout_pull_request = () => ({ branch: 'cards', headSha: 'a1' })
   const release = backend.hold('checkout_pull_request')

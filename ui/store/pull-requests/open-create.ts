@@ -1,19 +1,19 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import { openPullRequestOfBranch } from '@/model/pull-requests/pull-request-of-branch.ts'
 
-/** Asks about a new pull request from the folder's branch. The first window may call it: the rest of the code comes then. */
+/** Opens the dialog for a new pull request. Usable before the rest of this area is loaded. */
 export async function openPullRequestCreate(projectId: string, cwd?: string): Promise<void> {
   const { usePullRequests } = await import('./pull-requests-area.ts')
   usePullRequests().openPullRequestCreate(projectId, cwd)
 }
 
-/** Finds out whether the branch has one already. */
+/** Loads the pull request of the branch, if there is one. */
 export async function askBranchPullRequest(projectId: string, cwd: string, branch: string): Promise<void> {
   const { usePullRequests } = await import('./pull-requests-area.ts')
   await usePullRequests().refreshBranchPrStatus(projectId, cwd, branch)
 }
 
-/** False where one is open, or no forge to open it on; what isn't known yet keeps nobody from trying. */
+/** False if the branch has an open pull request, or the project no forge. While that is unknown, creating one may be tried. */
 export function canCreateEnvPullRequest(
   state: Pick<AppState, 'pullRequests'>,
   projectId: string,
@@ -21,6 +21,6 @@ export function canCreateEnvPullRequest(
 ): boolean {
   if (!worktree || worktree.pullRequest) return false
   if (state.pullRequests.forgeRepoByProjectId[projectId] === null) return false
-  // After a merge one may go on there.
+  // A merged or closed pull request doesn't prevent another one.
   return !openPullRequestOfBranch(state, projectId, worktree.branch)
 }

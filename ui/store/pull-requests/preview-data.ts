@@ -4,10 +4,10 @@ import { hasBackend } from '@/platform/backend-bridge.ts'
 import { state } from '../app/state.ts'
 import { usePullRequests } from './pull-requests-area.ts'
 
-/** One look for each: a preview is no reason to keep asking a forge. */
+/** Each preview loads its data once, so that previews don't poll the forge. */
 const requested = new Set<string>()
 
-/** Reads what the preview of a pull request's pane tells, unless that is known. */
+/** Loads missing data for the preview of a pull request's pane. */
 export function ensureTinyPanePullRequestData({ binding }: Pick<LayoutLeaf, 'binding'>): void {
   if ((binding?.kind !== 'pullRequest' && binding?.kind !== 'pullRequestDiff') || !hasBackend()) return
   const { number, projectId } = binding

@@ -16,17 +16,17 @@ import { useVelmora } from '../useVelmora.ts'
 import { showEnv } from '../workspace/panes/open-env-terminal.ts'
 
 interface CheckoutOptions {
-  /** The caller tells of failures itself. */
+  /** The caller reports errors. */
   rethrow?: boolean
 }
 
-/** The worktree in which a pull request is checked out. */
+/** The environment of the worktree in which the pull request is checked out. */
 export function findPullRequestEnvId(projectId: string, number: number): string | null {
   const found = findPullRequestWorktree(state, projectId, number)
   return found ? worktreeEnvId(found.path) : null
 }
 
-/** Fetching may take long: who asks again meanwhile gets the same answer, not a refusal. */
+/** Checkouts may take long, so concurrent calls share one. */
 const running = reactive(new Map<string, Promise<unknown>>())
 const PLACES = ['folder', 'environment'] as const
 const keyOf = (place: (typeof PLACES)[number], projectId: string, number: number) =>
@@ -75,7 +75,7 @@ async function attempt<T>(
   }
 }
 
-/** In the project's own folder; refused while that has changes that would be lost. Answers the branch. */
+/** Checks out the pull request in the project's own folder; refused if changes would be lost. Returns the branch. */
 export async function checkoutPullRequest(
   projectId: string,
   number: number,
@@ -108,7 +108,7 @@ export async function checkoutPullRequest(
   return done?.branch ?? null
 }
 
-/** A worktree of its own for it, which may be there already. */
+/** Returns the pull request's worktree environment, and creates it if necessary. */
 export async function ensurePullRequestEnv(
   projectId: string,
   number: number,
@@ -131,14 +131,14 @@ export async function ensurePullRequestEnv(
     }))
   )
 }
-/** In a worktree of its own, to which the active tab then goes. */
+/** Checks out the pull request in its own worktree, and switches the active tab to that. */
 export async function checkoutPullRequestEnv(
   projectId: string,
   number: number,
   options: CheckoutOptions = {},
 ): Promise<string | null> {
   const store = useVelmora()
-  // Where the person was when they asked.
+  // The tab that was active when the checkout was requested.
   const tabId = store.activeTab.value?.id
   const known = findPullRequestEnvId(projectId, number)
   if (known && tabId) showEnv(store, tabId, projectId, known)

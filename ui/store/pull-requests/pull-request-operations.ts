@@ -30,9 +30,9 @@ import type { CommitChecksOperations } from './commit-checks.ts'
 import type { PullRequestCreateOperations } from './creation.ts'
 
 type Getter<T> = (projectId: string, number: number) => T | null
-/** Answers what is kept after the read. Never rejects: a failure is in the console, and what was kept stays. */
+/** Resolves to the stored value after the request. Never rejects: errors are logged, and the stored value stays. */
 type Loader<T> = (projectId: string, number: number, options?: LoadOptions) => Promise<T | null>
-/** Rejects with what the person should know; says so too when the project isn't on this device. */
+/** Rejects with a readable message, also if the project isn't on this device. */
 type Write<Extra extends unknown[] = [], Result = PullRequestDetail> = (
   projectId: string,
   number: number,
@@ -40,19 +40,19 @@ type Write<Extra extends unknown[] = [], Result = PullRequestDetail> = (
 ) => Promise<Result>
 
 export interface LoadOptions {
-  /** Asks the forge instead of what the backend kept. */
+  /** Bypasses the backend's cache. */
   forceRefresh?: boolean
 }
 
-/** Which repository on its forge a project is. */
+/** The repository of each project on its forge. */
 export interface ForgeRepoOperations {
-  /** Undefined until somebody has looked; null when there is none. */
+  /** Undefined until it was looked up, null if there is none. */
   getForgeRepo: (projectId: string) => ForgeRepo | null | undefined
   getForgeRepoError: (projectId: string) => string | null
   resolveForgeRepo: (projectId: string) => Promise<ForgeRepo | null>
 }
 
-/** Lists, pull requests and what belongs to them. */
+/** Lists and details of pull requests. */
 export interface PullRequestReadOperations {
   getPullRequests: (projectId: string, filter: PullRequestFilter) => PullRequestList | null
   loadPullRequests: (
@@ -62,7 +62,7 @@ export interface PullRequestReadOperations {
   ) => Promise<PullRequestList | null>
   getPullRequest: Getter<PullRequestDetail>
   loadPullRequest: Loader<PullRequestDetail>
-  /** Begins to read what will be opened in a moment, unless it was read before. */
+  /** Preloads a pull request that is about to be opened, unless it is loaded. */
   bringPullRequest: (projectId: string, number: number) => void
   getPullRequestTimeline: Getter<PullRequestTimelineData>
   loadPullRequestTimeline: Loader<PullRequestTimelineData>
@@ -72,14 +72,14 @@ export interface PullRequestReadOperations {
   loadPullRequestChecks: Loader<PullRequestChecks>
   rerunPullRequestCheck: Write<[target: CheckRerunTarget], PullRequestChecks>
 
-  /** Of the pull request if that is known, else of the project. */
+  /** Availability of the forge for this pull request, or else for the project. */
   getPullRequestAvailability: (projectId: string, number?: number | null) => ForgeAvailability | null
   getPullRequestListAvailability: (projectId: string, filter: PullRequestFilter) => ForgeAvailability | null
   loadPullRequestAvailability: () => Promise<void>
   loadPullRequestPollStatus: () => Promise<void>
-  /** What is read comes as events. Without filters the project's known lists are read. */
+  /** Results arrive as events. Without `filters`, refreshes all loaded lists of the project. */
   refreshPullRequests: (projectId: string, options?: { filters?: PullRequestFilter[] }) => Promise<void>
-  /** Everything that panes and lists show. */
+  /** Reloads everything that panes and lists show. */
   reloadLoadedPullRequests: () => Promise<void>
 
   markPullRequestViewed: (projectId: string, number: number) => void
@@ -87,19 +87,19 @@ export interface PullRequestReadOperations {
   forgetPullRequestProject: (projectId: string) => void
 }
 
-/** The changes of a pull request and what is said of them. */
+/** Changes, review comments and viewed files. */
 export interface PullRequestReviewReadOperations {
   getPullRequestDiff: Getter<PullRequestDiff>
   getPullRequestDiffError: Getter<string>
   loadPullRequestDiff: Loader<PullRequestDiff>
-  /** Not kept; null when it can't be read. */
+  /** Not cached. Null if the request fails. */
   loadPullRequestFileDiff: (
     projectId: string,
     number: number,
     path: string,
     previousPath?: string | null,
   ) => Promise<GitFileTexts | null>
-  /** Where lines of an earlier head stand in a later one; null when that can't be told. */
+  /** Line numbers of an earlier head in a later one; null if they can't be found. */
   findPullRequestLines: (
     projectId: string,
     wanted: { path: string; from: string; to: string; lines: number[] },
@@ -110,17 +110,17 @@ export interface PullRequestReviewReadOperations {
   loadPullRequestViewedFiles: Loader<PullRequestViewedFiles>
 }
 
-/** What the person may do with a pull request, and what they can choose from. */
+/** Permitted actions, and options for labels, assignees and reviewers. */
 export interface PullRequestActionReadOperations {
   getPullRequestActions: Getter<PullRequestActions>
   loadPullRequestActions: (projectId: string, number: number) => Promise<PullRequestActions | null>
-  /** A change or a reaction is on its way. */
+  /** Whether a change or a reaction is being sent. */
   isPullRequestActionPending: (projectId: string, number: number) => boolean
   getPullRequestMetadataOptions: (projectId: string) => PullRequestMetadataOptions | null
   loadPullRequestMetadataOptions: (projectId: string) => Promise<PullRequestMetadataOptions | null>
 }
 
-/** Changes at the forge. What follows from them comes as events. */
+/** Changes on the forge. Further effects arrive as events. */
 export interface PullRequestWriteOperations {
   mergePullRequest: Write<[request: PullRequestMergeRequest], CommandResult<'merge_pull_request'>>
   enablePullRequestAutoMerge: Write<[request: PullRequestMergeRequest]>
@@ -130,16 +130,16 @@ export interface PullRequestWriteOperations {
   closePullRequest: Write
   reopenPullRequest: Write
   updatePullRequest: Write<[edit: PullRequestEdit]>
-  /** Asks these too. */
+  /** Adds reviewers to the present ones. */
   requestPullRequestReviewers: Write<[reviewers: string[]]>
-  /** These three show their effect at once and take it back when it is refused. */
+  /** The next three are shown at once, and reverted if the forge refuses them. */
   setPullRequestLabels: Write<[labels: string[]]>
   setPullRequestAssignees: Write<[assignees: string[]]>
   setPullRequestReviewers: Write<[reviewers: string[]]>
   commentOnPullRequest: Write<[body: string]>
   updatePullRequestComment: Write<[target: CommentTarget, body: string]>
   deletePullRequestComment: Write<[target: CommentTarget]>
-  /** Shown at once; `added` false when the person takes theirs back. */
+  /** Shown at once; `added: false` removes the user's reaction. */
   togglePullRequestReaction: Write<
     [target: ReactionTarget, content: ReactionContent, options?: { added?: boolean }],
     CommandResult<'toggle_pull_request_reaction'>
@@ -147,14 +147,14 @@ export interface PullRequestWriteOperations {
 
   submitPullRequestReview: Write<[submission: ReviewSubmission], void>
   createPullRequestReviewComment: Write<[commitId: string, comment: ReviewLineComment], void>
-  /** The thread's id, or that of any of its comments. */
+  /** `inReplyTo` is the id of the thread or of one of its comments. */
   replyToPullRequestReviewThread: Write<[inReplyTo: ForgeItemId, body: string], void>
   setPullRequestReviewThreadResolved: Write<[threadNodeId: string, resolved: boolean], void>
-  /** Marked here at once, and it stays marked here when the forge refuses. */
+  /** Shown at once, and kept even if the forge refuses it. */
   setPullRequestFileViewed: Write<[path: string, viewed: boolean], void>
 }
 
-/** What is shown, so that the backend keeps it fresh. */
+/** Registers visible pull requests, so that the backend keeps their data up to date. */
 export interface PullRequestDemandOperations {
   registerPullRequestPane: (
     projectId: string,

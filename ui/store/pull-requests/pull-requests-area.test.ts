@@ -56,7 +56,7 @@ const fail = () => {
   throw new Error('The forge is down.')
 }
 
-test('one repository in two projects: a change shows in all lists of both, and what is merged leaves them', async () => {
+test('a change shows in all lists of two projects with the same repository, and merged pull requests disappear', async () => {
   for (const project of [shop, copy]) {
     await store.loadPullRequests(project, 'allOpen')
     await store.loadPullRequest(project, 7)
@@ -65,7 +65,7 @@ test('one repository in two projects: a change shows in all lists of both, and w
   const told = summary({ title: 'Pay by phone', unresolvedThreads: 4 })
   backend.emit('git:pull-request', detail(3, { summary: told }))
   for (const [entry] of shown()) expect(entry).toMatchObject({ title: 'Pay by phone', checks: 'passing' })
-  // No forge tells these in its lists.
+  // Lists of forges lack this number, so the known one is kept.
   backend.emit('git:pull-requests', list(3) as never)
   for (const [entry] of shown()) expect(entry!.unresolvedThreads).toBe(4)
   backend.emit('git:pull-request', detail(2, { summary: summary({ title: 'Too late' }) }))
@@ -74,7 +74,7 @@ test('one repository in two projects: a change shows in all lists of both, and w
   expect(shown()).toEqual([[], []])
 })
 
-test('what was read of an older head is read again, and a forced read joins no other', async () => {
+test('data of an outdated head is loaded again, and a forced request is not shared', async () => {
   await store.loadPullRequest(shop, 7)
   const release = backend.hold('get_pull_request_timeline')
   const loading = store.loadPullRequestTimeline(shop, 7)
@@ -93,7 +93,7 @@ test('what was read of an older head is read again, and a forced read joins no o
   expect(forced).toEqual([false, true])
 })
 
-test('labels and reactions show at once; what is refused goes, but never what came meanwhile', async () => {
+test('labels and reactions show at once, and are reverted if refused, unless there is newer data', async () => {
   await store.loadPullRequest(shop, 7)
   await store.loadPullRequestTimeline(shop, 7)
   const labels = () => store.getPullRequest(shop, 7)!.summary.labels
@@ -116,7 +116,7 @@ test('labels and reactions show at once; what is refused goes, but never what ca
   expect(hearts()).toBe(4)
 })
 
-test('news that overtakes an older answer stays', async () => {
+test('an event is not replaced by the older reply of an earlier request', async () => {
   page.state.pullRequests.forgeRepoByProjectId[shop] = origin as never
   const reads = ['list_pull_requests', 'get_pull_request', 'get_pull_request_timeline'] as const
   const releases = reads.map(name => backend.hold(name))
@@ -133,7 +133,7 @@ test('news that overtakes an older answer stays', async () => {
   expect((await Promise.all(reading)).map(record => record?.fetchedAtMs)).toEqual([9, 9, 9])
 })
 
-test('the actions after a change are those of afterwards', async () => {
+test('after a change, actions are loaded again even if an earlier request is running', async () => {
   const release = backend.hold('get_pull_request_actions')
   const before = store.loadPullRequestActions(shop, 7)
   backend.answers.close_pull_request = () => detail(4, { summary: summary({ state: 'closed' }) })
@@ -145,7 +145,7 @@ test('the actions after a change are those of afterwards', async () => {
   expect(store.getPullRequestActions(shop, 7)).toMatchObject({ canReopen: true })
 })
 
-test('what somebody did themselves is no news to them, but what others said meanwhile is', async () => {
+test('own changes do not mark a pull request as updated, but comments by others do', async () => {
   const { isPullRequestUpdatedSinceViewed } = await import('@/model/pull-requests/summaries.ts')
   await store.loadPullRequest(shop, 7)
   store.markPullRequestViewed(shop, 7)
@@ -160,7 +160,7 @@ test('what somebody did themselves is no news to them, but what others said mean
   }
 })
 
-test('a pull request and a list first opened while the forge is away fill once it answers', async () => {
+test('a pull request and a list opened while the forge is offline load once it is available', async () => {
   backend.answers.get_pull_request = backend.answers.list_pull_requests = fail
   store.registerPullRequestPane(shop, 7, ['commits'])
   const { acquirePullRequestListDemand } = await import('./demand-registry.ts')
@@ -178,7 +178,7 @@ test('a pull request and a list first opened while the forge is away fill once i
   expect(store.getPullRequests(shop, 'allOpen')!.pullRequests).toHaveLength(1)
 })
 
-test('the backend hears once what panes and lists show, and a new one hears it again', async () => {
+test('the demand of panes and lists is published once, and again to a restarted backend', async () => {
   const { acquirePullRequestListDemand } = await import('./demand-registry.ts')
   const demands = () =>
     backend.calls.flatMap(([name, payload]) => (name === 'set_pull_request_demand' ? [payload] : []))
@@ -200,7 +200,7 @@ test('the backend hears once what panes and lists show, and a new one hears it a
   expect(demands().slice(known)).toEqual([left])
 })
 
-test('a project that goes takes its pull requests along, and no answer brings them back', async () => {
+test('removing a project deletes its pull requests, and late replies do not restore them', async () => {
   for (const project of [shop, copy]) await store.loadPullRequests(project, 'allOpen')
   store.markPullRequestViewed(shop, 7)
   const release = backend.hold('get_pull_request')
@@ -218,7 +218,7 @@ test('a project that goes takes its pull requests along, and no answer brings th
   )
 })
 
-test('a file that is marked as viewed stays so, whatever was read before the forge knew', async () => {
+test('a file marked as viewed stays marked, even if an older reply lacks it', async () => {
   backend.answers.get_pull_request_viewed_files = () => ({ viewedPaths: ['a.ts'], fetchedAtMs: 1 })
   backend.answers.set_pull_request_file_viewed = () => null
   const viewed = () => store.getPullRequestViewedFiles(shop, 7)?.viewedPaths
@@ -240,7 +240,7 @@ test('a file that is marked as viewed stays so, whatever was read before the for
   expect(backend.calls.at(-1)).toMatchObject(['set_pull_request_file_viewed', { viewed: false }])
 })
 
-test('a repository that gets its remote later is found at its forge', async () => {
+test('a repository that gets a remote later is matched with its forge', async () => {
   backend.answers.resolve_forge_repo = () => null
   await store.resolveForgeRepo(shop)
   backend.answers.resolve_forge_repo = () => origin
@@ -248,7 +248,7 @@ test('a repository that gets its remote later is found at its forge', async () =
   await expect.poll(() => store.getForgeRepo(shop)).toEqual(origin)
 })
 
-test('what was posted leaves its field, also on a page that was loaded anew before the answer', async () => {
+test('posted comments are removed from their fields, also on a page that was reloaded meanwhile', async () => {
   const { useSharedDrafts } = await import('../workspace/drafts/shared-drafts.ts')
   const about = conversationKey(shop, 'ann/shop', 7)
   const input = ['pull-request', shop, 7, 'review-input']
@@ -274,7 +274,7 @@ test('what was posted leaves its field, also on a page that was loaded anew befo
   const drafts = (await import('../workspace/drafts/shared-drafts.ts')).useSharedDrafts()
   const read = () => fields.map(({ path }) => drafts.get('', path)?.value)
   expect(read()).toEqual(fields.map(({ value }) => value))
-  // One is posted before the page asks, the others when it listens.
+  // One is posted before the page loads the comments, the others afterwards.
   shared[about] = ''
   ;(await import('./pull-requests-area.ts')).usePullRequests()
   await expect.poll(() => read()[0]).toBeUndefined()

@@ -41,7 +41,7 @@ export function createPullRequestsArea(
   followForgeAccounts(state, { ...reads, ...repositories })
   followNewRemotes(state, repositories)
 
-  /** The project may have gone before its panes do. */
+  /** Folders by pull request, as panes may be closed after their project was removed. */
   const shownAt = new Map<string, string>()
 
   function forgetPullRequestProject(projectId: string): void {
@@ -86,7 +86,7 @@ export function createPullRequestsArea(
     },
     followProject({ kind, projectId }) {
       if (kind === 'removed') forgetPullRequestProject(projectId)
-      // Another folder may have another remote.
+      // The new folder may have another remote.
       if (kind === 'relocated') delete state.pullRequests.forgeRepoByProjectId[projectId]
     },
   }

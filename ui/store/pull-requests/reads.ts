@@ -28,7 +28,7 @@ interface Part<N extends PartCommand, T extends object> {
   loading: Set<string>
   keep: (key: string, value: NonNullable<CommandResult<N>>) => void
   failure: string
-  /** Takes a failure that belongs to the head that is shown. */
+  /** Handles an error if the head hasn't changed since the request began. */
   fail?: (key: string, error: unknown) => void
 }
 
@@ -72,7 +72,7 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
     return pullRequests.detailsByKey[key] ?? null
   }
 
-  /** What belongs to one head of the pull request: what was read for another one isn't kept. */
+  /** Loads data that belongs to one head of the pull request, and drops it if the head has changed meanwhile. */
   function createPartLoader<N extends PartCommand, T extends object>(part: Part<N, T>) {
     const { command, cache, loading } = part
     return async (projectId: string, number: number, { forceRefresh = false }: LoadOptions = {}) => {
@@ -109,7 +109,7 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
         )
         return hasMoved
       }
-      // Commits that came while it was read ask for another look, or nothing would ever show.
+      // Retries if commits were pushed during the request, as its result was dropped.
       if (context.getPath(projectId))
         await whileLoading(loading, key, async () => {
           for (let tries = 0; tries < 3 && (await readOnce()); tries++);
@@ -130,7 +130,7 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
         known?.headSha === diff.headSha &&
         known.baseSha === diff.baseSha &&
         known.files.length === diff.files.length
-      // Another record of the same would draw all of its files anew.
+      // Replacing an equal diff would render all its files again.
       if (!isSame) diffsByKey[key] = markRaw(diff)
       delete diffErrorsByKey[key]
     },
@@ -192,7 +192,7 @@ export function createPullRequestReads(context: PullRequestStoreContext): PullRe
       if (!checks) return checks
       const key = pullRequestKey(projectId, number)
       checksByKey[key] = markRaw(checks)
-      // They stand beside the commit, too.
+      // The checks are also shown beside the commit.
       const ofCommit = projectScopedKey(projectId, pullRequests.detailsByKey[key]?.headSha ?? '')
       const { commitChecksByKey } = pullRequests
       if (commitChecksByKey[ofCommit]) commitChecksByKey[ofCommit] = checksByKey[key]

@@ -13,7 +13,7 @@ export function groupingPlace({ cwd, number, repoFullName }: GroupedPullRequest)
 }
 export interface FoundGroupingRun extends SemanticGroupingRun {
   view: AiSessionView
-  /** It works on groups that were there before. */
+  /** The agent updates existing groups. */
   update: boolean
 }
 
@@ -31,7 +31,7 @@ const toFound = (view: AiSessionView): FoundGroupingRun | null =>
         update: !!view.link?.pullRequestBaseSnapshotId,
       }
 
-/** The agent that groups the changes of a pull request now, whoever asked for it. */
+/** The agent that is currently grouping the pull request's changes, whoever started it. */
 export async function findSemanticGroupingRun(binding: GroupedPullRequest): Promise<FoundGroupingRun | null> {
   const { forge, instance } = binding
   const payload = { ...groupingPlace(binding), forge, instance }
@@ -43,14 +43,14 @@ export async function findSemanticGroupingRun(binding: GroupedPullRequest): Prom
     (view?.revision ?? 0) >= (found?.revision ?? 0)
   return view && isSame ? toFound(view) : null
 }
-/** How an agent gets on that is known. */
+/** The state of a known run. */
 export async function readSemanticGroupingRun(
   binding: GroupedPullRequest,
   { threadId }: SemanticGroupingRun,
 ): Promise<{ view: AiSessionView | null; isOver: boolean }> {
   const view = await invokeBackend('get_ai_session_view', { threadId })
   if (view && isGroupingInFlight(view.status)) return { view, isOver: false }
-  // Between its start and its first prompt it looks as if it had nothing to do.
+  // Between its start and its first prompt, the session looks idle.
   const found = await findSemanticGroupingRun(binding)
   return { view, isOver: found?.threadId !== threadId }
 }

@@ -10,7 +10,7 @@ import type { DraftPath } from '../workspace/drafts/workspace-drafts.ts'
 
 type Key = [projectId: string, number: number | string, ...spot: ForgeItemId[]]
 
-/** What somebody is about to say about pull requests: begun on the way, it is ended at the desk. */
+/** Unsent comments on pull requests, shared between devices: one begun on the phone can be finished on the computer. */
 export function createSharedComments(state: AppState): SharedTexts {
   const drafts = useSharedDrafts()
   const all = () => listUnsentComments(state.paneDrafts)
@@ -24,7 +24,7 @@ export function createSharedComments(state: AppState): SharedTexts {
     const draft = drafts.get('', locate(key).path)
     return (draft && listUnsentComments([draft])[key]) ?? ''
   }
-  /** A pane has one field for all lines: what is written at another one elsewhere stays there. */
+  /** A pane has only one field for line comments, so one that another device writes at another line isn't taken over. */
   const isShared = (key: string) => locate(key).spot.length < 2 || !!read(key)
   const texts = createSharedTexts(state, {
     all,
@@ -47,7 +47,7 @@ export function createSharedComments(state: AppState): SharedTexts {
           isShared(key),
         ),
       ),
-    // A file that is on its way arrives only here.
+    // Placeholders for uploads are removed, as the file is only attached on this device.
     update: ({ key, text, over }) =>
       invokeBackend('update_pull_request_comment_draft', {
         key,

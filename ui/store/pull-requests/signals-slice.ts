@@ -10,7 +10,7 @@ import type { NotificationDispatcher } from '../inbox/notification-dispatcher.ts
 
 type CatchUpCommand = 'get_pull_request_signals' | 'get_pull_request_availability'
 
-/** Asks what was told of all projects before anybody listened. */
+/** Loads records that the backend sent as events before this page subscribed. */
 export async function catchUpPullRequestData<N extends CatchUpCommand>(
   state: Pick<AppState, 'backendHealth'>,
   command: N,
@@ -34,7 +34,7 @@ const NEWS: Partial<Record<PullRequestHappening, string>> = {
   reviewSubmitted: 'Review submitted',
 }
 
-/** What of the projects' pull requests wants the person: the first window tells it before anything of them is open. */
+/** Signals and notifications of pull requests. Part of the first window, so that they work before a pull request is opened. */
 export function createPullRequestSignalsArea(
   state: AppState,
   notifications: Pick<NotificationDispatcher, 'sendNotification'>,

@@ -7,26 +7,26 @@ import { createStaleResultGuard, getBackendGenerationKey } from '../app/stale-re
 import { createSupersedingReader } from '../app/superseding-reader.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 
-/** What the parts of this store share. */
+/** Shared by the files of this area. */
 export interface PullRequestStoreContext {
   state: AppState
-  /** Null when nobody can be asked about the project. */
+  /** Null without a backend, or if the project doesn't exist. */
   getPath: (projectId: string) => string | null
   requirePath: (projectId: string) => string
-  /** Keeps a pull request as it is now, wherever it is shown. */
+  /** Stores a pull request's current state, also in lists and tab labels. */
   keepDetail: (key: string, detail: PullRequestDetail) => void
-  /** Runs a read that others of the same kind, project and arguments share. */
+  /** Runs a request. Concurrent ones with the same name, project and arguments are shared. */
   read: <T>(projectId: string, name: string, args: unknown[], request: PullRequestRead<T>) => Promise<void>
-  /** Reads of the project that are running count for nothing. */
+  /** Ignores results of the project's running requests. */
   forgetReads: (projectId: string) => void
   /** The same for all projects. */
   invalidateReads: () => void
 }
 export interface PullRequestRead<T> {
-  /** Doesn't join one that would be answered from what the backend kept. */
+  /** Doesn't join a request that may be answered from the backend's cache. */
   forceRefresh?: boolean
   read: (cwd: string) => Promise<T>
-  /** Called only while the answer is wanted. */
+  /** Called only if the result is still needed. */
   publish: (value: T) => void
 }
 
@@ -35,7 +35,7 @@ export function createPullRequestStoreContext(
   store: Pick<ProjectResolvers, 'getProjectById'>,
 ): PullRequestStoreContext {
   const reader = createSupersedingReader()
-  /** A project that went and came back is another one. */
+  /** Changes when a project is removed, so that results from before aren't used if it is added again. */
   const tokens = new Map<string, number>()
   const forced = new Map<string, object>()
   let lastToken = 0

@@ -21,7 +21,7 @@ import type { PullRequestReads } from './reads.ts'
 import { catchUpPullRequestData } from './signals-slice.ts'
 import type { PullRequestStoreContext } from './store-context.ts'
 
-/** What the backend tells by itself, and what is asked of it anew. */
+/** Handles the backend's events, and reloads data. */
 export interface PullRequestUpdates {
   operations: Pick<
     PullRequestReadOperations,
@@ -82,7 +82,7 @@ export function createPullRequestUpdates(
     keepNewer(availabilityByKey, key, availability)
     if (availability.kind === 'ok') loadMissing(projectId)
   }
-  /** Asks again for the lists and pull requests that were first opened while the forge was away. */
+  /** Loads lists and pull requests that couldn't be loaded while the forge was unavailable. */
   function loadMissing(projectId: string): void {
     const path = getPath(projectId)
     for (const { cwd, filter } of listListDemands()) {
@@ -98,7 +98,7 @@ export function createPullRequestUpdates(
   }
 
   const loaders: Record<PullRequestDataFamily, (projectId: string, number: number) => Promise<unknown>> = {
-    // It is read first, for all others.
+    // Loaded before all others.
     detail: () => Promise.resolve(),
     timeline: store.loadPullRequestTimeline,
     commits: store.loadPullRequestCommits,
@@ -114,7 +114,7 @@ export function createPullRequestUpdates(
 
   async function loadPane(id: string, cwd: string, number: number): Promise<void> {
     if (!(await store.loadPullRequest(id, number))) return
-    // The pane may have gone meanwhile, or show another tab.
+    // The pane may have been closed meanwhile, or show another tab.
     const demand = listPaneDemands().find(pane => pane.cwd === cwd && pane.number === number)
     await Promise.allSettled((demand?.families ?? []).map(family => loaders[family](id, number)))
   }

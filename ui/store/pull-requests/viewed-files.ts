@@ -27,7 +27,7 @@ export function createPullRequestViewedFiles({
 }: PullRequestStoreContext): PullRequestViewedFilesOperations {
   const { viewedFilesByKey } = state.pullRequests
   const flights = new Map<string, Promise<void>>()
-  /** Marks on their way to the forge: what is read before they have arrived doesn't know them. */
+  /** Marks that are being sent, or were sent during a running request: its reply may lack them. */
   const marks = new Map<string, Map<string, Mark>>()
 
   const mark = (key: string, path: string, viewed: boolean) => {
@@ -35,7 +35,7 @@ export function createPullRequestViewedFiles({
     if (known)
       viewedFilesByKey[key] = markRaw({ ...known, viewedPaths: moveToEnd(known.viewedPaths, path, viewed) })
   }
-  /** A read that is still under way may have begun before the forge had them. */
+  /** Keeps marks while a request is running, as it may have begun before they arrived. */
   function forgetSent(key: string): void {
     const own = marks.get(key)
     if (!own || flights.has(key)) return
@@ -77,7 +77,7 @@ export function createPullRequestViewedFiles({
       mark(key, path, viewed)
       const own = marks.get(key) ?? new Map<string, Mark>()
       marks.set(key, own)
-      // Two at once might arrive in the wrong order.
+      // Sent one after another, as two at once might arrive in the wrong order.
       const earlier = own.get(path)?.sending
       const send = async () => {
         await earlier?.catch(() => {})

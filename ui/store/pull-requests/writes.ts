@@ -25,7 +25,7 @@ interface OfPullRequest {
   cwd: string
   number: number
 }
-/** Commands that answer the pull request as it is afterwards. */
+/** Commands that return the pull request after the change. */
 type DetailCommand = {
   [N in CommandName]: CommandResult<N> extends PullRequestDetail
     ? CommandPayload<N> extends OfPullRequest
@@ -67,7 +67,7 @@ export function createPullRequestWrites(
         keepDetail(key, detail)
         const { commentsCount, updatedAt } = detail.summary
         const comments = (commentsCount ?? 0) - (before?.commentsCount ?? 0)
-        // What somebody did themselves is no news to them, wherever they have gone meanwhile.
+        // The user's own change doesn't mark the pull request as updated, even if it isn't visible any more.
         if (isSeen && comments <= ownComments)
           store.markPullRequestsViewed([{ projectId, number, updatedAt }])
       }
@@ -85,7 +85,7 @@ export function createPullRequestWrites(
   const plain = (command: Parameters<typeof write>[0]) => (projectId: string, number: number) =>
     write(command, projectId, number, {})
 
-  /** Shows the effect at once. */
+  /** Shows the change immediately, and reverts it if the forge refuses. */
   async function writeMetadata(
     projectId: string,
     number: number,
@@ -98,7 +98,7 @@ export function createPullRequestWrites(
       return await send()
     } catch (error) {
       undo()
-      // Of two changes that are refused, the second one's undo brings back the first: the truth is asked for.
+      // If two changes are refused, reverting the second one restores the first, so the pull request is reloaded.
       void store.loadPullRequest(projectId, number)
       throw error
     }
