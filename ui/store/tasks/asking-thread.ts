@@ -4,7 +4,7 @@ import { resolveAiThreadEntry } from '@/model/ai/threads/thread-entries.ts'
 
 const NO_QUESTIONS = new Set(['agentCall', 'nextStep'])
 
-/** The thread in which an agent of the task asks something: the one at work, or one that was written to after its step. */
+/** The task's thread with an open question, of any step. */
 export function findAskingThread(
   state: AppState,
   { workflow }: Task,

@@ -11,13 +11,13 @@ import type { Velmora } from '../store-slices.ts'
 const labelOf = (store: Velmora, projectId: string, envId: string) =>
   store.getProjectEnvs(projectId).find(({ id }) => id === envId)?.label ?? envShortLabel(envId)
 
-/** Where something of the task may lie: for a sub-task that was begun, that may be the place of the task above. */
+/** The environment that may contain the task's work. A sub-task may use that of its parent. */
 function placeOf({ state }: Velmora, task: Task): string | null {
   const tasks = state.tasks.byProject[task.projectId]?.byId ?? {}
   return isBegun(task) ? (placedTaskOf(task, tasks)?.envId ?? null) : null
 }
 
-/** The task's work stays in the former one, where completing the task wouldn't find it. */
+/** Moves the task, and shows that its work stays in the former environment, where completing it won't find it. */
 async function change(store: Velmora, task: Task, to: () => Promise<unknown>) {
   const { id, number, projectId } = task
   const envId = placeOf(store, task)
@@ -36,7 +36,7 @@ async function change(store: Velmora, task: Task, to: () => Promise<unknown>) {
 export const assignTaskEnv = (store: Velmora, task: Task, envId: string | null): Promise<void> =>
   change(store, task, () => store.setTaskEnv(task.id, envId))
 
-/** Null when the person thought better of it. */
+/** Null if the user cancels. */
 export async function createTaskEnv(store: Velmora, task: Task): Promise<void | null> {
   const { id, number, projectId } = task
   const envId = placeOf(store, task)

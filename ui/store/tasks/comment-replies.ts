@@ -4,13 +4,13 @@ import { applyTaskTimelineChanges } from '@/model/tasks/task-changes.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 
-/** An answer that an agent writes to a comment. */
+/** An agent's reply to a comment. */
 export interface TaskCommentReply {
   entryId: string
   pending: boolean
   error: string | null
 }
-/** By task. One stands here until the answer has come, whoever still looks at the task. */
+/** By task. Outlives the task's pane, so that the reply isn't requested twice. */
 export const taskCommentReplies = reactive(new Map<string, TaskCommentReply>())
 
 export async function requestTaskCommentReply(

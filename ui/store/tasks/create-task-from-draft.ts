@@ -11,8 +11,8 @@ import type { AppState } from '@/model/app/app-state.ts'
 import type { PaneViewState } from '../workspace/panes/pane-view-state.ts'
 
 /**
- * Makes the task that was written, and shows it where it was written; what lay over another pane gives way to that.
- * False when there is no draft any more.
+ * Creates the task and shows it in the pane of the draft. If that was an overlay, it is closed, and a toast links to the task.
+ * False if the draft no longer exists.
  */
 export async function createTaskFromDraft(
   store: Pick<TaskCommands, 'createTask'> &
@@ -35,7 +35,7 @@ export async function createTaskFromDraft(
     .finally(() => draftsBeingCreated.delete(draftId))
   const pane = findPaneNode(store.state, paneId)
   const binding = pane?.leaf.binding
-  // It may show something else by now.
+  // The pane may show something else by now.
   if (pane && binding?.kind === 'task' && binding.draftId === draftId) {
     if (isPaneOverlayTabId(pane.tab.id)) store.dismissPaneOverlay(pane.tab.id, true)
     else store.updateTaskPane(paneId, createTaskBinding(projectId, task.id, formatTaskLabel(task)))
@@ -48,7 +48,7 @@ export async function createTaskFromDraft(
     }
     useToastQueue().add({
       title: `Created task #${task.number}`,
-      // Who writes on where they were looks up late.
+      // The user may be writing in the pane below and notice the toast late.
       duration: 10_000,
       actions: [{ label: 'Open task', color: 'neutral', variant: 'outline', onClick: open }],
     })

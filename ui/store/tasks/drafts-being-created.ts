@@ -1,4 +1,4 @@
 import { shallowReactive } from 'vue'
 
-/** Drafts whose task is being made. Nobody writes on in them: who begins a task meanwhile means the next one. */
+/** Drafts whose task is being created. A new task doesn't reuse them. */
 export const draftsBeingCreated: Set<string> = shallowReactive(new Set())

@@ -4,7 +4,7 @@ import { isTaskDraftWritten } from '@/model/tasks/task-drafts.ts'
 import { allTabs } from '@/model/workspace/tabs/tab-lookup.ts'
 import { draftsBeingCreated } from './drafts-being-created.ts'
 
-/** The last task of the project that was left half-written: no pane shows it any more. A quotation alone is none. */
+/** The project's latest task draft that has text and no pane. A quotation alone doesn't count. */
 export function findLeftTaskDraft(state: AppState, projectId: string): string | undefined {
   const shown = allTabs(state)
     .flatMap(({ root }) => listLayoutPanes(root))

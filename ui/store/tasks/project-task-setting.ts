@@ -3,7 +3,7 @@ import { updateProjectOverride } from '@/settings/task-settings.ts'
 import { setTaskSettingsFieldValue } from '@/settings/tasks/field-values.ts'
 import { findTaskSettingsField } from '@/settings/tasks/fields.ts'
 
-/** A project's own value of a task setting; null follows the general one again. */
+/** Sets a project's value for a task setting; null uses the general one. */
 export function writeProjectTaskSetting(
   { settingsDraft }: Pick<AppState, 'settingsDraft'>,
   projectId: string,

@@ -7,7 +7,7 @@ import { tasksBlockedBy } from '@/model/tasks/task-relations.ts'
 import type { TaskCommands } from './task-commands.ts'
 import { WORD_LIST } from './unsaved-words.ts'
 
-/** What waits for this task alone begins as soon as it is done or gone. */
+/** Tasks that are blocked only by this one, and whose agents start once it is done or deleted. */
 export async function findReleasedTasks(
   { tasks }: AppState,
   commands: Pick<TaskCommands, 'getEffectiveProjectTaskSettings'>,
@@ -31,7 +31,7 @@ export function describeReleasedTasks(released: readonly Task[]): string {
   return `${nameTasks(released)} ${waits} for it and ${starts} now`
 }
 
-/** Brings a task back, and tells what became of those on which agents had begun without it; empty for none. */
+/** Restores a task. Returns a message about blocked tasks on which agents had started meanwhile; empty if there are none. */
 export async function bringBack(
   { tasks }: AppState,
   task: Task,

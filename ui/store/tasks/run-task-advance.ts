@@ -15,7 +15,7 @@ type Store = Pick<
   Pick<TaskMoveFlow, 'confirmTaskCompletion' | 'finishTask' | 'mayLeaveWords' | 'moveTaskWithConfirmation'>
 type Outcome = Promise<Task | null>
 
-/** Asks about the git work that follows; null when the person thought better of it. */
+/** Confirms what happens with the task's git changes; null if the user cancels. */
 async function runWithCompletionConfirmation(
   store: Store,
   taskId: string,

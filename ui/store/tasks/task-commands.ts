@@ -28,18 +28,18 @@ import { runTaskCommandWithEnvCheck } from './env-space-check.ts'
 
 type Changed = Promise<Task>
 export interface TaskMoveOptions extends Omit<TaskPlace, 'status'> {
-  /** Stops the agent that works on the task. */
+  /** Stops the agent that is working on the task. */
   cancelRunningStep?: boolean
-  /** It takes back the last move. */
+  /** Set when a move is undone. */
   isWayBack?: boolean
-  /** The column in which the person saw it, unless that is where it is shown now. */
+  /** The column in which the user saw the task, if it has been moved since. */
   from?: string
 }
 
-/** Each is a command of the backend, which owns the tasks; what it answers is shown at once. */
+/** Commands of the backend. The tasks they return are applied at once. */
 export interface TaskCommands {
   createTask: (projectId: string, draft: TaskDraft) => Changed
-  /** `over` is the text that is replaced, here and below: it fails when somebody else has changed that. */
+  /** `over` is the text being replaced, here and below. The command fails if it was changed meanwhile. */
   updateTask: (
     taskId: string,
     patch: CommandPayload<'update_task'>['patch'],
@@ -57,7 +57,7 @@ export interface TaskCommands {
   previewTaskCompletion: (taskId: string) => Promise<TaskCompletionPreview>
   setTaskBlockedBy: (taskId: string, blockerIds: string[]) => Changed
   setTaskParent: (taskId: string, parentId: string | null) => Changed
-  /** Both at once; what is left out stays. */
+  /** Sets parent and blockers together; omitted ones stay. */
   setTaskRelations: (
     taskId: string,
     relations: Omit<CommandPayload<'set_task_relations'>, 'taskId'>,
@@ -93,7 +93,7 @@ type TaskCommand = {
   [N in CommandName]: CommandPayload<N> extends { taskId: string } ? N : never
 }[CommandName]
 
-/** A worktree that the backend made for a task shows in the views of git without being asked for. */
+/** Adds a task's new worktree to the git views, as the backend created it. */
 export function noteTaskWorktree(
   state: AppState,
   store: Pick<ProjectResolvers, 'getProjectById'> & Pick<RepositoryReads, 'refreshGitLinkedWorktrees'>,
@@ -123,7 +123,7 @@ export function createTaskCommands(
   async function runTaskMutation<N extends TaskCommand>(command: N, payload: CommandPayload<N>): Changed {
     return take((await invokeBackend(command, payload as never)) as Task)
   }
-  /** The same for what may end the work on a task. */
+  /** For commands that may complete the task: reports why its worktree was kept. */
   async function finishing(taskId: string, run: () => Changed): Changed {
     const { workflow } = findTaskById(tasks, taskId) ?? {}
     const task = await run()

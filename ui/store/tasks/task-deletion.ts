@@ -24,9 +24,9 @@ export interface TaskDeletion {
   restoreTaskBatch: (batchId: string) => Promise<Task[]>
   restoreTaskComment: (entryId: string) => Promise<TaskTimelineEntry>
   purgeDeletedTasks: (batchId: string) => Promise<void>
-  /** For a deletion that was made elsewhere. */
+  /** Offers Undo for tasks that were deleted by another command. */
   offerTaskDeletionUndo: (title: string, reply: Deleted) => void
-  /** Planning anew may have deleted sub-tasks. */
+  /** Offers Undo if a new plan has deleted sub-tasks. */
   offerSlicePlanDeletionUndo: (taskId: string, entries: readonly TaskTimelineEntry[]) => void
 }
 
@@ -40,9 +40,9 @@ export function createTaskDeletion(state: AppState, showUndoToast: ShowUndoToast
     description?: string
     batchId: string
     undo: () => unknown
-    /** What somebody was writing there comes back with it, so it goes only now. */
+    /** Drafts about the deleted item. They are deleted only with the toast, so that Undo restores them. */
     drafts?: readonly DraftPath[]
-    /** What planning deleted can come back later, too. */
+    /** Sub-tasks deleted by a plan aren't purged, as they can be restored later. */
     keep?: boolean
   }
   function offerDeletionUndo({ title, description = '', batchId, undo, drafts = [], keep }: Offer): void {

@@ -26,7 +26,7 @@ export interface TaskEventHandlers {
   applyTaskSliceProposalsChangedEvent: (change: EventPayload<'task-slice-proposals:changed'>) => void
 }
 
-/** What was opened to review a task's work goes with the worktree, as after any merge; nobody's own tab closes under them. */
+/** Closes tabs with changes of removed worktrees, as after any merge, but never the active one. */
 function closeGoneWorktrees({ activeTabId, git, tabs }: AppState, store: Store, projectId: string): void {
   const isThere = (path: string) => git.linkedWorktrees[projectId]?.some(known => known.path === path)
   for (const { id, root } of tabs) {
@@ -41,7 +41,7 @@ function refreshWorktrees(state: AppState, store: Store, projectId: string): voi
     void store.refreshGitLinkedWorktrees(projectId).then(() => closeGoneWorktrees(state, store, projectId))
 }
 
-/** What completing a task did in git shows in the views of git. */
+/** Reloads the git views after completing a task has changed a repository. */
 function refreshAfterCompletion(
   state: AppState,
   store: Store,
@@ -60,7 +60,7 @@ function refreshAfterCompletion(
     void store.refreshGitStatusAfterMutation(projectId, { withWorktree: true })
 }
 
-/** Where an agent is at work there is a folder, also if somebody had deleted it: the step has brought it back. */
+/** An agent works in a folder that is listed as missing, so its step has created the folder again. */
 const worksInGoneFolder = ({ git }: AppState, { envId, projectId, workflow }: Task): boolean =>
   (workflow.state === 'running' || workflow.state === 'awaitingInput') &&
   !!git.linkedWorktrees[projectId]?.some(({ path, prunable }) => prunable && envId === `wt:${path}`)
@@ -81,7 +81,7 @@ export function createTaskEventHandlers(
       )
       for (const task of change.upserted) noteTaskWorktree(state, store, task)
       applyTaskChanges(tasks, change)
-      // Mostly because the worktree went.
+      // Mostly because a worktree was removed.
       for (const projectId of new Set(moved.map(task => task.projectId)))
         refreshWorktrees(state, store, projectId)
     },

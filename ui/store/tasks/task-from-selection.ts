@@ -9,7 +9,7 @@ import { resolveTaskAccess } from './task-access.ts'
 type Store = { state: AppState } & Pick<ProjectResolvers, 'getProjectIdForCwd'> &
   Pick<TaskPaneOpeners, 'openNewTaskPane'>
 
-/** The project in which a task about the selection belongs; null where none can be made. */
+/** The project for a task about the selection; null if there is none or tasks can't be created. */
 export function resolveTaskProjectForContext(
   { getProjectIdForCwd, state }: Omit<Store, 'openNewTaskPane'>,
   { cwd, projectId }: ContextOrigin,
@@ -21,7 +21,7 @@ export function resolveTaskProjectForContext(
   return typeof cwd === 'string' && cwd ? getProjectIdForCwd(cwd) : null
 }
 
-/** Begins a task that quotes what was selected; false when it belongs to no project. */
+/** Opens a new task that quotes the selection; false if it belongs to no project. */
 export function openTaskDraftFromContext(store: Store, context: PaneContext): boolean {
   const projectId = resolveTaskProjectForContext(store, context.origin)
   if (!projectId) return false

@@ -2,7 +2,7 @@ import { updateBackendInterest } from '@/platform/backend-bridge.ts'
 
 const counts = new Map<string, number>()
 
-/** The projects whose tasks something on the page shows. */
+/** Projects whose tasks are visible. */
 export function listTaskInterestProjects(): string[] {
   return [...counts.keys()].toSorted()
 }
@@ -10,7 +10,7 @@ let told: Promise<void> = Promise.resolve()
 export function syncTaskInterest(): void {
   told = updateBackendInterest('tasks:changed', { projectIds: listTaskInterestProjects() })
 }
-/** What is read before the backend knows what to tell may lack a change that nobody will ever tell. */
+/** Resolves once the backend knows the projects. Changes between an earlier request and that moment would never arrive. */
 export const whenTaskInterestIsTold = (): Promise<void> => told
 function count(projectId: string, change: 1 | -1): void {
   const before = counts.get(projectId) ?? 0
@@ -18,7 +18,7 @@ function count(projectId: string, change: 1 | -1): void {
   else counts.delete(projectId)
   if (!before || !counts.has(projectId)) syncTaskInterest()
 }
-/** Wants to hear of a project's tasks until the answer is called. */
+/** Subscribes to a project's tasks until the returned function is called. */
 export function registerTaskInterest(projectId: string): () => void {
   let isReleased = false
   count(projectId, 1)

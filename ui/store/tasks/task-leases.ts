@@ -1,10 +1,10 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import { onAppStateReset } from '../app/state-reset.ts'
 
-/** What is loaded by itself: a project's tasks, a task's timeline, a task's slice proposals. */
+/** Loaded data: a project's tasks, a task's timeline, or its slice proposals. */
 export type TaskLeaseKind = 'project' | 'timeline' | 'proposals'
 
-/** Who relies on what was loaded. What nobody keeps live may have missed changes, so it is loaded anew when it is wanted again. */
+/** Counts the users of loaded data. Without a live user it may miss events, so it is loaded again when needed. */
 export interface TaskLeaseRegistry {
   acquire: (kind: TaskLeaseKind, key: string, live?: boolean) => () => void
   active: (kind: TaskLeaseKind) => string[]
@@ -60,7 +60,7 @@ export function createTaskLeaseRegistry(): TaskLeaseRegistry {
 }
 
 const registries = new WeakMap<object, TaskLeaseRegistry>()
-/** One for each state of the page. */
+/** One registry per application state. */
 export function getTaskLeaseRegistry(state: AppState): TaskLeaseRegistry {
   let registry = registries.get(state)
   if (!registry) {

@@ -17,21 +17,21 @@ import { canReadTasks } from './task-access.ts'
 import { registerTaskInterest, whenTaskInterestIsTold } from './task-interest.ts'
 import { getTaskLeaseRegistry, type TaskLeaseKind } from './task-leases.ts'
 
-/** Reads tasks when something on the page needs them. Each rejects when its read fails. */
+/** Loads data of tasks when it is needed. All functions reject if a request fails. */
 export interface TaskLoaders {
   ensureTaskStatuses: () => Promise<void>
   ensureProjectTasks: (projectId: string, force?: boolean) => Promise<void>
-  /** Begins what a board will ask for once it is drawn; a failure is told by the board. */
+  /** Preloads the tasks of a board that is about to be rendered. Errors are left to the board. */
   prepareProjectTasks: (projectId: string) => void
   ensureTaskTimeline: (taskId: string, force?: boolean) => Promise<void>
-  /** After a verdict: the new report comes with the whole timeline. */
+  /** Call after a review: its report is only part of the whole timeline. */
   refreshTaskTimelineReports: (taskId: string) => Promise<void>
   ensureTaskSliceProposals: (taskId: string, force?: boolean) => Promise<void>
-  /** After the backend came back: everything that something on the page still holds. */
+  /** Call after a reconnection: reloads everything that is in use. */
   reloadLoadedTasks: () => Promise<void>
 }
 type Store = Pick<ProjectResolvers, 'getProjectById'> & Pick<RepositoryReads, 'refreshGitLinkedWorktrees'>
-/** So long a board may take to be drawn. */
+/** Time limit for the board to render. */
 const PREPARED_MS = 10_000
 type Apply = () => void
 type Read = (key: string) => Promise<Apply>
@@ -61,7 +61,7 @@ export function createTaskLoaders(state: AppState, store: Store): TaskLoaders {
     return flights.get(id) ?? shared(id, load)
   }
 
-  /** Tasks may have been given worktrees while nobody listened. */
+  /** The backend may have created worktrees while the project wasn't subscribed. */
   function findNewWorktrees(projectId: string, list: readonly Task[]): void {
     const known = state.git.linkedWorktrees[projectId]
     const paths = new Set(known?.map(({ path }) => path))
@@ -78,7 +78,7 @@ export function createTaskLoaders(state: AppState, store: Store): TaskLoaders {
   const reads: Record<TaskLeaseKind, Read> = {
     async project(projectId) {
       const statuses = ensureTaskStatuses()
-      // Its failure counts below; until then nobody listens.
+      // Awaited in `load`. Without this, an earlier rejection would count as unhandled.
       statuses.catch(() => {})
       await whenTaskInterestIsTold()
       const list = await invokeBackend('list_tasks', { projectId })
@@ -113,7 +113,7 @@ export function createTaskLoaders(state: AppState, store: Store): TaskLoaders {
     try {
       const apply = await reads[kind](key)
       if (isCurrent() && leases.revision(kind, key) === revision) {
-        // At once: a change that comes while other answers are awaited must find them.
+        // Applied before the statuses are awaited, as events during that time must find the tasks.
         apply()
         leases.fresh(kind, key)
       }
@@ -137,7 +137,7 @@ export function createTaskLoaders(state: AppState, store: Store): TaskLoaders {
     ensureProjectTasks: (projectId, force) => ensure('project', projectId, force),
     prepareProjectTasks(projectId) {
       if (!canReadTasks(state.settings)) return
-      // No change may be missed until the board holds them itself.
+      // Keeps the subscription until the board has its own.
       const held = [registerTaskInterest(projectId), leases.acquire('project', projectId, true)]
       setTimeout(() => held.forEach(release => release()), PREPARED_MS)
       ensure('project', projectId).catch(() => {})

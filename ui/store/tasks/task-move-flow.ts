@@ -17,18 +17,18 @@ import { describeReleasedTasks, findReleasedTasks } from './released-tasks.ts'
 import { findWordsSaver, listUnsavedWords, WORD_LIST } from './unsaved-words.ts'
 import { moveWithWayBack } from './way-back.ts'
 
-/** Dropped on Done, and still where they were: what completing them does in git takes a moment to find out. */
+/** Tasks dropped on Done. They stay in their column while the git changes of the completion are checked. */
 export const tasksBeingChecked: ReadonlySet<string> = shallowReactive(new Set<string>())
 
-/** For what a completion is asked. */
+/** The action that completes the task. */
 export type TaskCompletionMode = 'approve' | 'move' | 'complete' | 'retry'
-/** With the git work that follows, without it, or not at all. */
+/** Completes with the git changes, without them, or not at all. */
 export type TaskCompletionChoice = 'run' | 'skip' | null
 interface CompletionQuestion {
   number: number
-  /** Its title and project: by the time the question is there, another board may be on show. */
+  /** Title and project, as another board may be visible by the time the question appears. */
   subject: string
-  /** `envId` says where it is worked on, which may be the place of the task that it is a part of. */
+  /** `envId` is the environment with the task's work, which may be that of its parent. */
   work: Pick<Task, 'id' | 'title' | 'projectId' | 'envId'>
   preview: TaskCompletionPreview
   mode: TaskCompletionMode
@@ -37,34 +37,34 @@ type AskCompletion = (question: CompletionQuestion) => Promise<TaskCompletionCho
 
 type UnsavedWordsVerb = 'Start on' | 'Approve' | 'Complete' | 'Split'
 let ask: AskCompletion | undefined
-/** The shell hands over the dialog: the store itself knows no components. */
+/** Set by the application shell, as the store doesn't import components. */
 export function setTaskCompletionPresenter(present: AskCompletion): void {
   ask = present
 }
 
 export interface TaskMoveFlow {
-  /** "none" when there is nothing to ask. */
+  /** "none" if there is nothing to confirm. */
   confirmTaskCompletion: (taskId: string, mode: TaskCompletionMode) => Promise<TaskCompletionChoice | 'none'>
-  /** Completes a task as it was chosen, with the way back that there is. */
+  /** Completes the task as chosen, with Undo if possible. */
   finishTask: (
     taskId: string,
     choice: TaskCompletionChoice | 'none',
     complete: () => Promise<Task>,
   ) => Promise<Task>
-  /** Asks where somebody has written something on the task's page and neither saved nor sent it. */
+  /** Asks for confirmation if there is unsaved or unsent text on the task's page. */
   mayLeaveWords: (taskId: string, verb: UnsavedWordsVerb) => Promise<boolean>
-  /** Null when the person thought better of it. */
+  /** Null if the user cancels. */
   moveTaskWithConfirmation: (
     taskId: string,
     status: string,
     options?: TaskMoveOptions,
-    /** What else the person must know before a completion; without their word nothing moves then. */
+    /** A further warning for the confirmation. Without an answer to it, the task isn't moved. */
     warning?: string,
   ) => Promise<Task | null>
 }
 
 const CHANGED_MEANWHILE = 'This has changed since you read it.'
-/** Somebody may work in the same folders while the question is read. */
+/** Compares only the effects: warnings and the branch may change while the question is read. */
 const workOf = ({ branch: _, warnings: __, ...work }: TaskCompletionPreview) => JSON.stringify(work)
 
 export const isStepRunningError = (error: unknown): boolean =>
@@ -86,7 +86,7 @@ export function createTaskMoveFlow(
 ): TaskMoveFlow {
   const { tasks } = state
 
-  /** Why a paired device may not move the task there. */
+  /** Error message if a paired device lacks permissions for the move. */
   async function refuseMove(task: Task, status: string): Promise<string | null> {
     const access = resolveTaskAccess(state.settings)
     if (!access.remote) return null
@@ -102,7 +102,9 @@ export function createTaskMoveFlow(
     return `Needs ${missing.join(', ')}. Enable them in Settings → Remote control on the desktop.`
   }
 
-  /** Who approves without their comment completes without it, too, unless they have written on. */
+  /**
+   * Unsent text that was accepted at the approval, by task. Completing the task doesn't ask again unless the text has changed.
+   */
   const leftAtApproval = new Map<string, string>()
   const writtenOn = ({ id }: Task) =>
     JSON.stringify(state.paneDrafts.filter(({ path }) => path[0] === 'task' && path[1] === id))
@@ -123,14 +125,14 @@ export function createTaskMoveFlow(
     })
     if (!answer) return false
     if (canSave && answer === true) {
-      // They may have written on since, also a comment.
+      // The user may have written more meanwhile, such as a comment.
       const save = findWordsSaver(state, commands, findTaskById(tasks, taskId) ?? task)
       if (!save) return mayLeaveWords(taskId, verb, reason)
       await save()
     } else if (verb === 'Approve') leftAtApproval.set(taskId, writtenOn(task))
     return true
   }
-  /** They would start from what is merged by then. */
+  /** Released tasks in other environments. They would start without this task's unmerged work. */
   function listLeftBehind(task: Task, released: Task[]): Task[] {
     const { byId } = tasks.byProject[task.projectId]!
     const place = placedTaskOf(task, byId)
@@ -187,14 +189,14 @@ export function createTaskMoveFlow(
         const column = findTaskById(tasks, taskId)?.status ?? status
         if (workOf(now) === workOf(shown) && column === status) break
         const name = tasks.statuses.find(({ id }) => id === column)?.label ?? column
-        // By an agent, or on the phone.
+        // Changed by an agent, or on the phone.
         const news = column === status ? CHANGED_MEANWHILE : `It was moved to ${name} since you read it.`
         shown = now
         status = column
         choice = await ask(question(now, [news]))
       }
       if (!completionLeavesWork(shown)) return choice
-      // From now on that is what completing this task does, also when it has to be tried again.
+      // The choice is stored for the task, so that a retry merges, too.
       if (choice === 'run')
         await commands.updateTaskOverrides(taskId, { postCompletionAction: 'migrateToProject' })
       return choice === 'skip' && mode === 'approve' ? 'none' : choice
@@ -222,7 +224,7 @@ export function createTaskMoveFlow(
       checked.delete(taskId)
     }
   }
-  /** Completes a task. The same key takes it back as a card's way to Done, unless git changed with it. */
+  /** Completes the task. Undo moves it back, unless the completion has changed git. */
   async function finish(
     taskId: string,
     choice: TaskCompletionChoice | 'none',
@@ -237,7 +239,7 @@ export function createTaskMoveFlow(
     return complete()
   }
 
-  /** What the agent has done may change the person's mind about what can't be taken back. */
+  /** Reports that the task wasn't moved, as the agent's result may matter for the decision. */
   function tellUnmoved(taskId: string): void {
     const task = findTaskById(tasks, taskId)
     const column = tasks.statuses.find(({ id }) => id === task?.status)?.label
@@ -248,7 +250,7 @@ export function createTaskMoveFlow(
       icon: 'i-lucide-info',
     })
   }
-  /** "over" when it ended before there was an answer. */
+  /** "over" if the agent ended before the answer. */
   async function mayStopAgent(taskId: string): Promise<boolean | 'over'> {
     const question = (step: TaskWorkflowStep | null | undefined) => ({
       title: step ? `Stop the running ${step} agent?` : 'Stop the running agent?',
@@ -273,10 +275,10 @@ export function createTaskMoveFlow(
     let agentStart = ''
     const completes = !!task && !isWayBack && isCompletion(tasks.statuses, task, status)
     if (task) {
-      // Before its agent is stopped for that, or anything is asked.
+      // Checked before stopping the agent or asking anything.
       const refusal = await refuseMove(task, status)
       if (refusal) throw new Error(refusal)
-      // What its agent leaves is part of what is decided on.
+      // The agent is stopped first, as its changes matter for the decision.
       if (completes && ['running', 'awaitingInput'].includes(task.workflow.state)) {
         const mayStop = await mayStopAgent(taskId)
         if (mayStop === 'over') tellUnmoved(taskId)
@@ -308,8 +310,8 @@ export function createTaskMoveFlow(
     const mayStop = await mayStopAgent(taskId)
     if (mayStop === true) return run({ ...options, cancelRunningStep: true })
     if (!mayStop) return null
-    // With nothing left to stop it goes where it was put, unless another agent has begun, or would there. Nor does it end with work
-    // that nobody was asked about: its agent began only after that question.
+    // The agent has ended, so the task is moved, unless another agent has started or would start there. Nor is it completed, as
+    // its agent started only after the question about its work.
     if (!agentStart && !completes) moved = await unlessAtWork(options)
     if (moved !== 'atWork') return moved
     tellUnmoved(taskId)

@@ -9,7 +9,7 @@ export function canSuggestTaskTitle(settings: AppSettings): boolean {
   if (!isTaskActionAllowed('suggest', resolveTaskAccess(settings), { statuses: [] })) return false
   return Boolean(taskPlanningProvider?.trim() || defaultAiProvider.trim())
 }
-/** What an agent would call a task that is described so, and how large it takes it to be. */
+/** A title and size for a task with this description, suggested by an agent. */
 export async function suggestTaskTitleAndSize(
   projectId: string,
   body: string,

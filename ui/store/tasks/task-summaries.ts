@@ -9,16 +9,16 @@ import { canReadTasks } from './task-access.ts'
 import { syncTaskInterest } from './task-interest.ts'
 
 const CAPABILITY = 'task-summaries-v1'
-/** More changes than this during one read, and reading anew is cheaper. */
+/** With more changes than this during a request, another request is cheaper. */
 const MAX_QUEUED = 256
 
 export interface TaskSummaries {
-  /** The numbers and titles of a project's tasks, for searching. */
+  /** Loads numbers and titles of a project's tasks, for searches. */
   ensureProjectTaskSummaries: (projectId: string, force?: boolean) => Promise<void>
   refreshTaskSummaries: () => Promise<void>
 }
 
-/** Null when the change doesn't follow the snapshot, so that one in between must have been missed. */
+/** Null if the change doesn't follow the snapshot, so an earlier one was missed. */
 function applyChange(snapshot: TaskSummarySnapshot, change: TaskSummaryChange): TaskSummarySnapshot | null {
   if (change.epoch !== snapshot.epoch || change.revision > snapshot.revision + 1) return null
   if (change.revision <= snapshot.revision) return snapshot

@@ -5,10 +5,10 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { taskStepLabels } from '@/settings/tasks/step-labels.ts'
 import { applyAppDataChange, changeAppData } from '../workspace/base/app-data.ts'
 
-/** Who carries out the steps of a project's tasks. */
+/** Automations that carry out the steps of a project's tasks. */
 export interface TaskWorkflowCommands {
   listTaskWorkflowHandlers: (projectId: string) => Promise<TaskWorkflowHandler[]>
-  /** Gives the automation that can now be changed. */
+  /** Returns the automation, which can now be edited. */
   customizeTaskWorkflow: (projectId: string, step: TaskWorkflowStep, size: string) => Promise<Automation>
   resetTaskWorkflow: (projectId: string, step: TaskWorkflowStep, size: string) => Promise<void>
   createTaskWorkflowAutomation: (
@@ -32,7 +32,7 @@ export function createTaskWorkflowCommands(state: AppState): TaskWorkflowCommand
     },
     async createTaskWorkflowAutomation(projectId, step, size, sizeLabel) {
       const name = `Task workflow · ${sizeLabel} · ${taskStepLabels[step]}`
-      // It knows every kind of step, which the first window doesn't need.
+      // Imported here because it contains all kinds of steps, which the first window doesn't need.
       const { newTaskStepAutomation } = await import('@shared/automations/new-automation.ts')
       const automation = newTaskStepAutomation(projectId, name, { step, size })
       const { automations } = await changeAppData(state, invokeBackend('add_automation', { automation }))

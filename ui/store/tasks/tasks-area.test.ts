@@ -63,7 +63,7 @@ beforeEach(async () => {
   await store.init()
 })
 
-test('a change that comes while the tasks load is neither lost nor undone by the older list', async () => {
+test('a change during a request is neither lost nor replaced by the older list', async () => {
   const release = backend.hold('list_task_statuses')
   const loading = store.ensureProjectTasks('id:/shop')
   await expect.poll(() => cached('a')).toBeTruthy()
@@ -73,13 +73,13 @@ test('a change that comes while the tasks load is neither lost nor undone by the
   expect([cached('a')?.title, cached('b')?.title]).toEqual(['newer', 'b'])
 })
 
-test('what nobody kept live is read anew, once for all who ask', async () => {
+test('tasks without a live subscription are loaded again, once for concurrent calls', async () => {
   await Promise.all([store.ensureProjectTasks('id:/shop'), store.ensureProjectTasks('id:/shop')])
   await store.ensureProjectTasks('id:/shop')
   expect(backend.countCalls('list_tasks')).toBe(1)
   const { getTaskLeaseRegistry } = await import('./task-leases.ts')
   getTaskLeaseRegistry(store.state).acquire('project', 'id:/shop', true)()
-  // Meanwhile it was given a worktree, which nobody here has heard of.
+  // The task gets a worktree meanwhile, without an event.
   backend.answers.list_tasks = () => [task('a', { envId: 'wt:/w' })]
   backend.answers.list_git_worktrees = () => [{ path: '/w', folder: '/w', branch: 'w' }]
   store.state.git.linkedWorktrees['id:/shop'] = []
@@ -88,7 +88,7 @@ test('what nobody kept live is read anew, once for all who ask', async () => {
   await expect.poll(() => store.state.git.linkedWorktrees['id:/shop']).toMatchObject([{ path: '/w' }])
 })
 
-test('a task that was to be completed is done with that merge alone, unless it was moved since', async () => {
+test('a task is completed by the merge that was started for it, unless it was moved since', async () => {
   const { completeOnceMerged, takeWantedCompletion } = await import('./wanted-completions.ts')
   await store.ensureProjectTasks('id:/shop')
   const want = () => completeOnceMerged(store.state, 'a', 'main')
@@ -113,7 +113,7 @@ test('a task that was to be completed is done with that merge alone, unless it w
   expect(take()).toBe(false)
 })
 
-test('a refused move goes back, but never over what came meanwhile', async () => {
+test('a refused move is reverted without losing a newer change', async () => {
   await store.ensureProjectTasks('id:/shop')
   for (const newer of [false, true]) {
     backend.answers.move_task = async () => {
@@ -128,7 +128,7 @@ test('a refused move goes back, but never over what came meanwhile', async () =>
   }
 })
 
-test('a task stays where it was put last, whatever the answer to an earlier move says', async () => {
+test('a task stays in its last column when the reply to an earlier move arrives', async () => {
   await store.ensureProjectTasks('id:/shop')
   const answers: Record<string, [answer: (task: Task) => void, refuse: (error: Error) => void]> = {}
   backend.answers.move_task = ({ status }: { status: string }) =>
@@ -143,7 +143,7 @@ test('a task stays where it was put last, whatever the answer to an earlier move
   expect(cached('a')?.status).toBe('todo')
 })
 
-test('a working agent is only stopped after a question', async () => {
+test('a running agent is only stopped after confirmation', async () => {
   await store.ensureProjectTasks('id:/shop')
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   const asked: string[] = []
@@ -160,8 +160,8 @@ test('a working agent is only stopped after a question', async () => {
   expect(cached('a')?.status).toBe('backlog')
   expect(await store.moveTaskWithConfirmation('a', 'done')).toMatchObject({ status: 'done' })
   expect(asked).toEqual(Array(2).fill('Stop the running planning agent?'))
-  // It may end before the person answers: the question goes, and the task where it was put, unless the next agent has begun, or it
-  // would be done without a word about what the agent has left.
+  // The agent may end before the answer. Then the question closes and the task is moved, unless another agent has started, or the
+  // task would be completed without a question about the agent's work.
   setConfirmationPresenter((_, current) => Promise.resolve(current?.() !== null))
   for (const [status, isNextAtWork, isMoved] of [
     ['backlog', false, true],
@@ -179,7 +179,7 @@ test('a working agent is only stopped after a question', async () => {
   }
 })
 
-test('whoever ends a task is asked about its work from any column, with what its agent has left', async () => {
+test('completing a task asks about its work from any column, after its agent was stopped', async () => {
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   const { setTaskCompletionPresenter } = await import('./task-move-flow.ts')
   setConfirmationPresenter(() => Promise.resolve(true))
@@ -199,7 +199,7 @@ test('whoever ends a task is asked about its work from any column, with what its
   expect(asked).toEqual(['preview_task_completion', 'stop_task_step', 'preview_task_completion'])
 })
 
-test('Ctrl+Z takes back a move, also one that is still on its way, and then the layout again', async () => {
+test('undo reverts a move, even while it is being sent, and only then the layout', async () => {
   backend.answers.list_tasks = () => [task('a'), task('b', { rank: 2 })]
   await store.ensureProjectTasks('id:/shop')
   backend.answers.move_task = ({ taskId, status }: { taskId: string; status: string }) =>
@@ -217,7 +217,7 @@ test('Ctrl+Z takes back a move, also one that is still on its way, and then the 
   expect(cached('a')?.status).toBe('backlog')
 })
 
-test('a completed task comes back like a moved one, unless git changed with it', async () => {
+test('undo reopens a completed task, unless git was changed', async () => {
   const complete = () => Promise.resolve(task('a', { status: 'done' }))
   await store.ensureProjectTasks('id:/shop')
   backend.answers.move_task = ({ status }: { status: string }) => task('a', { status })
@@ -230,7 +230,7 @@ test('a completed task comes back like a moved one, unless git changed with it',
   expect(cached('a')?.status).toBe('done')
 })
 
-test('what somebody was writing comes back with a deleted task, and goes when it is too late', async () => {
+test('text on a deleted task is restored with it, and deleted when Undo expires', async () => {
   const { useSharedDrafts } = await import('../workspace/drafts/shared-drafts.ts')
   const path = ['task', 'a', 'id:/shop', 'new-comment', 'body']
   await store.ensureProjectTasks('id:/shop')
@@ -242,7 +242,7 @@ test('what somebody was writing comes back with a deleted task, and goes when it
   backend.answers.purge_deleted_tasks = () => null
   backend.answers.restore_task_batch = () => [task('a')]
   await store.deleteTask('a')
-  // Refused while the backend starts again, it can be tried again.
+  // Undo can be repeated after it failed, for example during a restart of the backend.
   const restore = backend.answers.restore_task_batch
   delete backend.answers.restore_task_batch
   await store.undo()
@@ -256,7 +256,7 @@ test('what somebody was writing comes back with a deleted task, and goes when it
   await expect.poll(() => useSharedDrafts().get('p', path)).toBeUndefined()
 })
 
-test('a comment that was begun on the phone stands at the desk, and goes once it is sent there', async () => {
+test('a comment begun on the phone appears on the computer, and disappears once it is sent', async () => {
   const { useSharedDrafts } = await import('../workspace/drafts/shared-drafts.ts')
   const path = ['task', 'a', 'id:/shop', 'new-comment', 'body']
   const key = JSON.stringify(['a', 'id:/shop'])
@@ -273,7 +273,7 @@ test('a comment that was begun on the phone stands at the desk, and goes once it
   expect(read()).toBeUndefined()
 })
 
-test('no agent starts unasked while somebody has unsaved words on its task', async () => {
+test('moving a task to its agent asks first if there is unsaved text on it', async () => {
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   const asked: string[] = []
   setConfirmationPresenter(({ title }) => {
@@ -302,7 +302,7 @@ test('no agent starts unasked while somebody has unsaved words on its task', asy
   expect(await store.moveTaskWithConfirmation('a', 'todo')).toBeNull()
   expect(asked).toEqual(['Start on #1 without your new plan and comment?'])
   expect(await store.moveTaskWithConfirmation('a', 'done')).toMatchObject({ status: 'done' })
-  // Who has approved without their comment isn't asked for the same one again.
+  // An accepted comment isn't asked about again when the task is completed.
   setConfirmationPresenter(({ title }) => Promise.resolve(!!asked.push(title)))
   asked.length = 0
   await store.mayLeaveWords('a', 'Approve')
@@ -311,7 +311,7 @@ test('no agent starts unasked while somebody has unsaved words on its task', asy
   store.state.paneDrafts = [write(['new-comment', 'body'], 'Mind the cents, please')]
   await store.mayLeaveWords('a', 'Complete')
   expect(asked).toHaveLength(2)
-  // What only has to be saved is saved on the way.
+  // Text that only needs saving is saved before the move.
   const saved: unknown[] = []
   backend.answers.update_task = ({ patch, over }: Record<string, unknown>) => {
     saved.push(patch, over)
@@ -322,7 +322,7 @@ test('no agent starts unasked while somebody has unsaved words on its task', asy
   expect(saved).toEqual([{ body: 'New' }, { body: 'Old' }])
 })
 
-test('who puts a task where an agent begins with it is told so, and can stop that', async () => {
+test('a toast says that a move has started an agent, and can stop it', async () => {
   const statuses = ['backlog', 'todo'].map(id => ({ id, label: id, role: id }))
   const at = (status: string, state: string) =>
     task('a', {
@@ -349,7 +349,7 @@ test('who puts a task where an agent begins with it is told so, and can stop tha
   })
 })
 
-test('who completes a task decides what becomes of its work, and hears who starts without it', async () => {
+test('completing a task confirms what happens with its work, and warns of tasks that start without it', async () => {
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   const { setTaskCompletionPresenter } = await import('./task-move-flow.ts')
   const warnings: string[] = []
@@ -391,7 +391,7 @@ test('who completes a task decides what becomes of its work, and hears who start
   ])
   choice = 'skip'
   expect(await store.confirmTaskCompletion('a', 'complete')).toBe('skip')
-  // It is still to be approved.
+  // The task must still be approved.
   expect(await store.confirmTaskCompletion('a', 'approve')).toBe('none')
   expect(merges()).toHaveLength(1)
   files = 0
@@ -413,13 +413,13 @@ test('who completes a task decides what becomes of its work, and hears who start
   expect(asked).toEqual(["Complete #1 before its sub-tasks? #2 belongs to it and isn't done."])
 })
 
-test('a completion that would do something else by now is asked about again', async () => {
+test('a completion is confirmed again if its effects have changed', async () => {
   const { setTaskCompletionPresenter } = await import('./task-move-flow.ts')
   const asked: [string | null, string[]][] = []
   let targetBranch = 'main'
   setTaskCompletionPresenter(({ preview }) => {
     asked.push([preview.targetBranch, preview.warnings])
-    // Somebody checks out another branch while it is read, and then an agent moves the task.
+    // Another branch is checked out while the question is read, and then an agent moves the task.
     if (asked.length === 2) backend.emit('tasks:changed', { upserted: [inStatus('done')], removedIds: [] })
     targetBranch = 'discounts'
     return Promise.resolve('run')
@@ -443,7 +443,7 @@ test('a completion that would do something else by now is asked about again', as
   ])
 })
 
-test('who completes a task hears of its worktree only why it stays after the merge', async () => {
+test('completing a task only reports why its worktree was kept after the merge', async () => {
   const merged = { action: 'migrateToProject', outcome: 'succeeded' } as const
   const message = 'the worktree stays, as a terminal is used there'
   backend.answers.list_tasks = () => [task('a', { envId: 'wt:/w' })]
@@ -452,7 +452,7 @@ test('who completes a task hears of its worktree only why it stays after the mer
     [null, []],
     [merged, []],
     [{ ...merged, message }, ['The worktree stays, as a terminal is used there.']],
-    // The same as before.
+    // The same result again.
     [{ ...merged, message }, []],
   ] as const) {
     const done = task('a', { envId: 'wt:/w', status: 'done' })
@@ -463,7 +463,7 @@ test('who completes a task hears of its worktree only why it stays after the mer
   }
 })
 
-test('summaries follow the changes in their order and are read anew after a gap', async () => {
+test('summaries apply changes in order, and are loaded again after a gap', async () => {
   const title = () => store.state.tasks.summaries?.['id:/shop']?.tasks[0]?.title
   const release = backend.hold('list_task_summaries')
   const loading = store.ensureProjectTaskSummaries('id:/shop')
@@ -480,7 +480,7 @@ test('summaries follow the changes in their order and are read anew after a gap'
   expect(backend.countCalls('list_task_summaries')).toBe(2)
 })
 
-test('the tab in which a task was reviewed goes with its worktree, unless somebody is in it', async () => {
+test('the tab with changes of a removed worktree is closed, unless it is active', async () => {
   let worktrees = ['/w', '/v'].map(path => ({ path, folder: path, branch: path, displayName: null }))
   backend.answers.list_git_worktrees = () => worktrees
   backend.answers.get_git_repo_snapshot = () => ({ summary: {}, recentCommits: [] })
@@ -500,7 +500,7 @@ test('the tab in which a task was reviewed goes with its worktree, unless somebo
   await expect.poll(shown).toEqual([here!.paneId])
 })
 
-test('who quotes a message again goes on with the task that they have begun about it', async () => {
+test('quoting the same message again continues its task draft', async () => {
   const quote = async (body: string) => {
     const { paneId } = (await store.openNewTaskPane('id:/shop', { body }))!
     const { draftId } = store.getPaneBinding(paneId) as TaskBinding
@@ -514,7 +514,7 @@ test('who quotes a message again goes on with the task that they have begun abou
   const other = await quote('> The door is open')
   expect(other.draft).toMatchObject({ title: '', body: '> The door is open\n\n' })
   other.close()
-  // Nothing was written about the door.
+  // The second draft has no text of its own.
   expect(store.state.tasks.drafts[findLeftTaskDraft(store.state, 'id:/shop')!]).toBe(first.draft)
   const again = await quote('> The till is locked')
   expect(again.draft).toMatchObject({ title: 'Unlock it', body: '> The till is locked\n\nBy noon.' })
@@ -523,7 +523,7 @@ test('who quotes a message again goes on with the task that they have begun abou
   expect((await quote('> The till is locked')).draft.body).toBe('> The till is locked\n\n')
 })
 
-test('a new task begins empty, and the one that was left half-written can be gone on with', async () => {
+test('a new task is empty, and an unfinished draft can be continued', async () => {
   const open = async () => {
     const { paneId } = (await store.openNewTaskPane('id:/shop'))!
     const binding = store.getPaneBinding(paneId) as TaskBinding
@@ -537,7 +537,7 @@ test('a new task begins empty, and the one that was left half-written can be gon
   expect(second.draft.body).toBe('')
   expect(findLeftTaskDraft(store.state, 'id:/shop')).toBe(first.id)
 
-  // The next one is begun before the answer.
+  // Another task is begun before the reply.
   second.draft.title = 'Gifts'
   backend.answers.create_task = () => ({ id: 'new', number: 9, title: 'Gifts', projectId: 'id:/shop' })
   const release = backend.hold('create_task')

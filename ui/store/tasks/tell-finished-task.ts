@@ -12,7 +12,7 @@ export type FinishedTaskStore = Pick<ProjectResolvers, 'getProjectById'> &
 
 export const finishedTaskToast = (taskId: string): string => `finished-task:${taskId}`
 
-/** Why the worktree of a task stays that was merged when it was done. One that isn't merged says so on its card. */
+/** Reports why the worktree of a merged task was kept. If the task isn't merged, its card says so. */
 export function tellFinishedTask(
   state: AppState,
   store: FinishedTaskStore,

@@ -4,7 +4,7 @@ import type { StoredPaneDraft } from '@/model/workspace/pane-drafts.ts'
 import { useSharedDrafts } from '../workspace/drafts/shared-drafts.ts'
 import type { TaskCommands } from './task-commands.ts'
 
-/** The fields of a task's page that take words. */
+/** Text fields of a task's page. */
 const FIELDS: readonly (readonly [field: RegExp, words: string])[] = [
   [/^title$/, 'new title'],
   [/^body\.text$/, 'new description'],
@@ -29,11 +29,11 @@ function findUnsaved({ paneDrafts }: AppState, task: Task) {
     return words ? { draft, field, words } : []
   })
 }
-/** What somebody has written on the task, in any pane, and neither saved nor sent it; empty for nothing. */
+/** Names the unsaved or unsent texts about the task in all panes; empty if there are none. */
 export const listUnsavedWords = (state: AppState, task: Task): string =>
   WORD_LIST.format(new Set(findUnsaved(state, task).map(({ words }) => words)))
 
-/** Saves what was written as its own buttons would; null where some of it has to be sent, or two panes disagree. */
+/** Saves the texts like their own buttons. Null if one must be sent instead, or two panes have different versions. */
 export function findWordsSaver(
   state: AppState,
   commands: Pick<TaskCommands, 'updateTask' | 'updateTaskPlan'>,
@@ -53,7 +53,7 @@ export function findWordsSaver(
     if (field === 'title') await commands.updateTask(task.id, { title: text.trim() }, { title: over })
     else if (field === 'plan.text') await commands.updateTaskPlan(task.id, text, over)
     else await commands.updateTask(task.id, { body: text, attachments }, { body: over })
-    // What was written on meanwhile stays, and so does its editor.
+    // Text written during the request stays in its editor.
     const now = drafts.get(paneId, path)
     if (now?.value === value) drafts.clear(part)
     else if (now) drafts.set({ paneId, path: [...part, 'known'], value: text, lifetime: {} })

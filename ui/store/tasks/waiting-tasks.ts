@@ -4,10 +4,10 @@ import { countTasksNeedingYou } from '@/model/mobile/task-groups.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { canReadTasks } from './task-access.ts'
 
-/** The project whose board somebody opens for what waits there. */
+/** Set to the project whose board was opened from a list of waiting tasks. */
 export const boardToDecideOn = shallowRef<string | null>(null)
 
-/** The boards on which something waits for the person, known before anybody opens one. */
+/** Projects with tasks that wait for the user. Loaded before any board is opened. */
 export function useWaitingTasks(
   countTasks = countTasksNeedingYou,
 ): ComputedRef<{ project: Project; count: number }[]> {
@@ -17,7 +17,7 @@ export function useWaitingTasks(
     () =>
       state.ready && canReadTasks(state.settings) ? state.data.projects.map(({ id }) => id).join('\n') : '',
     ids => {
-      // They tell which tasks wait for a review.
+      // The statuses are needed to recognise tasks that wait for a review.
       if (ids) store.ensureTaskStatuses().catch(() => {})
       for (const id of ids.split('\n')) if (id) store.ensureProjectTaskSummaries(id).catch(() => {})
     },

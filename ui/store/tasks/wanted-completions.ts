@@ -8,20 +8,20 @@ type Work = Pick<GitLogCommit, 'sha' | 'parents'>
 type Tasks = Pick<AppState, 'tasks'>
 interface Wanted {
   into: string | null
-  /** The task's column and approval by then. */
+  /** Column and approval of the task at that time. */
   place: string | null
-  /** What was to be merged, as soon as that is known. */
+  /** Head of the work to merge, once it is known. */
   sha?: string
 }
 const KEY = 'velmora:wantedCompletions'
-/** Tasks that somebody wanted to complete, and whose work they went to merge first. */
+/** Tasks to complete after their work was merged. */
 const wanted = shallowReactive(new Map<string, Wanted>())
 
 function placeOf({ tasks }: Tasks, taskId: string): string | null {
   const task = findTaskById(tasks, taskId)
   return task ? `${task.status} ${task.workflow.completion?.state}` : null
 }
-// Conflicts take their time: the window may be closed over them.
+// Stored, as the window may be closed while conflicts are resolved.
 function store(): void {
   const known = [...wanted].filter(([, { sha }]) => sha)
   try {
@@ -31,7 +31,7 @@ function store(): void {
 function forget(taskId: string): void {
   if (wanted.delete(taskId)) store()
 }
-/** Takes up what was wanted before the window was closed. A task that is moved is wanted no more. */
+/** Restores the stored entries, and removes those of tasks that are moved. */
 export function followWantedCompletions(state: Tasks): void {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(KEY) ?? '{}')
@@ -44,8 +44,8 @@ export function followWantedCompletions(state: Tasks): void {
 }
 
 /**
- * With that merge such a task is done, unless it was moved meanwhile, for more work, say, or its approval withdrawn. Gives what is to
- * be told of the work once it can be merged.
+ * Completes the task with the next merge of its work, unless the task is moved or its approval withdrawn first. Call the returned
+ * function with the work once it can be merged.
  */
 export function completeOnceMerged(
   state: Tasks,
@@ -59,7 +59,7 @@ export function completeOnceMerged(
     store()
   }
 }
-/** Whether it was this merge: into that branch, and with nothing more than what has settled the conflicts. */
+/** Whether this merge has merged the task's work: into the same branch, with at most one more commit for resolved conflicts. */
 export function takeWantedCompletion(taskId: string, into: string, work: Work | null): boolean {
   const own = wanted.get(taskId)
   forget(taskId)

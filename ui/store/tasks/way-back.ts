@@ -13,14 +13,11 @@ import { finishedTaskToast } from './tell-finished-task.ts'
 
 const START_MS = 12_000
 
-/**
- * Moves a task. The key that takes steps back takes this one back, for as long as the task stays where it was moved to and the person at the
- * pane where they moved it.
- */
+/** Moves a task. Undo moves it back as long as it stays there and the same pane is focused. */
 export function moveWithWayBack(
   state: AppState,
   { id, number, projectId, status: from, title }: Task,
-  /** With what an agent begins there. */
+  /** `agentStart` describes the agent that starts in the new column. */
   { status: to, agentStart = '' }: { status: string; agentStart?: string },
   move: () => Promise<Task>,
   moveBack: (place: TaskPlace & { cancelRunningStep?: boolean }) => Promise<Task | null>,
@@ -40,7 +37,7 @@ export function moveWithWayBack(
   const startToast = `agent-start:${id}`
   async function takeBack(cancelRunningStep: boolean): Promise<void> {
     isTaken = true
-    // Before it is there, the backend would hear of the way back first.
+    // Waits for the move, as the backend might otherwise get both in the wrong order.
     await moving.catch(() => {})
     const task = findTaskById(tasks, id)
     const place = task && resolveTaskDropPlacement(task, from, listColumn(), next?.id ?? null, 'before')
@@ -64,7 +61,7 @@ export function moveWithWayBack(
       (isMoving || findTaskById(tasks, id)?.status === to),
     takeBack: () => takeBack(false),
   })
-  /** To many a column is a list for later, and an agent costs money. */
+  /** The user may not expect that the column starts an agent, which costs money. */
   async function tellStart(): Promise<void> {
     await moving
     const stop = () => void attempt(state, takeBack(true))
