@@ -6,7 +6,7 @@ export const MAX_LOG_ENTRIES = 200
 
 type NewEntry = Pick<AppLogEntry, 'level' | 'source' | 'message'>
 
-/** A repeat of the last entry is counted instead of added. */
+/** Repetitions of the last entry increase its count. */
 export function appendAppLog({ logs }: Pick<AppState, 'logs'>, entry: NewEntry): void {
   const now = Date.now()
   const last = logs.at(-1)
@@ -22,11 +22,11 @@ export function appendAppLog({ logs }: Pick<AppState, 'logs'>, entry: NewEntry):
 export const RESTARTING = "Orvo's backend is being restarted. Try again in a moment."
 
 export interface FailureOptions {
-  /** What was tried, such as "Could not stage the changes", where the reason alone doesn't say it. */
+  /** The failed action, such as "Could not stage the changes", if the error doesn't name it. */
   what?: string
   silent?: boolean
 }
-/** Logs a failure and, unless it is silent, shows it to the person. */
+/** Logs an error and, unless `silent`, shows it. */
 export function recordError(
   state: Pick<AppState, 'logs' | 'error'>,
   source: string,
@@ -34,7 +34,7 @@ export function recordError(
   { silent = false, what }: FailureOptions = {},
 ): void {
   const isAway = error instanceof Error && error.name === 'BackendUnavailableError'
-  // Beside what wasn't done, the state of a program says nothing.
+  // The backend's technical state isn't helpful beside the failed action.
   const reason = what && isAway ? RESTARTING : toErrorMessage(error)
   const message = what ? `${what}: ${reason}` : reason
   appendAppLog(state, { level: 'error', source, message })

@@ -2,8 +2,8 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 
 /**
- * Does something for the person, who is told on the page if it fails: perhaps late and elsewhere, so `failure` names it. Says
- * whether it went well.
+ * Runs an action for the user and shows an error if it fails. The message may appear late, so `failure` names the action. Returns
+ * whether the action succeeded.
  */
 export async function attempt(
   state: Pick<AppState, 'error'>,
@@ -12,7 +12,7 @@ export async function attempt(
 ): Promise<boolean> {
   try {
     await (typeof work === 'function' ? work() : work)
-    // Done at the second try: what was told of the first is over.
+    // A retry has succeeded, so the former error is outdated.
     if (failure && state.error.startsWith(failure)) state.error = ''
     return true
   } catch (error) {

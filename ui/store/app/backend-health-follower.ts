@@ -6,30 +6,30 @@ import { appendAppLog, recordError } from './app-log.ts'
 import { createStaleResultGuard } from './stale-results.ts'
 
 const READY_WAIT_MS = 8000
-/** Says no more than that nobody was there. */
+/** Error messages that only report a missing connection: they are outdated once the backend is back. */
 const OVER =
   /^Backend is not ready|Reconnecting\.$|starts again by itself\.$|^The (?:connection to the computer was lost|computer was out of reach)\.$/
-/** But that something wasn't done is still so. What was only to be read is loaded again. */
+/** Error messages about an action that wasn't carried out: these stay. Failed loads are repeated automatically. */
 const UNDONE = /^Could not (?!load|read|refresh|show)/
 
 export interface HealthOperations {
-  /** Starts the store when no backend was there at the first try. */
+  /** Starts the store if no backend was available at first. */
   initialize: () => Promise<void>
-  /** Loads again what came from the old process; gives up quietly when `isCurrent` turns false. */
+  /** Reloads data after a restart of the backend. Stops without an error when `isCurrent` returns false. */
   recover: (isCurrent: () => boolean) => Promise<void>
   markLiveWorkLost: (message: string) => void
 }
 export interface HealthFollower {
-  /** Takes over the backend's present condition, and from then on every change. */
+  /** Applies the backend's current health and follows its changes. */
   install: () => void
-  /** False when no backend was ready in time; the store then starts by itself once one is. */
+  /** False after a timeout; the store then starts once a backend is ready. */
   waitForReady: () => Promise<boolean>
-  /** Brings the page up to date with the present backend process, if it isn't. */
+  /** Reloads the data if it is from a former backend process. */
   catchUp: () => void
   markCurrentGenerationRecovered: () => void
 }
 
-/** Mirrors the backend's condition into the state, and brings the page up to date with each new backend process. */
+/** Copies the backend's health into the state, and reloads the data after each restart. */
 export function followBackendHealth(state: AppState, operations: HealthOperations): HealthFollower {
   const source = getActivePlatformAdapter().backendHealth
   let installed = false
@@ -40,19 +40,19 @@ export function followBackendHealth(state: AppState, operations: HealthOperation
     const isCurrent = () => isSameBackend() && state.backendHealth.status === 'ready'
     recovering = generation
     state.backendRecovering = true
-    // A paired device lost only its connection: what runs on the computer goes on.
+    // A paired device only lost its connection: terminals and agents on the computer continue.
     if (!isRemoteControlClient()) operations.markLiveWorkLost(LOST_WORK)
     try {
       await operations.recover(isCurrent)
       if (!isCurrent()) return
       state.backendRecoveredGeneration = generation
-      // What failed meanwhile says that we reconnect, which is over.
+      // Messages about the lost connection are outdated.
       if (OVER.test(state.error) && !UNDONE.test(state.error)) state.error = ''
       appendAppLog(state, { level: 'info', source: 'backend', message: 'Backend recovered.' })
     } catch (error) {
       if (isCurrent()) recordError(state, 'backend', error)
     } finally {
-      // Overtaken, it leaves the notice to the recovery of the next process, and may itself be needed again.
+      // If another restart has overtaken this recovery, that one ends the notice, and this generation may be recovered again.
       if (isCurrent()) state.backendRecovering = false
       else if (recovering === generation) recovering = 0
     }
@@ -66,7 +66,7 @@ export function followBackendHealth(state: AppState, operations: HealthOperation
   }
   function apply(next: BackendHealthSnapshot): void {
     const { status } = state.backendHealth
-    // A copy: a reset empties the state's records in place.
+    // Copied, as a reset of the state clears its objects.
     state.backendHealth = { ...next }
     if (next.status !== status)
       appendAppLog(state, {

@@ -1,19 +1,19 @@
 export interface BackendLoadContext {
-  /** "fresh-session" when only the connection to a backend that lived on is new. */
+  /** "fresh-session" if only the connection is new and the backend wasn't restarted. */
   reason: 'start' | 'restart' | 'fresh-session'
-  /** False once the answers are no longer wanted. */
+  /** False once the results are no longer needed. */
   isCurrent: () => boolean
 }
 export type BackendLoad = (context: BackendLoadContext) => unknown
 /**
- * Every start and every recovery goes through them in this order: `declare` tells the backend what the page wants to
- * hear and have watched; the app data comes next; then `load` reads what features keep, `refresh` what is open.
+ * Stages of loading at startup and after a reconnection, in this order: `declare` subscribes to events and watches; then the app
+ * data is loaded; `load` reads the data of features, `refresh` that of open panes.
  */
 export type LoadStage = 'declare' | 'load' | 'refresh'
 
 /**
- * Runs the stages one after the other, the loads of a stage side by side. It stops quietly when its answers are no
- * longer wanted; one failure keeps no other load from running.
+ * Runs the stages in order, and the loads of a stage in parallel. A failed load doesn't stop the others. Stops without an error
+ * when the results are no longer needed.
  */
 export async function runBackendLoads(
   stages: readonly (readonly BackendLoad[])[],

@@ -17,7 +17,7 @@ function create() {
 }
 const settle = () => new Promise(resolve => setTimeout(resolve))
 
-test('any number of requests during a load cause one more, and wait for it', async () => {
+test('requests during a load cause one further load, and wait for it', async () => {
   const { answer, applied, load, refresh } = create()
   const all = [refresh(), refresh(), refresh()]
   answer(1)
@@ -28,7 +28,7 @@ test('any number of requests during a load cause one more, and wait for it', asy
   expect(applied).toEqual([1, 2])
 })
 
-test('what was asked before a reset lands nowhere, and is asked again afterwards', async () => {
+test('a result from before a reset is dropped, and loaded again afterwards', async () => {
   const { answer, applied, load, refresh } = create()
   const unused = create()
   state.ready = true

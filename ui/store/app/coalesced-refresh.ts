@@ -3,12 +3,12 @@ import { onAppStateReset, rerunAfterReset } from './state-reset.ts'
 import { state } from './state.ts'
 
 export interface CoalescedRefresh {
-  /** Settles when what it asked for is there, also when others asked before. */
+  /** Resolves when data from after this call is loaded. */
   refresh: () => Promise<void>
   loading: Ref<boolean>
 }
 
-/** Loads a list one time after the other, never twice for the same news, and never into a page that was reset. */
+/** Loads a list repeatedly, one request at a time. Results from before a reset are dropped. */
 export function createCoalescedRefresh<T>(options: {
   load: () => Promise<T>
   apply: (result: T) => void

@@ -1,6 +1,6 @@
 import { computed, type ComputedRef } from 'vue'
 
-/** Works something out of each record, and anew only of the one that has changed. */
+/** A computed value per record, so that a change only recomputes that of the changed record. */
 export function computedEach<Item extends WeakKey, Result>(
   workOut: (item: Item) => Result,
 ): (item: Item) => Result {

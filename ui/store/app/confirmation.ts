@@ -5,26 +5,26 @@ export interface ConfirmationOptions {
   description?: string
   confirmLabel?: string
   cancelLabel?: string
-  /** A third button, between the other two. */
+  /** Label of a third button, between the other two. */
   secondaryLabel?: string
   confirmColor?: 'primary' | 'warning' | 'error'
-  /** What is asked is still being found out: until then it can only be called off. */
+  /** The question is still being prepared, so it can only be cancelled. */
   isPending?: boolean
-  /** Something was ordered before, and waits: who goes on elsewhere has not called it off. */
+  /** An action waits for the answer, so clicking elsewhere doesn't cancel the question. */
   needsAnswer?: boolean
 }
 export type ConfirmationAnswer = boolean | 'secondary'
-/** What is to be asked by now; null when there is nothing to ask any more. */
+/** The current question; null once it is obsolete. */
 type CurrentQuestion = () => ConfirmationOptions | null
 type Presenter = (options: ConfirmationOptions, current?: CurrentQuestion) => Promise<ConfirmationAnswer>
 
 let present: Presenter = () => Promise.resolve(false)
 
-/** The shell hands over the dialog at its start: the store itself knows no components. */
+/** Set by the application shell, as the store doesn't import components. */
 export function setConfirmationPresenter(presenter: Presenter): void {
   present = presenter
 }
-/** True for confirm, false for cancel or any other way out. With `current` the question follows what it is about. */
+/** True if confirmed, false if cancelled or closed. `current` updates the question while it is open. */
 export function askConfirmation(
   options: ConfirmationOptions,
   current?: CurrentQuestion,
@@ -32,7 +32,7 @@ export function askConfirmation(
   return current ? present(options, current) : present(options)
 }
 
-/** Before a text goes to where somebody else wrote meanwhile: true to see both first, "secondary" to replace theirs. */
+/** Asks before overwriting a newer text of somebody else: true shows both versions, "secondary" replaces the other one. */
 export const askAboutNewerText = (): Promise<ConfirmationAnswer> =>
   askConfirmation({
     title: 'This text was changed since',
@@ -41,7 +41,7 @@ export const askAboutNewerText = (): Promise<ConfirmationAnswer> =>
     secondaryLabel: 'Replace',
   })
 
-/** What a dialog takes of a question that the backend asks, whatever else stands in its record. */
+/** Picks the known fields of a question from the backend. */
 export function pickConfirmationProps({
   title,
   description,

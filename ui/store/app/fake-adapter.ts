@@ -23,7 +23,7 @@ function writeOver(
   return null
 }
 
-/** A backend with stored records, for tests of the store. It outlives the pages that `openPage` opens on it. */
+/** A backend with stored records, for tests of the store. Its data is kept between pages. */
 export class FakeBackend {
   readonly stored = {
     data: defaultAppData(),
@@ -99,7 +99,7 @@ export class FakeBackend {
     if (projects.some(project => project.path === path)) return this.stored.data
     return this.setProjects([...projects, { id: `id:${path}`, name: path, path, scriptGroups: [] }])
   }
-  /** Lets the next answer to a command wait until the returned function is called. */
+  /** Delays the next reply to a command until the returned function is called. */
   hold(command: string): () => void {
     const answer = this.answers[command]!
     let release = () => {}
@@ -113,7 +113,7 @@ export class FakeBackend {
     return release
   }
 
-  /** An answer may name all records where the backend names those that have changed. */
+  /** Test answers may return all records, although the backend returns only changed ones. */
   private asChange(answer: unknown): unknown {
     const { data } = this.stored
     if (typeof answer === 'object' && answer && 'change' in answer)
@@ -139,7 +139,7 @@ export class FakeBackend {
     return result === undefined ? null : structuredClone(result)
   }
 
-  /** A page that has just been loaded, with a store of its own. */
+  /** Loads a new page with its own store. */
   async openPage(): Promise<Velmora> {
     const isReady = () => this.health.status === 'ready'
     this.healthListeners.clear()

@@ -7,7 +7,7 @@ vi.mock('@/platform/toast-queue.ts', () => ({
   useToastQueue: () => ({ add: (toast: Toast) => shown.set(toast.id, toast) }),
 }))
 
-test('words are offered once, whole, and are stored until somebody puts them away', () => {
+test('overlapping texts are offered once, in full, and stored until they are dismissed', () => {
   const state = { keptTexts: [] as string[] }
   keepText(state, 'tell Kim a')
   keepText(state, 'and tell Kim about the islands')

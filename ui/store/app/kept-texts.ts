@@ -5,22 +5,21 @@ import { useToastQueue } from '@/platform/toast-queue.ts'
 
 const SHOWN_LETTERS = 120
 
-/** As a field for passwords shows it. */
+/** Masks a text like a password field. */
 export const hideText = (text: string): string => '•'.repeat(text.length)
 
 type Keeper = Pick<AppState, 'keptTexts'>
-/** What is offered, by its message. */
+/** Offered texts by the id of their toast. */
 const offers = new Map<string, { text: string; isSecret: boolean }>()
 function store(state: Keeper): void {
   state.keptTexts = [...offers.values()].flatMap(({ isSecret, text }) => (isSecret ? [] : [text]))
 }
 
 /**
- * What somebody wrote has lost its place: it stays at hand until they put it away, also over a restart. A secret is
- * neither shown nor stored.
+ * Keeps text that has lost its field in a toast until it is dismissed, also after a restart. Secrets are masked and not stored.
  */
 export function keepText(state: Keeper, text: string, { isSecret = false } = {}): void {
-  // The rest of a sentence comes later than its beginning.
+  // The rest of a sentence may arrive after its beginning.
   const known = [...offers].find(
     ([, offer]) => offer.isSecret === isSecret && (offer.text.includes(text) || text.includes(offer.text)),
   )
@@ -39,9 +38,9 @@ export function keepText(state: Keeper, text: string, { isSecret = false } = {})
   useToastQueue().add({
     id,
     title: 'Kept what you typed',
-    // Nobody else has them, and who writes on looks up late.
+    // The text exists nowhere else, and the user may notice the toast late.
     duration: 0,
-    // Their last words are those that they miss.
+    // Shows the end of the text, which the user remembers best.
     description: seen.length > SHOWN_LETTERS ? `…${seen.slice(-SHOWN_LETTERS)}` : seen,
     icon: 'i-lucide-text-cursor-input',
     actions: [{ label: 'Copy', color: 'neutral', variant: 'outline', onClick: () => void copy() }],
@@ -49,14 +48,14 @@ export function keepText(state: Keeper, text: string, { isSecret = false } = {})
   })
 }
 
-/** Offers again what nobody had put away when the window closed. */
+/** Restores the toasts that were open when the window closed. */
 export function useKeptTexts(state: AppState): void {
   watch(
     () => state.ready,
     isReady => {
       if (!isReady) return
       for (const text of state.keptTexts) keepText(state, text)
-      // What was kept while the backend was away.
+      // Also stores texts that were kept while the backend was unavailable.
       store(state)
     },
     { immediate: true },

@@ -3,26 +3,26 @@ import { computed, type ComputedRef, shallowRef } from 'vue'
 import { state } from './state.ts'
 
 export interface LayoutMode {
-  /** So narrow that one thing has to follow the other, as on a phone. */
+  /** The phone layout, which shows one view at a time. */
   isMobile: ComputedRef<boolean>
   isDesktop: ComputedRef<boolean>
-  /** The person tries the phone's layout on a wide screen. */
+  /** The phone layout is being previewed on a wide screen. */
   isMobilePreview: ComputedRef<boolean>
-  /** Fingers can't hover. */
+  /** The device has a touch screen as its main input, so nothing can be hovered. */
   hasTouchInput: ComputedRef<boolean>
 }
 
-/** What stands for the phone's screen while its layout is tried on a wide one: whatever opens stays within. */
+/** The frame of the phone preview: dialogs and menus must open inside it. */
 export const previewFrame = shallowRef<HTMLElement | null>(null)
 
-/** The one answer to how much room there is, and to what points at it. */
+/** Layout mode and kind of input, for all components. */
 export const useLayoutMode = createSharedComposable((): LayoutMode => {
   const isNarrow = useMediaQuery('(max-width: 1023px)')
   const isCoarse = useMediaQuery('(pointer: coarse)')
   const isWanted = computed(() => state.settings.mobilePreview === true)
-  // The frame makes the mouse a finger: what decides on the frame must not ask for fingers.
+  // Must not depend on touch input: the frame itself emulates it with the mouse.
   const isMobilePreview = computed(() => isWanted.value && !isNarrow.value)
-  // A small window on a desktop has the mouse and the whole shell.
+  // A narrow desktop window has a mouse, so it keeps the desktop layout.
   const isMobile = computed(() => isWanted.value || (isNarrow.value && isCoarse.value))
   return {
     isMobile,

@@ -3,8 +3,8 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { isRequestLost } from '@/platform/remote/lost-request.ts'
 
 /**
- * Asks again for what was lost on its way: whoever answers and pockets the phone believes that the agent works.
- * `refresh` brings what is known by then, as it may be answered already.
+ * Repeats a request whose connection was lost, because the user may not look at the phone again. `refresh` runs first, as the
+ * request may have been answered meanwhile.
  */
 export async function onceInReach<T>(
   state: Pick<AppState, 'backendHealth'>,

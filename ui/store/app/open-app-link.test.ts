@@ -2,7 +2,7 @@ import { listLayoutPanes } from '@shared/workspace/layout-tree.ts'
 import { expect, test } from 'vitest'
 import { FakeBackend } from './fake-adapter.ts'
 
-test('a link to a project opens its space, and one to a project that is gone changes nothing', async () => {
+test('a link to a project opens its space, and one to a missing project changes nothing', async () => {
   const backend = new FakeBackend()
   const store = await backend.openPage()
   await store.init()
@@ -16,7 +16,7 @@ test('a link to a project opens its space, and one to a project that is gone cha
   expect(await handleAppLinkUrl('orvo://project/shop/')).toBe(false)
 })
 
-test('a link to a task opens it, also before the tasks of its project were read', async () => {
+test('a link to a task opens it, even if the tasks of its project are not loaded', async () => {
   const backend = new FakeBackend()
   backend.addProject('/shop')
   const task = { id: 'b', number: 12, projectId: 'id:/shop', title: 'Sell pears', status: 'backlog', rank: 1 }

@@ -18,7 +18,7 @@ type Openers = Pick<TaskLoaders, 'ensureProjectTasks'> &
   Pick<TaskPaneOpeners, 'openTaskPane'> &
   Pick<ProjectSpaces, 'setActiveSpace'> & { state: AppState }
 
-/** Shows what a link names; what is gone by now is left alone. */
+/** Opens the target of a link. Does nothing if it no longer exists. */
 export async function openAppLink(store: Openers, link: AppLink): Promise<void> {
   switch (link.kind) {
     case 'settings':
@@ -40,7 +40,7 @@ export async function openAppLink(store: Openers, link: AppLink): Promise<void> 
       const find = () =>
         Object.values(store.state.tasks.byProject[projectId]?.byId ?? {}).find(task => task.number === number)
       if (!store.getProjectById(projectId)) return
-      // What is known already opens within the click, which says where.
+      // A loaded task opens synchronously, as the click decides where.
       if (!find()) await store.ensureProjectTasks(projectId)
       const task = find()
       if (task) await store.openTaskPane(projectId, task.id, { label: formatTaskLabel(task) })

@@ -12,7 +12,7 @@ export interface FilePlace {
   column?: number | null
 }
 
-/** Whether the projects' folders are on the machine in front of the person. */
+/** Whether the projects' folders are on this device. */
 export function isLocalDesktopHost(): boolean {
   return hasBackend() && !isRemoteControlClient()
 }

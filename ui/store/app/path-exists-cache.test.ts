@@ -3,7 +3,7 @@ import { FakeBackend } from './fake-adapter.ts'
 
 afterEach(() => void vi.useRealTimers())
 
-test('asks once for each unknown path, and again for a missing one after a while', async () => {
+test('each unknown path is checked once, and a missing one again after a while', async () => {
   vi.useFakeTimers()
   const backend = new FakeBackend()
   let files = ['a.ts']
@@ -17,7 +17,7 @@ test('asks once for each unknown path, and again for a missing one after a while
   const release = backend.hold('check_paths_exist')
   const checks = [checkPathsExist('/p', ['a.ts', 'b.ts', 'a.ts']), checkPathsExist('/p', ['b.ts'])]
   release()
-  // Who asks for what is being asked already gets the answer too.
+  // A path that is being checked already shares that request.
   await checks[1]
   expect(cachedPathExists('/p', 'b.ts')).toBe(false)
   await checks[0]

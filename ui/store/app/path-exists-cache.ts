@@ -2,7 +2,7 @@ import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { onAppStateReset } from './state-reset.ts'
 import { state } from './state.ts'
 
-/** A file that is missing may appear; one that exists is taken to stay. */
+/** Missing files are checked again after this time. Existing ones are assumed to stay. */
 const MISSING_MS = 15_000
 
 interface Answer {
@@ -10,18 +10,18 @@ interface Answer {
   checkedAt: number
 }
 const answers = new Map<string, Map<string, Answer>>()
-/** What is being asked, with the request that will know. */
+/** Running requests by folder and path. */
 const pending = new Map<string, Map<string, Promise<void>>>()
 const listeners = new Set<() => void>()
 
-/** Null while it isn't known; `checkPathsExist` finds out. */
+/** Null if unknown; `checkPathsExist` loads it. */
 export function cachedPathExists(cwd: string, path: string): boolean | null {
   const answer = answers.get(cwd)?.get(path)
   if (!answer || (!answer.exists && Date.now() - answer.checkedAt > MISSING_MS)) return null
   return answer.exists
 }
 
-/** Asks for what isn't known in one request; one that fails leaves it unknown. Others may be asking already. */
+/** Checks unknown paths in one request, and waits for running ones. After a failure they stay unknown. */
 export async function checkPathsExist(cwd: string, paths: readonly string[]): Promise<void> {
   if (!cwd || !hasBackend()) return
   const asked = pending.get(cwd) ?? new Map<string, Promise<void>>()
@@ -36,7 +36,7 @@ export async function checkPathsExist(cwd: string, paths: readonly string[]): Pr
 }
 async function ask(cwd: string, paths: string[], asked: Map<string, Promise<void>>): Promise<void> {
   const found = await invokeBackend('check_paths_exist', { cwd, paths }).catch(() => null)
-  // Cleared meanwhile: the answer belongs to what was there before.
+  // The cache was cleared meanwhile, so the reply is outdated.
   if (pending.get(cwd) !== asked) return
   const known = answers.get(cwd) ?? new Map<string, Answer>()
   const checkedAt = Date.now()
@@ -51,12 +51,12 @@ function tell(): void {
   for (const listener of new Set(listeners)) listener()
 }
 
-/** Called after every change of what is known. */
+/** Calls the listener after each change of the cache. */
 export function onPathExistsChange(listener: () => void): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)
 }
-/** For when files may have been written, in one folder or anywhere. */
+/** Call when files may have been created, in one folder or anywhere. */
 export function forgetMissingPaths(cwd?: string): void {
   for (const [folder, known] of answers) {
     if (cwd !== undefined && folder !== cwd) continue

@@ -1,14 +1,14 @@
-/** The last one is used for every further try. */
+/** The last delay is used for all further attempts. */
 const RETRY_DELAYS_MS = [2000, 5000, 10_000, 30_000]
 
 export interface RetryLadder {
-  /** Tries again in a while, unless a try is already waiting. */
+  /** Runs the next attempt after a delay, unless one is scheduled. */
   schedule: () => void
-  /** The next failure starts with the shortest wait again. */
+  /** Resets the delay. */
   succeeded: () => void
 }
 
-/** Repeats what failed without being asked, waiting longer from time to time. */
+/** Repeats a failed action automatically, with growing delays. */
 export function createRetryLadder(run: () => void): RetryLadder {
   let failures = 0
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -3,7 +3,7 @@ import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 
 export type ProjectFileMatch = CommandResult<'search_project_files'>[number]
 
-/** Files below a folder by a part of their path; none where they can't be asked for. */
+/** Searches files by a part of their path; an empty list if that fails. */
 export async function searchProjectFiles(
   cwd: string,
   query: string,

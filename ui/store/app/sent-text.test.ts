@@ -3,9 +3,14 @@ import { ref } from 'vue'
 import { followSent } from './sent-text.ts'
 
 test.each([
-  ['what is written on is the next text', ['One more', 'One moreSecond'], 'Second', 'One more\n\nSecond'],
   [
-    'another text that begins alike stays whole',
+    'text appended during the request is kept',
+    ['One more', 'One moreSecond'],
+    'Second',
+    'One more\n\nSecond',
+  ],
+  [
+    'a new text with the same beginning is kept in full',
     ['O', 'One more', 'One more thing'],
     'One more thing',
     'One more thing',

@@ -1,8 +1,8 @@
 import { effect, onScopeDispose, type ShallowRef, shallowRef } from 'vue'
 
 /**
- * What is worked out of many records that change by themselves, one after another, as right after the start: known at once,
- * then worked out anew once in a while. Whoever reads it follows this one value.
+ * A value computed from many records that change one after another, as after the start. Computed immediately, then at most once
+ * per interval, so that its readers rarely run.
  */
 export function useSettledValue<T>(workOut: () => T, betweenMs: number): Readonly<ShallowRef<T>> {
   let last = -Infinity

@@ -1,5 +1,5 @@
 export interface SharedCalls<T> {
-  /** Who asks for a key while its answer is on its way waits for the same one. */
+  /** Concurrent calls with the same key share one request. */
   share: (key: string, ask: () => Promise<T>) => Promise<T>
   forget: () => void
 }

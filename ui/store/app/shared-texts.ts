@@ -4,21 +4,21 @@ import { mergeWritten } from '@/model/app/texts/unsent-text.ts'
 import { hasBackend } from '@/platform/backend-bridge.ts'
 import { keepCaret } from '@/platform/caret.ts'
 
-/** Whoever has written here so lately is still at it. */
+/** Text changed within this time counts as being typed. */
 const WRITING_MS = 5000
 
 type Texts = Readonly<Record<string, string>>
 
-/** Unsent texts of one kind, each under its key; "" for none. */
+/** Unsent texts of one kind by key; "" for none. */
 export interface TextsOnPage {
-  /** What makes it follow the person. */
+  /** All texts on this page; reactive. */
   all: () => Texts
   read: (key: string) => string
   write: (key: string, text: string) => void
-  /** Whether this page may write the shared ones. */
+  /** Whether this page may change the shared texts. */
   mayShare: () => boolean
   list: () => Promise<Texts>
-  /** Answers what stands there if that isn't what this page wrote over. */
+  /** Saves a text that replaces `over`. Returns the stored text if that isn't `over`, otherwise null. */
   update: (change: { key: string; text: string; over: string }) => Promise<string | null>
 }
 export interface SharedTexts {
@@ -26,9 +26,9 @@ export interface SharedTexts {
   hear: (change: { key: string; text: string }) => void
 }
 
-/** Keeps them the same on the computer and its phones; what two wrote at once stays both. */
+/** Synchronises texts between the computer and its phones. Simultaneous changes are merged. */
 export function createSharedTexts(state: AppState, texts: TextsOnPage): SharedTexts {
-  /** What the backend holds, as far as this page has heard. */
+  /** The last known texts of the backend. */
   const held = new Map<string, string>()
   const saving = new Set<string>()
   const writtenAt = new Map<string, number>()
@@ -53,7 +53,7 @@ export function createSharedTexts(state: AppState, texts: TextsOnPage): SharedTe
       if (stands === null) held.set(key, text)
       else take(key, stands)
     } catch (error) {
-      // The page keeps it, and tells it again with the next letter or when the backend is back.
+      // The text stays on the page. It is saved with the next change or after a reconnection.
       console.warn('[drafts] sharing an unsent text failed:', error)
       return
     } finally {
@@ -77,7 +77,7 @@ export function createSharedTexts(state: AppState, texts: TextsOnPage): SharedTe
   return {
     async load() {
       const stored = await texts.list()
-      // An answer that is still on its way says what became of the others.
+      // Texts that are being saved are updated by their own replies.
       for (const key of new Set([...keys(), ...Object.keys(stored)]))
         if (!saving.has(key)) take(key, stored[key] ?? '')
       saveAll()

@@ -6,7 +6,7 @@ import { createAppState, state } from './state.ts'
 type Hook = () => void
 const hooks = new WeakMap<object, Set<Hook>>()
 
-/** Runs at every reset until the surrounding component or scope ends; detached, as long as the page lives. */
+/** Runs a hook at each reset, until the surrounding scope ends; with `detached`, as long as the page lives. */
 export function onAppStateReset(owner: object, hook: Hook, { detached = false } = {}): void {
   const entry = () => hook()
   const own = hooks.get(toRaw(owner)) ?? new Set()
@@ -14,7 +14,7 @@ export function onAppStateReset(owner: object, hook: Hook, { detached = false } 
   if (!detached && getCurrentScope()) onScopeDispose(() => own.delete(entry))
 }
 
-/** Repeats what was running before a reset as soon as the page is loaded again. */
+/** Restarts something that was active before a reset, once the page is loaded again. */
 export function rerunAfterReset(owner: AppState, wasActive: () => boolean, rerun: () => void): void {
   let due = false
   onAppStateReset(owner, () => (due ||= wasActive()))
@@ -30,7 +30,7 @@ export function rerunAfterReset(owner: AppState, wasActive: () => boolean, rerun
 
 type Fields = Record<string, unknown>
 
-/** The new value in the old object where both are of one kind, so that whoever holds the object sees it. */
+/** Copies `source` into `target` if both are of the same kind, as other code holds a reference to `target`. */
 export function assignStateInPlace(target: unknown, source: unknown): unknown {
   if (target instanceof Set && source instanceof Set) {
     target.clear()
@@ -53,7 +53,7 @@ function isRecord(value: unknown): value is Fields {
 function runAppStateResetHooks(owner: object): void {
   for (const hook of new Set(hooks.get(toRaw(owner)))) hook()
 }
-/** Puts the page's state back to how it was when the page opened. */
+/** Resets the state to that of a new page. */
 export function resetAppState(): void {
   state.ready = false
   bumpBackendEpoch()

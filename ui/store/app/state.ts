@@ -67,5 +67,5 @@ export function createAppState(): AppState {
   }) as AppState
 }
 
-/** The page's whole state; it is changed in place and never replaced. */
+/** The state of the page. Changed in place and never replaced. */
 export const state = createAppState()

@@ -4,17 +4,17 @@ import type { BackendLoad, LoadStage } from './backend-loads.ts'
 
 export type ProjectChange =
   | { kind: 'added' | 'scanned' | 'relocated'; projectId: string }
-  /** `project` is what it was before. */
+  /** `project` is its last state. */
   | { kind: 'removed'; projectId: string; project: Project }
 
 /** What one area adds to the store. */
 export interface StoreArea<Operations extends object = object> {
   operations: Operations
-  /** Heard from the building of the store on, as long as the page lives. */
+  /** Handlers of events, subscribed when the store is created. */
   events?: { [N in EventName]?: (payload: EventPayload<N>) => unknown }
   loads?: Partial<Record<LoadStage, readonly BackendLoad[]>>
-  /** What has to follow when a project comes, changes or goes. */
+  /** Called after a project was added, changed or removed. */
   followProject?: (change: ProjectChange) => unknown
-  /** The backend's process was replaced, and with it went what ran in it. */
+  /** Called after the backend was restarted, which has ended its running work. */
   markLiveWorkLost?: (message: string) => void
 }

@@ -1,11 +1,11 @@
-/** What came of a read: "superseded" when its answer was no longer wanted. */
+/** Result of a read: "superseded" if it was no longer needed. */
 export type ReadOutcome<T> = { status: 'current'; value: T } | { status: 'superseded' }
 
 export interface ReadRequest<T> {
   read: () => Promise<T>
-  /** Stores the answer; called only while it is wanted. */
+  /** Stores the result; called only if it is still needed. */
   publish?: (value: T) => void
-  /** Whether this caller still wants it. */
+  /** Whether this caller still needs the result. */
   isActive?: () => boolean
 }
 interface Flight {
@@ -21,13 +21,13 @@ interface Entry {
 
 export interface SupersedingReader {
   run: <T>(key: unknown, request: ReadRequest<T>) => Promise<ReadOutcome<T>>
-  /** What is pending under the key counts for nothing; the next read begins when it has ended. */
+  /** Drops pending reads of the key. The next one begins after they have ended. */
   invalidate: (key: unknown) => void
   forget: (key: unknown) => void
   clear: () => void
 }
 
-/** Runs reads of one key one after the other; who asks while one is pending shares it. */
+/** Runs reads of a key one after another. Concurrent callers share a pending read. */
 export function createSupersedingReader(): SupersedingReader {
   const entries = new Map<string, Entry>()
   const always = () => true

@@ -8,7 +8,7 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 const settle = () => vi.advanceTimersByTimeAsync(1000)
 
-test('everything that was arranged is there again in the next page', async () => {
+test('the arrangement of the window is restored in the next page', async () => {
   const backend = new FakeBackend()
   backend.addProject('/shop')
   const page = await backend.openPage()
@@ -52,7 +52,7 @@ test('everything that was arranged is there again in the next page', async () =>
   })
   expect(state.tabs.map(({ name }) => name)).toEqual(['Workspace', 'Second'])
   const restored = createWorkspaceDrafts(state as AppState)
-  // Its pane is gone: the next one that shows the task goes on with it.
+  // The draft's pane is gone, so the next pane with this task gets it.
   const read = (field: string) => restored.get('next', ['task', 't', 'id:/shop', field])?.value
   expect([read('body'), read('writes-pending')]).toEqual(['Half a comm', undefined])
   expect(restored.get('pane', review('composer'))?.value).toEqual(lineComment)
@@ -65,7 +65,7 @@ test('everything that was arranged is there again in the next page', async () =>
   expect(backend.countCalls('save_ui_state')).toBe(saves)
 })
 
-test('a page that never loaded overwrites nothing', async () => {
+test('a page that failed to load saves nothing', async () => {
   const backend = new FakeBackend()
   backend.stored.workspace = { explorerPane: { size: 40 } }
   backend.answers.get_app_state = () => {
@@ -79,7 +79,7 @@ test('a page that never loaded overwrites nothing', async () => {
   expect(backend.countCalls('save_ui_state')).toBe(0)
 })
 
-test('only a draft that the backend names as dropped goes, and not when it was edited since', async () => {
+test('only drafts that the backend has dropped are removed, unless they were edited since', async () => {
   const backend = new FakeBackend()
   const { init, state } = await backend.openPage()
   await init()
@@ -101,7 +101,7 @@ test('only a draft that the backend names as dropped goes, and not when it was e
   expect(drafts).toEqual({ a: 'one', c: 'three, and more' })
 })
 
-test('a save that fails is told, and made up for without another change', async () => {
+test('a failed save is reported, and repeated without another change', async () => {
   const backend = new FakeBackend()
   const { init, state } = await backend.openPage()
   await init()
@@ -117,7 +117,7 @@ test('a save that fails is told, and made up for without another change', async 
   expect(backend.stored.workspace).toMatchObject({ explorerPane: { size: 33 } })
 })
 
-test('only changed tabs are sent, and all of them where the backend asks for them', async () => {
+test('only changed tabs are sent, unless the backend asks for all', async () => {
   const backend = new FakeBackend()
   backend.capabilities.push('ui-state-changes-v1')
   const { init, state } = await backend.openPage()

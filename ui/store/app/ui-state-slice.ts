@@ -12,19 +12,19 @@ import { createRetryLadder } from './retry-ladder.ts'
 import { onAppStateReset } from './state-reset.ts'
 
 const SAVE_DELAY_MS = 150
-/** Who writes on without a pause loses no more than that when everything ends at once. */
+/** Saves at least this often during continuous typing, so that a crash loses little. */
 const LONGEST_UNSAVED_MS = 1000
 
 export interface UiStateSlice {
   restorePersistedState: (stored: StoredUiState, projectIds: ReadonlySet<string>) => void
-  /** Saves at once what is still waiting to be saved. */
+  /** Saves pending changes immediately. */
   flushUiState: () => void
 }
 
-/** What is saved, as text. */
+/** The saved state as JSON. */
 interface ArrangementText {
   tabs: readonly (readonly [id: string, text: string])[]
-  /** The rest of the workspace's record, without its braces. */
+  /** The other fields of the workspace's record, without braces. */
   workspace: string
   explorer: string
 }
@@ -34,9 +34,9 @@ const isSame = (one: ArrangementText, other: ArrangementText) =>
   one.tabs.length === other.tabs.length &&
   one.tabs.every(([id, text], index) => id === other.tabs[index]![0] && text === other.tabs[index]![1])
 
-/** Saves how the person has arranged the window shortly after each change, and brings it back. */
+/** Saves the arrangement of the window shortly after each change, and restores it. */
 export function createUiStateSlice(state: AppState): UiStateSlice {
-  /** What was sent last, and hasn't failed. */
+  /** The last save that hasn't failed. */
   let stored: { text: ArrangementText; inbox: string; stamp?: string } | null = null
   let isFailing = false
   const page = crypto.randomUUID()
@@ -45,13 +45,13 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
   const textOf = computedEach((record: object) => JSON.stringify(record))
   const { isDesktop } = useLayoutMode()
   /**
-   * A page that shows no inbox would put an old one back. It is long and changes with every key pressed there, so it is
-   * written only when all is stored.
+   * Omitted on pages without an inbox, as they would restore an old one. Separate from the rest, because it is long and changes
+   * at each key press in the inbox: it is only serialised for a save.
    */
   const inbox = computed(() =>
     state.inbox && isDesktop.value ? `"inbox":${JSON.stringify(capTriage(state.inbox))},` : '',
   )
-  /** Tabs are most of it and seldom change, so each is written anew only when it has. */
+  /** Tabs are the largest part and rarely change, so each one is only serialised after a change. */
   const current = computed<ArrangementText>(before => {
     const { workspace, explorer } = buildUiState(state)
     const { tabs, recentlyClosedWorkspaces: closed, ...rest } = workspace
@@ -64,7 +64,7 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
   })
   onAppStateReset(state, retry.succeeded, { detached: true })
 
-  /** All of it, or what has changed since another save. */
+  /** The whole state, or the changes since an earlier save. */
   function writeSave(next: NonNullable<typeof stored>, since: typeof stored): UiStateSave {
     const known = new Map(since?.text.tabs)
     const tabs = next.text.tabs.map(([id, text]) => (known.get(id) === text ? JSON.stringify(id) : text))
@@ -86,19 +86,19 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
     try {
       const reply = await invokeBackend('save_ui_state', writeSave(next, stamp ? before : null))
       if (reply && 'needsAll' in reply) {
-        // A newer one hears the same.
+        // A newer save gets the same reply and sends everything itself.
         if (stored === next) await save(text, true)
         return
       }
       const kept = reply?.workspace?.gitCommitMessageDrafts
       if (kept) dropUnchangedEntries(state.git.commitMessageDrafts, drafts, kept)
-      // A newer one may have failed meanwhile.
+      // A newer save may be running, or have failed.
       if (stored !== next) return
       isFailing = false
       retry.succeeded()
     } catch (error) {
       if (stored === next) stored = null
-      // A backend that went away is told of elsewhere, and everything is saved when it is back.
+      // The lost backend is reported elsewhere, and everything is saved after the reconnection.
       if (!hasBackend()) return
       if (!isFailing) recordError(state, 'workspace', error)
       isFailing = true
@@ -117,7 +117,7 @@ export function createUiStateSlice(state: AppState): UiStateSlice {
     () => [state.ready && current.value, state.inbox, isDesktop.value],
     useDebounceFn(flushUiState, SAVE_DELAY_MS, { maxWait: LONGEST_UNSAVED_MS }),
   )
-  // Nobody will be there to hear that something is missing.
+  // Sends everything, as the closed page can't answer a request for missing parts.
   if (typeof window !== 'undefined') window.addEventListener('pagehide', () => flush(true))
 
   return {

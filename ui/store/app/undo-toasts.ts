@@ -8,15 +8,15 @@ import { onAppStateReset } from './state-reset.ts'
 const DURATION_MS = 10_000
 
 export interface UndoToast {
-  /** For who takes it back in another way. */
+  /** Allows the caller to remove the toast. */
   id?: string
   title: string
   description: string
   icon?: string
   undo: () => unknown
-  /** Whether it came back in another way: then there is nothing left to offer. */
+  /** Whether the change was undone otherwise. The toast is then removed. */
   isBack?: () => boolean
-  /** Makes the change final when the toast has gone without being used. */
+  /** Makes the change permanent once the toast is gone. */
   finalize?: () => void
 }
 export type ShowUndoToast = (toast: UndoToast) => void
@@ -28,17 +28,17 @@ interface Offer {
 }
 const lastOffers = new WeakMap<AppState, Offer>()
 
-/** For a message with an "Undo" of its own. */
+/** Registers a toast with its own Undo button. */
 export function noteUndoOffer(state: AppState, offer: Omit<Offer, 'at'>): void {
   lastOffers.set(state, { ...offer, at: performance.now() })
 }
-/** The latest "Undo" that a message still offers, if nothing else was changed after it: `moment` is when that was. */
+/** The Undo of the latest toast, if that is still visible and appeared after `moment`, the time of the last other change. */
 export function undoOfferedSince(state: AppState, moment: number): (() => Promise<void>) | null {
   const last = lastOffers.get(state)
   return last && last.at >= moment && last.isOpen() ? last.takeBack : null
 }
 
-/** Offers "Undo" for ten seconds after something was taken away. */
+/** Shows a toast that offers Undo for ten seconds. */
 export function createUndoToastManager(state: AppState, toasts: () => ToastQueue): ShowUndoToast {
   const pending = shallowReactive(new Map<string, UndoToast>())
   let watching = false
@@ -52,7 +52,7 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
     },
     { detached: true },
   )
-  /** However a toast goes, by time, by hand or pushed out by others, its change is final then. */
+  /** A change becomes permanent when its toast disappears for any reason. */
   function watchToasts(): void {
     if (watching) return
     watching = true
@@ -88,7 +88,7 @@ export function createUndoToastManager(state: AppState, toasts: () => ToastQueue
       } catch (error) {
         recordError(state, 'undo', error, { silent: true })
         const reason = toErrorMessage(error)
-        // The backend may only be starting again.
+        // The backend may just be restarting, so Undo can be tried again.
         if (isPending) offer({ ...toast, id: undefined }, reason)
         else toasts().add({ ...failed, description: reason })
       }

@@ -12,7 +12,7 @@ const status = (state: UpdateStatus['state']): UpdateStatus => ({
   lastCheckedAt: null,
 })
 
-test('a restart into an update asks first when it would stop something', async () => {
+test('restarting for an update asks first if that would stop running work', async () => {
   const backend = new FakeBackend()
   const store = await backend.openPage()
   await store.init()

@@ -8,9 +8,9 @@ import type { UpdateCheck } from '@/platform/platform-adapter.ts'
 import { askConfirmation } from './confirmation.ts'
 
 export interface UpdatesSlice {
-  /** A silent check only takes over what a host that checks by itself knows. False when nothing could be found out. */
+  /** A silent check only reads the status of a host that checks by itself. False if the check fails. */
   checkForUpdates: (options?: { silent?: boolean }) => Promise<boolean>
-  /** Restarts into the downloaded update, or opens the page to get it from. */
+  /** Restarts to install the downloaded update, or opens its download page. */
   installAvailableUpdate: () => Promise<boolean>
 }
 
@@ -41,7 +41,7 @@ export function applyUpdateStatus(update: UpdateState, status: UpdateStatus): vo
     totalBytes: status.totalBytes ?? null,
   } satisfies Partial<UpdateState>)
 }
-/** What a restart would stop, in words. */
+/** Labels of running work that a restart would stop. */
 export function listLiveStopLabels(items: readonly ActivityItem[]): string[] {
   return items
     .filter(({ live, stop }) => live && stop)
@@ -70,7 +70,7 @@ export function createUpdatesSlice(state: AppState): UpdatesSlice {
     try {
       const [version, status] = await Promise.all([app.getVersion(), getStatus()])
       update.currentVersionText = `v${version}`
-      // What was reported meanwhile is newer.
+      // An event that arrived during the request is newer.
       if (before === reports) applyUpdateStatus(update, status)
       return true
     } catch (error) {

@@ -1,6 +1,6 @@
 const counts = new WeakMap<Set<string>, Map<string, number>>()
 
-/** Names a key as loading as long as the work runs, also when several run. */
+/** Keeps the key in the set while at least one of its calls is running. */
 export async function whileLoading<T>(set: Set<string>, key: string, work: () => Promise<T>): Promise<T> {
   const running = counts.get(set) ?? new Map<string, number>()
   counts.set(set, running.set(key, (running.get(key) ?? 0) + 1))

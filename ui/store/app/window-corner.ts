@@ -1,11 +1,11 @@
 import { reactive } from 'vue'
 
-/** The window's buttons, where the page draws them. */
+/** The window's buttons, if the page draws them. */
 export const windowCorner = reactive({
-  /** They can make room; what the desktop draws stays where it is. */
+  /** Whether the page draws the buttons, so that they can make room. Those of the system stay in place. */
   isOurs: false,
-  /** Nothing but panes stands below them: they wait until the pointer comes. */
+  /** The buttons are hidden until the pointer is near, as there are only panes below them. */
   isHidden: false,
-  /** What a title bar in either upper corner leaves free for them, in pixels. */
+  /** Width to leave free for the buttons in each upper corner, in pixels. */
   room: { left: 0, right: 0 },
 })

@@ -1,13 +1,13 @@
 import { getCurrentScope, onScopeDispose } from 'vue'
 
-/** Each tells where words stand that are kept nowhere; null for none. */
+/** Names a place with unsaved text; null if there is none. */
 type Place = () => string | null
 const places = new Set<Place>()
 
-/** For as long as the component is there. */
+/** Registers a place while the surrounding component exists. */
 export function noteWordsAtRisk(place: Place): void {
   places.add(place)
   if (getCurrentScope()) onScopeDispose(() => places.delete(place))
 }
-/** Where words would go with the window. */
+/** Places with text that would be lost when the window closes. */
 export const listWordsAtRisk = (): string[] => [...new Set([...places].flatMap(place => place() ?? []))]
