@@ -8,7 +8,7 @@ import {
 const contexts = shallowRef<ReadonlyMap<string, AppAiContext>>(new Map())
 
 export interface AppAiContexts {
-  /** One that is there already gets the new record in its place. */
+  /** Replaces an existing context with the same id. */
   registerContext: (context: AppAiContext) => void
   unregisterContext: (contextId: string) => void
   resolveContext: (contextId: string) => AppAiContext | null
@@ -33,5 +33,5 @@ const registry: AppAiContexts = {
   },
 }
 
-/** What stands open and can be handed to the assistant. */
+/** Open items that can be attached to a prompt for the assistant. */
 export const useAppAiContexts = (): AppAiContexts => registry

@@ -18,8 +18,8 @@ interface CallTaker {
 }
 
 /**
- * Hears what agents ask the application to do. Whatever does it comes with the first call, so that the first window
- * doesn't carry it; calls wait for it in their order.
+ * Handles the requests of agents to the application. The code for them is loaded with the first call, to keep the first window
+ * small; calls wait for it in order.
  */
 export function createAssistantArea(store: Pick<PaneOpeners, 'openArtifact'>): StoreArea {
   let host: Promise<CallTaker> | undefined
@@ -54,7 +54,7 @@ export function createAssistantArea(store: Pick<PaneOpeners, 'openArtifact'>): S
             if ((await invokeBackend('list_ai_client_tool_calls')).length)
               await (await load()).takeOpenCalls()
           } catch (error) {
-            // The agent that waits hears of it; the person can't do anything about it.
+            // The waiting agent gets the error, as the user can't do anything about it.
             fail(error)
           }
         },

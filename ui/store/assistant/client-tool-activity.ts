@@ -1,7 +1,7 @@
 import { computed, type ComputedRef, shallowRef } from 'vue'
 import { type ActivityTarget, activityTargetKey } from '@/model/assistant/client-tool.ts'
 
-/** Less couldn't be seen. */
+/** Minimum time, so that short activities are visible. */
 const SHOWN_MS = 700
 interface Activity {
   id: string
@@ -34,10 +34,10 @@ const clearActivity = () => {
   activities.value = []
 }
 
-/** Where the assistant is at work, so that it can be seen there. */
+/** Items that the assistant is working on, to highlight them. */
 export const useClientToolActivity = (): {
   activeTargets: ComputedRef<readonly ActivityTarget[]>
-  /** Gives how it ends. */
+  /** Returns a function that ends the activity. */
   beginActivity: (targets: readonly ActivityTarget[]) => () => void
   clearActivity: () => void
 } => ({ activeTargets, beginActivity, clearActivity })

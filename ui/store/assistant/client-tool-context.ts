@@ -3,15 +3,15 @@ import type { ClientToolDeed } from '@/model/assistant/client-tool.ts'
 import type { Velmora } from '../useVelmora.ts'
 import { type AppAiContexts, useAppAiContexts } from './app-ai-context-registry.ts'
 
-/** What a tool is given beside its input. */
+/** Passed to tools with their input. */
 export interface ClientToolContext {
   runner: Velmora
-  /** Whose agent asks. */
+  /** The session of the requesting agent. */
   sessionId: string
   appAiPrompt: Pick<AppAiContexts, 'listContexts' | 'resolveContext'>
-  /** What the person has agreed to; absent where nobody was asked. */
+  /** The confirmed question; absent if none was needed. */
   confirmation?: ClientToolConfirmation
-  /** False once the agent was stopped or has given up; to be asked before what follows a long wait. */
+  /** False once the agent has stopped waiting. Check it before acting after a long wait. */
   isWanted: () => boolean
 }
 export type Deed = ClientToolDeed<ClientToolContext>

@@ -10,9 +10,9 @@ import { createBackgroundStore } from './background-store.ts'
 import { useClientToolActivity } from './client-tool-activity.ts'
 import { type ClientToolContext, createClientToolContext } from './client-tool-context.ts'
 
-/** What only reads may be done twice. */
+/** Tools that only read may run twice. */
 const READS = /^(?:get|list|search)_(?!global_variable)/
-/** These tools are there to lead the person somewhere. */
+/** Tools that move the focus on purpose. */
 const TAKES_KEYBOARD = /^(?:focus_|toggle_pane_fullscreen$|open_command_palette$)/
 
 const GONE = 'Nothing was done: the agent had stopped waiting.'
@@ -20,7 +20,7 @@ const GONE = 'Nothing was done: the agent had stopped waiting.'
 export const refusal = (error: string): ClientToolResult => ({ success: false, output: {}, error })
 
 export interface ClientToolExecutor {
-  /** Does what the agent asked for, unless somebody else does or it waits no longer, and answers. */
+  /** Runs the tool and sends its result, unless another page has taken the call or the agent no longer waits. */
   runToolHandler: (
     sessionId: string,
     requestId: string,
@@ -28,9 +28,9 @@ export interface ClientToolExecutor {
     input: Fields,
     confirmation?: ClientToolConfirmation,
   ) => Promise<void>
-  /** Never fails. */
+  /** Never rejects. */
   respondToolResult: (sessionId: string, requestId: string, result: ClientToolResult) => Promise<void>
-  /** Once the connection is back: the result that it kept from its way, if there is one. */
+  /** Call after a reconnection: sends a result that couldn't be delivered. */
   sendUnsent: (sessionId: string, requestId: string) => Promise<void>
 }
 
@@ -72,7 +72,7 @@ export function createClientToolExecutor(isWanted: (requestId: string) => boolea
     async runToolHandler(sessionId, requestId, tool, input, confirmation) {
       const isReading = READS.test(tool.name)
       const take = () => invokeBackend('take_ai_client_tool_call', { requestId })
-      // Its agent would wait for minutes where one answer was lost.
+      // Retries once: if only the reply was lost, the agent would otherwise wait for minutes.
       if (
         !isReading &&
         !(await take()
@@ -100,8 +100,8 @@ export function createClientToolExecutor(isWanted: (requestId: string) => boolea
         result = refusal(toErrorMessage(error))
       }
       endActivity()
-      // Some tools bring another tab to the front. A person who was writing goes on in theirs; a button beside the answer leads
-      // to what was opened.
+      // Some tools activate another tab. If the user was typing, the focus returns to their pane; a button in the transcript
+      // leads to the opened one.
       const left = writtenIn && findPaneNode(state, writtenIn)
       if (left && left.tab.id !== state.activeTabId) {
         focusPane(left.tab.id, writtenIn)

@@ -19,7 +19,7 @@ import { findClientTool } from './client-tool-lookup.ts'
 import { createClientToolExecutor, refusal } from './client-tool-executor.ts'
 
 export type ClientToolCallEvent = Extract<AiSessionEvent, { kind: 'client-tool-call' }>
-/** A call that waits for the person. */
+/** A call that waits for confirmation. */
 export interface PendingClientToolCall {
   threadId: string
   backendSessionId: string
@@ -36,14 +36,14 @@ export interface AppAiClientTools {
     backendSessionId: string,
     event: Omit<ClientToolCallEvent, 'kind'>,
   ) => Promise<void>
-  /** What the person is to be asked at a thread, also for the companion that works beside it. */
+  /** The question to show in a thread, also for its companion's calls. */
   pendingConfirmationFor: (threadId: string) => PendingClientToolCall | null
   confirm: (threadId: string) => Promise<void>
   cancel: (threadId: string) => Promise<void>
-  /** The agent doesn't wait for it any longer. */
+  /** Call when the agent no longer waits. */
   dropCall: (requestId: string) => void
   clearThread: (threadId: string) => void
-  /** Takes up the calls that were open before this page came. */
+  /** Handles calls that began before this page was loaded. */
   takeOpenCalls: () => Promise<void>
   clearAll: () => void
 }
@@ -52,7 +52,7 @@ function createClientToolHost(): AppAiClientTools {
   const isWanted = (requestId: string) => live.has(requestId)
   const { respondToolResult, runToolHandler, sendUnsent } = createClientToolExecutor(isWanted)
   const pending = shallowRef<ReadonlyMap<string, PendingClientToolCall>>(new Map())
-  /** By request, its thread: all that were ever seen, and those that still want an answer. */
+  /** Threads by request id: of all calls, and of those that still need a result. */
   const dispatched = new Map<string, string>()
   const live = new Map<string, string>()
 
@@ -72,7 +72,7 @@ function createClientToolHost(): AppAiClientTools {
     const of = (id: string) => calls.find(call => call.threadId === id)
     return of(threadId) ?? of(`orvo-companion:${threadId}`) ?? null
   }
-  /** Out of the waiting ones at once, so that a second answer can't mean the same call. */
+  /** Removes the call immediately, so that a second click can't answer it again. */
   function takePending(threadId: string): PendingClientToolCall | null {
     const call = pendingConfirmationFor(threadId)
     if (call) keepPending(other => other !== call)
@@ -86,7 +86,7 @@ function createClientToolHost(): AppAiClientTools {
   ): Promise<void> {
     const isForArtifact = isArtifactClientTool(toolName)
     if (isForArtifact || isBrowserToolName(toolName)) {
-      // Only the desktop's window has such panes.
+      // Only the computer's window has such panes.
       if (dispatched.has(requestId) || isRemoteControlClient()) return
       dispatched.set(requestId, threadId)
       const isOurs = await invokeBackend('take_ai_client_tool_call', { requestId }).catch(() => false)
@@ -95,7 +95,7 @@ function createClientToolHost(): AppAiClientTools {
       const result = await runPageTool(backendSessionId, toolName, input, run)
       return respondToolResult(backendSessionId, requestId, result)
     }
-    // A device that may not use the assistant hears what the desktop is asked, too.
+    // Paired devices without permission receive these events, too.
     if (dispatched.has(requestId) || !canUseAppAiAssistant(state.settings)) return
     dispatched.set(requestId, threadId)
     live.set(requestId, threadId)
@@ -154,11 +154,11 @@ function createClientToolHost(): AppAiClientTools {
       const calls = await invokeBackend('list_ai_client_tool_calls')
       function take({ isTaken, sessionId, ...call }: OpenClientToolCall): Promise<void> {
         const { requestId, threadId } = call
-        // The connection was lost before this page could begin with it.
+        // The connection was lost before this page had taken the call.
         if (!isTaken && !pending.value.has(requestId)) dispatched.delete(requestId)
         if (!isTaken) return dispatchClientTool(threadId, sessionId, call)
         if (dispatched.has(requestId)) return sendUnsent(sessionId, requestId)
-        // Whether it was done nobody knows: the page that had begun with it is gone.
+        // Another page had taken the call and was closed, so its result is unknown.
         const reason = 'The window closed while this ran. Look at what was done before you try again.'
         return respondToolResult(sessionId, requestId, refusal(reason))
       }
@@ -169,5 +169,5 @@ function createClientToolHost(): AppAiClientTools {
 }
 
 let host: AppAiClientTools | undefined
-/** Does in the application what the assistant's agents ask for, once the person has agreed where that is needed. */
+/** Runs the tools that agents of the assistant call, after confirmation if necessary. */
 export const useAppAiClientTools = (): AppAiClientTools => (host ??= createClientToolHost())

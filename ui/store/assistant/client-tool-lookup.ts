@@ -4,7 +4,7 @@ import type { ClientToolContext } from './client-tool-context.ts'
 type FindClientTool = (name: string) => Promise<ClientTool<ClientToolContext> | null>
 let find: FindClientTool = () => Promise.resolve(null)
 
-/** The shell hands over the tools: the store itself knows no commands. */
+/** Set by the application shell, as the store doesn't import commands. */
 export function provideClientTools(lookup: FindClientTool): void {
   find = lookup
 }

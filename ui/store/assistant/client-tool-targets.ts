@@ -9,7 +9,7 @@ import type { ClientToolContext } from './client-tool-context.ts'
 
 type Tool = ClientTool<ClientToolContext>
 
-/** What a new record is called where it is shown. */
+/** The created record, as a target for links in the transcript. */
 function targetOfNew(name: string, input: Fields, { created }: Fields): ActivityTarget | null {
   if (!isRecord(created)) return null
   const { id, number } = created
@@ -58,5 +58,5 @@ function withTargets({ activityTargets, handler, name, ...tool }: Tool): Tool {
   }
 }
 
-/** Lets the answers say what was touched, so that the transcript can offer to show it or to take it back. */
+/** Adds the affected items to the tools' results, so that the transcript can show or undo them. */
 export const wrapClientTools = (tools: readonly Tool[]): Tool[] => tools.map(withTargets)

@@ -7,7 +7,7 @@ import {
 
 const KEY = 'velmora:appAiPromptHistory'
 
-/** An empty one where nothing can be read. */
+/** Returns an empty history if none can be read. */
 export function loadPromptHistory(): PromptHistoryEntry[] {
   try {
     return normalizePromptHistory(JSON.parse(localStorage.getItem(KEY) ?? '[]'))
@@ -17,7 +17,7 @@ export function loadPromptHistory(): PromptHistoryEntry[] {
 }
 
 let entries: ShallowRef<readonly PromptHistoryEntry[]> | undefined
-/** What the assistant was asked before, in whatever thread; the latest last. */
+/** Earlier prompts to the assistant from all threads, the latest last. */
 export function useAppAiPromptHistory(): {
   entries: Readonly<ShallowRef<readonly PromptHistoryEntry[]>>
   append: (entry: PromptHistoryEntry) => void
@@ -30,7 +30,7 @@ export function useAppAiPromptHistory(): {
       try {
         localStorage.setItem(KEY, JSON.stringify(known.value))
       } catch {
-        // It is remembered as long as the page lives.
+        // The entry is kept until the page reloads.
       }
     },
   }
