@@ -4,10 +4,10 @@ import { onScopeDispose, watch } from 'vue'
 import { subscribeBackendEvent } from '@/platform/backend-bridge.ts'
 import type { ActivitySlice } from './activity-slice.ts'
 
-/** Many things start or end at once when a project is opened. */
+/** Opening a project starts or ends many things at once, so they share one refresh. */
 const PAUSE_MS = 250
 
-/** Keeps the list of what runs fresh while somebody sees it. */
+/** Keeps the activity list up to date while it is visible. */
 export function useActivityRefresh(
   isSeen: () => boolean,
   { refreshActivity, isUnknownActivityKey }: Pick<ActivitySlice, 'refreshActivity' | 'isUnknownActivityKey'>,
@@ -31,7 +31,7 @@ export function useActivityRefresh(
   on('session:command-exit', ({ success }) => success || refreshSoon())
   on('automation:execution:started', refreshSoon)
   on('automation:execution:finished', refreshSoon)
-  // How a listed item is doing is read from its status; only a new one needs the list.
+  // The status of listed items is updated separately, so only new ones need a refresh.
   on('pane-status:changed', ({ status: { key, source } }) => {
     if (source !== 'task' && isUnknownActivityKey(key)) refreshSoon()
   })

@@ -31,7 +31,7 @@ afterEach(() => void vi.useRealTimers())
 const changeStatus = (key: string, displayStatus: string) =>
   backend.emit('pane-status:changed', { status: { key, source: 'terminal', displayStatus } })
 
-test('what needs attention stands first, by what is known now, and a space shows its own', async () => {
+test('items that need attention come first, and a space shows only its own', async () => {
   backend.answers.list_activity = () => [
     item('done', { displayStatus: 'succeeded', cwd: '/shop' }),
     item('ai:1', { kind: 'aiThread', displayStatus: 'running', live: true, cwd: '/shop' }),
@@ -64,7 +64,7 @@ test('what needs attention stands first, by what is known now, and a space shows
   changeStatus('zsh', 'running')
   store.openSpace('id:/shop/api')
   expect(shown()).toEqual(['# terminals', 'zsh', 'build@env:box'])
-  // The list says that nothing runs in the shell; by now something does.
+  // The shell was idle when the list was loaded, but has started a command since.
   const [group] = store.activityNodes.value
   const [shell, build] = group!.children
   expect(interruptsWork(shell!)).toBe(true)
@@ -72,7 +72,7 @@ test('what needs attention stands first, by what is known now, and a space shows
   expect(group).toMatchObject({ status: 'running' })
 })
 
-test('a phone calls the terminals of the computer as that does', async () => {
+test('a phone shows the names that terminals have on the computer', async () => {
   const bridge = await import('@/platform/backend-bridge.ts')
   vi.spyOn(bridge, 'isRemoteControlClient').mockReturnValue(true)
   const place = createProjectShellBinding({ id: 'p', name: 'shop', path: '/shop' })
@@ -88,7 +88,7 @@ test('a phone calls the terminals of the computer as that does', async () => {
   expect(Object.fromEntries(labels)).toEqual({ 1: 'shop 3', 2: 'shop 2', 3: 'shop' })
 })
 
-test('a terminal that a phone has begun keeps its name when the next one is opened here', async () => {
+test('a terminal started on a phone keeps its name when another one is opened here', async () => {
   const place = createProjectShellBinding({ id: 'p', name: 'shop', path: '/shop' })
   const [own, ofPhone] = ['1', '2'].map(instanceId => createShellBinding({ ...place, instanceId }))
   const key = getBindingRuntimeKey(ofPhone!, '')
@@ -101,7 +101,7 @@ test('a terminal that a phone has begun keeps its name when the next one is open
   ])
 })
 
-test('the list is read anew after a burst of news, once, and only while somebody sees it', async () => {
+test('several events cause one refresh of the list, and only while it is visible', async () => {
   const { useActivityRefresh } = await import('./activity-refresh.ts')
   const isSeen = ref(false)
   const scope = effectScope()
@@ -127,7 +127,7 @@ test('the list is read anew after a burst of news, once, and only while somebody
   await vi.advanceTimersByTimeAsync(300)
   expect(calls()).toBe(3)
 
-  // What ends while the list is on its way isn't missed.
+  // An item that ends during the request must not be missed.
   const release = backend.hold('list_activity')
   void store.refreshActivity()
   await vi.advanceTimersByTimeAsync(0)

@@ -13,16 +13,16 @@ import type { WorkspaceSelectors } from '../workspace/base/workspace-selectors.t
 import type { SpaceTabs } from '../workspace/base/space-tabs.ts'
 
 export interface ActivitySlice {
-  /** Of the chosen project, or of all. */
+  /** Items of the active project, or of all. */
   activityNodes: ComputedRef<ActivityGroupNode[]>
-  /** Never fails: what was known stays. */
+  /** Never rejects: after a failure, the former list stays. */
   refreshActivity: () => Promise<void>
   isUnknownActivityKey: (key: string) => boolean
-  /** What is at work in a project now, whether a pane shows it or not. */
+  /** Running work of a project, with or without a pane. */
   findProjectWork: (projectId: string) => Promise<ActivityItem[]>
-  /** False when it goes on; the person has been told why. */
+  /** False if it continues; the error is shown. */
   stopActivityItem: (item: ActivityItem) => Promise<boolean>
-  /** For a question: what is stopped then is what was at work when the person was asked. */
+  /** Call before asking for confirmation: the returned function stops only what is running now. */
   prepareActivityStop: (item: ActivityItem) => () => Promise<boolean>
 }
 
@@ -38,7 +38,7 @@ function stop(
   return Promise.resolve(null)
 }
 
-/** Everything that runs or ran, whether a pane shows it or not. */
+/** Everything that runs or ran, with or without a pane. */
 export function createActivitySlice(
   state: AppState,
   {
@@ -73,7 +73,7 @@ export function createActivitySlice(
   async function refresh(): Promise<void> {
     const isCurrent = createStaleResultGuard(state)
     do {
-      // Who asks in the same breath is answered by the same list.
+      // Calls in the same microtask share one request.
       await Promise.resolve()
       isOutdated = false
       try {
@@ -83,7 +83,7 @@ export function createActivitySlice(
         console.warn('Failed to refresh activity:', error)
       }
     } while (isOutdated && isCurrent())
-    // In the same breath: who asks now is not answered by this any more.
+    // Must be cleared synchronously, as a call from now on needs a new request.
     refreshing = null
     if (isCurrent()) state.activity.loaded = true
   }
@@ -96,7 +96,7 @@ export function createActivitySlice(
   async function stopItem(item: ActivityItem, userTurnId?: string): Promise<boolean> {
     let isStopped = true
     try {
-      // The turn may have ended since the list was made; then its agent is what is still there.
+      // If the turn has ended since the list was loaded, the idle agent process is stopped instead.
       const isIdle = item.stop === 'aiTurn' && state.aiThreadSummaries[item.threadId ?? '']?.busy === false
       await stop(isIdle ? { ...item, stop: 'aiAgentProcess' } : item, userTurnId)
     } catch (error) {
@@ -117,7 +117,7 @@ export function createActivitySlice(
         ),
         labelOf({ binding, key, label }) {
           if (binding?.kind !== 'shell') return label
-          // Of several terminals in one folder, each is called as its pane is.
+          // Terminals in the same folder are distinguished by the names of their panes.
           const pane = getFirstOpenScriptPane(key)
           if (pane) return getPaneTitle(pane.paneId)
           return getNameOfRuntime(key) ?? applyShellLabel(binding, state.explorer.shellLabels).label
@@ -129,7 +129,7 @@ export function createActivitySlice(
           const summary = threadId ? state.aiThreadSummaries[threadId] : undefined
           return summary ? summaryAttentionActivity(summary) : null
         },
-        // Each run of an automation has a key of its own, but its pane shows them all.
+        // Each run of an automation has its own key, but they share a pane.
         isShown: ({ automationId, key }) =>
           getFirstOpenScriptPane(automationId ? `automation:${automationId}` : key) !== null,
       }),

@@ -1,7 +1,7 @@
 import { ref } from 'vue'
 
 /**
- * How much of the explorer lies beneath what floats in its lower corner, in pixels. As a variable of the whole page it would
- * have every element's style made anew.
+ * Height of the explorer's part that is covered by floating elements in its lower corner, in pixels. No CSS variable, as changing
+ * one for the whole page recalculates the style of each element.
  */
 export const explorerCovered = ref(0)

@@ -6,18 +6,18 @@ import { state } from '../app/state.ts'
 import { clampExplorerPaneSize } from '@/model/explorer/explorer-pane.ts'
 
 const CLOSE_DELAY_MS = 500
-/** What belongs to the floating explorer though it stands elsewhere in the page: menus, popovers, dialogs. */
+/** Menus, popovers and dialogs are rendered elsewhere, but belong to the floating explorer. */
 const RETAINED =
   '[data-floating-explorer-retain], [role="menu"], [role="dialog"], [data-reka-popper-content-wrapper]'
 
 export interface ExplorerPaneLayout {
   explorerCollapsed: WritableComputedRef<boolean>
-  /** Percent of the shell's width; 0 while collapsed. */
+  /** Percentage of the window's width; 0 while collapsed. */
   splitSidebarSize: WritableComputedRef<number>
   floatingExplorerOpen: Readonly<Ref<boolean>>
-  /** Whether its panels can be seen. A phone shows each as a page, whatever the desktop does with its explorer. */
+  /** Whether the explorer's panels are visible. Phones always show them as pages. */
   isExplorerVisible: ComputedRef<boolean>
-  /** The rail of the projects hides and comes with the explorer that is collapsed on its side. */
+  /** Whether the project rail is hidden together with the collapsed explorer, as both are on the same side. */
   railInFloatingExplorer: ComputedRef<boolean>
   floatingExplorerPanelRef: Ref<HTMLElement | null>
   floatingExplorerStyle: ComputedRef<{ width: string }>
@@ -70,7 +70,7 @@ function create(): ExplorerPaneLayout {
   })
   const hoverEnabled = computed(() => explorerCollapsed.value && isWindowInUse.value)
   watch([explorerCollapsed, isWindowInUse], ([collapsed, inUse]) => {
-    // With the focus in it, it stays: after Alt+Tab and back the next words belong there.
+    // Stays open if it has the focus, so that typing continues there after switching windows.
     if (!collapsed || (!inUse && !belongs(document.activeElement))) close()
   })
 
@@ -115,7 +115,7 @@ function create(): ExplorerPaneLayout {
 
 let shared: ExplorerPaneLayout | undefined
 
-/** Whether the explorer column is docked, collapsed or floating over the workspace. */
+/** Whether the explorer is docked, collapsed or floating over the workspace. */
 export function useExplorerPaneLayout(): ExplorerPaneLayout {
   return (shared ??= effectScope(true).run(create)!)
 }

@@ -16,13 +16,13 @@ import type { WorkspaceSelectors } from '../workspace/base/workspace-selectors.t
 const FALLBACK: ExplorerTreeId = 'ai'
 
 export interface ExplorerPanelsSlice {
-  /** The panels that have a tab, in the order that the person chose. */
+  /** Panels with a visible tab, in the chosen order. */
   explorerPanels: ComputedRef<ExplorerTreeId[]>
-  /** The panel that the explorer shows; it may be one whose tab is hidden. */
+  /** The active panel. Its tab may be hidden. */
   activeExplorerPanel: ComputedRef<ExplorerTreeId>
-  /** The row of what the focused pane shows, whether its panel is on screen or not. */
+  /** The explorer row of the focused pane's content, even if its panel isn't visible. */
   activeExplorerRow: ComputedRef<ExplorerRowRef | null>
-  /** The explorer tells which panels it can show. */
+  /** Sets the panels that the explorer can render. */
   offerExplorerPanels: (panels: readonly ExplorerTreeId[]) => void
   setExplorerActivePanel: (panel: ExplorerTreeId) => void
   reorderExplorerPanels: (dragged: ExplorerTreeId, target: ExplorerTreeId, placement: DropPosition) => void

@@ -24,10 +24,10 @@ beforeEach(async () => {
   await store.init()
 })
 
-test('only panels that exist have a tab, and moving one keeps the others in their places', async () => {
+test('only available panels have a tab, and moving one keeps the order of the others', async () => {
   const { explorerPanels, activeExplorerPanel } = store
   store.offerExplorerPanels(['ai', 'scripts', 'envs', 'activity'])
-  // A page that has more panels left this one open.
+  // The stored panel isn't available in this page.
   store.state.explorer.activePanel = 'library'
   expect([explorerPanels.value, activeExplorerPanel.value]).toEqual([
     ['ai', 'scripts', 'envs', 'activity'],
@@ -54,7 +54,7 @@ test('only panels that exist have a tab, and moving one keeps the others in thei
     .toMatchObject({ explorerPanelLayout: { order, hidden: ['envs'] } })
 })
 
-test('a failure nobody saw is told on the tab until someone looks, and told anew when it comes again', async () => {
+test('a failure shows a badge until its panel or pane is viewed, and again when it recurs', async () => {
   const { useExplorerPanelChips } = await import('./panel-chips.ts')
   store.offerExplorerPanels(['scripts', 'activity'])
   store.setExplorerActivePanel('activity')
@@ -77,7 +77,7 @@ test('a failure nobody saw is told on the tab until someone looks, and told anew
 
   expect(await end('running')).toBeUndefined()
   expect(await end('failed')).toBe('scriptError')
-  // It stands on a dashboard too, which fails with it.
+  // A dashboard with the script fails with it, and counts as seen with it.
   const pane = { type: 'pane', id: 'saved', binding: { kind: 'script', scriptId: 'shop-test' } }
   store.state.data.dashboards = [{ id: 'board', name: 'Board', root: pane }] as never
   await store.openScriptInDedicatedTab('shop-test')
@@ -85,7 +85,7 @@ test('a failure nobody saw is told on the tab until someone looks, and told anew
   expect(chips.value.scripts).toBeNull()
 })
 
-test('a review that is asked for is told on the tab until someone looks, also when its forge answers late', async () => {
+test('a requested review shows a badge until its panel is viewed, even if the forge responds late', async () => {
   const { useExplorerPanelChips } = await import('./panel-chips.ts')
   store.offerExplorerPanels(['ai', 'pullRequests'])
   const chips = effectScope(true).run(useExplorerPanelChips)!

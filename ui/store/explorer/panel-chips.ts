@@ -13,14 +13,14 @@ import type { ScriptsLeaf } from '@/model/explorer/scripts-tree.ts'
 import { computedEach } from '../app/computed-each.ts'
 import { useVelmora } from '../useVelmora.ts'
 
-/** Tells on the tabs of the explorer what went wrong where nobody looked. */
+/** Badges on the explorer's tabs for failures and requests that nobody has seen. */
 export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, AttentionBadge | null>> {
   const store = useVelmora()
   const { state } = store
-  // The record is replaced when what was stored is read.
+  // Computed, as the record is replaced when the stored state is restored.
   const snooze = computed(() => state.explorer.panelChipSnooze)
 
-  /** The failed rows of the scripts panel, each with its projects. */
+  /** Projects of the failed rows in the scripts panel, by row id. */
   const failed = computed(() =>
     Object.fromEntries(store.failedScriptLeaves.value.map(({ id, projectIds }) => [id, [...projectIds]])),
   )
@@ -32,7 +32,7 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
         return binding ? [explorerRowForBinding(binding)?.rowId, getBindingRuntimeKey(binding, id)] : []
       }),
     )
-    /** A dashboard fails by what it shows: who has seen that has nothing more to see. */
+    /** A dashboard counts as seen when all its failed panes were seen. */
     const isSeen = ({ id, statusKeys }: ScriptsLeaf) => {
       const broken = statusKeys.filter(key => store.getRowStatus([key]) === 'failed')
       return shown.has(id) || (broken.length > 0 && broken.every(key => shown.has(key)))
@@ -43,7 +43,7 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
   })
 
   const hasAttention = computedEach(threadHasAttention)
-  /** Of thousands of threads, the few that want something. */
+  /** The few threads that need attention, of possibly thousands. */
   const threads = computed(() => Object.values(state.aiThreadSummaries).filter(hasAttention))
   const threadKeys = computed(() => threads.value.map(({ threadId }) => aiThreadKey(threadId)))
   const seenThreads = computed(() => {
@@ -54,11 +54,11 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
     return threadKeys.value.filter(key => panes.includes(key) && !snooze.value.aiSessionKeys.includes(key))
   })
 
-  // What was left open was seen, too, as soon as it is known.
+  // Items in the panel that was left open count as seen once they are loaded.
   watch(
     () => [store.activeExplorerPanel.value, state.ready && !state.initializing] as const,
     ([panel, isReady], before) => {
-      // What had failed before the start is no news.
+      // Failures from before the start aren't new.
       if (panel === 'scripts' || isReady !== before?.[1]) snooze.value.scriptItemIds = [...failedIds.value]
       if (panel === 'ai') snooze.value.aiSessionKeys = [...threadKeys.value]
     },
@@ -70,7 +70,7 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
       snooze.value.aiSessionKeys = known.filter(key => keys.includes(key))
   })
   watch(seenThreads, keys => keys.length && snooze.value.aiSessionKeys.push(...keys), { immediate: true })
-  // What runs anew may tell of itself anew.
+  // A row that no longer fails may show a badge again when it fails next time.
   watch(failedIds, ids => {
     const known = snooze.value.scriptItemIds
     if (known.some(id => !ids.includes(id))) snooze.value.scriptItemIds = known.filter(id => ids.includes(id))
@@ -87,9 +87,9 @@ export function useExplorerPanelChips(): ComputedRef<Record<ExplorerTreeId, Atte
     })
     return requestKeys.value.filter(key => panes.includes(key) && !snooze.value.pullRequestKeys.includes(key))
   })
-  /** What was seen of a project counts until its forge has answered anew. */
+  /** Whether the project's signals aren't loaded yet. Its seen pull requests are remembered until then. */
   const isUnanswered = (key: string) => !(pullRequestKeyBase(key) in signals.value)
-  // Forges answer long after the panel is there.
+  // Signals arrive long after the panel is opened.
   watch(
     () => [store.activeExplorerPanel.value, state.ready, Object.keys(signals.value).join()] as const,
     ([panel]) => {

@@ -1,11 +1,11 @@
 import { shallowReactive } from 'vue'
 
-/** The shelf as the shell has room for it. */
+/** Position of the pinned rail view, set by the application shell. */
 export const pinnedRailPlace = shallowReactive({
-  /** Where what stands on the shelf is drawn. */
+  /** The element into which the pinned view is rendered. */
   slot: null as HTMLElement | null,
   side: 'right' as 'left' | 'right',
-  /** 0 while nothing stands there. */
+  /** 0 if no view is shown. */
   widthPx: 0,
   fits: true,
 })

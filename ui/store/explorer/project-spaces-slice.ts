@@ -10,13 +10,13 @@ export interface ProjectSpacesSlice {
   /** The projects on the rail, in the order of the explorer. */
   spaceProjects: ComputedRef<Project[]>
   hiddenSpaceProjects: ComputedRef<Project[]>
-  /** Shows a project's space, or with null that of all, in the explorer and in the workspace. */
+  /** Activates a project's space in the explorer and the workspace; null for that of all projects. */
   openSpace: (projectId: string | null) => void
-  /** Whether somebody is at work among the tabs of all projects, which the space of a single one would hide. */
+  /** Whether there are tabs with panes in the space of all projects: opening a project's space would hide them. */
   isAtWorkInAll: () => boolean
-  /** Says that they are there, and leads on to a single one. */
+  /** Shows a toast about new projects. For a single one, it offers to open it. */
   tellNewProjects: (projectIds: readonly string[]) => void
-  /** Opens the project that was added, unless that would hide what somebody is at work on; of several none is meant. */
+  /** Opens a new project unless that would hide open panes, or there are several. */
   showNewProjects: (projectIds: readonly string[]) => { isOpened: boolean }
   setSpaceHidden: (projectId: string, hidden: boolean) => void
 }
@@ -50,7 +50,7 @@ export function createProjectSpacesSlice(
         ? { title: `${others.length + 1} projects were added` }
         : {
             title: `${project.name} is among your projects`,
-            // A phone has no spaces: it would lead to a tab of another project.
+            // Phones have no spaces: opening one would show a tab of another project.
             actions: isMobile.value
               ? []
               : [

@@ -9,21 +9,21 @@ import { state } from '../app/state.ts'
 import { acquirePullRequestListDemand } from '../pull-requests/demand-registry.ts'
 import { usePullRequests } from '../pull-requests/pull-requests-area.ts'
 
-/** What reading the lists of a project anew costs; the one of all open requests is cheap. */
+/** Cost of reloading a project's lists. The list of open pull requests is cheap, so it isn't counted. */
 const PULL_REQUEST_REFRESH_COST = PULL_REQUEST_FILTERS.length - 1
 const BUDGET = { limit: 30, windowMs: 60_000 }
 const REVALIDATE_AFTER_MS = 30_000
 
 export interface PullRequestLoading {
-  /** Asks the forges now; false when they were asked enough, or have had enough of us. */
+  /** Reloads the lists from the forges; false if the rate limit or the own budget is used up. */
   forceRefresh: () => boolean
   retryDiscovery: (projectId: string) => void
   retryList: (projectId: string, filter: PullRequestFilter) => Promise<unknown>
-  /** Reads everything once more, also from what the backend keeps. */
+  /** Reloads everything, if possible from the backend's cache. */
   revalidate: () => Promise<void>
 }
 
-/** Reads the lists of the projects that are open in the panel, and has them kept fresh while somebody looks. */
+/** Loads the lists of expanded projects, and keeps them up to date while the panel is visible. */
 export function useExplorerPullRequestLoading(options: {
   projects: () => readonly Project[]
   expandedProjectIds: () => readonly string[]
@@ -54,7 +54,7 @@ export function useExplorerPullRequestLoading(options: {
     releases = []
   }
   onScopeDispose(release)
-  // What is no longer shown is read again when it is.
+  // Projects that are collapsed are loaded again when they are expanded.
   watch(
     () => {
       const ids = options.isEnabled() ? expanded() : []
@@ -121,7 +121,7 @@ export function useExplorerPullRequestLoading(options: {
   }
 }
 
-/** Reads anew when the person comes back to the panel or to the window, but not all the time. */
+/** Refreshes a panel when it is activated or the window gets the focus, but not more often than every 30 seconds. */
 export function useExplorerPanelActivationRefresh(
   isActive: () => boolean,
   refresh: () => Promise<unknown>,

@@ -27,26 +27,24 @@ import type { OwnedScript } from '../workspace/base/project-resolvers.ts'
 import type { SpaceTabs } from '../workspace/base/space-tabs.ts'
 import type { WorkspaceSelectors } from '../workspace/base/workspace-selectors.ts'
 
-/** One terminal has a key of its own. */
-
 type PinList = 'pinnedGroupIds' | 'pinnedScriptIds' | 'pinnedShellIds'
 
 export interface ScriptsTreeSlice {
-  /** What the scripts panel lists. Nothing in it changes when something starts or ends. */
+  /** Rows of the scripts panel. They don't contain statuses, so they don't change when something starts or ends. */
   explorerItems: ComputedRef<readonly ExplorerItem[]>
-  /** Of everything that runs under the keys: scripts, panes, and whole places of terminals. */
+  /** Combined status of scripts, panes and terminal locations. */
   getRowStatus: (statusKeys?: readonly string[]) => DisplayStatus
-  /** Runtime keys of the scripts that run, in whatever environment. */
+  /** Runtime keys of running scripts in all environments. */
   runningScriptKeys: ComputedRef<readonly string[]>
-  /** What failed of everything that the scripts panel knows, with its projects. */
+  /** Failed rows of the scripts panel, with their projects. */
   failedScriptLeaves: ComputedRef<readonly ScriptsLeaf[]>
   setExplorerRowsExpanded: (ids: readonly string[], expanded: boolean) => void
-  /** Shows a long list whole or cuts it; without a wish the other way round. */
+  /** Expands or shortens a long list; toggles it if `isWhole` is omitted. */
   toggleExplorerList: (listId: string, isWhole?: boolean) => void
   togglePinnedGroup: (groupId: string) => void
   togglePinnedScript: (scriptId: string) => void
   togglePinnedShell: (shellId: string) => void
-  /** Takes a saved terminal out of the tree; what runs in it runs on. */
+  /** Removes a terminal location from the tree. Its processes continue. */
   forgetShell: (shellId: string) => void
   reorderProjects: (projectId: string, targetId: string, position: DropPosition) => void
   reorderDashboards: (dashboardId: string, targetId: string, position: DropPosition) => void
@@ -81,7 +79,7 @@ export function createScriptsTreeSlice(
     (list: 'projectOrder' | 'dashboardOrder') => (id: string, target: string, position: DropPosition) => {
       const { projects, dashboards } = state.data
       const items = list === 'projectOrder' ? projects : dashboards
-      // What was never moved isn't in the list yet.
+      // Items that were never moved aren't in the stored order yet.
       const order = mergeOrder(
         explorer[list],
         items.map(item => item.id),
@@ -129,7 +127,7 @@ export function createScriptsTreeSlice(
     projectIds: [projectId],
     statusKeys: [id],
   }))
-  /** Scripts may be thousands: only those that ever ran are looked at. */
+  /** There may be thousands of scripts, so only those with a status are checked. */
   const failedOthers = [shells, dashboards].map(leaves =>
     computed(() => leaves.value.filter(({ statusKeys }) => getRowStatus(statusKeys) === 'failed')),
   )

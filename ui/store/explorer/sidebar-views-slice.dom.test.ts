@@ -6,12 +6,12 @@ import { createSidebarViewsSlice } from './sidebar-views-slice.ts'
 
 vi.mock('@/platform/window-in-use.ts', () => ({ useWindowInUse: () => ref(true) }))
 
-test('a view stands in the explorer column or in the column of its own, never in both', () => {
+test('a view is shown in the explorer column or in the pinned one, never in both', () => {
   const state = createAppState()
   const views = createSidebarViewsSlice(state)
   const shown = () => [views.sidebarView.value, views.pinnedRailShown.value]
 
-  // A view that this version lacks leaves the explorer where it is.
+  // The view isn't available yet, so the explorer stays.
   views.toggleRailView('ai')
   expect(shown()).toEqual(['explorer', null])
   views.offerRailViews(['ai', 'gettingStarted'])
@@ -23,7 +23,7 @@ test('a view stands in the explorer column or in the column of its own, never in
   expect(shown()).toEqual(['explorer', null])
   views.setSidebarView('ai')
   expect(shown()).toEqual(['explorer', 'ai'])
-  // Behind a pane that fills the window nobody saw it.
+  // The full-screen pane had covered the view.
   state.fullscreenPane = { tabId: 't', paneId: 'p' }
   views.toggleRailView('ai')
   expect([...shown(), state.fullscreenPane]).toEqual(['explorer', 'ai', null])
@@ -44,7 +44,7 @@ test('a view stands in the explorer column or in the column of its own, never in
   expect(shown()).toEqual(['explorer', 'ai'])
 })
 
-test('a view in which somebody writes is never out of sight while it changes its column', () => {
+test('a focused view stays visible while it moves to another column', () => {
   const state = createAppState()
   const views = createSidebarViewsSlice(state)
   views.offerRailViews(['ai'])

@@ -21,17 +21,17 @@ import { pinnedRailPlace } from './pinned-rail-place.ts'
 export type SidebarView = 'explorer' | RailView
 
 export interface SidebarViewsSlice {
-  /** What the explorer column shows; a view that is pinned beside it doesn't show there too. */
+  /** The view in the explorer column. Pinned views are shown beside it instead. */
   sidebarView: ComputedRef<SidebarView>
-  /** What the pinned column shows. */
+  /** The view in the pinned column. */
   pinnedRailShown: ComputedRef<PinnableRailView | null>
-  /** The shell tells which views it can show. */
+  /** Sets the views that the application shell can render. */
   offerRailViews: (views: readonly RailView[]) => void
   isRailViewAvailable: (view: RailView) => boolean
   isRailViewPinned: (view: PinnableRailView) => boolean
   isRailViewShown: (view: RailView) => boolean
   setSidebarView: (view: SidebarView) => void
-  /** Whether the window is wide enough for the shelf. */
+  /** Sets whether the window is wide enough for the pinned column. */
   setShelfRoom: (fits: boolean) => void
   toggleRailView: (view: PinnableRailView) => void
   pinRailView: (view: PinnableRailView) => void
@@ -58,7 +58,7 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
   const isAvailable = (view: RailView) => offered.value.includes(view) && (isHere[view]?.() ?? true)
   const isPinned = (view: PinnableRailView) =>
     isAvailable(view) && state.explorer.pinnedRailViews.includes(view)
-  /** Where there is no room for the shelf, its views show in the explorer's column like the others. */
+  /** Whether the view is shown in the pinned column. If that doesn't fit, its views use the explorer column. */
   const isDocked = (view: RailView): view is PinnableRailView =>
     pinnedRailPlace.fits && isPinnableRailView(view) && isPinned(view)
 
@@ -72,15 +72,15 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
   })
   const isShown = (view: RailView) => sidebarView.value === view || pinnedRailShown.value === view
 
-  /** By the inbox, or by a pane that fills the window. */
+  /** Whether the columns are covered by the inbox or a full-screen pane. */
   const isCovered = () => !!state.inbox?.open || state.fullscreenPane !== null
-  /** The column may be hidden itself. */
+  /** Whether the view is visible in the explorer column, which may itself be collapsed. */
   const isInColumn = (view: SidebarView) =>
     sidebarView.value === view && useExplorerPaneLayout().isExplorerVisible.value
   function setSidebarView(view: SidebarView): void {
     if (view !== 'explorer' && !isAvailable(view)) return
     closeInbox(state)
-    // The explorer is also made ready behind the inbox, which leads back to that pane.
+    // The explorer is also activated behind the inbox, which then returns to the full-screen pane.
     if (view !== 'explorer') state.fullscreenPane = null
     if (view === 'explorer') state.explorer.sidebarView = view
     else if (isDocked(view)) activatePinnedRailView(state.explorer, view)
@@ -89,7 +89,7 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
       useExplorerPaneLayout().revealFloatingExplorer()
     }
   }
-  /** Goes back to the explorer from what is in front of the person already. */
+  /** Opens the view, or returns to the explorer if it is visible already. */
   function toggle(view: RailView, isSame: boolean, choose: () => unknown): void {
     if (isSame && isInColumn(view) && !isCovered()) return setSidebarView('explorer')
     choose()
@@ -106,7 +106,7 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
     setSidebarView,
     setShelfRoom(fits) {
       const view = pinnedRailShown.value
-      // With the focus in it, the view goes on in the explorer's column.
+      // A focused view moves to the explorer column, so that the user can continue typing.
       if (!fits && view && pinnedRailPlace.slot?.contains(document.activeElement)) {
         state.explorer.sidebarView = view
         useExplorerPaneLayout().revealFloatingExplorer()
@@ -114,7 +114,7 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
       pinnedRailPlace.fits = fits
     },
     toggleRailView(view) {
-      // What is covered isn't seen.
+      // A covered view is shown first instead of being hidden.
       if (isCovered()) setSidebarView(view)
       else if (pinnedRailShown.value === view) state.explorer.pinnedRailHidden = true
       else setSidebarView(isInColumn(view) ? 'explorer' : view)
@@ -122,12 +122,12 @@ export function createSidebarViewsSlice(state: AppState): SidebarViewsSlice {
     pinRailView(view) {
       if (!isAvailable(view)) return
       addPinnedRailView(state.explorer, view)
-      // Without room for the shelf it goes on in the column.
+      // If the pinned column doesn't fit, the view stays in the explorer column.
       if (isDocked(view) && state.explorer.sidebarView === view) state.explorer.sidebarView = 'explorer'
     },
     unpinRailView(view) {
       if (!isPinned(view)) return
-      // Before it leaves the shelf, so that the view is shown all the time and keeps its focus.
+      // Shown in the explorer column first, so that the view stays mounted and keeps its focus.
       state.explorer.sidebarView = view
       removePinnedRailView(state.explorer, view)
       setSidebarView(view)
