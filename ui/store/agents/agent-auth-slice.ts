@@ -8,7 +8,6 @@ import { onAppStateReset } from '../app/state-reset.ts'
 
 const STALE_MS = 600_000
 
-/** What is known of an agent's sign-in. */
 export interface AgentAuthView extends Omit<AgentAuthProbe, 'probedAtMs'> {
   probedAtMs: number | null
   probing: boolean
@@ -16,7 +15,7 @@ export interface AgentAuthView extends Omit<AgentAuthProbe, 'probedAtMs'> {
 }
 export interface AgentAuthSlice {
   loadAgentAuthStatuses: () => Promise<void>
-  /** Asks the agent now; callers at the same time share one question. */
+  /** Asks the agent for its sign-in status. Concurrent calls for the same agent share one request. */
   probeAgentAuth: (agentId: string) => Promise<AgentAuthProbe>
   agentAuthFor: (agentId: string) => AgentAuthView
   handleAgentAuthChanged: (change: AgentAuthChange) => void
@@ -25,7 +24,7 @@ export interface AgentAuthSlice {
 export function createAgentAuthSlice(state: AppState): AgentAuthSlice {
   const probes = shallowReactive(new Map<string, AgentAuthProbe>())
   const running = shallowReactive(new Map<string, Promise<AgentAuthProbe>>())
-  /** When each agent's status last changed: what was asked for before is old. */
+  /** Change number at which each agent's status last changed. Replies to requests sent before that are outdated. */
   const versions = new Map<string, number>()
   let [changes, loads] = [0, 0]
   onAppStateReset(state, () => [probes, running, versions].forEach(known => known.clear()), {

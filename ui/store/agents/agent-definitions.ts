@@ -7,10 +7,10 @@ import { state } from '../app/state.ts'
 
 export interface AgentDefinitionsStore {
   readonly agents: readonly AgentDefinition[]
-  /** Files that hold no agent. */
+  /** Files that couldn't be read as an agent. */
   readonly issues: readonly AgentLoadIssue[]
   readonly loading: boolean
-  /** Whether the list was read since the backend started. */
+  /** True once the list was loaded from the running backend. */
   readonly loaded: boolean
   readonly error: string | null
   refresh: () => Promise<void>
@@ -36,7 +36,7 @@ function createAgentDefinitions(): AgentDefinitionsStore {
   })
   const refreshQuietly = () => void refresh().catch(() => {})
 
-  // Heard from the first use on; read as soon as there is somebody to ask.
+  // Subscribe immediately, but load the list only when the backend is ready.
   void subscribeBackendEvent('agent-definitions:changed', refreshQuietly).catch(fail)
   watch(
     () => state.ready,
@@ -47,7 +47,7 @@ function createAgentDefinitions(): AgentDefinitionsStore {
   async function change<T>(send: () => Promise<T>): Promise<T> {
     try {
       const reply = await send()
-      // It is done, whether the list can be read now or not: that shows in the list.
+      // The change was saved even if reloading the list fails. That error shows up in the list.
       await refresh().catch(() => {})
       return reply
     } catch (error) {
@@ -86,7 +86,7 @@ function createAgentDefinitions(): AgentDefinitionsStore {
 }
 
 let store: AgentDefinitionsStore | undefined
-/** The person's own agents, one list for the whole page. */
+/** The person's own agents. Every caller shares one list. */
 export function useAgentDefinitions(): AgentDefinitionsStore {
   return (store ??= effectScope(true).run(createAgentDefinitions)!)
 }

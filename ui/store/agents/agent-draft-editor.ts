@@ -3,18 +3,18 @@ import { shallowReactive } from 'vue'
 import { noteWordsAtRisk } from '../app/words-at-risk.ts'
 
 export interface AgentDraftEditor {
-  /** The agent that is open in the editor; "new" for the draft. */
+  /** Id of the agent open in the editor; "new" for the draft. */
   editingAgentId: string | null
   newDraft: AgentDefinition | null
-  /** Grows with each draft, also one like the last. */
+  /** Increases with each draft, so that the editor also notices a draft with the same content. */
   draftVersion: number
   openDraft: (definition: AgentDefinition) => void
-  /** What was written and couldn't be saved when its editor closed, by the agent's id. */
+  /** Edits that couldn't be saved when their editor closed, by agent id. */
   readonly unsaved: Map<string, UnsavedAgent>
 }
 export interface UnsavedAgent {
   draft: AgentDefinition
-  /** The record as it was last read or saved, as JSON. */
+  /** The agent as last loaded or saved, as JSON. */
   baseline: string
 }
 const editor: AgentDraftEditor = shallowReactive<AgentDraftEditor>({
@@ -29,7 +29,7 @@ const editor: AgentDraftEditor = shallowReactive<AgentDraftEditor>({
   },
 })
 
-// Those whose editor is closed; an open one tells of itself.
+// Report unsaved agents whose editor is closed. An open editor reports its own.
 noteWordsAtRisk(() => {
   const { editingAgentId, newDraft, unsaved } = editor
   const [left] = [...unsaved.values()].map(({ draft }) => draft)
@@ -39,7 +39,7 @@ noteWordsAtRisk(() => {
   return `${name}${description}${instructions}`.trim() ? name.trim() || 'New agent' : null
 })
 
-/** Hands an agent to the editor in the settings. */
+/** The agent editor of the settings: which agent it shows, and its unsaved drafts. */
 export function useAgentDraftEditor(): AgentDraftEditor {
   return editor
 }

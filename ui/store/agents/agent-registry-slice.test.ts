@@ -5,9 +5,9 @@ const missing = { availability: { state: 'unavailable', reason: 'binary-missing'
 
 test.each([
   ['another agent that can run', ['omp'], {}, 'omp'],
-  ['one that is installed, though not switched on', [], {}, 'codex-acp'],
-  ['nothing else where somebody has chosen', ['omp'], { defaultAiProvider: 'gemini' }, 'gemini'],
-])('an initial default that cannot run here is replaced by %s', async (_, running, settings, expected) => {
+  ['an installed agent that isn’t enabled', [], {}, 'codex-acp'],
+  ['nothing if the person has chosen another agent', ['omp'], { defaultAiProvider: 'gemini' }, 'gemini'],
+])('the default agent, when it can’t run here, is replaced by %s', async (_, running, settings, expected) => {
   const backend = new FakeBackend()
   backend.stored.settings = settings
   const agents = [

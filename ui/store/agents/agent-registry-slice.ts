@@ -12,12 +12,12 @@ import type { AgentProbe } from '../ai/agent-probe.ts'
 export interface AgentRegistrySlice {
   loadAvailableAgents: () => Promise<void>
   loadRegistryAgents: () => Promise<void>
-  /** Reads the catalogue anew, and asks the agents in use once more what they offer. */
+  /** Reloads the agent registry, then asks the agents in use for their options again. */
   refreshRegistryAgents: (options?: { rethrow?: boolean }) => Promise<void>
   applyRegistry: (reply: AgentCatalogReply | null) => void
 }
 
-/** The agents that somebody will ask next, with a folder in which they work. */
+/** The agents likely to be used next, each with its working folder: those chosen in the settings and those of open threads. */
 export function listAgentProbeTargets(state: AppState): { agentId: string; cwd: string | undefined }[] {
   const { defaultAiProvider, aiTitleProvider, gitCommitMessageProvider } = state.settings
   const targets = new Map<string, string | undefined>()
@@ -52,8 +52,8 @@ export function createAgentRegistrySlice(
     }
   }
   /**
-   * The agent that comes as the default may be unable to run here. Left as it is, a newcomer's first message fails, and so
-   * does the first task. Another choice of the person stays.
+   * Replaces the default agent if it can't run on this machine, or a new user's first message and first task would fail. An agent
+   * chosen by the person is kept.
    */
   async function replaceInitialDefault(): Promise<void> {
     const draft = state.settingsDraft

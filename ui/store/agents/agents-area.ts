@@ -4,7 +4,6 @@ import type { AgentProbe } from '../ai/agent-probe.ts'
 import { type AgentAuthSlice, createAgentAuthSlice } from './agent-auth-slice.ts'
 import { type AgentRegistrySlice, createAgentRegistrySlice } from './agent-registry-slice.ts'
 
-/** The agents that can be used, and their sign-ins. */
 export interface AgentsOperations extends AgentRegistrySlice, AgentAuthSlice {}
 
 export function createAgentsArea(

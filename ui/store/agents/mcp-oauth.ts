@@ -4,7 +4,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 
 const CANCELLED = 'Sign-in cancelled'
-/** The servers at which the person is signing in. */
+/** Ids of the servers with a sign-in in progress. */
 const pending = shallowRef<ReadonlySet<string>>(new Set())
 
 export interface McpOAuth {
@@ -13,10 +13,10 @@ export interface McpOAuth {
   cancel: (serverId: string) => Promise<void>
   signOut: (serverId: string) => Promise<void>
 }
-/** Signs in at servers of tools, in the person's own browser. */
+/** Signs in to MCP servers through the system browser. */
 export function useMcpOAuth(): McpOAuth {
   const toasts = useToastQueue()
-  const tellFailure = (error: unknown) => {
+  const showFailure = (error: unknown) => {
     const description = toErrorMessage(error)
     if (description !== CANCELLED) toasts.add({ title: 'MCP sign-in failed', description, color: 'error' })
   }
@@ -25,14 +25,14 @@ export function useMcpOAuth(): McpOAuth {
     async signIn(serverId) {
       if (pending.value.has(serverId)) return
       pending.value = new Set([...pending.value, serverId])
-      await invokeBackend('start_mcp_oauth', { serverId }).catch(tellFailure)
+      await invokeBackend('start_mcp_oauth', { serverId }).catch(showFailure)
       pending.value = new Set([...pending.value].filter(id => id !== serverId))
     },
     async cancel(serverId) {
-      await invokeBackend('cancel_mcp_oauth', { serverId }).catch(tellFailure)
+      await invokeBackend('cancel_mcp_oauth', { serverId }).catch(showFailure)
     },
     async signOut(serverId) {
-      await invokeBackend('sign_out_mcp_server', { serverId }).catch(tellFailure)
+      await invokeBackend('sign_out_mcp_server', { serverId }).catch(showFailure)
     },
   }
 }

@@ -12,9 +12,9 @@ export interface McpStatusesStore {
   readonly statuses: Readonly<McpStatuses>
   readonly checking: ReadonlySet<string>
   readonly error: string | null
-  /** Asks these servers now. */
+  /** Checks these servers now. */
   check: (ids: readonly string[]) => Promise<void>
-  /** Asks those that were changed, or not asked for a while. */
+  /** Checks the servers whose settings changed, and those without a recent result. */
   ensureFresh: (servers: readonly McpServer[]) => Promise<void>
 }
 
@@ -25,7 +25,7 @@ function createMcpStatuses(): McpStatusesStore {
     error: null as string | null,
   })
   let generation = 0
-  /** The check that may tell of a server: the latest. */
+  /** The latest check of each server. Results of earlier checks are ignored. */
   const inFlight = new Map<string, symbol>()
   const fingerprints = new Map<string, string>()
   const showChecking = () => (data.checking = new Set(inFlight.keys()))
@@ -117,7 +117,7 @@ function createMcpStatuses(): McpStatusesStore {
 }
 
 let store: McpStatusesStore | undefined
-/** How the servers of tools are, for the whole page. */
+/** The connection status of the MCP servers. Every caller shares one store. */
 export function useMcpStatuses(): McpStatusesStore {
   return (store ??= effectScope(true).run(createMcpStatuses)!)
 }

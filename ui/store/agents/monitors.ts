@@ -6,7 +6,7 @@ import { createCoalescedRefresh } from '../app/coalesced-refresh.ts'
 export interface MonitorsStore {
   readonly monitors: readonly AiMonitor[]
   readonly loaded: boolean
-  /** From the first call on, the list is kept up to date. */
+  /** Loads the list and keeps it up to date from then on. */
   start: () => void
   cancel: (id: string) => Promise<void>
   cancelMany: (ids: readonly string[]) => Promise<void>
@@ -16,13 +16,13 @@ function createMonitors(): MonitorsStore {
   const data = shallowReactive({ monitors: [] as readonly AiMonitor[], loaded: false })
   const show = (monitors: readonly AiMonitor[] | null | undefined) =>
     Object.assign(data, { monitors: monitors ?? [], loaded: true })
-  /** What is told meanwhile is newer than the answer to a question asked before. */
-  let told = 0
+  /** Counts change events. A reply requested before the latest event is outdated. */
+  let eventCount = 0
   const { refresh } = createCoalescedRefresh({
     async load() {
-      const before = told
+      const before = eventCount
       const monitors = await invokeBackend('list_monitors')
-      return before === told ? monitors : null
+      return before === eventCount ? monitors : null
     },
     apply: monitors => monitors && show(monitors),
     fail: () => {},
@@ -30,7 +30,7 @@ function createMonitors(): MonitorsStore {
   })
   let hasStarted = false
   async function cancel(id: string): Promise<void> {
-    // It stays in the list until the backend says otherwise.
+    // Errors are ignored: the monitor stays in the list until the backend reports its removal.
     await invokeBackend('cancel_monitor', { id }).catch(() => {})
   }
   return {
@@ -44,7 +44,7 @@ function createMonitors(): MonitorsStore {
       if (hasStarted) return
       hasStarted = true
       void subscribeBackendEvent('monitors:changed', ({ monitors }) => {
-        told++
+        eventCount++
         show(monitors)
       }).catch(() => {})
       void refresh().catch(() => {})
@@ -57,7 +57,7 @@ function createMonitors(): MonitorsStore {
 }
 
 let store: MonitorsStore | undefined
-/** What wakes threads, one list for the whole page. */
+/** The monitors that wake AI threads. Every caller shares one list. */
 export function useMonitors(): MonitorsStore {
   return (store ??= effectScope(true).run(createMonitors)!)
 }

@@ -10,7 +10,7 @@ export interface SkillsStore {
   readonly loading: boolean
   readonly error: string | null
   refresh: () => Promise<void>
-  /** The text of a SKILL.md. */
+  /** Reads the text of a SKILL.md. */
   read: (path: string) => Promise<string>
   save: (skill: NewSkill) => Promise<Skill>
 }
@@ -63,7 +63,7 @@ function createSkills(): SkillsStore {
 }
 
 let store: SkillsStore | undefined
-/** What agents can be taught, one list for the whole page. */
+/** The skills that agents can use. Every caller shares one list. */
 export function useSkills(): SkillsStore {
   return (store ??= effectScope(true).run(createSkills)!)
 }
