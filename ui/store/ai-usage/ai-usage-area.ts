@@ -27,14 +27,14 @@ export interface AiUsageOperations {
   loadAiUsageLimits: () => Promise<void>
   loadAiUsageToday: () => Promise<void>
   refreshAiUsage: (providerId?: string) => Promise<void>
-  /** Null when it failed, or something newer was asked. */
+  /** Resolves with null if the request failed or a newer one replaced it. */
   fetchAiUsageReport: (query: AiUsageQuery) => Promise<AiUsageReport | null>
   openUsageDetails: () => void
   closeUsageDetails: () => void
   toggleUsageDetails: () => void
 }
 
-/** What agents cost, and how much of their plans is left. */
+/** What agents cost, and how much of their plan limits is left. */
 export function createAiUsageArea(
   state: AppState,
   store: Pick<SettingsDialogSlice, 'closeSettings'> & Pick<InboxOperations, 'setInboxOpen'>,

@@ -5,7 +5,7 @@ import { getAgentNameAndBadge } from '@/model/ai-usage/usage-levels.ts'
 import { buildUsageLimitItems } from '@/model/inbox/usage-items.ts'
 import type { InboxSource } from '../inbox/inbox-source.ts'
 
-/** Plans and budgets that are nearly spent, of the agents that the person follows. */
+/** Inbox items for nearly used up plans and budgets of the agents whose usage is tracked. */
 export function createUsageInboxSource(
   state: AppState,
   usage: {
@@ -26,7 +26,7 @@ export function createUsageInboxSource(
         nowMs,
         nameOf: id => getAgentNameAndBadge(id, state.availableAgents).name,
       }),
-    // Whose limits are followed is known with the agents.
+    // Which agents are tracked depends on the list of agents.
     isLoaded: () => usage.aiUsageLimitsLoaded.value && state.availableAgents.length > 0,
   }
 }
