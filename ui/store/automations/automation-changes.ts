@@ -8,25 +8,25 @@ import { changeAppData } from '../workspace/base/app-data.ts'
 
 interface Change {
   id: string
-  /** What becomes of the automation; undefined for none. */
+  /** The automation after the change; undefined if it's deleted. */
   edit: (before: Automation | undefined) => Automation | undefined
   command: () => Promise<AppDataChange>
 }
 export interface AutomationChanges {
   /**
-   * Shows a change at once and has it stored. One that couldn't be stored is taken back, and rejects; one that is made
-   * while there is no backend stays and is stored later.
+   * Shows a change at once and saves it. If saving fails, the change is undone and the promise rejects. Without a backend, the
+   * change is saved once the backend is back.
    */
   change: (change: Change) => Promise<void>
-  /** Has stored what was changed while there was no backend. */
+  /** Saves the changes made while the backend was down. */
   storeUnsent: () => void
 }
 
 export function createAutomationChanges(state: AppState): AutomationChanges {
-  /** Shown already and not stored yet: whatever the backend answers meanwhile is older. */
+  /** Changes shown but not saved yet. They are applied again on top of each reply of the backend. */
   const pending = new Set<Change>()
   let unsent: (() => Promise<void>)[] = []
-  /** One command after the other, so that the last answer is the newest. */
+  /** Commands are sent one at a time, so that the last reply is the newest. */
   let queue: Promise<unknown> = Promise.resolve()
   onAppStateReset(
     state,

@@ -22,7 +22,7 @@ beforeEach(async () => {
   await store.init()
 })
 
-it('shows a change at once, and takes it back when it couldn’t be kept', async () => {
+it('shows a change at once, and undoes it when saving fails', async () => {
   let refuse = (_error: Error) => {}
   backend.answers.set_automation_enabled = () => new Promise((_, reject) => (refuse = reject))
   const ended = store.setAutomationEnabled(stored.id, false)
@@ -34,7 +34,7 @@ it('shows a change at once, and takes it back when it couldn’t be kept', async
   expect(store.state.error).toBe('The disk is full.')
 })
 
-it('keeps what is changed while the backend is away, and has it stored when that is back', async () => {
+it('keeps changes made while the backend is down, and saves them once it is back', async () => {
   Object.assign(backend.answers, {
     rename_automation: ({ name }: { name: string }) => {
       backend.stored.data.automations = [{ ...stored, name }]
@@ -57,7 +57,7 @@ it('keeps what is changed while the backend is away, and has it stored when that
   expect(store.state.error).toBe('')
 })
 
-it('lets no answer take back a change that waits behind it', async () => {
+it('a reply to one change doesn’t undo the next one, which isn’t saved yet', async () => {
   backend.answers.rename_automation = () => backend.stored.data
   backend.answers.set_automation_enabled = () => backend.stored.data
   const release = backend.hold('set_automation_enabled')
@@ -70,7 +70,7 @@ it('lets no answer take back a change that waits behind it', async () => {
   expect(shown()).toEqual([['Nightly', true]])
 })
 
-it('leaves no pane behind for an automation that couldn’t be kept', async () => {
+it('closes the pane of a new automation that couldn’t be saved', async () => {
   const before = store.state.tabs.length
   backend.answers.add_automation = () => {
     throw new Error('The disk is full.')
@@ -80,7 +80,7 @@ it('leaves no pane behind for an automation that couldn’t be kept', async () =
   expect(shown()).toEqual([['Nightly', true]])
 })
 
-it('counts a run that ended or began while the list of runs was on its way', async () => {
+it('counts runs that started or ended while the list of runs was loading', async () => {
   backend.answers.get_automation_debug_run = () => null
   backend.answers.list_running_automation_executions = () => [
     { executionId: 'old', automationId: stored.id },
@@ -101,7 +101,7 @@ it('counts a run that ended or began while the list of runs was on its way', asy
   expect([questions, backend.countCalls('delete_automation')]).toEqual([['Delete “Nightly”?'], 0])
 })
 
-it('a deleted one can come back to its tab, which goes once it can’t', async () => {
+it('the tab of a deleted automation stays until undo is no longer possible', async () => {
   backend.answers.delete_automation = () => backend.stored.data
   const tab = (await store.openAutomationPaneInDedicatedTab(stored.id))!.tabId
   const isOpen = () => store.state.tabs.some(({ id }) => id === tab)

@@ -23,31 +23,31 @@ import type { AutomationChanges } from './automation-changes.ts'
 
 type OpenIn = 'dedicatedTab' | 'activeTab'
 interface Strict {
-  /** Rejects when it couldn't be done, where else the person is told. */
+  /** Rejects on failure, instead of showing the error to the person. */
   strict?: boolean
 }
 
 export interface AutomationCommands {
-  /** Null for a project that is gone, and when it couldn't be kept. */
+  /** Resolves with null if the project no longer exists or saving failed. */
   createAutomation: (projectId: string, name?: string, openIn?: OpenIn) => Promise<Automation | null>
-  /** The project in which the person works; null without projects. */
+  /** The project of the active tab; null if there are no projects. */
   findProjectForNewAutomation: () => Project | null
-  /** In the project in which the person works; null without projects. */
+  /** Resolves with null if there are no projects. */
   createAutomationForActiveProject: (openIn?: OpenIn) => Promise<Automation | null>
-  /** Fills the pane with it. */
+  /** Creates an automation and shows it in the given pane. */
   createAutomationInPaneTarget: (projectId: string, target: PaneTarget) => Promise<Automation | null>
   duplicateAutomation: (automationId: string) => Promise<Automation | null>
-  /** Rejects when the graph couldn't be kept. */
+  /** Rejects if the graph couldn't be saved. */
   updateAutomationGraph: (
     automationId: string,
     graph: AutomationGraph,
-    /** What it was before it was edited: what others have changed since stays. */
+    /** The graph before editing. The backend uses it to keep changes made elsewhere meanwhile. */
     base?: AutomationGraph,
   ) => Promise<void>
   renameAutomation: (automationId: string, name: string, options?: Strict) => Promise<void>
   setAutomationEnabled: (automationId: string, enabled: boolean, options?: Strict) => Promise<void>
   deleteAutomation: (automationId: string, options?: Strict) => Promise<void>
-  /** Whether a run has begun. */
+  /** Resolves with true if a run was started. */
   fireAutomationTrigger: (automationId: string, triggerNodeId: string, options?: Strict) => Promise<boolean>
 }
 type Needed = Pick<WorkspaceSelectors, 'activeTab'> &
@@ -59,7 +59,7 @@ type Needed = Pick<WorkspaceSelectors, 'activeTab'> &
   Pick<AutomationRuns, 'isAutomationRunning'>
 type Open = (automation: Automation) => unknown
 
-/** It knows every kind of step, which the first window doesn't need. */
+/** Imported on first use, since it loads the definitions of all kinds of steps. */
 const newRecords = () => import('@shared/automations/new-automation.ts')
 
 const bindingOf = ({ id, name, projectId }: Automation) => createAutomationBinding(id, projectId, name)
@@ -113,7 +113,7 @@ export function createAutomationCommands(
     for (const { paneId, tabId } of panesOf(automationId))
       store.closeTabPane(tabId, paneId, { undoToast: false })
   }
-  /** Tabs show what the bindings say. */
+  /** Also renames the tabs, whose titles come from the labels of their panes. */
   function relabelPanes(automationId: string, label: string): void {
     for (const tab of state.tabs) {
       const isShown = listLayoutPanes(tab.root).some(
@@ -130,7 +130,7 @@ export function createAutomationCommands(
     }
   }
 
-  /** That of the first pane in which something runs; a tab may show several. */
+  /** The project of the first pane with a working folder, as a tab may show several projects. */
   function findProjectForNewAutomation(): Project | null {
     const tab = store.activeTab.value
     const folder = findWorkingFolder(tab?.root ?? null, state.data.projects)
@@ -164,7 +164,7 @@ export function createAutomationCommands(
       return source ? await add((await newRecords()).copyAutomationRecord(source)) : null
     },
     async updateAutomationGraph(automationId, graph, base) {
-      // What was typed just before it was deleted comes too late.
+      // An edit may arrive just after the automation was deleted.
       if (!find(automationId)) return
       if (!hasBackend()) throw new Error('The backend isn’t running. Your changes stay here until it does.')
       await edit(automationId, { graph }, () =>
@@ -185,9 +185,9 @@ export function createAutomationCommands(
     async deleteAutomation(automationId, options) {
       const automation = find(automationId)
       if (!automation) return
-      // It can be had back for some seconds, but not what it is doing, nor later what somebody has built.
+      // Undo restores a deleted automation for a few seconds, but not its current run. Ask first if it is running or has steps.
       const isBuilt = automation.graph.nodes.length > 1
-      /** One that starts while it is asked is told of, too. */
+      /** A function, since a run may start while the dialog is open. */
       const question = () => {
         const isRunning = store.isAutomationRunning(automationId)
         const { length } = (find(automationId) ?? automation).graph.nodes

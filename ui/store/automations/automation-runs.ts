@@ -10,7 +10,7 @@ const MAX_RUNS = 50
 export interface AutomationRuns {
   refreshAutomationDebugRuns: (automationId: string) => Promise<void>
   loadAutomationDebugRun: (executionId: string) => Promise<void>
-  /** Rejects when the run couldn't be stopped. */
+  /** Rejects if the run couldn't be stopped. */
   cancelAutomationExecution: (executionId: string) => Promise<void>
   killAutomationDebugStepProcess: (executionId: string, stepId: string) => Promise<void>
   isAutomationRunning: (automationId: string) => boolean
@@ -23,16 +23,16 @@ function summaryOf(run: AutomationDebugRun | undefined): AutomationDebugRunSumma
   return { ...summary, stepCount: steps.length + (run.omittedSteps ?? 0) }
 }
 function reasonOf(error: unknown): string {
-  const isTold = error instanceof Error || typeof error === 'string'
-  return (isTold && toErrorMessage(error)) || 'Failed to load automation debug runs.'
+  const hasMessage = error instanceof Error || typeof error === 'string'
+  return (hasMessage && toErrorMessage(error)) || 'Failed to load automation debug runs.'
 }
 export function createAutomationRuns(state: AppState): {
   operations: AutomationRuns
-  /** Takes over what is newer than what is known. */
+  /** Stores the run, unless a newer state of it is known. */
   accept: (run: AutomationDebugRun) => void
   noteStarted: (execution: { executionId: string; automationId: string }) => void
   noteFinished: (execution: { executionId: string }) => void
-  /** Reads what went on before the page was there, and how that ended which it still takes for running. */
+  /** Loads the runs in progress, and the results of those that ended unnoticed. */
   refreshRunningAutomationExecutions: () => Promise<void>
 } {
   function accept(run: AutomationDebugRun): void {
@@ -44,7 +44,7 @@ export function createAutomationRuns(state: AppState): {
     )
     const runs = [summaryOf(run)!, ...others].toSorted((a, b) => b.startedAtMs - a.startedAtMs)
     byAutomation[run.automationId] = runs.slice(0, MAX_RUNS)
-    // What fell off the list is read again when somebody looks at it.
+    // Runs dropped from the list are loaded again when they are opened.
     for (const { executionId, status } of runs.slice(MAX_RUNS))
       if (status !== 'running' && executionId !== run.executionId) delete whole[executionId]
   }
@@ -56,17 +56,17 @@ export function createAutomationRuns(state: AppState): {
     }
   }
 
-  /** What is heard while the backend lists what runs: null for an execution that has ended. */
-  let heard: Map<string, string | null> | null = null
+  /** Start and end events received while the list of running executions loads; null for an ended one. */
+  let eventsWhileLoading: Map<string, string | null> | null = null
   function noteStarted({ automationId, executionId }: { executionId: string; automationId: string }): void {
     state.automationRuns.runningAutomationIdByExecutionId[executionId] = automationId
-    heard?.set(executionId, automationId)
+    eventsWhileLoading?.set(executionId, automationId)
   }
   function noteFinished({ executionId }: { executionId: string }): void {
     delete state.automationRuns.runningAutomationIdByExecutionId[executionId]
-    heard?.set(executionId, null)
+    eventsWhileLoading?.set(executionId, null)
   }
-  /** Steps of tasks without an automation of their own are only known by their runs. */
+  /** Steps of tasks without an automation send no start event. Their runs are counted from the list of runs. */
   function countRunning(automationId: string): number {
     const { byAutomation, runningAutomationIdByExecutionId: running } = state.automationRuns
     const ids = Object.keys(running).filter(id => running[id] === automationId)
@@ -82,8 +82,8 @@ export function createAutomationRuns(state: AppState): {
         loading.add(automationId)
         try {
           const runs = await invokeBackend('list_automation_debug_runs', { automationId, limit: MAX_RUNS })
-          // Of a run that goes on, more is known here than was written down when it began. One that fell with the
-          // backend has ended, whatever was heard of it last.
+          // The page knows more about a running run than the backend has stored. But if the backend says it ended, drop what the
+          // page knows: the backend may have crashed meanwhile.
           for (const { executionId, status } of runs)
             if (status !== 'running' && whole[executionId]?.status === 'running') delete whole[executionId]
           byAutomation[automationId] = runs.map(run => summaryOf(whole[run.executionId]) ?? run)
@@ -118,9 +118,9 @@ export function createAutomationRuns(state: AppState): {
   }
   async function refreshRunningAutomationExecutions(): Promise<void> {
     const isCurrent = createStaleResultGuard(state)
-    const own = (heard = new Map<string, string | null>())
+    const own = (eventsWhileLoading = new Map<string, string | null>())
     const listed = await invokeBackend('list_running_automation_executions', null).finally(() => {
-      if (heard === own) heard = null
+      if (eventsWhileLoading === own) eventsWhileLoading = null
     })
     if (!isCurrent()) return
     const running = new Map<string, string | null>([

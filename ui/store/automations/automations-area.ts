@@ -9,7 +9,6 @@ import { type AutomationCommands, createAutomationCommands } from './automation-
 import { type AutomationRuns, createAutomationRuns } from './automation-runs.ts'
 import { answerAutomationAction } from './page-actions.ts'
 
-/** Automations and their runs. */
 export interface AutomationsOperations extends AutomationCommands, AutomationRuns {}
 
 type Others = Parameters<typeof createAutomationCommands>[1] & Parameters<typeof answerAutomationAction>[1]
@@ -28,12 +27,12 @@ export function createAutomationsArea(state: AppState, store: Others): StoreArea
       async 'automation:notification'({ automationId, chainId, title, body, urgency }) {
         const isAway = !createNotificationDispatcher(state).isAppForegrounded()
         const isShown = isAway && (await showSystemNotification(title, body, { urgency }))
-        // A question still needs its buttons when the person is back.
+        // A notification with a question is also shown as a toast, which has the buttons to answer it.
         if (isShown && !chainId) return
         const open = () => store.openAutomationPaneInDedicatedTab(automationId!)
         const goOn = () => void invokeBackend('continue_automation_chain', { chainId: chainId! })
         useToastQueue().add({
-          // Nobody waits for it, so it stays until it was seen; the same once more takes its place.
+          // Stays until dismissed, unless its urgency is low. The id makes a repeated notification replace the last one.
           id: `automation-news:${chainId ?? title}`,
           ...(urgency !== 'low' && { duration: 0 }),
           title,
@@ -48,7 +47,7 @@ export function createAutomationsArea(state: AppState, store: Others): StoreArea
         })
       },
     },
-    // Nothing starts by itself before there is a window that could show it.
+    // The backend starts no automations until a window reports that it's ready.
     loads: {
       load: [changes.storeUnsent],
       refresh: [

@@ -3,7 +3,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 const MOST_ANSWERS = 200
 const answers = new Map<string, Promise<string | null>>()
 
-/** What is wrong with an expression, or null. Each is asked for once; a backend that can't be asked finds nothing wrong. */
+/** The error in an expression, or null. Results are cached; without a reply from the backend, the expression counts as valid. */
 export function judgeExpression(source: string): Promise<string | null> {
   const known = answers.get(source)
   if (known) return known

@@ -16,12 +16,12 @@ export const findGraphIssues = (graph: AutomationGraph): AutomationIssue[] =>
     statuses: state.tasks.statuses,
   })
 
-/** Lets an agent change a graph as somebody asks for it; null when nothing came of it, which is told. */
+/** Has an agent change the graph as the prompt says. Resolves with null on failure, with the error in `state.error`. */
 export async function modifyAutomationGraphWithAi(request: {
   automationId: string
   graph: AutomationGraph
   prompt: string
-  /** It may suggest another name. */
+  /** Whether the agent may suggest another name. */
   allowRename: boolean
 }): Promise<CommandResult<'normalize_automation_graph_modification_reply'>> {
   const { allowRename, automationId, graph, prompt } = request

@@ -5,7 +5,7 @@ import type { PaneOpeners } from '../workspace/panes/pane-openers.ts'
 
 type RunCommand = (commandId: string, focus: boolean) => Promise<void>
 let runCommand: RunCommand | null = null
-/** The palette's commands lie above the store, which is given the way to them when the window starts. */
+/** The command palette belongs to a higher layer, which the store can't import. It passes its runner at startup. */
 export function setPaletteCommandRunner(run: RunCommand): void {
   runCommand = run
 }
@@ -19,7 +19,7 @@ async function runAutomationFrontendAction(
     if (typeof payload.commandId === 'string') await runCommand(payload.commandId, payload.focus === true)
     return null
   }
-  // The backend may be newer than the page.
+  // A newer backend may ask for an action that this page doesn't know.
   if (kind !== 'openShellPane') throw new Error(`Unknown automation bridge action: ${String(kind)}`)
   const { command, cwd, focus, name } = payload
   if (typeof command !== 'string' || typeof cwd !== 'string' || !command || !cwd)
@@ -30,7 +30,7 @@ async function runAutomationFrontendAction(
   if (!sessionId) throw new Error('Shell pane action did not start a terminal session.')
   return { paneId, key, sessionId, status, exitCode, success }
 }
-/** Does for a run what only the page can, and answers it. */
+/** Runs an action of an automation that only the page can do, and sends the result to the backend. */
 export async function answerAutomationAction(
   request: AutomationActionRequest,
   store: Pick<PaneOpeners, 'openAutomationShellPane'>,
@@ -40,7 +40,7 @@ export async function answerAutomationAction(
     const result = await runAutomationFrontendAction(request, store)
     await invokeBackend('complete_automation_action', { actionId, result })
   } catch (error) {
-    // The run must not wait for an answer that couldn't be sent.
+    // Also covers a failed send: without a reply, the run would wait.
     const answer = { actionId, error: toErrorMessage(error) }
     await invokeBackend('complete_automation_action', answer).catch(() => {})
   }
