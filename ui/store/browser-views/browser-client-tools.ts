@@ -6,13 +6,13 @@ import { useVelmora } from '../useVelmora.ts'
 import type { BrowserToolContext } from './browser-tools.ts'
 import { browserViewAgentLabels, getBrowserViewApi } from './browser-views.ts'
 
-/** How long an agent's name stays at a page after its last word. */
+/** How long the agent's name stays beside a page after its last tool call. */
 const LABEL_MS = 4000
-/** The page in which each agent worked last. */
+/** The page each agent used last, by session key. */
 const lastTargets = new Map<string, string>()
 const labelTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
-/** Works in a page for an agent, whose name stands beside the page meanwhile. Never fails. */
+/** Runs a browser tool for an agent, and shows the agent's name beside the page. Never rejects. */
 export async function runPageTool(
   sessionKey: string,
   toolName: string,

@@ -7,7 +7,7 @@ import type { BrowserViewApi } from '@/platform/guest-views.ts'
 import { state } from '../app/state.ts'
 import { activeBrowserViewId, browserViewStates, ensureBrowserView } from './browser-views.ts'
 
-/** A page that an agent may work in. */
+/** A browser or artifact pane that an agent may control. */
 export interface BrowserTarget {
   tabId: string
   paneId: string
@@ -34,7 +34,7 @@ export function collectBrowserTargets(): BrowserTarget[] {
   )
 }
 
-/** The page in which the agent itself worked last: the person may have turned to one of their own since. Else theirs. */
+/** The page this agent used last, or else the active one. The person may have switched to another page meanwhile. */
 export const lastUsedTarget = (
   targets: readonly BrowserTarget[],
   ofAgent: string | undefined,
@@ -42,7 +42,7 @@ export const lastUsedTarget = (
   targets.find(({ browserId }) => browserId === ofAgent) ??
   targets.find(({ browserId }) => browserId === activeBrowserViewId.value)
 
-/** What a call means: the page that it names, the last one in use, or the only one. */
+/** Resolves the page a tool call is for: the given one, the last one used, or the only one. */
 export async function resolveBrowserTarget(
   {
     api,
@@ -67,7 +67,7 @@ export async function resolveBrowserTarget(
         : 'No browser pane is open; call browser_open first',
     )
   }
-  // The person has never looked at it since the start; it opens out of sight.
+  // A restored pane that wasn't shown since startup has no page yet. Create it hidden.
   if (!browserViewStates.has(target.browserId))
     await ensureBrowserView(api, target.browserId, target.url, target.partition)
   onTarget(target.browserId)

@@ -17,9 +17,9 @@ import { activeBrowserViewId, browserViewStates, ensureBrowserView } from './bro
 export interface BrowserToolContext {
   api: BrowserViewApi | null
   runner: Pick<Velmora, 'openPane' | 'openArtifact'>
-  /** Called with every page that the call works in. */
+  /** Called with each page that the tool call uses. */
   onTarget: (browserId: string) => void
-  /** The page in which this agent worked last. */
+  /** The page this agent used last. */
   lastTarget?: string
 }
 type Tool = (
@@ -52,7 +52,7 @@ const browserToolState = ({ browserId, loading, title, url }: BrowserViewState) 
   loading,
 })
 
-/** What takes the page or its caret from whoever writes there. */
+/** Actions that would change the page or move the focus while the person is typing. They wait for a pause. */
 const DISTURBS = new Set<BrowserViewAction['type']>([
   'back',
   'click',
@@ -72,8 +72,8 @@ async function actBesidePerson(
 }
 
 /**
- * A tool that does one thing to the page that the call means. Each answer names the page's address, by which the backend
- * decides whether the agent may read it.
+ * A tool that runs one action on the page. The result contains the page's URL, from which the backend decides whether the agent
+ * may read it.
  */
 const acting =
   (
@@ -106,7 +106,7 @@ const open: Tool = async (input, { api, onTarget, runner }) => {
   const binding = createBrowserBinding(wanted)
   const { browserId, url } = binding
   const mode = input.new_tab === true ? 'newTab' : 'activeTab'
-  // The person goes on where they are.
+  // Don't take the focus from the person.
   const opened = await runner.openPane({ binding, placement: { mode }, focus: false })
   if (!opened) throw new Error('Could not open a browser pane')
   activeBrowserViewId.value = browserId

@@ -8,7 +8,7 @@ import { state } from '../app/state.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { browserViewStates, disposeBrowserView } from './browser-views.ts'
 
-/** A pane that was closed by mistake finds its page as it was. */
+/** How long the page of a closed pane is kept, in case the person reopens it. */
 const KEPT_MS = 15_000
 
 function viewIdOf(paneId: string, binding: PaneBinding): string | null {
@@ -25,7 +25,7 @@ export function collectReferencedBrowserIds(): Set<string> {
   )
 }
 
-/** What a page shows is kept with its pane, also where an agent goes on in it while another tab is in front. */
+/** Saves the current page in the binding of its pane, also while its tab is in the background and an agent navigates. */
 function keepPages(): void {
   const { updateBrowserPage } = useVelmora()
   for (const pane of allTabs(state).flatMap(({ root }) => listLayoutPanes(root))) {
@@ -35,7 +35,7 @@ function keepPages(): void {
 }
 
 let isRunning = false
-/** From the first page on: keeps what they show, and ends those that no pane shows any more. */
+/** Saves the pages of all browser panes, and closes pages that no longer belong to a pane. */
 export function useBrowserViewReaper(): void {
   if (isRunning) return
   isRunning = true
@@ -45,7 +45,7 @@ export function useBrowserViewReaper(): void {
     watch(
       () => {
         const wanted = collectReferencedBrowserIds()
-        // Whoever takes a picture ends the page for it.
+        // Pages opened for a screenshot have no pane. They are closed after the screenshot.
         const isWanted = (id: string) => wanted.has(id) || id.startsWith(CAPTURE_VIEW)
         return [...browserViewStates.keys()].map(id => `${isWanted(id) ? '+' : '-'}${id}`).join('\n')
       },

@@ -9,38 +9,40 @@ import { ref, shallowReactive } from 'vue'
 import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import type { BrowserViewApi } from '@/platform/guest-views.ts'
 
-// Pages of the web live in one layer of the window, whatever becomes of the panes that show them: moved in the document they
-// would begin anew. A pane only keeps their place free, and they are laid over it.
+// Web pages live in one layer of the window, not in their panes: moving a frame in the document would reload it. The pane only
+// reserves the space, and the page is placed over it.
 
 export interface BrowserViewHostEntry {
   wrapper: HTMLElement
   ready: Promise<BrowserViewState>
   abort: (reason: Error) => void
-  /** Whichever comes first. */
+  /** Settles with `ready` or rejects when aborted, whichever comes first. */
   settled: Promise<BrowserViewState>
 }
 
 const defaultBrowserViewSize = { width: 1280, height: 800 }
 const ATTACH_MS = 15_000
-/** Out of sight a page isn't drawn, unless somebody takes a picture of it: then it lies behind the panes for a moment. */
+/**
+ * A hidden page is clipped, so that it isn't drawn. While a screenshot is taken, `--unseen` makes it visible behind the panes.
+ */
 export const UNSEEN = 'var(--unseen, inset(100%))'
 
 const browserViewEntries = shallowReactive(new Map<string, BrowserViewHostEntry>())
 export const browserViewStates = shallowReactive(new Map<string, BrowserViewState>())
-/** Which agent works in a page just now. */
+/** The name of the agent that is using a page, by browser id. */
 export const browserViewAgentLabels = shallowReactive(new Map<string, string>())
-/** What the pages have stopped for. */
+/** Open dialogs (alert, confirm, prompt) that block their page. */
 export const browserViewDialogs = shallowReactive(new Map<string, PageDialog>())
-/** Files that pages gave, the newest last. */
+/** Downloads of each page, newest last. */
 export const browserViewDownloads = shallowReactive(new Map<string, readonly PageDownload[]>())
-/** The page that the person or an agent went to last. */
+/** The page that the person or an agent used last. */
 export const activeBrowserViewId = ref<string | null>(null)
 
-/** Null where the window can't show pages of the web. */
+/** Null if this platform can't show web pages. */
 export const getBrowserViewApi = (): BrowserViewApi | null => getActivePlatformAdapter().browserView ?? null
 export const getBrowserViewEntry = (browserId: string): BrowserViewHostEntry | undefined =>
   browserViewEntries.get(browserId)
-/** Gives the page the keyboard: it lies elsewhere in the document than its pane. */
+/** Focuses the page. Focusing its pane isn't enough, as the page is elsewhere in the document. */
 export function focusBrowserView(browserId: string): void {
   const frame = browserViewEntries.get(browserId)?.wrapper.lastElementChild
   if (frame instanceof HTMLElement) frame.focus()
@@ -51,7 +53,7 @@ function getBrowserViewLayer(): HTMLElement {
   if (known) return known
   const layer = document.createElement('div')
   layer.dataset.browserViewLayer = ''
-  // Among the panes, so that whatever floats over them also floats over these pages.
+  // Inside the shell, so that menus and dialogs appear above the pages.
   const shell = document.querySelector('main') ?? document.body
   shell.append(layer)
   return layer
@@ -73,7 +75,7 @@ function watchBrowserViews(api: BrowserViewApi): void {
     const { browserId, id } = download
     const known = browserViewDownloads.get(browserId) ?? []
     const isNew = !known.some(other => other.id === id)
-    // Taken off the list, it doesn't come back at its next piece.
+    // A progress event of an unknown download means that the person removed it from the list.
     if (isNew && download.received > 0 && download.state === 'running') return
     browserViewDownloads.set(
       browserId,
@@ -93,7 +95,7 @@ function createEntry(
   url: string,
   kind: BrowserViewKind,
 ): BrowserViewHostEntry {
-  // One that the host would refuse leaves an empty page, in which another address can be opened.
+  // The host would reject such a URL. Start with an empty page, so that the person can enter another one.
   const first = kind === 'browser' && !isNavigableUrl(url) ? '' : url
   const { element, ready } = api.createView(browserId, first, kind)
   const wrapper = document.createElement('div')
@@ -110,7 +112,7 @@ function createEntry(
   return { wrapper, ready, abort, settled }
 }
 
-/** The page of that name, made when there is none; it keeps its address and its kind. */
+/** Returns the page with this id, and creates it if needed. An existing page keeps its URL and kind. */
 export async function ensureBrowserView(
   api: BrowserViewApi,
   browserId: string,
@@ -118,14 +120,14 @@ export async function ensureBrowserView(
   kind: BrowserViewKind = 'browser',
 ): Promise<BrowserViewState> {
   watchBrowserViews(api)
-  // The shell may have been built anew around it.
+  // If the shell was rendered again, the old page is no longer in the document.
   if (browserViewEntries.get(browserId)?.wrapper.isConnected === false) disposeBrowserView(browserId)
   let entry = browserViewEntries.get(browserId)
   if (!entry) {
     const made = (entry = createEntry(api, browserId, url, kind))
     browserViewEntries.set(browserId, made)
     const late = setTimeout(() => made.abort(new Error('The browser view did not open in time')), ATTACH_MS)
-    // The next try starts anew.
+    // Dispose of a failed page, so that the next call creates it again.
     const drop = () => browserViewEntries.get(browserId) === made && disposeBrowserView(browserId)
     made.settled.catch(drop).finally(() => clearTimeout(late))
   }

@@ -2,7 +2,7 @@ import type { GuestKeys } from '@shared/browser-views.ts'
 import { onScopeDispose } from 'vue'
 import { getBrowserViewApi } from './browser-views.ts'
 
-/** False when there is nothing to do: then the key means what it does in any pane. */
+/** A command that returns false did nothing. The key is then handled as in any other pane. */
 interface BrowserCommands {
   reload: () => unknown
   back: () => unknown
@@ -19,8 +19,8 @@ function commandOf({ altKey, ctrlKey, key, metaKey, shiftKey }: GuestKeys): keyo
 }
 
 /**
- * The keys that the person presses in a page which has no use for them: those of every browser act on the page, all others
- * are heard as if they had been pressed in its pane.
+ * Handles keys that the web page didn't use. Browser shortcuts such as reload act on the page; all other keys are dispatched on
+ * its pane, so that the app's shortcuts work.
  */
 export function takeGuestKeys(browserId: () => string, commands: Partial<BrowserCommands>): void {
   const off = getBrowserViewApi()?.onShortcut(({ browserId: id, ...keys }) => {
