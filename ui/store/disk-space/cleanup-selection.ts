@@ -13,23 +13,23 @@ import { computed, type ComputedRef, effectScope, reactive, type Ref, ref, watch
 import { type DiskSpaceOperations, useDiskSpace } from './disk-space-area.ts'
 
 export interface DiskCleanupRequest {
-  /** Ids of the report's items. */
+  /** Item ids from the report. */
   managed: string[]
-  /** Folders outside of our worktrees. */
+  /** Paths of folders outside the worktrees. */
   external: string[]
   commands: DiskOutsideEntry[]
 }
 export interface SettledCleanup {
   managed: string[]
   external: string[]
-  /** Keys of entries. */
+  /** Keys of outside entries (`diskEntryKey`). */
   commands: string[]
 }
 export interface DiskCleanupSelection {
   selected: Set<string>
   external: Set<string>
   commands: Set<string>
-  /** The person is asked about it right now. */
+  /** Whether the confirmation is open. */
   confirming: Ref<boolean>
   totals: ComputedRef<{ count: number; bytes: number }>
   request: ComputedRef<DiskCleanupRequest>
@@ -37,15 +37,15 @@ export interface DiskCleanupSelection {
   toggleTree: (worktree: DiskWorktree) => void
   toggleExternal: (path: string) => void
   toggleCommand: (entry: DiskOutsideEntry) => void
-  /** Adds all to a set, or takes all out when it has them. */
+  /** Adds all keys, or removes them if the set has them all. */
   toggleGroup: (set: Set<string>, keys: readonly string[]) => void
   addManaged: (ids: readonly string[]) => void
   clear: () => void
-  /** Takes out what a run has cleaned. */
+  /** Removes what was cleaned from the selection. */
   settle: (done: SettledCleanup) => void
 }
 
-/** A set that is read by many stays the same one. */
+/** Changes the set in place, as others hold a reference to it. */
 function setTo(set: Set<string>, values: Iterable<string>): void {
   const next = new Set(values)
   for (const value of set) if (!next.has(value)) set.delete(value)
@@ -56,7 +56,7 @@ const toggleIn = (set: Set<string>, value: string) => {
 }
 const sum = (numbers: readonly number[]) => numbers.reduce((total, one) => total + one, 0)
 
-/** What the person has chosen to clean. It never holds what can no longer be. */
+/** What the person selected for cleaning. Items that can no longer be cleaned are deselected. */
 export function createDiskCleanupSelection(disk: DiskSpaceOperations): DiskCleanupSelection {
   const selected = reactive(new Set<string>())
   const external = reactive(new Set<string>())
@@ -159,7 +159,7 @@ export function createDiskCleanupSelection(disk: DiskSpaceOperations): DiskClean
 }
 
 let shared: DiskCleanupSelection | undefined
-/** The one of the page: lists, folders and the bar below them show the same. */
+/** The selection shared by the lists, the folders and the bar below them. */
 export function useDiskCleanupState(): DiskCleanupSelection {
   return (shared ??= effectScope(true).run(() => createDiskCleanupSelection(useDiskSpace()))!)
 }

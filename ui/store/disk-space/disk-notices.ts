@@ -4,7 +4,7 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { buildDiskInboxItems, DISK_LOW_KEY, type DiskInboxItem } from '@/model/inbox/disk-items.ts'
 import type { NotificationDispatcher } from '../inbox/notification-dispatcher.ts'
 
-/** The share of the disk that has to be free beyond a threshold before falling below it is news again. */
+/** After a warning, the free space must exceed the threshold by this share of the disk before the next warning. */
 const MARGIN = 0.02
 const LARGE_SWEEP = 1024 ** 3
 const SWEEP_SHOWN_MS = 8000
@@ -12,14 +12,14 @@ type Pressure = Exclude<DiskTier, 'ok'>
 
 export interface DiskSpaceNotices {
   diskPressureNotice: Readonly<Ref<Pressure | null>>
-  /** Tells one time of low space from the next. */
+  /** Identifies one period of low disk space. */
   diskPressureOccurrence: Readonly<Ref<string | undefined>>
   diskSweepNotice: Readonly<Ref<DiskCleanupLogEntry | null>>
   dismissDiskPressure: () => void
   dismissDiskSweep: () => void
 }
 
-/** Tells the person once when their disk runs low, and what was cleaned without them. */
+/** Notifies the person once when the disk runs low, and after automatic cleanups. */
 export function createDiskSpaceNotices(
   state: AppState,
   { sendNotification }: Pick<NotificationDispatcher, 'sendNotification'>,
@@ -60,7 +60,7 @@ export function createDiskSpaceNotices(
     isFirst = true
     handled.clear()
   }
-  /** A page that is loaded anew goes on with what the person has already seen. */
+  /** After a reload, continues with the number stored in the inbox, so that a seen warning isn't shown as new. */
   function chooseNumber({ checkedAtMs, mountPoint, tier }: DiskStatus): number {
     const start = `${mountPoint}:${tier}:`
     const seen = isFirst ? state.inbox?.firstSeen[DISK_LOW_KEY]?.occurrence : null

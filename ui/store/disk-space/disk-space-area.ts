@@ -12,7 +12,7 @@ import { createDiskSummarySlice, type DiskSummarySlice } from './disk-summary-sl
 
 export interface DiskSpaceOperations extends DiskSpaceSlice, DiskSummarySlice, DiskSpaceViewSlice {}
 
-/** Comes with the first thing that shows the disk, and so only to who has theirs watched. */
+/** Created when the disk space UI is first shown, which is only if the person enabled it. */
 export function createDiskSpaceArea(
   state: AppState,
   store: Pick<SettingsDialogSlice, 'closeSettings'> & Pick<InboxOperations, 'setInboxOpen'>,

@@ -31,7 +31,7 @@ export type DiskEventKind = {
   [N in keyof DiskSpaceEvents]: N extends `disk-space:${infer K}` ? K : never
 }[keyof DiskSpaceEvents]
 
-/** All that a paired device may ask for: it only cleans outside of the worktrees. */
+/** The commands a paired device may send. It can only clean outside the worktrees. */
 const OUTSIDE_COMMANDS: readonly CommandName[] = [
   'get_disk_report',
   'get_disk_in_use',
@@ -49,26 +49,26 @@ export interface DiskSpaceSlice extends DiskSpaceNotices {
   diskStatus: Readonly<Ref<DiskStatus | null>>
   diskReport: Readonly<Ref<DiskReport | null>>
   diskScanProgress: Readonly<Ref<DiskScanProgress | null>>
-  /** Who uses an item, by its id. */
+  /** The process or thread that uses an item, by item id. */
   diskInUse: ComputedRef<ReadonlyMap<string, DiskHolder>>
   diskKeep: Readonly<Ref<DiskKeepList>>
   diskSweepState: Readonly<Ref<DiskSpaceEvents['disk-space:sweep-state'] | null>>
   diskCleanupProgress: Readonly<Ref<DiskCleanupProgress | null>>
   diskCleanupFinished: Readonly<Ref<DiskCleanupResult | null>>
-  /** Two may come in one tick: watch it synchronously. */
+  /** Two entries may arrive in the same tick, so watch with `flush: 'sync'`. */
   diskLogEntry: Readonly<Ref<DiskCleanupLogEntry | null>>
   diskStillFull: Readonly<Ref<DiskStatus | null>>
   diskOutsideEntries: ComputedRef<readonly DiskOutsideEntry[]>
   diskSpaceEnabled: ComputedRef<boolean>
-  /** A paired device that may clean, but only outside of the worktrees. */
+  /** True on a paired device that may only clean outside the worktrees. */
   diskSpaceRemoteOutsideOnly: ComputedRef<boolean>
   diskSpaceOutsideEnabled: ComputedRef<boolean>
 
   applyDiskEvent: <K extends DiskEventKind>(kind: K, payload: DiskSpaceEvents[`disk-space:${K}`]) => void
   loadDiskSnapshots: () => Promise<void>
-  /** What ran in a backend that is gone tells of no end. */
+  /** Clears the progress after a crash of the backend, which sends no final event. */
   forgetRunningDiskWork: () => void
-  /** Null for everything. */
+  /** Pass null to scan everything. */
   scanDisk: (worktreePaths: string[] | null) => Promise<DiskReport | null>
   cancelDiskScan: () => Promise<void>
   measureDiskOutside: () => Promise<DiskOutsideEntry[]>
@@ -86,11 +86,10 @@ export interface DiskSpaceSlice extends DiskSpaceNotices {
   getDiskWorktreeReview: (path: string) => Promise<DiskWorktreeReview>
 }
 
-/** Whether the person has their disk watched, and at this very machine. */
+/** Whether the disk space UI is enabled and this isn't a paired device. */
 export const isDiskSpaceOffered = ({ settings }: AppState): boolean =>
   settings.diskSpaceUi && !isRemoteControlClient()
 
-/** What the backend knows of the disk, and what it can be asked to do about it. */
 export function createDiskSpaceSlice(
   state: AppState,
   notifications: Pick<NotificationDispatcher, 'sendNotification'>,
@@ -106,15 +105,15 @@ export function createDiskSpaceSlice(
   const isDesktopLive = () => diskSpaceEnabled.value && state.ready
   const isLive = () => diskSpaceOutsideEnabled.value && state.ready
 
-  // A session ends with its gate: what was asked before is answered to nobody.
+  // Each time disk space becomes available, a new session begins. Replies to requests of an earlier session are ignored.
   let session = 0
   let isDisposed = false
-  let isViewToldOpen = false
+  let isViewReportedOpen = false
   function endSession(): void {
     session++
-    if (isViewToldOpen && !isRemoteControlClient())
+    if (isViewReportedOpen && !isRemoteControlClient())
       void invokeBackend('set_disk_view_open', { open: false }).catch(() => {})
-    isViewToldOpen = false
+    isViewReportedOpen = false
   }
   watch(isLive, open => (open ? session++ : endSession()), { flush: 'sync' })
   onScopeDispose(() => {
@@ -137,7 +136,7 @@ export function createDiskSpaceSlice(
   const measuredOutside = shallowRef<readonly DiskOutsideEntry[]>([])
   watch(isLive, () => (measuredOutside.value = []), { flush: 'sync' })
 
-  /** Asks for one thing, if this page may. */
+  /** Sends a command, if this page may send it. */
   async function ask<N extends CommandName>(
     command: N,
     ...payload: null extends CommandPayload<N> ? [payload?: CommandPayload<N>] : [payload: CommandPayload<N>]
@@ -238,7 +237,7 @@ export function createDiskSpaceSlice(
     },
     async setDiskViewOpen(open) {
       if (!isDesktopLive()) return
-      isViewToldOpen = open
+      isViewReportedOpen = open
       await ask('set_disk_view_open', { open })
     },
     fetchDiskLog: ({ fromMs = null, limit = null } = {}) => ask('get_disk_cleanup_log', { fromMs, limit }),

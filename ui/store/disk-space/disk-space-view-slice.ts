@@ -8,7 +8,7 @@ import type { DiskSpaceSlice } from './disk-space-slice.ts'
 export interface DiskLogNavigation {
   tab: 'log'
   entryId: string
-  /** Asking twice for the same entry is a change, too. */
+  /** Increases with each request, so that asking for the same entry again is also noticed. */
   revision: number
 }
 export interface DiskSpaceViewSlice {

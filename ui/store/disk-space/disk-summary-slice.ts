@@ -15,7 +15,7 @@ export interface DiskSummarySlice {
   refreshDiskSummary: () => Promise<void>
 }
 
-/** When the disk was last cleaned, and when it will be next. */
+/** The cleanup log, and the time of the next automatic cleanup. */
 export function createDiskSummarySlice(
   state: AppState,
   disk: Pick<
@@ -49,7 +49,7 @@ export function createDiskSummarySlice(
       disk.diskSweepState,
       disk.diskCleanupFinished,
       disk.diskLogEntry,
-      // A sweep is planned as soon as there is little room.
+      // Low disk space schedules a cleanup.
       () => disk.diskStatus.value?.tier,
     ],
     () => isLive() && void refreshDiskSummary(),

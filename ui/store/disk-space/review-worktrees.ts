@@ -6,7 +6,7 @@ import { canUseAppAiAssistant } from '../assistant/assistant-access.ts'
 import { state } from '../app/state.ts'
 import { useDiskSpace } from './disk-space-area.ts'
 
-/** More would fill the prompt with what nobody reads at once. */
+/** Keeps the prompt short. */
 const MAX_REVIEWED = 10
 
 export const canReviewDiskWorktrees = (): boolean =>
@@ -28,7 +28,7 @@ function describeContext(worktrees: readonly DiskWorktree[], projectName?: strin
   }
 }
 
-/** Lets the assistant look at worktrees that may hold work which exists nowhere else. */
+/** Asks the assistant to review worktrees that may contain work that exists nowhere else. */
 export async function reviewBlockedWorktrees(
   worktrees: readonly DiskWorktree[],
   projectName?: string,

@@ -5,14 +5,14 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 export interface BackendValueCell<T> {
   value: Readonly<Ref<T>>
   apply: (next: T) => void
-  /** Null when something newer came meanwhile. */
+  /** Resolves with null if a newer value arrived meanwhile. */
   read: <N extends CommandName>(
     command: N,
     ...payload: null extends CommandPayload<N> ? [payload?: CommandPayload<N>] : [payload: CommandPayload<N>]
   ) => Promise<CommandResult<N> | null>
 }
 
-/** Holds what the backend last said: whichever answer or event was begun last wins, and none outlives its gate. */
+/** Holds the latest value from the backend, by event or reply. Clears it while `isOpen` is false. */
 export function createBackendValueCell<T>(isOpen: () => boolean, empty: T): BackendValueCell<T> {
   const value = shallowRef(empty)
   let revision = 0

@@ -21,7 +21,7 @@ function setup(tier: DiskPreflight['tier']) {
 }
 const startAnyway = { ...plainDecision(true), allowLowDisk: true }
 
-test('with room a worktree is made at once; on a full disk only when the person accepts that', async () => {
+test('a worktree is created at once if there is space; on a full disk, only after the person accepts', async () => {
   const roomy = setup('ok')
   await expect(roomy.run()).resolves.toBe('made')
 
@@ -40,7 +40,7 @@ test('with room a worktree is made at once; on a full disk only when the person 
   expect(full.create).toHaveBeenCalledTimes(1)
 })
 
-test('a disk that fills up meanwhile is asked about once, and a second refusal is told', async () => {
+test('a disk that fills up meanwhile opens the warning once; a second refusal rejects', async () => {
   const { check, create, run } = setup('ok')
   create.mockRejectedValue(new Error('disk-space-hard:Only 1 GB is free.'))
   const made = run()
@@ -50,7 +50,7 @@ test('a disk that fills up meanwhile is asked about once, and a second refusal i
   expect(create).toHaveBeenCalledTimes(2)
 })
 
-test('nobody waits for an answer that can no longer be given', async () => {
+test('warnings are cancelled when the disk space feature is switched off', async () => {
   const { check, create, run, state } = setup('soft')
   const made = [run(), run()]
   await vi.waitUntil(() => check.pending.value)

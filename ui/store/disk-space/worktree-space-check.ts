@@ -5,10 +5,8 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { withTimeLimit } from '@/model/app/time-limit.ts'
 import { invokeBackend, isRemoteControlClient } from '@/platform/backend-bridge.ts'
 
-// A worktree takes room: before one is made on a disk that is nearly full, the person is asked.
-
 const PREFLIGHT_MS = 15_000
-/** Begins the backend's refusal of a worktree for which there is no room. */
+/** Prefix of the backend's error when the disk has no space for a worktree. */
 const HARD_REFUSAL = 'disk-space-hard:'
 
 export interface WorktreeSpaceDecision {
@@ -32,17 +30,17 @@ export interface WorktreeSpaceWarning {
 type Preflight = (projectId: string) => Promise<DiskPreflight>
 
 export interface WorktreeSpaceCheck {
-  /** What the person is asked now; others wait behind it. */
+  /** The warning shown now. Others wait in a queue. */
   pending: ComputedRef<WorktreeSpaceWarning | null>
   confirmWorktreeSpace: (
     projectId: string,
     title?: string,
-    /** Asks whatever the disk looks like. */
+    /** Shows the dialog even if there is enough space. */
     force?: boolean,
   ) => Promise<WorktreeSpaceDecision>
-  /** Answers what is asked now. */
+  /** Answers the shown warning. */
   respond: (decision: WorktreeSpaceDecision) => void
-  /** Refuses all that is asked. */
+  /** Cancels all warnings. */
   cancelAll: () => void
 }
 
@@ -96,11 +94,11 @@ function createWorktreeSpaceCheck(state: AppState, readPreflight: Preflight): Wo
 
 const checks = new WeakMap<object, WorktreeSpaceCheck>()
 const preflights = new WeakMap<object, Preflight>()
-/** Has the check ask through the store of the disk, which knows when it may. */
+/** Makes the check read the disk space through the disk space store, which knows when the command is allowed. */
 export function registerWorktreePreflight(state: AppState, readPreflight: Preflight): void {
   preflights.set(toRaw(state), readPreflight)
 }
-/** The one check of the page, whoever asks for it first. */
+/** The page's check, created on first use. */
 export function worktreeSpaceCheckFor(
   state: AppState,
   readPreflight: Preflight = projectId => invokeBackend('get_disk_preflight', { projectId }),
@@ -109,19 +107,19 @@ export function worktreeSpaceCheckFor(
   const known = checks.get(owner)
   if (known) return known
   const read: Preflight = projectId => (preflights.get(owner) ?? readPreflight)(projectId)
-  // It outlives the component that happens to need it first.
+  // A detached scope, so that the check isn't disposed with the component that first used it.
   const check = effectScope(true).run(() => createWorktreeSpaceCheck(state, read))!
   checks.set(owner, check)
   return check
 }
 
-/** What the person has cancelled is no failure to them. */
+/** Callers don't show this error, as the person cancelled. */
 export const WORKTREE_CANCELLED = 'Worktree creation cancelled'
 export const isHardDiskRefusal = (error: unknown): boolean => toErrorMessage(error).includes(HARD_REFUSAL)
 
 /**
- * Runs what makes a worktree once there is room for it or the person accepts that there is little. The backend may still
- * refuse, as the disk fills meanwhile: then the person is asked, once.
+ * Calls `create` once there is enough disk space or the person accepted the warning. If the backend still refuses, because the
+ * disk filled up meanwhile, the person is asked once more.
  */
 export async function runWithWorktreeSpaceCheck<Reply>(
   state: AppState,
@@ -146,7 +144,7 @@ export async function runWithWorktreeSpaceCheck<Reply>(
       return attempt(true)
     })
   } catch (error) {
-    // The mark is meant for this program, not for the person.
+    // Remove the prefix from the message that the person reads.
     throw isHardDiskRefusal(error)
       ? new Error(toErrorMessage(error).replace(HARD_REFUSAL, ''), { cause: error })
       : error
