@@ -9,11 +9,11 @@ import { isRemoteControlClient } from '@/platform/backend-bridge.ts'
 import { paneReusePolicyFor } from '@/settings/values/pane-policies.ts'
 import type { Velmora } from '../store-slices.ts'
 
-/** A pane that an extension offers, and the project for which it is opened. */
+/** A pane type of an extension, and the project to open it for. */
 export type ExtensionPaneReference = Pick<ExtensionBinding, 'extensionId' | 'paneId' | 'projectId'>
 export type ExtensionPaneStore = Pick<Velmora, 'openPane' | 'focusPane' | 'resolveUnresolvedPane'>
 
-/** An open pane that can answer the request: the active tab goes first, and in each tab the pane in use. */
+/** Finds an open pane to reuse. The active tab comes first, and in each tab the focused pane. */
 export function findExtensionPane(
   tabs: readonly WorkspaceTab[],
   { activeTabId, focusedPaneByTab }: Pick<AppState, 'activeTabId' | 'focusedPaneByTab'>,
@@ -37,7 +37,7 @@ export function findExtensionPane(
   return null
 }
 
-/** Goes to the pane where one is open that may be used, as the person has set it for this extension, or opens it. */
+/** Focuses an open pane if the extension's settings allow to reuse it, or else opens a new one. */
 export async function openExtensionPane(
   reference: ExtensionPaneReference,
   state: AppState,

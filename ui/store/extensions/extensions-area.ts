@@ -15,7 +15,7 @@ import { type ExtensionPaneStore, openExtensionPane } from './extension-panes.ts
 
 const PATHS = 'velmora:extensionPackagePaths'
 
-/** From which file each installation came last, so that it can be taken anew. */
+/** The package file of each installation, used to reinstall it. */
 function readPackagePaths(): Record<string, string> {
   try {
     return textMap(JSON.parse(localStorage.getItem(PATHS) ?? '{}'))
@@ -32,7 +32,7 @@ function rememberPackagePath(installationId: string, path: string | undefined): 
 }
 
 export interface ExtensionsOperations {
-  /** Asks for a package or a folder and takes it; a linked folder is followed from then on. */
+  /** Lets the person choose a package file or folder, and installs it. A linked folder is reloaded when it changes. */
   installExtension: (from?: 'file' | 'folder' | 'link') => Promise<void>
   reinstallExtension: (installationId: string) => Promise<void>
   packagePathOf: (installationId: string) => string | undefined
@@ -41,11 +41,11 @@ export interface ExtensionsOperations {
   discardExtension: () => Promise<void>
   setExtensionEnabled: (installationId: string, enabled: boolean) => Promise<void>
   unlinkExtension: (installationId: string) => Promise<void>
-  /** What the person answered to the question of the removal. */
+  /** Answers the confirmation to uninstall. */
   uninstallExtension: (confirmed: boolean) => Promise<void>
 }
 
-/** Comes with the first thing that shows an extension, and so only to who has switched them on. */
+/** Created when extensions are first shown, which is only if the person enabled them. */
 export function createExtensionsArea(
   state: AppState,
   store: ExtensionPaneStore & Pick<Velmora, 'flushSettingsAutosave'>,
@@ -53,19 +53,19 @@ export function createExtensionsArea(
   const own = state.extensions
   const isOn = computed(() => state.settings.extensionsEnabled && !isRemoteControlClient())
   const isReady = computed(() => isOn.value && state.backendHealth.status === 'ready')
-  /** Rises whenever everything that was known before no longer counts. */
+  /** Increases when the backend restarts or extensions are switched on or off. Older replies are then ignored. */
   let epoch = 0
-  /** Events are newer than the answer that is still on its way. */
+  /** Count the events, which are newer than a reply requested before them. */
   let lists = 0
   let hosts = 0
-  /** Of the last package that was taken, until it is approved. */
+  /** File of the package that is waiting for approval. */
   let lastPath: string | null = null
 
   async function refresh(): Promise<void> {
     const before = { epoch, lists, hosts }
     try {
       const host = await invokeBackend('extensions_state')
-      // Both at once: what is ready is taken to be complete.
+      // Load the list before setting the host: once the host is ready, the UI treats the list as complete.
       const list = host.kind === 'ready' ? await invokeBackend('extensions_list') : []
       if (epoch !== before.epoch) return
       if (lists === before.lists) own.list = list
@@ -84,7 +84,7 @@ export function createExtensionsArea(
     { immediate: true, flush: 'sync' },
   )
 
-  /** One thing at a time; what fails is told where extensions are listed. */
+  /** Runs one action at a time. Errors are shown in the list of extensions. */
   async function act(work: (isCurrent: () => boolean) => Promise<unknown>): Promise<void> {
     if (own.busy || own.host.kind !== 'ready') return
     const before = epoch
@@ -104,7 +104,7 @@ export function createExtensionsArea(
     if (taken.activated && lastPath) rememberPackagePath(taken.installationId, lastPath)
     if (isCurrent()) own.pending = taken.activated ? null : taken
   }
-  /** What the person had set for its buttons and panes. */
+  /** Removes the extension's buttons and panes from the settings. */
   function forgetChoices(extensionId: string): void {
     const { extensionPaneReuse, railButtonsHidden } = state.settingsDraft
     const buttons = extensionPanelId(extensionId, '')
@@ -190,7 +190,7 @@ export function createExtensionsArea(
         if (isOn.value) own.setupTarget = installationId
       },
       'extensions:linked-review'({ installationId }) {
-        // What somebody reads just now isn't taken from under their finger; this one waits in the list.
+        // Don't replace a review that the person is reading. The new one stays available in the list.
         const isFree = !own.pending || own.pending.pendingId === installationId
         if (isOn.value && isFree) void review(installationId)
       },

@@ -15,7 +15,7 @@ import type { StoreArea } from '../app/store-area.ts'
 import { offerInboxSource } from '../inbox/inbox-source.ts'
 import { lateArea } from '../late-area.ts'
 
-/** An event that is about something a project is linked to, with the key of its item. */
+/** An inbox event with a link, and the key of its inbox item. */
 type LinkedEvent = ExtensionInboxOccurrence & { key: string; linkId: string }
 
 export interface ExtensionsInbox {
@@ -23,7 +23,7 @@ export interface ExtensionsInbox {
   extensionRulesError: Ref<string>
   extensionRulesBusy: Ref<boolean>
   linked: ComputedRef<readonly LinkedEvent[]>
-  /** Also reads the rules of a project of which nobody has told anything yet. */
+  /** Also loads the rules of a project without events. */
   includeProject: (projectId: string) => void
   setExtensionRule: (
     installationId: string,
@@ -33,7 +33,7 @@ export interface ExtensionsInbox {
   ) => Promise<void>
 }
 
-/** What extensions tell the person, and what the person wants to hear of it. */
+/** Events reported by extensions, and the rules for which of them notify the person. */
 export function createExtensionsInbox(state: AppState): StoreArea<ExtensionsInbox> {
   const occurrences = shallowRef<readonly ExtensionInboxOccurrence[]>([])
   const rules = shallowRef<ExtensionRules>({})
@@ -84,7 +84,7 @@ export function createExtensionsInbox(state: AppState): StoreArea<ExtensionsInbo
     prefixes: ['ext:'],
     items: () => items.value,
     isLoaded: () => loaded.value,
-    // An event whose rule was switched off is still told of by its extension.
+    // If the extension still reports the event, a rule hid it: it wasn't resolved.
     explain: ({ key }, replacement) =>
       !replacement && occurrences.value.some(one => extensionSourceKey(one) === key) ? 'cleared' : 'resolved',
   })

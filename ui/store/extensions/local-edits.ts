@@ -21,24 +21,27 @@ function withEdit<D extends ExtensionSettingsDraft>(draft: D, { fields, kind }: 
 
 interface LocalEdits<D> {
   draft: Readonly<Ref<D | null>>
-  /** Something in it is neither saved nor given up. */
+  /** Whether the draft has changes that are neither saved nor discarded. */
   isEdited: ComputedRef<boolean>
-  /** Until the answer to it is there. */
+  /** Applies an edit to the draft until the reply arrives. */
   keep: <T>(kind: string, fields: Record<string, unknown>, work: () => Promise<T>) => Promise<T>
 }
 
-/** A draft as the person left it, whose hand is faster than the backend: an answer to the letter before takes away none that came after. */
+/**
+ * Applies edits that the backend hasn't confirmed yet on top of its draft. Otherwise a reply to one letter would remove the
+ * letters typed since.
+ */
 export function withLocalEdits<D extends ExtensionSettingsDraft>(
-  told: Readonly<Ref<D | null>>,
+  backendDraft: Readonly<Ref<D | null>>,
 ): LocalEdits<D> {
   const waiting = shallowRef<readonly LocalEdit[]>([])
-  /** The draft that was edited last: with the next one nothing is left of it. */
+  /** Id of the last edited draft. Saving or discarding starts a draft with another id, which has no edits. */
   const editedId = ref<string>()
   return {
-    draft: computed(() => told.value && waiting.value.reduce<D>(withEdit, told.value)),
-    isEdited: computed(() => !!told.value && told.value.draftId === editedId.value),
+    draft: computed(() => backendDraft.value && waiting.value.reduce<D>(withEdit, backendDraft.value)),
+    isEdited: computed(() => !!backendDraft.value && backendDraft.value.draftId === editedId.value),
     async keep(kind, fields, work) {
-      editedId.value = told.value?.draftId
+      editedId.value = backendDraft.value?.draftId
       const edit = { kind, fields }
       waiting.value = [...waiting.value, edit]
       try {

@@ -14,7 +14,7 @@ export interface PipelinesOperations {
   listPipelines: (query: PipelinesQuery) => Promise<PipelinesPage>
 }
 
-/** Builds and deployments that extensions report. Only who has their buttons reads any of it. */
+/** Builds and deployments reported by extensions. Loaded only if the pipelines buttons are enabled. */
 export function createPipelinesArea(state: AppState): StoreArea<PipelinesOperations> {
   const enabled = computed(
     () => state.settings.pipelinesRail && state.settings.extensionsEnabled && !isRemoteControlClient(),
@@ -23,7 +23,7 @@ export function createPipelinesArea(state: AppState): StoreArea<PipelinesOperati
   async function reload(): Promise<void> {
     const own = ++newest
     if (!enabled.value || state.backendHealth.status !== 'ready') return
-    // What is shown stays when the backend can't answer.
+    // On failure, keep showing the last summary.
     const summary = await invokeBackend('pipelines_summary', {}).catch(() => null)
     if (summary && own === newest) state.pipelinesSummary = summary
   }

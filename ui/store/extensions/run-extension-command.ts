@@ -13,7 +13,7 @@ export function canRunExtensionCommand(state: AppState, installationId: string):
   )
 }
 
-/** Tells what comes of it, unless the person has stopped the extension meanwhile. Never rejects. */
+/** Runs the command and shows the result as a toast, unless the extension was disabled meanwhile. Never rejects. */
 export async function runExtensionCommand(
   store: { state: AppState } & Pick<SettingsDialogSlice, 'openSettings'>,
   command: { installationId: string; commandId: string; title: string; projectId: string | null },
@@ -24,7 +24,7 @@ export async function runExtensionCommand(
   const { host } = state.extensions
   const isSameHost = () => state.extensions.host === host
   const isCurrent = () => isSameHost() && canRunExtensionCommand(state, installationId)
-  /** Perhaps for just this. */
+  /** The failed command may be what broke the extension, so its error is shown even then. */
   const isBroken = () =>
     isSameHost() &&
     state.extensions.list.some(one => one.installationId === installationId && one.status.kind === 'broken')

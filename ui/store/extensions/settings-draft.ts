@@ -9,19 +9,18 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { withLocalEdits } from './local-edits.ts'
 
 export type DraftActionKind = DraftEditKind | 'abort' | 'commit' | 'inspect'
-/** Settings of an extension that are being edited. */
 export interface ExtensionSettingsDraftHandle {
   installationId: string
-  /** Null until it is there, and between one and the next. */
+  /** Null until loaded, and after saving until the next draft is loaded. */
   draft: Readonly<Ref<ExtensionSettingsDraft | null>>
   isEdited: Readonly<Ref<boolean>>
   busy: Readonly<Ref<boolean>>
   error: Readonly<Ref<string>>
-  /** False when it was refused; `error` tells why. */
+  /** Resolves with false on failure, with the reason in `error`. */
   action: (kind: DraftActionKind, fields?: Record<string, unknown>) => Promise<boolean>
 }
 
-/** Holds a draft at the backend, from which the next one begins once it is saved or given up. */
+/** Opens a draft in the backend. After saving or discarding it, opens the next one. */
 export function createExtensionSettingsDraft(
   installationId: string,
 ): ExtensionSettingsDraftHandle & { dispose: () => void } {
@@ -40,7 +39,7 @@ export function createExtensionSettingsDraft(
     if (isDisposed && begun) await abort(begun.draftId)
     else draft.value = begun
   }
-  /** Somebody else has saved: the person sees what there is now, with their own changes in it. */
+  /** If the settings were saved elsewhere meanwhile, loads the new ones with the person's edits applied. */
   async function takeNewer(failure: string): Promise<void> {
     const { draftId } = draft.value!
     if (!failure.includes('Stale')) return void (error.value = failure)
