@@ -9,9 +9,9 @@ import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 export type ForgeAccountCallResult<T> = { ok: true; value: T } | { ok: false; error: string }
 
 export interface ForgeAccountChecks {
-  /** What answers at an address that a person typed; null when that can't be told. */
+  /** Finds out which forge runs at the URL the person entered; null on failure. */
   probeForgeInstance: (forge: string, input: string) => Promise<ForgeInstanceProbe | null>
-  /** The only call that carries a token. */
+  /** The only call that sends a token. The others refer to the check by id. */
   checkForgeAccount: (
     input: ForgeOrigin & { token: string; username?: string },
   ) => Promise<ForgeAccountCallResult<ForgeAccountCheck>>
@@ -20,7 +20,7 @@ export interface ForgeAccountChecks {
   discardForgeAccountCheck: (checkId: string) => Promise<ForgeAccountCallResult<null>>
 }
 
-/** Their failures belong to the form that asked: none of them is logged. */
+/** Failures are shown in the form and aren't logged. */
 async function call<T>(ask: () => Promise<T>): Promise<ForgeAccountCallResult<T>> {
   if (!hasBackend()) return { ok: false, error: 'Forge accounts require a local backend' }
   try {

@@ -12,12 +12,12 @@ import { forgetForgePullRequests } from '../pull-requests/forget.ts'
 const SOURCE = 'forge-accounts'
 
 export interface ForgeAccountsStore {
-  /** Null when they can't be told. Callers at the same time share one question. */
+  /** Resolves with null on failure. Concurrent calls share one request. */
   loadForgeAccounts: () => Promise<ForgeAccount[] | null>
   applyForgeAccounts: (accounts: ForgeAccount[]) => void
-  /** False after a failure, which the person is told. */
+  /** Resolves with false on failure, after showing the error. */
   removeForgeAccount: (origin: ForgeOrigin) => Promise<boolean>
-  /** Asks the forge whether the account's token still holds; null after a failure. */
+  /** Asks the forge whether the account's token is still valid. Resolves with null on failure. */
   validateForgeAccount: (origin: ForgeOrigin) => Promise<ForgeAccount | null>
   loadForgeTokenHint: (origin: ForgeOrigin) => Promise<ForgeTokenHint | null>
 }
@@ -25,7 +25,7 @@ export interface ForgeAccountsStore {
 export function createForgeAccountsStore(state: AppState): ForgeAccountsStore {
   const { forgeAccounts } = state
   const calls = createSharedCalls<ForgeAccount[] | null>()
-  /** What is told while a list is on its way is newer than that list. */
+  /** Counts changes of the list. A reply requested before the latest change is outdated. */
   let changes = 0
   onAppStateReset(state, calls.forget, { detached: true })
 

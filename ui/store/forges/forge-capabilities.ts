@@ -11,17 +11,17 @@ const FIRST_WAIT_MS = 2000
 const LONGEST_WAIT_MS = 60_000
 
 export interface ForgeCapabilitiesStore {
-  /** Undefined until they are known; null allows everything. */
+  /** Undefined until known. Null means that nothing is restricted. */
   getForgeCapabilities: (projectId: string) => ForgeCapabilities | null | undefined
   loadForgeCapabilities: (projectId: string) => Promise<ForgeCapabilities | null>
-  /** Reads all that are known anew. */
+  /** Reloads the capabilities of all folders looked up so far. */
   refreshForgeCapabilities: () => Promise<void>
 }
 
 const findPath = ({ data }: AppState, projectId: string) =>
   data.projects.find(({ id }) => id === projectId)?.path
 
-/** What a project's forge can do, as far as it is known. */
+/** What the project's forge supports. Undefined until known. */
 export function getProjectForgeCapabilities(
   state: AppState,
   projectId: string,
@@ -35,7 +35,7 @@ export function createForgeCapabilitiesStore(state: AppState): ForgeCapabilities
   const calls = createSharedCalls<ForgeCapabilities | null>()
   const failures = new Map<string, number>()
   const timers = new Map<string, ReturnType<typeof setTimeout>>()
-  /** Folders that were asked about while there was no backend. */
+  /** Folders looked up while there was no backend. They are looked up again later. */
   const offline = new Set<string>()
   onAppStateReset(
     state,
@@ -52,7 +52,8 @@ export function createForgeCapabilitiesStore(state: AppState): ForgeCapabilities
     failures.set(cwd, count)
     const project = state.data.projects.find(({ path }) => path === cwd)
     const repo = project && forgeRepoByProjectId[project.id]
-    // The default forge can do everything; of others only that is offered that all can do.
+    // The default forge supports everything. For other forges, leave the value undefined, so that only common features are
+    // offered.
     if (known[cwd] === undefined && repo && isDefaultForgeRef(repo)) known[cwd] = null
     if (timers.has(cwd) || count > MAX_RETRIES) return
     const wait = Math.min(FIRST_WAIT_MS * 2 ** (count - 1), LONGEST_WAIT_MS)

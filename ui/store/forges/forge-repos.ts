@@ -6,7 +6,7 @@ import { usePullRequests } from '../pull-requests/pull-requests-area.ts'
 
 const AT_ONCE = 4
 
-/** Finds out which forges the projects are on that nobody has looked at yet. */
+/** Looks up the forge of every project for which it isn't known yet. */
 export async function resolveForgeRepos(): Promise<void> {
   const { getForgeRepo, resolveForgeRepo } = usePullRequests()
   const unknown = state.data.projects.filter(({ id }) => getForgeRepo(id) === undefined)
@@ -20,14 +20,14 @@ type ProjectId = MaybeRefOrGetter<string | null | undefined>
 const findRepo = (projectId: ProjectId) =>
   state.pullRequests.forgeRepoByProjectId[toValue(projectId) ?? ''] ?? null
 
-/** The forge that a project is on; null when it has none, or that isn't known yet. */
+/** The forge of a project; null if it has none or it isn't known yet. */
 export function useProjectForgeOrigin(projectId: ProjectId): ComputedRef<ForgeOrigin | null> {
   return computed(() => {
     const repo = findRepo(projectId)
     return repo && { forge: repo.forge, instance: repo.instance }
   })
 }
-/** What people call the forge that a project is on. */
+/** Display name of the project's forge. */
 export function projectForgeLabel(projectId: ProjectId): string {
   return forgeDisplayName(findRepo(projectId))
 }

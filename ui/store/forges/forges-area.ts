@@ -8,7 +8,7 @@ import { createForgeCapabilitiesStore, type ForgeCapabilitiesStore } from './for
 import { createGitHubSignIn, type GitHubSignIn } from './github-sign-in.ts'
 import { createRepositorySearch, type RepositorySearch } from './repository-search.ts'
 
-/** The person's accounts on code forges, and what the projects' forges are and can do. */
+/** Accounts on code forges such as GitHub, and what the forges of the projects support. */
 export interface ForgesOperations
   extends
     ForgeAccountsStore,
@@ -16,7 +16,7 @@ export interface ForgesOperations
     ForgeCapabilitiesStore,
     Omit<GitHubSignIn, 'handleGitHubAuthChanged'>,
     RepositorySearch {
-  /** The accounts whose repositories can be searched. */
+  /** Loads the accounts whose repositories can be searched. */
   loadCloneForgeAccounts: () => Promise<void>
 }
 
@@ -47,7 +47,7 @@ export function createForgesArea(state: AppState): StoreArea<ForgesOperations> {
       'forge-accounts:changed': applyForgeAccountsEvent,
       'github-auth:changed': handleGitHubAuthChanged,
     },
-    // Whoever shows accounts needs them again after the backend was replaced.
+    // Also reload the accounts after a restart of the backend.
     loads: { load: [accounts.loadForgeAccounts] },
   }
 }

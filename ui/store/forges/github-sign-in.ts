@@ -13,20 +13,20 @@ const USUAL_INTERVAL_S = 5
 export interface GitHubSignIn {
   loadGitHubAuthStatus: () => Promise<GitHubAuthStatus | null>
   applyGitHubAuthStatus: (status: GitHubAuthStatus | null) => void
-  /** Asks for a code and waits until the person typed it at GitHub. True when it began. */
+  /** Requests a device code and polls until the person has entered it at GitHub. Resolves with true if the flow started. */
   startGitHubDeviceFlow: (options?: { openVerificationPage?: boolean }) => Promise<boolean>
   cancelGitHubDeviceFlowPoll: () => void
   signOutGitHub: () => Promise<boolean>
   handleGitHubAuthChanged: (status: GitHubAuthStatus | null) => void
 }
 
-/** Who is signed in, and by whose token. */
+/** Login and token source. Replies requested under another identity are ignored. */
 const identityOf = (status: GitHubAuthStatus | null) =>
   status?.authenticated ? `${status.source ?? 'oauth'} ${(status.login ?? '').toLowerCase()}` : null
 
 export function createGitHubSignIn(state: AppState, clearGitCloneResults: () => void): GitHubSignIn {
   const { clonePicker } = state.git
-  /** Each cancels what was begun before: sign-ins, questions for the status, and those asked as another person. */
+  /** Counters of sign-in flows, status requests and identity changes. Each increase makes older replies outdated. */
   let [flows, questions, identities] = [0, 0, 0]
   let timer: ReturnType<typeof setTimeout> | undefined
   const fail = (error: unknown) => recordError(state, 'git', error)
@@ -75,7 +75,7 @@ export function createGitHubSignIn(state: AppState, clearGitCloneResults: () => 
         const status = await invokeBackend('poll_github_device_flow', { deviceCode })
         if (flow !== flows) return
         if (!status) return schedulePoll(deviceCode, intervalSeconds, expiresAt)
-        // Whoever waits for the sign-in reads the new status when it ends.
+        // Set the status first, as it is read by watchers when the flow ends.
         applyGitHubAuthStatus(status)
         clonePicker.deviceFlow = null
       } catch (error) {
@@ -99,7 +99,7 @@ export function createGitHubSignIn(state: AppState, clearGitCloneResults: () => 
         const started = await invokeBackend('start_github_device_flow')
         if (flow !== flows) return false
         clonePicker.deviceFlow = started
-        // The code is already shown: a browser that can't be opened doesn't end the sign-in.
+        // The code is shown already, so the sign-in continues even if the browser can't be opened.
         if (openVerificationPage)
           await openForgePage(started.verificationUriComplete ?? started.verificationUri).catch(fail)
         if (flow !== flows) return false

@@ -1,6 +1,6 @@
 import { openExternalUrl } from '../app/open-local.ts'
 
-/** An address that a forge gave, in the person's browser. Nothing but web pages: a forge must not name commands of ours. */
+/** Opens a URL from a forge in the browser. Only web pages, as a URL with another scheme could start a program. */
 export async function openForgePage(address: string | null | undefined): Promise<boolean> {
   if (!address || !URL.canParse(address) || !/^https?:$/.test(new URL(address).protocol)) return false
   await openExternalUrl(address)

@@ -5,9 +5,9 @@ import type { AppState } from '@/model/app/app-state.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { recordError } from '../app/app-log.ts'
 
-/** An account whose repositories can be searched; one for each forge. */
+/** An account whose repositories can be searched. Each forge instance has at most one. */
 export interface CloneAccount extends ForgeOrigin {
-  /** Empty while it isn't known. */
+  /** Empty if unknown. */
   login: string
   source: ForgeAccount['source']
 }
@@ -31,14 +31,14 @@ export function listCloneAccounts({
 
 export interface RepositorySearch {
   searchForgeRepositories: (text: string, options?: { limit?: number }) => Promise<void>
-  /** What is on its way is dropped; what is shown stays. */
+  /** Ignores the reply of the current search, and keeps the results shown. */
   cancelGitCloneSearch: () => void
   clearGitCloneResults: () => void
-  /** Without an account nothing was found by one. */
+  /** Clears the results if no account is left. */
   syncCloneSearchAccounts: () => void
 }
 
-/** Looks for repositories that the person's accounts can reach. */
+/** Searches the repositories that the person's accounts can access. */
 export function createRepositorySearch(state: AppState): RepositorySearch {
   const { clonePicker } = state.git
   let searches = 0

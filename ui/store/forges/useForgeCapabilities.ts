@@ -6,7 +6,7 @@ import { hasRemoteControlPermission } from '../mobile/remote-permissions.ts'
 import { getProjectForgeCapabilities } from './forge-capabilities.ts'
 import { useForges } from './forges-area.ts'
 
-/** What the forge of a project can do; it is asked as soon as the project is known. */
+/** What the project's forge supports. Loaded once the project is known. */
 export function useForgeCapabilities(projectId: MaybeRefOrGetter<string | null | undefined>): {
   snapshot: ComputedRef<ForgeCapabilities | null | undefined>
   can: (key: ForgeCapabilityKey) => boolean
@@ -27,7 +27,8 @@ export function useForgeCapabilities(projectId: MaybeRefOrGetter<string | null |
   return {
     snapshot,
     can(key) {
-      // Who may only read has what every forge is taken to show. Which files they have read is kept in the pane.
+      // Without write permission, a paired device only gets the features common to all forges, which only read. Viewed files are
+      // then stored in the pane, not at the forge.
       const mayWrite = hasRemoteControlPermission(state.settings, 'allowGitMutations')
       const isToRead = key !== 'threads.viewedFiles' && canUseForgeCapability(undefined, key)
       return canUseForgeCapability(snapshot.value, key) && (mayWrite || isToRead)
