@@ -16,7 +16,7 @@ import { activeBrowserViewId, disposeBrowserView } from '../browser-views/browse
 import { ensureArtifactPage, isArtifactPageOld, reloadArtifactPage } from './artifact-pages.ts'
 
 const LOAD_MS = 10_000
-/** What a page draws once it has its data. */
+/** Time for the page to draw after loading its data. */
 const SETTLE_MS = 300
 
 async function waitForArtifactView(api: BrowserViewApi, browserId: string): Promise<void> {
@@ -29,7 +29,7 @@ async function openArtifactForAgent(
   api: BrowserViewApi,
   { onTarget, runner }: BrowserToolContext,
 ): Promise<ClientToolResult> {
-  // The person goes on where they are.
+  // Don't take the focus from the person.
   const pane = await runner.openArtifact(id, undefined, { focus: false })
   if (!pane) throw new Error('Could not open the artifact')
   const browserId = artifactRuntimeKey(pane.paneId)
@@ -40,7 +40,7 @@ async function openArtifactForAgent(
   return clientToolSuccess({ browser_id: browserId })
 }
 
-/** Also of one that nobody shows. */
+/** If no pane shows the artifact, loads it in a hidden page and closes that afterwards. */
 async function captureArtifactImage(
   id: string,
   fullPage: boolean,
@@ -55,7 +55,7 @@ async function captureArtifactImage(
     : `${CAPTURE_VIEW}${id}:${Math.random().toString(36).slice(2, 8)}`
   try {
     await ensureArtifactPage(api, browserId, id)
-    // Out of sight it may still show what the agent has changed since.
+    // Hidden pages don't reload by themselves when the agent changes the artifact.
     if (isArtifactPageOld(browserId)) await reloadArtifactPage(api, browserId)
     if (pane) onTarget(browserId)
     await waitForArtifactView(api, browserId)
@@ -71,7 +71,7 @@ async function captureArtifactImage(
   }
 }
 
-/** Shows an agent how an artifact looks, or shows the artifact to the person. */
+/** Takes a screenshot of an artifact for an agent, or opens the artifact for the person. */
 export async function runArtifactClientTool(
   name: string,
   input: Fields,

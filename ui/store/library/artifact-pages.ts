@@ -9,10 +9,10 @@ import {
   getBrowserViewEntry,
 } from '../browser-views/browser-views.ts'
 
-// The pages of artifacts go on living while no pane shows them, and so does what was typed in them. Whether one is old is
-// therefore known here, and not in the pane.
+// The page of an artifact stays loaded while no pane shows it, to keep what was typed there. So outdated pages are tracked here
+// and not in the pane.
 
-/** Those whose files somebody else than the page itself has changed since it was loaded. */
+/** Browser ids of the pages whose files changed since loading, other than by the page itself. */
 const old = new Set<string>()
 
 export function noteArtifactChange({ contentChanged, id, kind, viaDataApi }: LibraryChange): void {
@@ -22,7 +22,7 @@ export function noteArtifactChange({ contentChanged, id, kind, viaDataApi }: Lib
 }
 export const isArtifactPageOld = (browserId: string): boolean => old.has(browserId)
 
-/** The artifact's page of that name, made when there is none. */
+/** Returns the artifact's page with this id, and creates it if needed. */
 export function ensureArtifactPage(
   api: BrowserViewApi,
   browserId: string,
@@ -36,9 +36,9 @@ export async function reloadArtifactPage(api: BrowserViewApi, browserId: string)
   try {
     await api.act(browserId, { type: 'reload' })
   } catch (error) {
-    // The page asks before it goes, or as soon as it is there: the person decides.
+    // A dialog of the page, such as "Leave page?", blocks the reload until the person answers.
     if (browserViewDialogs.has(browserId)) return
-    // It is still owed.
+    // The reload is still needed.
     old.add(browserId)
     throw error
   }

@@ -17,18 +17,18 @@ import {
 
 type Listener = (change: LibraryChange) => void
 
-/** Pictures and artifacts that the person keeps. */
+/** Screenshots and artifacts that the person saved. */
 export interface LibraryOperations {
-  /** Null when it failed, which the page tells. */
+  /** Resolves with null on failure, after showing the error. */
   saveLibraryScreenshot: (
     draft: ScreenshotDraft,
     place: { projectId: string | null; origin: LibraryItemOrigin },
   ) => Promise<LibraryItem | null>
   countOrphanLibraryItems: () => Promise<number>
   exportLibraryItemFile: (itemId: string, destinationPath: string) => Promise<void>
-  /** Answers how many went. */
+  /** Resolves with the number of deleted items. */
   cleanupOrphanLibraryItems: (options?: { rethrow?: boolean }) => Promise<number>
-  /** Hears of every change to artifacts until the caller's scope ends. */
+  /** Calls the listener on each change of an artifact, until the caller's scope ends. */
   onLibraryArtifactsChanged: (listener: Listener) => void
 }
 
@@ -46,7 +46,7 @@ export function createLibraryArea(state: AppState): StoreArea<LibraryOperations>
   }
 
   onAppStateReset(state, emptyLibraryResources, { detached: true })
-  // What belonged to a project that is gone belongs to none.
+  // After a project is removed, its items belong to no project. Reload the lists.
   watch(
     () =>
       state.data.projects

@@ -4,7 +4,7 @@ import { openPathInFileManager } from '../app/open-local.ts'
 import { state } from '../app/state.ts'
 import { clearWorkspaceDraftsForResource } from '../workspace/drafts/shared-drafts.ts'
 
-/** Everything on the desktop; on a paired device what was granted. */
+/** Always true on the desktop. A paired device needs the permission. */
 export const canManageLibrary = (): boolean =>
   !isRemoteControlClient() || state.settings.remoteControlPermissions?.allowLibraryManagement === true
 

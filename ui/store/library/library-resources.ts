@@ -8,13 +8,13 @@ import { createSupersedingReader } from '../app/superseding-reader.ts'
 
 const DEBOUNCE_MS = 150
 
-/** What a change of the library means for something that was read from it. */
+/** How a change event of the library affects a loaded resource. */
 export interface LibraryResourcePolicy<T> {
-  /** Whether it concerns this at all; else the scope decides. */
+  /** Whether the change affects this resource. Without this function, the scope decides. */
   matchesChange?: (change: LibraryChange) => boolean
-  /** What is shown at once. */
+  /** Updates the value immediately, before it is reloaded. */
   applyChange?: (change: LibraryChange, value: T) => T
-  /** The value is right already. */
+  /** Whether `applyChange` was enough, so that no reload is needed. */
   skipRefresh?: (change: LibraryChange) => boolean
   debounceMs?: number
 }
@@ -27,7 +27,7 @@ export interface LibraryResourceEntry<T> {
   readonly initial: () => T
   readonly read: () => Promise<T>
   readonly policy: LibraryResourcePolicy<T>
-  /** Who holds it, and how many of them are on screen. */
+  /** Number of components that use the resource, and how many of them are visible. */
   users: number
   active: number
   dirty: boolean
@@ -36,7 +36,7 @@ export interface LibraryResourceEntry<T> {
 }
 type AnyEntry = LibraryResourceEntry<unknown>
 
-/** What components have read of the library. Who asks for the same shares it, and nothing is read that nobody sees. */
+/** Resources loaded from the library. Components that need the same one share it. It is only reloaded while visible. */
 const entries = new Map<string, AnyEntry>()
 const reader = createSupersedingReader()
 const keyOf = ({ id }: AnyEntry) => [getBackendGenerationKey(state), 'library', id]
@@ -108,7 +108,7 @@ export async function refreshLibraryResource(entry: AnyEntry, force = false): Pr
   }
 }
 
-/** Without a change everything that was read is old. */
+/** Marks the resources affected by the change as outdated, or all if there is no change given. */
 export function invalidateLibraryResources(change?: LibraryChange, refresh = true): void {
   for (const entry of entries.values()) {
     const { policy, scope } = entry
@@ -135,12 +135,12 @@ export function invalidateLibraryResources(change?: LibraryChange, refresh = tru
   }
 }
 
-/** The backend's answers are another one's. */
+/** Reloads everything after a restart of the backend. Pending replies of the old one are ignored. */
 export function resetLibraryResources(): void {
   reader.clear()
   invalidateLibraryResources()
 }
-/** The page begins anew. */
+/** Clears all values when the app state is reset. */
 export function emptyLibraryResources(): void {
   reader.clear()
   for (const entry of entries.values()) {

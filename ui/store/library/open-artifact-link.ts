@@ -4,7 +4,7 @@ import { useVelmora } from '../useVelmora.ts'
 const REPEAT_MS = 3000
 let last = { url: '', at: 0 }
 
-/** A link of an artifact that the person pressed opens beside it. One press may be told several times. */
+/** Opens a link clicked in an artifact in a browser pane. Ignores repeated events of the same click. */
 export function openArtifactLink(url: string): void {
   const at = Date.now()
   if (url === last.url && at - last.at < REPEAT_MS) return

@@ -13,7 +13,7 @@ export interface EncodedImage {
   height: number
   size: number
 }
-/** Every picture is kept in one format, whatever it came in. */
+/** Encodes any image as PNG, the only format in the library. */
 export async function encodeImageAsPng(blob: Blob): Promise<EncodedImage> {
   const bitmap = await createImageBitmap(blob)
   const { width, height } = bitmap
@@ -31,7 +31,7 @@ export async function encodeImageAsPng(blob: Blob): Promise<EncodedImage> {
   }
 }
 
-/** Puts a picture into the project's library. `isCurrent` turns false when nobody wants it any more. */
+/** Saves an image in the project's library. Rejects if `isCurrent` returns false meanwhile. */
 export async function prepareTaskImageAttachment(
   state: AppState,
   file: File,
