@@ -20,36 +20,35 @@ import { useVelmora } from '../useVelmora.ts'
 
 const STORAGE_KEY = 'velmora:mobileNavigation'
 
-/** Where somebody is on a phone: a tab, a page under More, and what lies over it. */
+/** Navigation in the phone layout: the active tab, the page under More, and the pages opened on top. */
 export interface MobileNavigation {
   state: MobileNavigationState
   hydrated: Readonly<Ref<boolean>>
-  /** Goes where the person was last; only the first call does something. */
+  /** Restores the last position. Only the first call has an effect. */
   hydrate: () => void
   setActiveTab: (tab: MobilePrimaryTab) => void
   /** Null shows the list of pages. */
   openMorePanel: (page: MobileMorePage | null) => void
   reset: () => void
   activeStackKey: ComputedRef<MobileStackKey>
-  /** How many steps back lead out of everything. */
+  /** How many times the person can go back. */
   depth: ComputedRef<number>
   currentSubPageStack: ComputedRef<readonly MobileSubPageEntry[]>
   currentSubPage: ComputedRef<MobileSubPageEntry | null>
-  /** In place of what lies there. */
+  /** Replaces the pages opened on top. */
   openSubPage: (entry: MobileSubPageEntry) => void
-  /** On top of what lies there. */
+  /** Opens another page on top. */
   pushSubPage: (entry: MobileSubPageEntry) => void
   back: () => void
-  /** For what lies within the page that is shown: the way back leads out of it first. Gives what ends that. */
+  /** Registers a view within the current page, which `back` closes first. Returns a function to unregister it. */
   openInnerPage: (close: () => void) => () => void
   innerPageCount: ComputedRef<number>
-  /** Also ends what the last page showed. */
+  /** Closes the top page. If it was the only one, its pane is closed, too. */
   closeSubPage: () => void
 }
 
 interface Options {
   tabs: () => readonly WorkspaceTab[]
-  /** Ends what a pane shows. */
   closePane?: (address: PaneAddress) => unknown
   storage?: Pick<Storage, 'getItem' | 'setItem'> | undefined
 }
@@ -78,7 +77,7 @@ export function createMobileNavigation({
     state,
     () => {
       if (!hydrated.value) return
-      // The phone works on without its storage: it only forgets.
+      // Without storage, the position just isn't saved.
       try {
         storage?.setItem(STORAGE_KEY, JSON.stringify(state))
       } catch {}
@@ -95,7 +94,7 @@ export function createMobileNavigation({
       Object.assign(state, readMobileNavigation(read(), tabs()))
     },
     setActiveTab(tab) {
-      // A second tap on More leads back to its list.
+      // Tapping More again shows its list of pages.
       if (tab === 'more' && state.activeTab === 'more') state.morePanel = null
       state.activeTab = tab
     },
@@ -119,13 +118,13 @@ export function createMobileNavigation({
     currentSubPageStack,
     currentSubPage: computed(() => currentSubPageStack.value.at(-1) ?? null),
     openSubPage: entry => void setStack([entry]),
-    // What can't be seen any more would hide what is put on it.
+    // Drop pages whose pane is gone, as they would hide the new page.
     pushSubPage: entry => void setStack([...currentSubPageStack.value, entry]),
     back() {
       const stack = currentSubPageStack.value
       const inner = innerPages.value.findLast(({ over }) => over === stack.length)
       if (inner) {
-        // Its component goes a moment later.
+        // Remove it right away, as its component unregisters it only later.
         innerPages.value = innerPages.value.filter(page => page !== inner)
         inner.close()
       } else if (stack.length) setStack(stack.slice(0, -1))
@@ -141,14 +140,14 @@ export function createMobileNavigation({
 }
 
 let navigation: MobileNavigation | undefined
-/** The one of this page, which outlives its shell. */
+/** The page's navigation. It is kept when the shell component is replaced. */
 export function useMobileNavigation(): MobileNavigation {
   if (navigation) return navigation
   const store = useVelmora()
   const created = effectScope(true).run(() =>
     createMobileNavigation({
       tabs: () => appState.tabs,
-      // A tab that was made on the desktop may hold more than the phone shows.
+      // A tab created on the desktop may have other panes. Close the tab only with its last pane.
       closePane({ tabId, paneId }) {
         const root = appState.tabs.find(({ id }) => id === tabId)?.root ?? null
         if (listLayoutPanes(root).length > 1) store.closeTabPane(tabId, paneId)
@@ -160,7 +159,7 @@ export function useMobileNavigation(): MobileNavigation {
   return (navigation = created)
 }
 
-/** A page within the one that is shown, as long as it is open. */
+/** Registers a view within the current page while `isOpen` returns true. */
 export function useMobileInnerPage(isOpen: () => boolean, close: () => void): void {
   const { openInnerPage } = useMobileNavigation()
   watch(isOpen, (now, _, onCleanup) => now && onCleanup(openInnerPage(close)), {
@@ -169,7 +168,7 @@ export function useMobileInnerPage(isOpen: () => boolean, close: () => void): vo
   })
 }
 
-/** What shows a pane on a phone: a script has a page of its own before its terminal, a dashboard a list of its panes. */
+/** The phone page for a pane. A script has its own page, from which its terminal opens. */
 export function mobileEntryOf(
   tabs: readonly WorkspaceTab[],
   address: PaneAddress,
@@ -185,7 +184,7 @@ export function mobileEntryOf(
   return { kind: 'pane', tabId, paneId, label }
 }
 
-/** Shows a pane that was just opened or turned to. */
+/** Shows a pane that was just opened or focused. */
 export function showPaneOnMobile(address: PaneAddress): void {
   if (isTransientTabId(address.tabId)) return
   const store = useVelmora()
@@ -201,7 +200,7 @@ export function showPaneOnMobile(address: PaneAddress): void {
     return
   const entry = mobileEntryOf(appState.tabs, address, store.getPaneTitle)
   if (!entry) return
-  // Who goes from task to task doesn't want to go back through all of them.
+  // A task replaces the open page. Otherwise, after looking at many tasks, going back would take as many steps.
   const isTask = findMobileSubPagePane(appState.tabs, address)?.pane.binding?.kind === 'task'
   if (current?.kind === 'pane' && isTask) openSubPage(entry)
   else pushSubPage(entry)

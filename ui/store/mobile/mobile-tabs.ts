@@ -11,7 +11,7 @@ export interface MobileTab {
   tab: MobilePrimaryTab
   label: string
   icon: string
-  /** How much there waits for the person. */
+  /** Number of threads or tasks that wait for the person. */
   badge: number
 }
 const LOOKS: Readonly<Record<MobilePrimaryTab, { label: string; icon: string }>> = {
@@ -21,7 +21,7 @@ const LOOKS: Readonly<Record<MobilePrimaryTab, { label: string; icon: string }>>
   more: { label: 'More', icon: 'i-lucide-ellipsis' },
 }
 
-/** The tabs at the bottom of a phone: all on the desktop, on a paired device those that it may use. */
+/** The tab bar of the phone layout. A paired device only gets the tabs it has permission for. */
 export function buildMobileTabs(): ComputedRef<MobileTab[]> {
   const store = useVelmora()
   const { state } = store

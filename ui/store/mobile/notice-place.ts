@@ -1,4 +1,4 @@
 import { ref } from 'vue'
 
-/** Whether notices stand at the foot of the phone's page, where nobody writes: above, they cover what is tapped next. */
+/** Whether toasts appear at the bottom in the phone layout. That is the better place, unless the person types there. */
 export const areNoticesLow = ref(false)

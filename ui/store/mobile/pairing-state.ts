@@ -2,17 +2,16 @@ import { readonly, type Ref, ref, shallowReactive } from 'vue'
 import type { PairingRedemption } from '@shared/contract/mobile.ts'
 
 const pairing = shallowReactive({
-  /** The device that came last with a link. */
+  /** The device paired last. */
   paired: null as PairingRedemption | null,
-  /** One has come while a link was shown. */
+  /** Whether a device was paired while the link was shown. */
   hasPaired: false,
-  /** Somebody waits to be let in. */
+  /** Whether a device waits for approval. */
   isAsked: false,
 })
 export const usePairingState = (): typeof pairing => pairing
 
 const isOpen = ref(false)
-/** The dialog "Pair a phone", of which there is one for the whole page. */
 export const usePairPhoneModal = (): {
   isOpen: Readonly<Ref<boolean>>
   show: () => void
