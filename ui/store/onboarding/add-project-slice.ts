@@ -3,12 +3,11 @@ import type { AddProjectStep } from '@/model/onboarding/state.ts'
 
 export interface AddProjectSlice {
   openAddProject: (step?: AddProjectStep) => void
-  /** Goes on, or back, in the open dialog. */
+  /** Changes the step of the open dialog. */
   showAddProjectStep: (step: AddProjectStep) => void
   closeAddProject: () => void
 }
 
-/** The dialog through which every project comes in. */
 export function createAddProjectSlice(state: AppState): AddProjectSlice {
   return {
     openAddProject(step = 'choose') {

@@ -9,7 +9,7 @@ export interface ChecklistSlice {
   showChecklist: () => void
   markHintSeen: (hint: OnboardingHintId) => void
   resetHints: () => void
-  /** The first-run setup is over and never starts by itself again. */
+  /** Marks the first-run setup as done, so that it doesn't start by itself again. */
   completeSetup: () => void
 }
 

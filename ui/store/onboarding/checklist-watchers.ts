@@ -5,14 +5,14 @@ import { isAgentAvailable } from '@/model/agents/agents.ts'
 import { type ChecklistStepId, isChecklistComplete } from '@/model/onboarding/checklist.ts'
 import { ONBOARDING_HINT_IDS, type OnboardingHint } from '@/model/onboarding/hints.ts'
 
-/** Steps that are done as soon as the state shows it. */
+/** Steps that are done once the state meets a condition. */
 const DONE_WHEN: Partial<Record<ChecklistStepId, (state: AppState) => boolean>> = {
   addProject: ({ data }) => data.projects.length > 0,
   connectAgent: ({ availableAgents }) => availableAgents.some(isAgentAvailable),
   splitPane: ({ tabs }) => tabs.some(({ root }) => root?.kind === 'split'),
 }
 
-/** What a thread has done and waits for, as far as a new person is told of it. */
+/** The last turn of each thread that edited files, and whether the thread waits for the person. */
 function describeThreads({ aiThreadSummaries }: AppState) {
   return new Map(
     Object.values(aiThreadSummaries).map(({ fileChanges, lastTurnId, pending, threadId }) => [
@@ -31,7 +31,10 @@ function describeScripts({ paneStatuses }: AppState): Map<string, string> {
   return new Map(scripts.map(({ displayStatus, key }) => [key, displayStatus]))
 }
 
-/** Ticks off what the person really does, and notes what happens to them for the first time, until all of it is done and seen. */
+/**
+ * Marks checklist steps as done when the person does them, and queues a hint when something happens for the first time, such as a
+ * failed script. Stops once all steps are done and all hints seen.
+ */
 export function installChecklistWatchers(state: AppState, mark: (step: ChecklistStepId) => void): void {
   const isLive = () =>
     state.ready &&
@@ -45,7 +48,7 @@ export function installChecklistWatchers(state: AppState, mark: (step: Checklist
       state.onboardingHintQueue.some(({ id }) => id === hint.id)
     if (!isKnown) state.onboardingHintQueue.push(hint)
   }
-  /** What is loaded at the start is no news: only a thing that was known before can turn into something. */
+  /** Compares each value with its previous one. New keys are skipped, so that data loaded at startup triggers no hints. */
   function follow<T>(describe: (state: AppState) => Map<string, T>, compare: Compare<T>): void {
     const source: WatchSource<Map<string, T> | null> = () => (isLive() ? describe(state) : null)
     watch(source, (now, before) => {

@@ -4,7 +4,7 @@ import type { ChecklistSlice } from './checklist-slice.ts'
 
 type Commits = Pick<GitCommits, 'commitGitChanges' | 'commitGitChangesByCwd'>
 
-/** The first commit is a step of getting started, wherever it is made. */
+/** Wraps the commit operations, so that the first commit completes its checklist step. */
 export function createCommitNotes(
   inner: Commits & Pick<ChecklistSlice, 'markChecklistStep'>,
   { onboarding }: AppState,

@@ -13,17 +13,17 @@ import { useLayoutMode } from '../app/layout-mode.ts'
 import { useVelmora } from '../useVelmora.ts'
 
 export interface OnboardingWizard {
-  /** The set-up covers the window. */
+  /** Whether the setup covers the window. */
   setupActive: ComputedRef<boolean>
   readonly flow: {
     step: SetupStep
     /** A screen within the step. */
     subView: 'clone' | 'forge' | 'remote' | null
     summary: SetupSummary
-    /** Those that were left forwards. */
+    /** Steps completed with "next". */
     completedSteps: SetupStep[]
   }
-  /** The first project that came in during the set-up. */
+  /** The first project added during the setup. */
   firstProject: ComputedRef<Project | null>
   startSetup: () => void
   goTo: (step: SetupStep) => void
@@ -37,7 +37,7 @@ function create(): OnboardingWizard {
   const store = useVelmora()
   const { state } = store
   const { isMobile } = useLayoutMode()
-  /** The projects of the time before. */
+  /** Ids of the projects that existed before the setup. */
   const known = shallowRef<ReadonlySet<string>>(new Set())
   const flow: OnboardingWizard['flow'] = reactive({
     step: 'welcome',
@@ -87,7 +87,7 @@ function create(): OnboardingWizard {
       const { onboardingSetupDone, onboardingTutorialSeen } = state.settings
       if (!isReady) own.open = false
       else if (
-        // Nobody sits before a window that isn't shown.
+        // Don't start in a hidden window: nobody would see it.
         getDesktopWindowBridge()?.frame.isShown !== false &&
         shouldStartFirstRunSetup({
           isReady,
@@ -124,7 +124,7 @@ function create(): OnboardingWizard {
 }
 
 let shared: OnboardingWizard | undefined
-/** The set-up that a new person goes through before the workspace is shown. */
+/** The first-run setup, shown before the workspace. */
 export function useOnboardingWizard(): OnboardingWizard {
   return (shared ??= effectScope(true).run(create)!)
 }
