@@ -30,7 +30,7 @@ beforeEach(async () => {
   screenshots = await import('./annotated-screenshots.ts')
 })
 
-test('pictures that nobody asked for wait in order for the next composer', async () => {
+test('screenshots without a target are queued in order for the next composer', async () => {
   for (let index = 0; index < 2; index++) {
     screenshots.requestCapture('ai:gone')
     await screenshots.captureWithMode('screen')
@@ -43,7 +43,7 @@ test('pictures that nobody asked for wait in order for the next composer', async
   expect(screenshots.useAnnotatedScreenshots().queuedScreenshots).toEqual([])
 })
 
-test('another request takes nothing from the picture that is being drawn on', async () => {
+test('a new request doesn’t change the target of the screenshot being annotated', async () => {
   const given: string[] = []
   screenshots.requestCaptureTo(({ name }) => given.push(name))
   await screenshots.captureWithMode('zone')
@@ -53,7 +53,7 @@ test('another request takes nothing from the picture that is being drawn on', as
   expect(given).toEqual(['annotated-a.png'])
 })
 
-test('a desktop that answers late, or refuses, leaves the choice to the person', async () => {
+test('a late capture is ignored after a new request, and a failed one reopens the mode picker', async () => {
   const state = screenshots.useAnnotatedScreenshots()
   let answer: (() => void) | undefined
   capture = mode => new Promise(resolve => (answer = () => resolve(taken(mode))))
@@ -70,7 +70,7 @@ test('a desktop that answers late, or refuses, leaves the choice to the person',
   expect([state.modePickerOpen, state.captureError]).toEqual([true, 'No screen.'])
 })
 
-test('presses of the system key that come close together are one', () => {
+test('presses of the global shortcut in quick succession count as one', () => {
   expect([1000, 1500, 1750].map(time => screenshots.handleGlobalShortcutTrigger(time))).toEqual([
     true,
     false,
@@ -78,7 +78,7 @@ test('presses of the system key that come close together are one', () => {
   ])
 })
 
-test('our window leaves the picture only for a key that was pressed in another program', async () => {
+test('the app window is left out of the screenshot only if the shortcut was pressed in another program', async () => {
   const without: boolean[] = []
   capture = (mode, withoutWindow) => {
     without.push(withoutWindow)
@@ -92,7 +92,7 @@ test('our window leaves the picture only for a key that was pressed in another p
   expect(without).toEqual([true, false])
 })
 
-test('who goes back from a key that is taken gets the earlier one again', async () => {
+test('after a refused shortcut, the previous one is registered again when chosen', async () => {
   const { getActivePlatformAdapter } = await import('@/platform/backend-bridge.ts')
   const handed: (string | null)[] = []
   getActivePlatformAdapter().screenshot.setGlobalShortcut = async binding => {

@@ -17,42 +17,42 @@ export interface ScreenshotLibraryTarget {
   origin: LibraryItemOrigin
   onSaved: (item: LibraryItem) => void
 }
-/** Who asked for the picture; nobody in particular when it was a key. */
+/** Receives the screenshot. If null, it is queued for the next composer. */
 type Target =
   | { sessionKey: string }
   | { attach: (attachment: AiAttachment) => void }
   | { library: ScreenshotLibraryTarget }
   | null
-/** The picture as it was drawn on. */
+/** The screenshot with its annotations. */
 export interface AnnotatedImage {
   dataBase64: string
   width: number
   height: number
 }
 
-/** Two presses of the system's key so close are one. */
+/** Presses of the global shortcut that are closer together count as one. */
 const SHORTCUT_PAUSE_MS = 750
-/** Without a graphics card it took up to 100. */
+/** Time until the closed mode picker is gone from the screen. Up to 100 ms were measured without a GPU. */
 const SHOWN_MS = 250
 const NOT_IN_LIBRARY = 'Unable to save screenshot to the project Library.'
 
 const screenshots = shallowReactive({
   modePickerOpen: false,
   annotationOpen: false,
-  /** What is being drawn on. */
+  /** The screenshot being annotated. */
   captureSource: null as ScreenshotCapture | null,
   captureError: null as string | null,
   globalShortcutError: null as string | null,
-  /** Nobody had asked for them; the next composer can take them. */
+  /** Screenshots without a target. The next composer can take them. */
   queuedScreenshots: [] as readonly ScreenshotDraft[],
 })
 let target: Target = null
-/** The picture is to be of another program, which our window may cover now. */
+/** Whether to leave our window out of the screenshot, as the shortcut was pressed in another program. */
 let isOfAnother = false
-/** Counts the requests: a desktop may take minutes for its answer, or never give one. */
+/** Counts the requests. Results of older ones are ignored, as a desktop may take minutes to reply, or never do. */
 let latest = 0
 let lastPressedAt = -Infinity
-/** Undefined after a refusal: the key that worked before is gone with it. */
+/** The last shortcut passed to the system. Undefined after a failure, which also unregisters the previous shortcut. */
 let handedBinding: string | null | undefined = null
 
 const toAttachment = ({ mimeType, name, path, size }: ScreenshotDraft): AiAttachment => ({
@@ -66,7 +66,7 @@ const toAttachment = ({ mimeType, name, path, size }: ScreenshotDraft): AiAttach
   previewUrl: null,
 })
 
-/** A session that can take pictures. */
+/** The session, if its agent accepts images. */
 function findSession(key: string): PageAiSession | null {
   const session = useVelmora().state.aiSessions[key]
   return session && !isOmpAgentId(session.provider) ? session : null
@@ -80,7 +80,7 @@ async function saveInLibrary(
   if (!item) throw new Error(useVelmora().state.error ?? NOT_IN_LIBRARY)
   return item
 }
-/** The person finds it again when the prompt is long gone. */
+/** Also saves the screenshot in the library, where the person can find it later. */
 function fileWithThread(session: PageAiSession, draft: ScreenshotDraft): void {
   const { cwd, label, projectRootPath, provider, threadId } = session
   const projectId = useVelmora().getProjectForCwd(projectRootPath ?? cwd)?.id ?? null
@@ -94,7 +94,7 @@ function attachToSession(key: string, session: PageAiSession, drafts: readonly S
 }
 
 function open(next: Target, ofAnother = false): void {
-  // What is drawn just now, and whom it is for, stays.
+  // Keep the screenshot being annotated, and its target.
   if (screenshots.annotationOpen) return
   latest++
   target = next
@@ -102,7 +102,7 @@ function open(next: Target, ofAnother = false): void {
   screenshots.captureError = null
   screenshots.modePickerOpen = true
 }
-/** Opens the choice of what to take. */
+/** Opens the mode picker. */
 export const requestCapture = (sessionKey?: string): void =>
   open(sessionKey && findSession(sessionKey) ? { sessionKey } : null)
 export const requestCaptureTo = (attach: (attachment: AiAttachment) => void): void => open({ attach })
@@ -116,7 +116,7 @@ export async function captureWithMode(mode: ScreenshotCaptureMode): Promise<void
   closeModePicker()
   screenshots.captureError = null
   try {
-    // The choice itself must be gone from the screen, which shows what was drawn a good while later.
+    // The mode picker must not appear in the screenshot, but the screen still shows it for a while after it was removed.
     await frameDrawn()
     await new Promise(done => setTimeout(done, SHOWN_MS))
     const capture = await getActivePlatformAdapter().screenshot.capture(mode, isOfAnother)
@@ -138,7 +138,7 @@ export function closeAnnotator(): void {
 const saveImage = ({ mode, name }: ScreenshotCapture, image: AnnotatedImage) =>
   invokeBackend('save_annotated_screenshot', { mode, name: `annotated-${name}`, ...image })
 
-/** Gives the picture to who asked for it. */
+/** Saves the screenshot and passes it to its target. */
 export async function saveAnnotatedScreenshot(image: AnnotatedImage): Promise<void> {
   const { captureSource } = screenshots
   if (!captureSource) return
@@ -148,7 +148,7 @@ export async function saveAnnotatedScreenshot(image: AnnotatedImage): Promise<vo
     onSaved(await saveInLibrary(saved, place))
   } else if (target && 'attach' in target) target.attach(toAttachment(saved))
   else {
-    // The thread may have gone meanwhile.
+    // The thread may have been closed meanwhile.
     const session = target && findSession(target.sessionKey)
     if (session) attachToSession(target!.sessionKey, session, [saved])
     else {
@@ -178,7 +178,7 @@ function takeQueue(): readonly ScreenshotDraft[] {
   screenshots.queuedScreenshots = []
   return queued
 }
-/** Answers how many there were. */
+/** Returns the number of attached screenshots. */
 export function attachQueuedScreenshots(sessionKey: string): number {
   const session = findSession(sessionKey)
   const queued = session ? takeQueue() : []
@@ -191,19 +191,19 @@ export function attachQueuedScreenshotsTo(attach: (attachment: AiAttachment) => 
   return queued.length
 }
 
-/** The system may report one press several times. */
+/** Returns false if the press is ignored, as the system may report one press several times. */
 export function handleGlobalShortcutTrigger(now = Date.now(), fromOutside = false): boolean {
   if (now - lastPressedAt < SHORTCUT_PAUSE_MS) return false
   lastPressedAt = now
   open(null, fromOutside)
   return true
 }
-/** Lets the key work in other programs too, where the system allows it. */
+/** Registers the shortcut with the system, so that it also works in other programs. */
 export async function syncGlobalShortcutBinding(binding: string | null | undefined): Promise<void> {
   const wanted = binding?.trim() || null
   if (wanted === handedBinding) return
   handedBinding = wanted
-  // The person may choose another key while the desktop still asks about this one.
+  // The person may choose another shortcut while this call is pending.
   const isCurrent = () => handedBinding === wanted
   try {
     await getActivePlatformAdapter().screenshot.setGlobalShortcut(

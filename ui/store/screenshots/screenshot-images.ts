@@ -3,7 +3,7 @@ import type { AnnotatedImage } from './annotated-screenshots.ts'
 
 export async function loadScreenshotImage(url: string): Promise<HTMLImageElement> {
   const image = new Image()
-  // Without it nothing drawn on a canvas could be read again.
+  // Otherwise the browser doesn't allow reading a canvas on which the image was drawn.
   image.crossOrigin = 'anonymous'
   image.src = url
   try {
