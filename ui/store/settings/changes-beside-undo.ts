@@ -1,9 +1,12 @@
-/** What is changed on the settings' pages though no step back through the settings takes it back. */
+/** Changes made in the settings dialog that its undo can't revert. */
 export type ChangeBesideUndo = 'What was changed in an agent' | 'The order and choice of explorer tabs'
 
 let latest: { what: ChangeBesideUndo; at: number } | null = null
 export const noteChangeBesideUndo = (what: ChangeBesideUndo): void => void (latest = { what, at: Date.now() })
-/** What of this was changed after the settings were: who steps back then means that. Answers so once. */
+/**
+ * The last such change, if it is newer than the last change of the settings: undo was then probably meant for it. Returns each
+ * change only once.
+ */
 export function takeChangeBesideUndo(settingsChangedAt = -Infinity): ChangeBesideUndo | null {
   const { what, at } = latest ?? { what: null, at: -Infinity }
   latest = null

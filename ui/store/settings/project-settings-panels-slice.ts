@@ -1,7 +1,7 @@
 import type { AppState } from '@/model/app/app-state.ts'
 import type { SettingsSlice } from './settings-slice.ts'
 
-/** The small dialogs with the settings of one project; at most one is open. */
+/** The dialogs with settings of a single project. At most one is open. */
 export interface ProjectSettingsPanelsSlice {
   openProjectAppearance: (projectId: string) => void
   closeProjectAppearance: () => Promise<void>
@@ -9,7 +9,7 @@ export interface ProjectSettingsPanelsSlice {
   closeProjectNotifications: () => Promise<void>
   openProjectScriptScanning: (projectId: string) => void
   closeProjectScriptScanning: () => Promise<void>
-  /** For a project that is gone. */
+  /** Closes the dialogs of a removed project. */
   closeProjectPanelsOf: (projectId: string) => void
 }
 

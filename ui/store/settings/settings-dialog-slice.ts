@@ -7,7 +7,7 @@ import type { SettingsSlice } from './settings-slice.ts'
 
 export interface SettingsDialogSlice {
   openSettings: (tab?: string | null) => void
-  /** Shows one row of the settings. False when there is no such row here: then its tab opens, if it has one. */
+  /** Opens the settings at a field. If the field doesn't exist here, opens its tab, if any, and resolves with false. */
   openSettingsAt: (field: string, options?: { projectId?: string }) => Promise<boolean>
   closeSettings: () => Promise<void>
 }
@@ -31,7 +31,7 @@ export function createSettingsDialogSlice(state: AppState, settings: SettingsSli
       state.settingsPendingField = null
       if (tab === 'inbox')
         state.inboxSettingsProjectId = state.data.projects.find(({ id }) => id === projectId)?.id ?? null
-      // The rows come with the dialog, which needs them as well.
+      // Imported on demand, as the settings dialog loads the registry, too.
       const { findSettingsSearchEntry } = await import('@/settings/search/registry.ts')
       const entry = findSettingsSearchEntry(id, state.settingsDraft)
       if (entry && state.settingsOpen) {
@@ -51,7 +51,7 @@ export function createSettingsDialogSlice(state: AppState, settings: SettingsSli
           icon: 'i-lucide-triangle-alert',
         })
       await settings.flushSettingsAutosave()
-      // It may have been opened again meanwhile.
+      // The dialog may have been opened again meanwhile.
       if (!state.settingsOpen) settings.syncSettingsDraftFromSaved()
     },
   }

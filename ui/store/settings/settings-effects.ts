@@ -15,7 +15,7 @@ import { useColorScheme } from './useColorScheme.ts'
 
 export type { KitColors } from './system-accent.ts'
 
-/** Keeps what the window draws by itself in the scheme of the page. */
+/** Applies the color scheme to the parts of the window that the system draws. */
 function syncNativeColorScheme(state: AppState): void {
   const { preference } = useColorScheme()
   watch(
@@ -30,19 +30,19 @@ function syncNativeColorScheme(state: AppState): void {
   )
 }
 
-/** Zooms while the person still chooses, long before the choice is saved. */
+/** Applies the zoom of the draft, so that the person sees it before it is saved. */
 function syncInterfaceZoom(state: AppState): void {
   watch(
-    // The window begins as large as it was, whatever the settings are before they are loaded.
+    // Until the settings are loaded, the window keeps the zoom with which it was opened.
     () => (state.ready ? normalizeInterfaceZoom(state.settingsDraft.interfaceZoom) : null),
     factor => factor !== null && void applyInterfaceZoom(factor),
     { immediate: true },
   )
 }
 
-/** Lets what the person has chosen take effect, at once and after every change. */
+/** Applies the settings that affect the whole window, now and after each change. */
 export function installSettingsEffects(state: AppState, colors: KitColors): void {
-  // The system's accent colour may have been changed while another window had the focus.
+  // The system's accent color may have changed while the window was in the background.
   window.addEventListener('focus', () => {
     if (state.settings.primaryColor === 'system') void applySystemAccentColor(state, colors)
   })
@@ -57,10 +57,10 @@ export function installSettingsEffects(state: AppState, colors: KitColors): void
     'apply-neutral-tone': ({ neutralTone }) => {
       colors.neutral = NEUTRAL_TONE_PALETTES[normalizeNeutralTone(neutralTone)].scale
     },
-    // These two follow the draft by themselves, so that a choice shows before it is saved.
+    // Both follow the draft by themselves, so that a choice is visible before it is saved.
     'apply-color-scheme': () => void useColorScheme(),
     'apply-interface-zoom': () => {},
-    // The window has no material of its own to show through.
+    // Not supported by the window.
     'apply-window-vibrancy': () => {},
   }
   for (const [key, { onChange }] of Object.entries(settingsSchema.entries))

@@ -13,8 +13,7 @@ import { cloneSettings } from '@/settings/settings-snapshots.ts'
 import { validateSettings } from '@/settings/validate-settings.ts'
 import { state } from '../app/state.ts'
 
-// Made once for the whole page. They are put together when first read, and again only when a setting that decides
-// which rows there are has changed.
+// Computed once for the whole page, and again only when a setting changes which rows exist.
 
 export const settingsEntries = computed(() =>
   collectSettingsSearchEntries(createSettingsSearchContext(state.settingsDraft)),
@@ -22,9 +21,9 @@ export const settingsEntries = computed(() =>
 export const settingsEntriesById = computed(
   () => new Map(settingsEntries.value.map(entry => [entry.id, entry])),
 )
-/** Those that a person meets on a page. */
+/** The entries shown on the settings pages. */
 export const offeredSettingsEntries = computed(() => settingsEntries.value.filter(isOfferedSettingsEntry))
-/** Everything that is not as it came, and may be changed here. */
+/** Entries that differ from their default and may be changed here. */
 export const modifiedSettingsEntries = computed(() =>
   listResettableSettingsEntries(offeredSettingsEntries.value, state.settingsDraft, isRemoteControlClient()),
 )
@@ -34,7 +33,7 @@ export const modifiedSettingsCountByTab = computed(() => {
     if (!markerless) counts[tab] = (counts[tab] ?? 0) + 1
   return counts
 })
-/** What keeps the draft from being saved, by the name of the setting. */
+/** Validation errors of the draft, by name of the setting. */
 export const settingsIssues = computed(
   () => new Map(validateSettings(state.settingsDraft).map(({ name, message }) => [name, message])),
 )

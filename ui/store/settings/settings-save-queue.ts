@@ -1,13 +1,13 @@
 import { computed, type ComputedRef, ref } from 'vue'
 import { SETTINGS_SAVE_STALL_MS } from '@/settings/settings-snapshots.ts'
 
-/** `isCurrent` turns false when what the save is for has been given up meanwhile. */
+/** `isCurrent` returns false after a `reset` of the queue. */
 export type SaveJob = (isCurrent: () => boolean) => Promise<void>
 
 export interface SettingsSaveQueue<T> {
-  /** Settles when the save has ended, or when it has been waiting for so long that it counts as stalled. */
+  /** Settles when the save has ended or counts as stalled. */
   enqueue: (job: SaveJob, payload: T, coalesce?: boolean) => Promise<void>
-  /** Gives up everything that waits, and lets go whoever waits for it. */
+  /** Drops the waiting saves and resolves the promises of their callers. */
   reset: () => void
   pending: ComputedRef<boolean>
   stalled: ComputedRef<boolean>
@@ -18,7 +18,7 @@ interface Save<T> {
   done: Promise<void>
   stalled: boolean
 }
-/** Saves that run one after the other; those of a closed line that haven't started never do. */
+/** Saves that run one after the other. Closing the line drops those that haven't started. */
 interface Line {
   tail: Promise<void>
   closed: boolean
@@ -39,7 +39,7 @@ export function createSettingsSaveQueue<T>(areEqual: (a: T, b: T) => boolean): S
   let epoch = openEpoch()
 
   function add(job: SaveJob, payload: T): Save<T> {
-    // What is asked for now holds all that is newer, so nothing has to wait behind a save that hangs.
+    // Don't wait for a stalled save: the new one includes its changes.
     if (stalled.value > 0) {
       line.closed = true
       line = openLine()

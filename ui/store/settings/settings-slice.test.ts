@@ -12,16 +12,16 @@ import { createSettingsSlice } from './settings-slice.ts'
 
 interface Request {
   settings: AppSettings
-  /** What of it is a change. */
+  /** Names of the changed settings. */
   changed: string[]
   answer: () => Promise<void>
   fail: (message: string) => Promise<void>
 }
 let requests: Request[] = []
-/** What the backend holds. */
+/** The settings that the fake backend has stored. */
 let stored: Partial<AppSettings> = {}
 let scope = effectScope()
-/** Whether the backend answers by itself, as it does when nothing is wrong. */
+/** Whether the backend replies by itself. Otherwise the test settles each request. */
 let answers = true
 
 beforeEach(() => {
@@ -84,7 +84,7 @@ test('saves once, half a second after the last change', async () => {
   expect(requests).toHaveLength(1)
 })
 
-test('what could not be saved is saved once that works again, and the failure is told once', async () => {
+test('a failed save is retried until it succeeds, and the error is logged once', async () => {
   const { state, slice, draft } = open()
   answers = false
   draft().aiSystemPrompt = 'kept'
@@ -100,7 +100,7 @@ test('what could not be saved is saved once that works again, and the failure is
   expect(state.logs.filter(({ message }) => message === 'The disk is full.')).toHaveLength(1)
 })
 
-test('what is edited while a save runs survives its answer', async () => {
+test('edits made during a save survive its reply', async () => {
   const { slice, draft, changeElsewhere } = open()
   answers = false
   draft().aiSystemPrompt = 'first'
@@ -116,7 +116,7 @@ test('what is edited while a save runs survives its answer', async () => {
   expect(slice.settingsSaveStatus.value).toBe('pending')
 })
 
-test('who edits one entry of a list keeps what is changed elsewhere in another, and what they take back meanwhile', async () => {
+test('editing a list entry keeps changes made elsewhere to other entries, and can be reverted during its save', async () => {
   const { draft, changeElsewhere } = open()
   const variable = (id: string, value: unknown) => ({ id, name: id, description: '', value })
   changeElsewhere({ globalVariables: [variable('a', 1), variable('b', 1)] })
@@ -132,7 +132,7 @@ test('who edits one entry of a list keeps what is changed elsewhere in another, 
   expect(draft().globalVariables).toEqual([variable('a', 1), ...all.slice(1)])
 })
 
-test('saves that cross change only what each is for, and a step back that fails leaves the other', async () => {
+test('concurrent saves only change their own settings, and a failed undo keeps the changes of others', async () => {
   const { state, slice, draft, changeElsewhere } = open()
   draft().aiSystemPrompt = 'one'
   await wait(500)
@@ -140,7 +140,7 @@ test('saves that cross change only what each is for, and a step back that fails 
   draft().mobilePreview = true
   void slice.flushSettingsAutosave()
   await wait(0)
-  // Stored before ours arrives; its event comes after the answer.
+  // A change from elsewhere is stored before our save arrives, but its event comes after our reply.
   stored = { ...stored, tabRailCollapsed: true }
   await requests.at(-1)!.answer()
   expect(stored).toMatchObject({ mobilePreview: true, tabRailCollapsed: true })
@@ -154,7 +154,7 @@ test('saves that cross change only what each is for, and a step back that fails 
     expect(settings).toMatchObject({ mobilePreview: true, tabRailCollapsed: false, aiMaxRecentThreads: 7 })
 })
 
-test('trees of the explorer that could not be saved are saved later', async () => {
+test('a layout of the explorer trees that couldn’t be saved is saved later', async () => {
   const { state, slice } = open()
   answers = false
   const order = [...state.settings.explorerPanelLayout.order].reverse()
@@ -168,7 +168,7 @@ test('trees of the explorer that could not be saved are saved later', async () =
   expect(slice.settingsSaveStatus.value).toBe('saved')
 })
 
-test('an invalid or clashing draft is held back, and all of it is saved once it is mended', async () => {
+test('an invalid or conflicting draft isn’t saved until it is fixed; then all of it is', async () => {
   offerCommands(['newWorkspace', 'commandPalette', 'renameWorkspaceTab'])
   const { slice, draft } = open()
   draft().statusColors.idle = 'no colour'
@@ -180,13 +180,13 @@ test('an invalid or clashing draft is held back, and all of it is saved once it 
   await wait(1000)
   expect(slice.settingsSaveStatus.value).toBe('blocked')
   expect(requests).toHaveLength(0)
-  // The key of a command that nobody is offered is free.
+  // The shortcut of a command that isn't offered causes no conflict.
   draft().keyboardShortcuts = { renameWorkspaceTab: 'Mod+Shift+A' }
   await wait(1000)
   expect(requests.map(({ settings }) => settings.tabRailCollapsed)).toEqual([true])
 })
 
-test('a clash that is stored already holds nothing back', async () => {
+test('a shortcut conflict that is already stored doesn’t block saving', async () => {
   offerCommands(['newWorkspace', 'commandPalette', 'renameWorkspaceTab', 'toggleExplorer'])
   const { draft, changeElsewhere } = open()
   const keyboardShortcuts = { newWorkspace: 'Mod+K' }
@@ -199,7 +199,7 @@ test('a clash that is stored already holds nothing back', async () => {
   expect(requests).toHaveLength(1)
 })
 
-test('who leaves with an edit that is at fault loses only that', async () => {
+test('leaving the settings only drops the edits that block saving', async () => {
   offerCommands(['newWorkspace', 'commandPalette', 'renameWorkspaceTab'])
   const { slice, draft } = open()
   draft().statusColors.idle = 'no colour'
@@ -216,7 +216,7 @@ test('who leaves with an edit that is at fault loses only that', async () => {
   expect(requests[0]!.settings.keyboardShortcuts).toEqual({ renameWorkspaceTab: 'Mod+Shift+A' })
 })
 
-test('undo takes back the last edit even before it was saved, and redo brings it again', async () => {
+test('undo reverts the last edit even before it was saved, and redo applies it again', async () => {
   const { state, slice, draft } = open()
   draft().aiSystemPrompt = 'one'
   await wait(500)
@@ -232,7 +232,7 @@ test('undo takes back the last edit even before it was saved, and redo brings it
   expect(slice.settingsLog.value.map(({ source }) => source)).toEqual(['user', 'user'])
 })
 
-test('undo of an edit that cannot be saved leaves the saved ones alone, and those that it held back', async () => {
+test('undo of an edit that can’t be saved keeps the saved settings and the edits it blocked', async () => {
   const { state, slice, draft } = open()
   draft().aiSystemPrompt = 'one'
   await wait(500)
@@ -245,7 +245,7 @@ test('undo of an edit that cannot be saved leaves the saved ones alone, and thos
   expect([state.settings.aiSystemPrompt, slice.settingsSaveStatus.value]).toEqual(['one', 'saved'])
 })
 
-test('undo and redo leave alone what was changed elsewhere while this device was away', async () => {
+test('undo and redo keep what was changed elsewhere while this device was offline', async () => {
   const { state, slice, draft } = open()
   const changeMeanwhile = (change: Partial<AppSettings>) => {
     stored = { ...stored, ...change }
@@ -291,7 +291,7 @@ test('a failed save keeps the edits; the next one saves them', async () => {
   expect(slice.settingsLog.value[0]).toMatchObject({ source: 'import', after: { aiSystemPrompt: 'kept' } })
 })
 
-test('a save that hangs is told, holds nobody up, and can be tried again', async () => {
+test('a save that hangs is reported, doesn’t block others, and can be retried', async () => {
   const { slice, draft } = open()
   answers = false
   draft().aiSystemPrompt = 'slow'
@@ -306,7 +306,7 @@ test('a save that hangs is told, holds nobody up, and can be tried again', async
   expect(slice.settingsSaveStatus.value).toBe('saved')
 })
 
-test('the trees of the explorer are arranged beside a save under way and an unfinished edit', async () => {
+test('the layout of the explorer trees is saved without an unfinished edit, also during another save', async () => {
   const { state, slice, draft } = open()
   answers = false
   draft().aiSystemPrompt = 'edit'
@@ -323,7 +323,7 @@ test('the trees of the explorer are arranged beside a save under way and an unfi
   expect(draft().aiSystemPrompt).toBe('unfinished')
 })
 
-test('an edit made just before the page goes is sent at once, even behind a save that runs', async () => {
+test('an edit made just before the page closes is sent at once, even during another save', async () => {
   const page = new EventTarget()
   vi.stubGlobal('window', page)
   const { slice, draft } = open()
@@ -337,7 +337,7 @@ test('an edit made just before the page goes is sent at once, even behind a save
   expect(requests.map(({ settings }) => settings.aiSystemPrompt)).toEqual(['one', 'two'])
 })
 
-test('a removed project leaves no entry that waits to be saved', async () => {
+test('removing a project also removes its unsaved settings', async () => {
   const { state, slice, draft } = open()
   state.data.projects = [{ id: 'p' } as Project]
   await nextTick()
@@ -349,7 +349,7 @@ test('a removed project leaves no entry that waits to be saved', async () => {
   expect(draft().projectAutoRescanOverrides).toEqual({})
 })
 
-test('a reset forgets the history, and an answer from before it changes nothing', async () => {
+test('a reset clears the history, and a reply to an earlier save changes nothing', async () => {
   const { state, slice, draft } = open()
   draft().aiSystemPrompt = 'one'
   await wait(500)
@@ -365,7 +365,7 @@ test('a reset forgets the history, and an answer from before it changes nothing'
   expect(slice.settingsLog.value).toEqual([])
 })
 
-test('keeps the newest hundred changes, and takes back one without those after it', async () => {
+test('the log keeps the last hundred changes, and a single one can be undone unless it was changed since', async () => {
   const { state, slice, draft } = open()
   for (let count = 1; count <= 101; count++) {
     draft().aiMaxRecentThreads = count + 10

@@ -33,33 +33,33 @@ export type SettingsSaveStatus = 'blocked' | 'stalled' | 'saving' | 'error' | 'p
 interface CommitOptions {
   recordHistory?: boolean
   source?: SettingsChangeSource
-  /** What was sent to the backend, when this is its answer. */
+  /** The settings sent to the backend, if the record is its reply. */
   answerTo?: AppSettings
 }
 export interface SettingsSlice {
   /**
-   * Takes a record that the backend has stored, perhaps in answer to one from here. What the person is editing stays as it is.
+   * Applies settings that the backend has stored, either as the reply to a save or after a change elsewhere. Keeps unsaved edits.
    */
   applyCommittedSettings: (record: unknown, options?: CommitOptions) => void
-  /** Saves the draft now. Never rejects: the status says how it went. */
+  /** Saves the draft now. Never rejects: `settingsSaveStatus` shows the result. */
   flushSettingsAutosave: (options?: { source?: SettingsChangeSource }) => Promise<void>
-  /** Takes back only the edits that keep all others from being saved, and tells why. */
+  /** Reverts only the edits that block saving, and returns the reasons. */
   dropInvalidSettings: () => string[]
-  /** Throws away edits that can't be saved. */
+  /** Discards edits that block saving. */
   syncSettingsDraftFromSaved: () => void
-  /** Arranges the explorer's trees at once and saves that alone, whatever is being edited. */
+  /** Applies the layout of the explorer trees and saves it immediately, without other edits. */
   persistExplorerPanelLayout: (layout: ExplorerTreeLayout) => Promise<void>
   undoSettings: () => Promise<void>
   redoSettings: () => Promise<void>
   canUndoSettings: ComputedRef<boolean>
   settingsUndoDepth: ComputedRef<number>
   canRedoSettings: ComputedRef<boolean>
-  /** The settings as they would be after it. */
+  /** The settings as they would be after an undo. */
   settingsAfterUndo: ComputedRef<AppSettings | null>
   settingsAfterRedo: ComputedRef<AppSettings | null>
   settingsLog: ComputedRef<readonly SettingsChange[]>
   settingsSaveStatus: ComputedRef<SettingsSaveStatus>
-  /** Forgets the history and every save under way; for when the whole state starts anew. */
+  /** Clears the history and cancels all saves, for a reset of the app state. */
   resetSettingsSession: () => void
 }
 
@@ -68,13 +68,16 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   const queue = createSettingsSaveQueue(settingsEqual)
   const failure = ref('')
   const retry = createRetryLadder(() => void flushSettingsAutosave())
-  /** Where the change that is being saved comes from; null for a step through the history. */
+  /** Source of the change being saved; null for undo and redo. */
   let savingFor: SettingsChangeSource | null | undefined
 
   const projectIds = () => state.data.projects.map(({ id }) => id)
   const findClashes = (settings: AppSettings) =>
     findSettingsShortcutConflicts(settings.keyboardShortcuts, getShortcutEnvironment(settings)).errors
-  /** Clashes that are stored already hold nothing back: a key that is free on the desktop may be taken in a browser. */
+  /**
+   * Only new conflicts block saving. A stored one may come from another device: a shortcut that is free on the desktop may be
+   * taken in a browser.
+   */
   const clashingShortcuts = computed(() => {
     const stored = findClashes(state.settings)
     const added = Object.entries(findClashes(state.settingsDraft)).map(
@@ -88,7 +91,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   const submitted = computed(() =>
     settingsForSubmit(settingsSchema, normalizeAppSettings(state.settingsDraft, projectIds())),
   )
-  /** What the backend holds, while the settings in force are ahead of it. */
+  /** The settings stored by the backend, while `state.settings` has changes that aren't stored yet. */
   const behind = shallowRef<AppSettings | null>(null)
   const stored = computed(() =>
     behind.value ? normalizeAppSettings(behind.value, projectIds()) : toRaw(state.settings),
@@ -101,15 +104,15 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     state.explorer.panelOrder = [...next.explorerPanelLayout.order]
   }
   const applyCommittedSettings: SettingsSlice['applyCommittedSettings'] = (record, options = {}) => {
-    const told = normalizeAppSettings(record, projectIds())
+    const incoming = normalizeAppSettings(record, projectIds())
     const before = toRaw(state.settings)
-    const next = behind.value ? merge(stored.value, before, told) : told
+    const next = behind.value ? merge(stored.value, before, incoming) : incoming
     if (options.answerTo) {
-      // What others have changed meanwhile comes first, as their event would have: it is a step of its own.
+      // Apply changes made elsewhere first, so that they become a separate step of the history.
       const own = changedSettingsKeys(settingsSchema, stored.value, options.answerTo)
       putInForce({ ...next, ...pickSettings(before, own) }, {})
     }
-    behind.value = settingsEqual(next, told) ? null : told
+    behind.value = settingsEqual(next, incoming) ? null : incoming
     putInForce(next, options)
   }
   function putInForceUnsaved(next: AppSettings, options: CommitOptions = {}): void {
@@ -134,7 +137,10 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     commit(next)
   }
 
-  /** Only what stands in `base` is to change: others may have changed the rest, and nobody here has heard of it yet. */
+  /**
+   * The backend only changes the settings listed in `base`, so that it keeps changes made elsewhere that this page hasn't
+   * received yet.
+   */
   function send(wanted: AppSettings): Promise<AppSettings> {
     const changed = changedSettingsKeys(settingsSchema, stored.value, wanted)
     return invokeBackend('save_settings', {
@@ -142,7 +148,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
       base: pickSettings(stored.value, changed),
     })
   }
-  /** One save: what it is for, what is wanted once its turn has come, and what becomes of a failure. */
+  /** A job for the save queue. `wanted` returns the settings to save when the job starts; `undo` runs after a failure. */
   function createSave(
     source: SettingsChangeSource | null,
     wanted: () => AppSettings | null,
@@ -192,19 +198,19 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     autosave = setTimeout(() => void flushSettingsAutosave(), SETTINGS_AUTOSAVE_DEBOUNCE_MS)
   }
   watch(() => state.settingsDraft, scheduleAutosave, { deep: true })
-  // What a backend that ended has not stored is given to the next one.
+  // After a restart of the backend, save what the old process hasn't stored.
   watch(
     () => state.settingsHydrated,
     hydrated => hydrated && scheduleAutosave(),
   )
-  // The entries of a removed project go at once, or the draft would seem to differ for ever.
+  // Remove the settings of a removed project immediately, or the draft would always count as changed.
   watch(
     () => projectIds().join('\n'),
     () => putInForce(normalizeAppSettings(state.settings, projectIds()), { recordHistory: false }),
   )
-  // No answer reaches a page that goes, so what waits for one is sent without it.
+  // The page gets no more replies while it closes, so send unsaved changes without waiting for the queue.
   function saveBeforeLeaving(): void {
-    // A number and the row for a new entry count once their field is left.
+    // Number fields and the row for a new entry apply their value on blur.
     if (state.settingsOpen) (document.activeElement as HTMLElement | null)?.blur()
     if (!isSavable() || !hasBackend() || (!dirty.value && !queue.pending.value)) return
     send(submitted.value).catch(() => {})
@@ -212,9 +218,9 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
   if (typeof window !== 'undefined') window.addEventListener('pagehide', saveBeforeLeaving)
 
   async function step(direction: 'Undo' | 'Redo'): Promise<void> {
-    // What was edited last is the step to take back; what could not be saved never became one.
+    // Save first, so that the last edit becomes a step of the history. If that fails, undo discards the edit instead.
     if (dirty.value || queue.pending.value) await flushSettingsAutosave()
-    // One edit at fault held back all that came after it, too.
+    // An invalid edit also blocked saving those after it. Revert only the invalid one.
     if (direction === 'Undo' && blocked.value) return void dropInvalidSettings()
     if (direction === 'Undo' && !settingsEqual(submitted.value, state.settings)) {
       state.settingsDraft = cloneSettings(state.settings)
@@ -231,7 +237,7 @@ export function createSettingsSlice(state: AppState): SettingsSlice {
     state.settingsDraft = cloneSettings(target)
     if (!hasBackend()) return
     const takeBack = () => {
-      // Everything goes back, but for what was edited while the save ran, here or elsewhere.
+      // Reverts everything except edits made during the save, here or elsewhere.
       const earlier = merge(before, draft, stored.value)
       state.settingsDraft = merge(target, cloneSettings(state.settingsDraft), earlier)
       commit(stored.value)

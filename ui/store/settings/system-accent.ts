@@ -8,13 +8,13 @@ import {
 } from '@/model/app/colors/theme-palettes.ts'
 import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 
-/** The colour roles that the interface kit paints with. */
+/** The color roles of Nuxt UI, each with the name of its palette. */
 export interface KitColors {
   primary: string
   neutral: string
 }
 
-/** A palette around a colour that has no name; null when it is no colour. */
+/** CSS for a palette generated from the color; null if the color is invalid. */
 export function buildPrimaryColorCss(hex: string): string | null {
   const palette = buildPaletteFromHex(hex)
   if (!palette) return null
@@ -26,7 +26,7 @@ export function buildPrimaryColorCss(hex: string): string | null {
 function findAccentStyle(): HTMLStyleElement | null {
   return document.head.querySelector<HTMLStyleElement>('style[data-system-accent]')
 }
-/** Paints with a colour of the palette, or with one beside it. */
+/** Applies a color of the palette, or a custom accent color with `name` as the nearest color of the palette. */
 function setResolvedPrimaryColor(
   state: AppState,
   colors: KitColors,
@@ -49,7 +49,7 @@ export function applyPaletteColor(state: AppState, colors: KitColors, name: stri
   setResolvedPrimaryColor(state, colors, name, null)
 }
 
-/** Takes the accent colour of the operating system; without one, our own. */
+/** Applies the accent color of the operating system, or the default color if it has none. */
 export async function applySystemAccentColor(state: AppState, colors: KitColors): Promise<void> {
   const answer = hasBackend() ? await invokeBackend('get_system_accent_color').catch(() => null) : null
   if (state.settings.primaryColor !== 'system') return

@@ -1,15 +1,15 @@
 import { ref } from 'vue'
 import { type TaskSettingsSubtab, taskSettingsSubtabs } from '@/settings/tasks/fields.ts'
 
-/** What the page of the task settings shows; it is the same when the person comes back. */
+/** The open tab of the task settings. It is kept when the person returns to the page. */
 export const taskSettingsSubtab = ref<TaskSettingsSubtab>('workflow')
-/** Whose settings are edited: a project's, or null for those of all projects. */
+/** The project whose task settings are edited; null for those of all projects. */
 export const taskSettingsProjectId = ref<string | null>(null)
 
 export function setTaskSettingsFocusTarget(projectId: string | null): void {
   taskSettingsProjectId.value = projectId
 }
-/** Where something was found that holds for all projects. */
+/** Opens a tab of the task settings for all projects, for a result of the settings search. */
 export function showTaskSettings(subtab: string | undefined): void {
   taskSettingsProjectId.value = null
   const known = taskSettingsSubtabs.find(({ value }) => value === subtab)

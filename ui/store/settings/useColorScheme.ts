@@ -8,7 +8,7 @@ import { noteUndoOffer } from '../app/undo-toasts.ts'
 import { type PaintedScheme, useSystemColorScheme } from './useSystemColorScheme.ts'
 
 export interface ColorSchemeState {
-  /** What the operating system asks for; null while that is not known. */
+  /** The scheme of the operating system; null until it is known. */
   system: ComputedRef<PaintedScheme | null>
   preference: WritableComputedRef<ColorScheme>
   resolved: ComputedRef<PaintedScheme>
@@ -22,12 +22,12 @@ function create(): ColorSchemeState {
     onChanged(scheme, repaint) {
       const { classList } = document.documentElement
       if (classList.contains(scheme)) return
-      // Repainting works out all styles at once, so that nothing fades; at first there is nothing to fade.
+      // `repaint` recalculates all styles at once, which avoids transitions. The first scheme needs none.
       if (classList.contains('light') || classList.contains('dark')) repaint(scheme)
       else classList.add(scheme)
     },
   })
-  // A phone that drives this computer has a scheme of its own.
+  // A paired device stores its own color scheme.
   const own = remote ? useLocalStorage('velmora-color-scheme', 'system') : null
   const read = () => (own ? normalizeColorScheme(own.value) : state.settingsDraft.colorScheme)
   function write(scheme: ColorScheme): void {
@@ -39,7 +39,7 @@ function create(): ColorSchemeState {
     set(scheme) {
       const before = read()
       write(scheme)
-      // Also where it was chosen by a key or the search.
+      // Offers undo also after a change by shortcut or search.
       noteUndoOffer(state, {
         isOpen: () => read() === scheme,
         takeBack: () => Promise.resolve(write(before)),
@@ -54,14 +54,14 @@ function create(): ColorSchemeState {
   const resolved = computed(() =>
     resolveColorScheme(preference.value, system.value, mode.value === 'light' ? 'light' : 'dark'),
   )
-  // Until the settings are there the page keeps the paint of last time.
+  // Until the settings are loaded, the page keeps the scheme of the last session.
   watch([resolved, ready], ([scheme, isReady]) => isReady && (mode.value = scheme), { immediate: true })
   return { system, preference, resolved, isDark: computed(() => resolved.value === 'dark') }
 }
 
 let shared: ColorSchemeState | undefined
 
-/** The one scheme in which the page is painted. */
+/** The page's color scheme, shared by all callers. */
 export function useColorScheme(): ColorSchemeState {
   return (shared ??= effectScope(true).run(create)!)
 }

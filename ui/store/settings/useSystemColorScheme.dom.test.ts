@@ -4,7 +4,7 @@ import { setActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import type { PlatformAdapter } from '@/platform/platform-adapter.ts'
 import { useSystemColorScheme } from './useSystemColorScheme.ts'
 
-test("the backend's word counts, the latest one, and else the page's own", async () => {
+test('the latest reply of the backend counts; without a valid one, the browser’s own scheme', async () => {
   const answers: ((scheme: unknown) => void)[] = []
   const invoke = () => new Promise(resolve => answers.push(resolve))
   setActivePlatformAdapter({ app: { hasBackend: true }, backend: { invoke } } as unknown as PlatformAdapter)

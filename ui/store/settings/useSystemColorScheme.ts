@@ -9,7 +9,7 @@ export function useSystemColorScheme({
   useBackend,
 }: {
   active: Readonly<Ref<boolean>>
-  /** Not for a page on another device: its own system counts. */
+  /** False on a paired device, which follows its own system. */
   useBackend: boolean
 }): ComputedRef<PaintedScheme | null> {
   const query = typeof matchMedia === 'function' ? matchMedia('(prefers-color-scheme: dark)') : null
