@@ -1,5 +1,5 @@
-// Areas that the first window needs are joined here and called through `useVelmora()`. A new feature (pull requests,
-// inbox, library, disk space, AI usage) brings its area along with its first pane: `late-area.ts` tells how.
+// Joins the areas that the first window needs. They are called through `useVelmora()`. New features (like pull requests, inbox or
+// library) load their area with their first pane, see `late-area.ts`.
 import type { StoreArea } from './app/store-area.ts'
 
 type OperationsOf<Areas extends readonly StoreArea[]> = Areas extends readonly [
@@ -9,7 +9,7 @@ type OperationsOf<Areas extends readonly StoreArea[]> = Areas extends readonly [
   ? First['operations'] & OperationsOf<Others>
   : object
 
-/** All operations side by side. Of two areas that give one name, one would silently lose. */
+/** Merges the operations of all areas. Throws if two areas use the same name, as one would silently replace the other. */
 export function joinOperations<const Areas extends readonly StoreArea[]>(areas: Areas): OperationsOf<Areas> {
   const joined: Record<string, unknown> = {}
   for (const { operations } of areas)

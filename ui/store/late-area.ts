@@ -7,18 +7,18 @@ import type { Velmora } from './store-slices.ts'
 import { useVelmora } from './useVelmora.ts'
 
 /**
- * An area of the store whose code comes with the first pane or dialog that needs it, so that it costs the first window
- * nothing. In `ui/store/reviews/reviews-area.ts`:
+ * Defines an area of the store that is loaded with the first pane or dialog that needs it, to keep the first window fast.
+ * Example, in `ui/store/reviews/reviews-area.ts`:
  *
  *     export const useReviews = lateArea(createReviewsArea)
  *
- * - Its panes, dialogs and settings pages are loaded late themselves. They import `useReviews` as usual and call
- *   `useReviews().openReview()`; its operations are not in `useVelmora()`.
- * - What the first window holds (rail, palette, explorer, another area) must not import it but ask for it:
+ * - Panes, dialogs and settings pages of the feature are loaded late, too. They import `useReviews` as usual and call
+ *   `useReviews().openReview()`. The operations aren't part of `useVelmora()`.
+ * - Code of the first window (rail, palette, explorer, other areas) must import it dynamically:
  *   `const { useReviews } = await import('@/store/reviews/reviews-area.ts')`.
- * - Events, loads, `followProject` and `markLiveWorkLost` work as in every other area, from then on. What must be heard
- *   before that, such as the count on a badge, belongs in a small area of `store-slices.ts`.
- * - Its part of the state stays in `AppState`, so that the first window can read it.
+ * - Events, loads, `followProject` and `markLiveWorkLost` work as in other areas, but only once the area is loaded. Events
+ *   needed earlier, such as for the count on a badge, belong in a small area of `store-slices.ts`.
+ * - The state of the area belongs in `AppState`, so that the first window can read it.
  */
 export function lateArea<Operations extends object>(
   create: (state: AppState, store: Velmora) => StoreArea<Operations>,
@@ -27,7 +27,7 @@ export function lateArea<Operations extends object>(
   return () => {
     if (operations) return operations
     const store = useVelmora()
-    // It outlives the component that asked first.
+    // A detached scope, so that the area outlives the component that first used it.
     const area = effectScope(true).run(() => create(state, store))!
     operations = area.operations
     wireBackendEvents([area])

@@ -4,8 +4,8 @@ export interface LateStore<Store> {
 }
 
 /**
- * The store, for areas that are built before it is whole: they keep it and call `store.x()` later. A read before `fill`
- * throws, for what it gave would be missing without a word.
+ * The store, for areas created before it is complete. They may call `store.x()` later. Reading an operation before `fill` throws,
+ * as it would be undefined.
  */
 export function lateStore<Store extends object>(): LateStore<Store> {
   let built: Store | undefined

@@ -6,13 +6,16 @@ import { openAppLink } from './app/open-app-link.ts'
 import { openExternalUrl } from './app/open-local.ts'
 import { useVelmora } from './useVelmora.ts'
 
-/** Opens a link of ours; false when it isn't a sound one. */
+/** Opens an app link. Resolves with false if the link is invalid. */
 export async function handleAppLinkUrl(url: string): Promise<boolean> {
   const link = parseAppLink(url)
   if (link) await openAppLink(useVelmora(), link)
   return link !== null
 }
-/** Any link: ours inside the window, every other in the person's browser. Without one a page can be read in a pane. */
+/**
+ * Opens app links in this window, and other links in the browser. If no browser can be opened, offers to show a web page in a
+ * pane.
+ */
 export async function openLink(url: string): Promise<void> {
   if (isAppLink(url)) {
     await handleAppLinkUrl(url)

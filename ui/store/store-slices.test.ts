@@ -5,7 +5,7 @@ import { joinOperations } from './join-areas.ts'
 import { lateStore } from './late-store.ts'
 import type { Velmora } from './store-slices.ts'
 
-test('no area takes over the operation of another without a word', () => {
+test('areas can’t share an operation name, and the store can’t be read while it is being built', () => {
   const one = { operations: { open: () => 1 } }
   expect(() => joinOperations([one, { operations: { open: () => 2 } }])).toThrow('"open"')
   const { store, fill } = lateStore<Velmora>()
@@ -14,7 +14,7 @@ test('no area takes over the operation of another without a word', () => {
   expect(store.init).toBe('started')
 })
 
-test('a start declares, loads and refreshes in this order, and one failing load stops no other; later areas follow', async () => {
+test('the start runs its stages in order, also if a load fails, and late areas load afterwards', async () => {
   await new FakeBackend().openPage()
   const { createAppState } = await import('./app/state.ts')
   const { createStart } = await import('./store-startup.ts')

@@ -19,8 +19,8 @@ import { createPaneNavigation } from './workspace/panes/pane-navigation.ts'
 import { createWorkbenchArea, type WorkbenchOperations } from './workbench-area.ts'
 
 /**
- * What the first window needs of the store; an area adds its line here and in `createAreas`. A new feature should bring
- * its area along with its first pane instead: see `late-area.ts`.
+ * The operations that the first window needs. An area adds its line here and in `createAreas`. A new feature should load its area
+ * with its first pane instead, see `late-area.ts`.
  */
 export interface Velmora
   extends
@@ -36,10 +36,10 @@ export interface Velmora
   state: AppState
 }
 
-/** What one feature puts before operations of others: it gives only those that it takes over, and calls `inner`. */
+/** Lets a feature wrap operations of other areas. Returns only the wrapped ones, which call `inner`. */
 export type StoreLayer = (inner: Velmora, state: AppState) => Partial<Velmora>
 
-/** From the inside out. */
+/** Innermost first. */
 const LAYERS: readonly StoreLayer[] = [createPaneNavigation, createCommitNotes]
 
 function createAreas(store: Velmora) {

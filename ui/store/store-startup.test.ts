@@ -8,7 +8,7 @@ const settle = () => vi.advanceTimersByTimeAsync(1000)
 const names = ({ state }: { state: { data: { projects: { name: string }[] } } }) =>
   state.data.projects.map(({ name }) => name)
 
-test('two callers share one start', async () => {
+test('concurrent calls share one start', async () => {
   const backend = new FakeBackend()
   backend.addProject('/shop')
   const store = await backend.openPage()
@@ -18,7 +18,7 @@ test('two callers share one start', async () => {
   expect(store.state).toMatchObject({ ready: true, initializing: false, error: '' })
 })
 
-test('says that there is no backend, and starts by itself once there is one', async () => {
+test('reports a missing backend, and starts by itself once it is ready', async () => {
   const backend = new FakeBackend('starting')
   const store = await backend.openPage()
   const started = store.init()
@@ -35,7 +35,7 @@ test('says that there is no backend, and starts by itself once there is one', as
   expect(store.state).toMatchObject({ ready: true, error: '' })
 })
 
-test('a start that failed is tried again when the backend next reports', async () => {
+test('a failed start is retried at the next status report of the backend', async () => {
   const backend = new FakeBackend()
   const { get_app_state } = backend.answers
   backend.answers.get_app_state = () => {
@@ -50,7 +50,7 @@ test('a start that failed is tried again when the backend next reports', async (
   expect(store.state).toMatchObject({ ready: true, error: '' })
 })
 
-test('the answer of a backend that was replaced meanwhile never lands', async () => {
+test('a reply of a backend that was replaced meanwhile is ignored', async () => {
   const backend = new FakeBackend()
   backend.addProject('/old')
   const release = backend.hold('get_app_state')
@@ -69,7 +69,7 @@ test('the answer of a backend that was replaced meanwhile never lands', async ()
   expect(store.state).toMatchObject({ ready: true, backendRecoveredGeneration: 2 })
 })
 
-test('loads anew from each new backend process, once, and keeps what is on screen', async () => {
+test('reloads once from each new backend process, and saves what was changed meanwhile', async () => {
   const backend = new FakeBackend()
   const store = await backend.openPage()
   await store.init()
@@ -88,14 +88,14 @@ test('loads anew from each new backend process, once, and keeps what is on scree
   expect(store.state).toMatchObject({ backendRecovering: false, backendRecoveredGeneration: 2, error: '' })
   expect(backend.countCalls('get_app_state')).toBe(2)
   expect(names(store)).toEqual(['/shop'])
-  // Changed while nobody could save it.
+  // Changed while no backend could save it.
   expect(backend.stored.workspace).toMatchObject({ explorerPane: { size: 40 } })
   expect(backend.stored.settings).toMatchObject({ neutralTone: 'warm' })
   expect(store.state.settings.neutralTone).toBe('warm')
   expect(store.state.logs.map(({ message }) => message)).toContain('Backend recovered.')
 })
 
-test('what a backend that went has left undone is still told once the next one is there', async () => {
+test('a restart clears the errors of failed loads, but not of actions that weren’t done', async () => {
   const backend = new FakeBackend()
   const store = await backend.openPage()
   await store.init()
@@ -110,7 +110,7 @@ test('what a backend that went has left undone is still told once the next one i
   }
 })
 
-test('a failed recovery is told once and left to the next process', async () => {
+test('a failed recovery is reported once and retried only with the next process', async () => {
   const backend = new FakeBackend()
   const store = await backend.openPage()
   await store.init()
@@ -131,7 +131,7 @@ test('a failed recovery is told once and left to the next process', async () => 
   expect(store.state.backendRecoveredGeneration).toBe(3)
 })
 
-test('a reset cuts off the start, empties the state in place, and the next start loads again', async () => {
+test('a reset cancels the start and empties the state in place; the next start loads again', async () => {
   const backend = new FakeBackend()
   backend.addProject('/shop')
   const store = await backend.openPage()
@@ -159,7 +159,7 @@ test('a reset cuts off the start, empties the state in place, and the next start
   expect(names(store)).toEqual(['/shop'])
 })
 
-test('a paired device loads anew what it is newly allowed to see', async () => {
+test('a paired device reloads its data when it gets new permissions', async () => {
   const backend = new FakeBackend()
   const store = await backend.openPage()
   const { getActivePlatformAdapter } = await import('@/platform/backend-bridge.ts')
@@ -178,7 +178,7 @@ test('a paired device loads anew what it is newly allowed to see', async () => {
   expect(backend.countCalls('get_app_state')).toBe(2)
 })
 
-test('a paired device that was away takes over what the computer has set meanwhile, and adds only its own edits', async () => {
+test('a paired device that was offline takes over settings changed meanwhile, and saves only its own edits', async () => {
   const backend = new FakeBackend()
   const store = await backend.openPage()
   const { getActivePlatformAdapter } = await import('@/platform/backend-bridge.ts')
@@ -191,7 +191,7 @@ test('a paired device that was away takes over what the computer has set meanwhi
   backend.stored.settings = { tabRailCollapsed: true }
   const release = backend.hold('get_app_state')
   backend.report('ready', 2)
-  // Long enough for a save that had failed to be tried again.
+  // Long enough for a failed save to be retried.
   await vi.advanceTimersByTimeAsync(5000)
   release()
   await settle()

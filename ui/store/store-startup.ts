@@ -15,13 +15,13 @@ import type { ProjectChange, StoreArea } from './app/store-area.ts'
 import type { ProjectsSlice } from './workspace/projects/projects-slice.ts'
 
 export interface StartSlice {
-  /** Waits for the backend and loads the first data; called again while it runs, it joins in. Never rejects. */
+  /** Waits for the backend and loads the data. Concurrent calls share one start. Never rejects. */
   init: () => Promise<void>
-  /** Empties the state and cuts off a start that is running; ends when that one has. */
+  /** Clears the state and cancels a running start. Resolves once that start has ended. */
   reset: () => Promise<void>
-  /** Lets every area follow what happened to a project. Never rejects: a failure is told. */
+  /** Informs every area about a change to a project. Never rejects: errors are shown. */
   followProject: (change: ProjectChange) => Promise<void>
-  /** Takes in an area whose code came after the start; what it loads is loaded now, and after each new start too. */
+  /** Adds an area whose code was loaded after the start. Its data is loaded now and after each restart of the backend. */
   addLateArea: (area: StoreArea) => Promise<void>
 }
 
@@ -36,7 +36,7 @@ export function createStart(
   let resets = 0
   let tried = 0
 
-  /** Of the areas that are there when it is called: later ones load by themselves. */
+  /** Areas added while a load runs aren't included, as `addLateArea` loads their data. */
   function loadsOf(from: readonly StoreArea[]): Record<LoadStage, BackendLoad[]> {
     const of = (stage: LoadStage) => from.flatMap(({ loads }) => loads?.[stage] ?? [])
     return { declare: of('declare'), load: of('load'), refresh: of('refresh') }
@@ -70,7 +70,7 @@ export function createStart(
       tried = state.backendHealth.generation
       const context: BackendLoadContext = { reason: 'start', isCurrent: createStaleResultGuard(state) }
       const { declare, load, refresh } = loadsOf(areas)
-      // What can't be declared is told, but keeps nobody from the projects.
+      // An error in this stage is shown, but the projects are loaded anyway.
       await runBackendLoads([declare], context).catch((error: unknown) =>
         recordError(state, 'backend', error),
       )
@@ -90,18 +90,19 @@ export function createStart(
     const run = start().finally(() => {
       if (running !== run) return
       running = null
-      // A failed start is tried again when the backend next reports; one that it was replaced under, at once.
+      // A failed start is retried at the next status report of the backend. If the backend was replaced during the start, retry
+      // at once.
       if (state.backendHealth.generation !== tried) follower?.catchUp()
     })
     return (running = run)
   }
-  // Until the settings come anew from a new backend, its reports of them are no edits of the person.
+  // Settings events of a new backend aren't edits of the person. Keep them out of the undo history until the settings are loaded.
   watch(
     () => state.backendHealth.generation,
     () => (state.settingsHydrated = false),
     { flush: 'sync' },
   )
-  // What a device was refused, or shown with gaps, comes with the right to it.
+  // After a change of its permissions, a paired device reloads data that was refused or incomplete before.
   watch(
     () => state.ready && isRemoteControlClient() && JSON.stringify(state.settings.remoteControlPermissions),
     (now, before) => {
@@ -126,7 +127,7 @@ export function createStart(
     async addLateArea(area) {
       areas.push(area)
       if (!state.ready) await running
-      // A start that is still to come takes it along.
+      // The next start includes this area.
       if (!state.ready) return
       const context: BackendLoadContext = { reason: 'start', isCurrent: createStaleResultGuard(state) }
       const { declare, load, refresh } = loadsOf([area])

@@ -6,8 +6,8 @@ export type { Velmora } from './store-slices.ts'
 let store: Velmora | undefined
 
 /**
- * The page's one store: the state and every operation on it. "Velmora" is the application's inner name, which branches
- * and variables that others rely on carry as well; people read "Orvo".
+ * The page's store: the state and every operation on it. "Velmora" is the app's internal name, which can't change as branch names
+ * and environment variables contain it. People know the app as "Orvo".
  */
 export function useVelmora(): Velmora {
   return (store ??= effectScope(true).run(buildStore)!)

@@ -83,7 +83,7 @@ export function createWorkbenchArea(state: AppState, store: Others): StoreArea<W
     loads: {
       load: [
         () => loadBuiltinWorkspaceTemplates(state),
-        // What was changed while the backend was away.
+        // Saves UI changes made while the backend was down.
         ui.flushUiState,
         () => void updates.checkForUpdates({ silent: true }),
       ],
