@@ -17,9 +17,9 @@ export function isLocalDesktopHost(): boolean {
   return hasBackend() && !isRemoteControlClient()
 }
 
-/** Why no editor was found last. Many places tell it, and with it the person is offered to choose one. */
+/** The last error for a missing editor. The error toast that shows this text offers to choose an editor. */
 export let missingEditor: string | undefined
-/** In the person's own editor. */
+/** Opens the file in the configured editor. */
 export async function openFileInEditor({ path, line = null, column = null }: FilePlace): Promise<void> {
   if (!hasBackend()) return
   await invokeBackend('open_in_editor', { request: { path, line, column } }).catch((error: unknown) => {
