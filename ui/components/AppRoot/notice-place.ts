@@ -45,8 +45,8 @@ function findCovered(holder: Element | null) {
     if (!element.checkVisibility({ visibilityProperty: true }) || element.closest(`[inert], ${TOASTS}`))
       return []
     const isField = element.matches(FIELDS)
-    const isMeant = isField || element.matches(QUESTION) || waiting.has(element)
-    const cost = element === holder && isField ? 10_000 : isMeant ? 100 : 1
+    const isKeptFree = isField || element.matches(QUESTION) || waiting.has(element)
+    const cost = element === holder && isField ? 10_000 : isKeptFree ? 100 : 1
     return [{ left, right, top, bottom: isField ? Math.min(bottom, top + WRITTEN_HEIGHT) : bottom, cost }]
   })
 }

@@ -16,14 +16,14 @@ const NEARER_PX = 4
  */
 export function useToastClock(): void {
   const { toasts } = useToastQueue()
-  function goOn(): void {
+  function resumeTimers(): void {
     const list = findList()
     if (list && !isWatched(list)) list.dispatchEvent(new FocusEvent('focusout'))
   }
   watch(
     () => toasts.value.length > 0,
     // The toaster registers its listeners after it is mounted.
-    isShown => isShown && setTimeout(goOn, 100),
+    isShown => isShown && setTimeout(resumeTimers, 100),
   )
 
   let lookedAt = -Infinity
@@ -42,7 +42,7 @@ export function useToastClock(): void {
     // Pauses the toaster's timers.
     list.dispatchEvent(new PointerEvent(event.type, { clientX: x, clientY: y, pointerType }))
     clearTimeout(timer)
-    timer = setTimeout(goOn, REACHING_MS)
+    timer = setTimeout(resumeTimers, REACHING_MS)
   }
   useEventListener(window, 'pointermove', look, { capture: true, passive: true })
 }

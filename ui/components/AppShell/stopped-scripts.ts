@@ -33,9 +33,9 @@ export function useStoppedScriptsNotice(): void {
     return { key, updatedAt, id: scriptId, label: `“${label}” in ${place}` }
   }
   function tell(): void {
-    const told = localStorage.getItem(TOLD_KEY) ?? ''
+    const lastReported = localStorage.getItem(TOLD_KEY) ?? ''
     const stopped = Object.values(state.paneStatuses)
-      .filter(({ detail, updatedAt }) => detail === ENDED_WITH_APP && updatedAt > told)
+      .filter(({ detail, updatedAt }) => detail === ENDED_WITH_APP && updatedAt > lastReported)
       .flatMap(describe)
     if (!stopped.length) return
     localStorage.setItem(

@@ -56,8 +56,8 @@ export function useWindowParts(): void {
     const before = places.get(selector)
     // Ignores a tab that is no longer the selected one.
     const isLeft = before?.matches('[role="tab"][aria-selected="false"]')
-    const isThere = before?.isConnected && part.contains(before) && before.checkVisibility() && !isLeft
-    const stops = isThere
+    const isReachable = before?.isConnected && part.contains(before) && before.checkVisibility() && !isLeft
+    const stops = isReachable
       ? [before]
       : FIRST_STOPS.flatMap(selector => [...part.querySelectorAll<HTMLElement>(selector)])
     for (const stop of stops) {
@@ -69,7 +69,7 @@ export function useWindowParts(): void {
     requestPaneFocus(activePaneId.value)
     return true
   }
-  function goOn(isBack: boolean): void {
+  function moveToPart(isBack: boolean): void {
     const { activeElement } = document
     const parts = shown()
     const at = parts.findIndex(({ part }) => part.contains(activeElement))
@@ -88,7 +88,7 @@ export function useWindowParts(): void {
     if (document.activeElement?.closest('[data-fills-screen]')) return false
     if (key === 'F8' ? !enterNotice() : hasOpenDialog()) return false
     event.preventDefault()
-    if (key === 'F6') goOn(shiftKey)
+    if (key === 'F6') moveToPart(shiftKey)
     return true
   })
 }

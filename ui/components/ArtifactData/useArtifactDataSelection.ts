@@ -80,8 +80,8 @@ export function useArtifactDataSelection(id: string): ArtifactDataSelection {
       )
       if (isGone) return
       collections.value = found
-      const isThere = found.some(({ name }) => name === collection.value)
-      if (!isThere && !isWriting()) choose(found[0]?.name ?? null)
+      const isListed = found.some(({ name }) => name === collection.value)
+      if (!isListed && !isWriting()) choose(found[0]?.name ?? null)
     })
   const loadDocs = (limit = ARTIFACT_PAGE_SIZE) =>
     attempt(async () => {

@@ -124,9 +124,9 @@ export function useAutomationPaneShortcuts(options: {
   })
   /** Delete only works on the canvas. Elsewhere it may be meant for a field that was just missed. */
   function deleteSelected(): boolean {
-    const holder = document.activeElement
-    const isNowhere = isPageLevelTarget(holder) || holder!.matches('[data-shortcut-pane]')
-    if (!isOnCanvas(holder) && !(isNowhere && isAtGraph)) return false
+    const focused = document.activeElement
+    const isNowhere = isPageLevelTarget(focused) || focused!.matches('[data-shortcut-pane]')
+    if (!isOnCanvas(focused) && !(isNowhere && isAtGraph)) return false
     return editor.deleteSelected() && seen()
   }
   const whileWriting = {

@@ -90,12 +90,12 @@ export function useShownPalette(
       ) ?? []
     const whole = (group: CommandPaletteGroup | null | undefined) =>
       group ? [{ id: group.id, label: group.label, entries: group.items.map(asFound) }] : []
-    const isMeant = (group: CommandPaletteGroup | null) => !!group && (group.searchOrder ?? 0) < 0
+    const isBeforeMatches = (group: CommandPaletteGroup | null) => !!group && (group.searchOrder ?? 0) < 0
     return [
-      ...[leadGroup, ...fallback.filter(isMeant)].flatMap(whole),
+      ...[leadGroup, ...fallback.filter(isBeforeMatches)].flatMap(whole),
       { id: 'results', label: 'Results', entries: found.filter(({ item }) => !help.has(item)) },
       { id: 'help', label: 'Help', entries: found.filter(({ item }) => help.has(item)) },
-      ...fallback.filter(group => !isMeant(group)).flatMap(whole),
+      ...fallback.filter(group => !isBeforeMatches(group)).flatMap(whole),
     ]
   }
   const rows = computed(() => {

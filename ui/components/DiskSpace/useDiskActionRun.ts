@@ -115,14 +115,14 @@ export function useDiskActionRun(options: {
   })
 
   function settle(): void {
-    const gone = removedPaths(managed.finished.value)
+    const deletedPaths = removedPaths(managed.finished.value)
     const goneOutside = removedPaths(external.finished.value)
     for (const { path, resolvedPath } of external.items.value)
       if (resolvedPath && goneOutside.has(resolvedPath)) goneOutside.add(path)
     const succeeded = toRun.value.filter(entry => commands.outcomes.get(diskEntryKey(entry))?.result?.success)
     const removed = removals.value.filter(({ path }) => goneOutside.has(path))
     options.onSettled({
-      managed: request().managed.filter(id => gone.has(itemPaths.get(id) ?? '')),
+      managed: request().managed.filter(id => deletedPaths.has(itemPaths.get(id) ?? '')),
       external: request().external.filter(path => goneOutside.has(path)),
       commands: [...succeeded, ...removed].map(diskEntryKey),
     })

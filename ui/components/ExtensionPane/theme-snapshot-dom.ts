@@ -31,7 +31,7 @@ export function watchThemeSnapshot(
     tell(null)
     return () => {}
   }
-  let told: string | undefined
+  let lastReported: string | undefined
   let isStopped = false
   let isQueued = false
   /** Counts mutations, to notice those that happen while the theme is being read. */
@@ -43,8 +43,8 @@ export function watchThemeSnapshot(
     const theme = readThemeSnapshot(page)
     if (observer.takeRecords().length || changes !== before) return queue()
     const text = JSON.stringify(theme)
-    if (text === told) return
-    told = text
+    if (text === lastReported) return
+    lastReported = text
     tell(theme)
   }
   function queue(): void {

@@ -34,7 +34,7 @@ export interface InboxDone {
   doneWith: (item: InboxItem) => void
 }
 /** ID of the last toast. Each toast replaces the former one, or they would cover the list. "Done today" lists all items. */
-let told = ''
+let lastToastId = ''
 export function useInboxDone(): InboxDone {
   const { state } = useVelmora()
   const inbox = useInbox()
@@ -63,8 +63,8 @@ export function useInboxDone(): InboxDone {
     const hasReview = items.some(item => hasUnsentReview(state, item))
     const hasMessage = items.some(item => hasUnsentWords(state, item))
     const which = items.length === 1 ? items[0]!.title : ''
-    toasts.remove(told)
-    told = id
+    toasts.remove(lastToastId)
+    lastToastId = id
     toasts.add({
       id,
       title: `${pluralizeCount(items.length, noun)} marked done`,

@@ -41,9 +41,9 @@ function close(): void {
   const field = target.matches(FOCUSABLE)
     ? null
     : target.closest('[role="dialog"]')?.querySelector<HTMLElement>('input')
-  const holder =
+  const focusTarget =
     field ?? target.closest<HTMLElement>(FOCUSABLE) ?? target.querySelector<HTMLElement>(FOCUSABLE)
-  holder?.focus({ preventScroll: true })
+  focusTarget?.focus({ preventScroll: true })
 }
 
 export function useOnboardingSpotlight(): OnboardingSpotlight {

@@ -75,14 +75,14 @@ export function createPullRequestActionFlow(toasts: ReturnType<typeof useToastQu
       } catch (error) {
         if (tellThere?.(error)) return false
         const isLost = isForgeAnswerLost(error)
-        const said = isLost ? forgeRequestErrorText(error, '') : formatRefusalMessage(error, action)
+        const reason = isLost ? forgeRequestErrorText(error, '') : formatRefusalMessage(error, action)
         const title = isLost ? 'No answer came' : FAILED[action]
         // Names the pull request, because another one may be visible by then.
         const reference = formatPullRequestNumber(store.getPullRequest(projectId, number) ?? {}, number)
         toasts.add({
           id,
           duration: 0,
-          ...(title ? { title, description: `${reference}: ${said}` } : { title: said }),
+          ...(title ? { title, description: `${reference}: ${reason}` } : { title: reason }),
           icon: ICON,
           color: 'error',
         })

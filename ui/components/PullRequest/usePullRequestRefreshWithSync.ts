@@ -22,11 +22,16 @@ export function usePullRequestRefreshWithSync(source: {
   const origin = useProjectForgeOrigin(projectId)
 
   function tellUnreachable(startedAtMs: number): void {
-    const told = availability()
-    if (!told || told.fetchedAtMs < startedAtMs || (told.kind !== 'offline' && told.kind !== 'failed')) return
+    const answer = availability()
+    if (
+      !answer ||
+      answer.fetchedAtMs < startedAtMs ||
+      (answer.kind !== 'offline' && answer.kind !== 'failed')
+    )
+      return
     const forge = forgeDisplayName(origin.value)
     const notice = buildForgeAccessNotice({
-      availability: told,
+      availability: answer,
       signedOut: false,
       hasData: true,
       subject: forge,
@@ -36,7 +41,7 @@ export function usePullRequestRefreshWithSync(source: {
     })
     toasts.add({
       title: notice?.title ?? `Can’t reach ${forge}`,
-      description: told.message,
+      description: answer.message,
       icon: 'i-lucide-git-pull-request',
       color: 'warning',
     })

@@ -23,7 +23,7 @@ export function useGitChangeListShortcutHandles(list: {
   toggleHunk: () => boolean
   isInDiff: () => boolean
   /** Moves the focus to the next row. */
-  goOn: () => void
+  focusNextRow: () => void
   stagePath: (path: string) => void
   unstagePath: (path: string) => void
   revertPath: (path: string) => void
@@ -44,7 +44,7 @@ export function useGitChangeListShortcutHandles(list: {
       isFolder: row.hasAttribute('aria-expanded'),
     }
   }
-  /** Wraps the action in `actOn`, so that it isn't taken for one that acts on all files. */
+  /** Names the command after its file, so that it isn't taken for one that acts on all files. */
   const onTarget = (
     isMeant: (target: GitChangeListTarget) => boolean,
     act: (target: GitChangeListTarget) => void,
@@ -75,7 +75,7 @@ export function useGitChangeListShortcutHandles(list: {
         if (list.toggleHunk()) return
         if (section === 'staged') list.unstagePath(path)
         else list.stagePath(path)
-        list.goOn()
+        list.focusNextRow()
       },
       (file, { section }) =>
         list.isInDiff() ? undefined : `${section === 'staged' ? 'Unstage' : 'Stage'} ${file}`,

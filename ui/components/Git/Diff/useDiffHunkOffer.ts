@@ -86,8 +86,8 @@ export function useDiffHunkOffer(options: {
       const top = landed ?? anchor.topIndex.value
       const starts = rows.value.findHunkStarts().flatMap(({ rowIndex }) => (rowIndex >= top ? rowIndex : []))
       const inSight = starts.filter((row, index) => index === 0 || row <= anchor.bottomIndex.value)
-      const near = [top, ...inSight].map(row => ({ row, hunk: find(row) })).filter(({ hunk }) => hunk)
-      const next = (landed === null && near.find(({ hunk }) => !hunk!.staged)) || near[0]
+      const candidates = [top, ...inSight].map(row => ({ row, hunk: find(row) })).filter(({ hunk }) => hunk)
+      const next = (landed === null && candidates.find(({ hunk }) => !hunk!.staged)) || candidates[0]
       if (!next) return false
       shown.value = next.hunk
       // Scrolling there makes "next hunk" continue from this one.

@@ -121,12 +121,13 @@ export function useDiffViewerRows(input: DiffRowsInput): DiffViewerRows {
   function separatorRow(entries: readonly DiffViewerEntry[], index: number): SeparatorRow | null {
     const entry = entries[index]!
     if (isFileEntry(entry)) return null
-    const near = entries.slice(index + 1).find(isFileEntry) ?? entries.slice(0, index).findLast(isFileEntry)
+    const neighbour =
+      entries.slice(index + 1).find(isFileEntry) ?? entries.slice(0, index).findLast(isFileEntry)
     const { key, ...texts } = entry
     const row: SeparatorRow = {
       ...texts,
       rowId: `${key}::separator`,
-      fileKey: near?.key ?? key,
+      fileKey: neighbour?.key ?? key,
       leadingSpace: index ? input.separatorLeadingSpace() : 0,
       size: 0,
     }

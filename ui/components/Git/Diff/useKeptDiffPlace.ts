@@ -23,9 +23,9 @@ export function useKeptDiffPlace(
   /** Returns whether nothing is left to do. A jump that has already happened wins over the stored position. */
   function restore(): boolean {
     if (!wanted || anchor.hasMoved()) return true
-    const isThere = viewer.rows.value.fileHeaderIndex.has(wanted.fileKey)
-    if (isThere) anchor.scrollToLine(wanted.fileKey, wanted.side, wanted.line)
-    return isThere
+    const isListed = viewer.rows.value.fileHeaderIndex.has(wanted.fileKey)
+    if (isListed) anchor.scrollToLine(wanted.fileKey, wanted.side, wanted.line)
+    return isListed
   }
   onMounted(() => {
     if (restore()) return

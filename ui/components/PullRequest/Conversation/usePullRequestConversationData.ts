@@ -101,9 +101,9 @@ export function usePullRequestConversationData(source: {
     try {
       await of((project, pull) => store.rerunPullRequestCheck(project, pull, target))
     } catch (error) {
-      const said = error instanceof Error ? error.message.trim() : ''
+      const reason = error instanceof Error ? error.message.trim() : ''
       useToastQueue().add({
-        title: said || `${forgeDisplayName(origin.value)} refused this re-run request.`,
+        title: reason || `${forgeDisplayName(origin.value)} refused this re-run request.`,
         color: 'error',
         icon: 'i-lucide-refresh-cw',
       })

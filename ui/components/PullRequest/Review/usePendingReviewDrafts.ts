@@ -113,20 +113,20 @@ export function usePendingReviewDrafts(source: {
       return () => change(now => now.filter(isOther(dropped)))
     },
     discardDraft(comment) {
-      const gone = drafts.value.filter(draft => isSameDraftLine(draft, comment))
-      if (!gone.length) return
+      const removed = drafts.value.filter(draft => isSameDraftLine(draft, comment))
+      if (!removed.length) return
       const change = captureChange()
       change(now => now.filter(draft => !isSameDraftLine(draft, comment)))
       showUndoToast({
         title: 'Comment discarded',
         description: draftLocation(comment),
-        undo: () => change(now => [...now, ...gone]),
+        undo: () => change(now => [...now, ...removed]),
       })
     },
     discardAllDrafts() {
-      const [change, gone] = [captureChange(), drafts.value]
+      const [change, removed] = [captureChange(), drafts.value]
       change(() => [])
-      return () => change(now => [...now, ...gone])
+      return () => change(now => [...now, ...removed])
     },
     reanchorDraft(comment) {
       const head = headSha()

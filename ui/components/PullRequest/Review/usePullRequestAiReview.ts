@@ -64,8 +64,8 @@ export function usePullRequestAiReview(
   /** Git allows only one checkout of a branch. If the project's folder has it, the agent works there. */
   function findProjectCheckout(): string | null {
     const at = place()
-    const isThere = at && isInProjectFolder(store.state, at.projectId, at.number)
-    return (isThere && store.getProjectById(at.projectId)?.path) || null
+    const isCheckedOut = at && isInProjectFolder(store.state, at.projectId, at.number)
+    return (isCheckedOut && store.getProjectById(at.projectId)?.path) || null
   }
   async function checkOut(): Promise<string | null> {
     const at = place()

@@ -174,15 +174,15 @@ test('starting another comment asks what to do with the unfinished one', async (
 
 test('a review that fails after its pane was closed is reported in a toast', async () => {
   const { useToastQueue } = await import('@/platform/toast-queue.ts')
-  const told = () => useToastQueue().toasts.value.flatMap(({ description }) => description ?? [])
+  const toastTexts = () => useToastQueue().toasts.value.flatMap(({ description }) => description ?? [])
   const { submitReview, actions, unmount } = open()
   void submitReview('approve', '')
   await requests[0]!.answer('GitHub is tired')
-  expect([told(), actions.submitError.value]).toEqual([[], 'GitHub is tired'])
+  expect([toastTexts(), actions.submitError.value]).toEqual([[], 'GitHub is tired'])
   void submitReview('approve', '')
   unmount()
   await requests[1]!.answer('GitHub is tired')
-  expect(told()).toEqual(['#1: GitHub is tired'])
+  expect(toastTexts()).toEqual(['#1: GitHub is tired'])
 })
 
 test('a review isn’t sent until comments of an older commit are discarded or confirmed', async () => {

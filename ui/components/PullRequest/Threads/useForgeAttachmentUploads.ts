@@ -87,12 +87,12 @@ export function useForgeAttachmentUploads(options: {
   ): Promise<string | null> {
     /** False if the placeholder was deleted, or the text was sent without it. */
     function isWanted(): boolean {
-      let isThere = false
+      let hasPlaceholder = false
       update(text => {
-        isThere = text.includes(placeholder)
+        hasPlaceholder = text.includes(placeholder)
         return text
       })
-      return isThere
+      return hasPlaceholder
     }
     if (!isWanted()) return ''
     try {

@@ -95,14 +95,14 @@ export function useAgentPurposeChoice({
     const own = definitions.agents.filter(
       ({ enabled, id, source }) => source !== 'builtin' && (enabled || `agent:${id}` === providerValue.value),
     )
-    const gone: ChoiceItem[] = isGone.value
+    const deletedItems: ChoiceItem[] = isGone.value
       ? [{ label: 'Deleted agent', value: providerValue.value!, disabled: true }]
       : []
-    if (!own.length && !gone.length) return []
+    if (!own.length && !deletedItems.length) return []
     return [
       { type: 'label', label: 'Agents', value: '' },
       ...own.map(({ enabled, id, name }) => ({ label: name, value: `agent:${id}`, disabled: !enabled })),
-      ...gone,
+      ...deletedItems,
     ]
   })
   const agentState = computed((): ChoiceState => {

@@ -54,11 +54,11 @@ export function useTaskBoardKeyboard({
     keptCardId.value = taskId
     const find = () => root()?.querySelector<HTMLElement>(`[data-task-card="${CSS.escape(taskId)}"]`)
     await nextTick()
-    const holder = document.activeElement
+    const focusedBefore = document.activeElement
     // When the board becomes visible, its columns are collapsed until it is measured.
     for (let frame = 0; frame < 3 && !find(); frame++) await new Promise(requestAnimationFrame)
     const card = find()
-    if (document.activeElement === holder) card?.focus(options)
+    if (document.activeElement === focusedBefore) card?.focus(options)
     // The browser doesn't scroll to elements that are partly visible.
     if (!options?.preventScroll) card?.parentElement?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
     return !!card
@@ -88,11 +88,11 @@ export function useTaskBoardKeyboard({
   }
   /** The card now at this position, or else the last one of the nearest column. */
   function findNeighbour({ column, row }: { column: number; row: number }): string | undefined {
-    const near = columns()
+    const nearestColumn = columns()
       .map(({ tasks }, index) => ({ tasks, distance: Math.abs(index - column) }))
       .filter(({ tasks }) => tasks.length)
       .toSorted((a, b) => a.distance - b.distance)[0]
-    return (near?.tasks[row] ?? near?.tasks.at(-1))?.id
+    return (nearestColumn?.tasks[row] ?? nearestColumn?.tasks.at(-1))?.id
   }
   // If the focused card is moved or deleted, the focus would be lost.
   watch(
@@ -114,9 +114,9 @@ export function useTaskBoardKeyboard({
   )
   /** Focuses the last used card, or the first one. */
   const focusLastCard = (options?: FocusOptions) => {
-    const isThere = keptCardId.value && placeOf(keptCardId.value)
+    const isListed = keptCardId.value && placeOf(keptCardId.value)
     return focusCard(
-      isThere ? keptCardId.value! : columns().find(({ tasks }) => tasks.length)?.tasks[0]!.id,
+      isListed ? keptCardId.value! : columns().find(({ tasks }) => tasks.length)?.tasks[0]!.id,
       options,
     )
   }

@@ -60,7 +60,7 @@ export function useTaskCommentActions(task: () => Task | null): TaskWriteActions
     const current = task()
     return !!current && (await operation(current)) !== null
   }
-  let told = ''
+  let shownError = ''
   /** Shows errors of actions without a button that would. `what` names the action where the reason alone is unclear. */
   async function attempt(
     what: string | null,
@@ -70,11 +70,11 @@ export function useTaskCommentActions(task: () => Task | null): TaskWriteActions
     try {
       const isDone = await run(operation)
       // The action succeeded, so its former error is removed.
-      if (told && store.state.error === told) store.state.error = ''
+      if (shownError && store.state.error === shownError) store.state.error = ''
       return isDone
     } catch (error) {
       const reason = toErrorMessage(error)
-      told = store.state.error = what ? `Could not ${what}. ${reason}` : reason
+      shownError = store.state.error = what ? `Could not ${what}. ${reason}` : reason
       return false
     }
   }
