@@ -13,7 +13,6 @@ export interface GitFileActions {
   copyText: (text: string) => void
 }
 
-/** Actions of a file in a repository. */
 export function useGitFileActions(repository: () => GitFileContext | null | undefined): GitFileActions {
   const store = useVelmora()
   function inRepository(open: (projectId: string, cwd: string, rev: string | null) => unknown): void {

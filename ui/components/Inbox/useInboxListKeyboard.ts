@@ -12,7 +12,6 @@ import { useInboxDone } from './useInboxDone.ts'
 const rowKeyOf = (element: Element) =>
   element.closest<HTMLElement>('[data-inbox-row]')?.dataset.inboxRow ?? null
 
-/** Keyboard control of the list. */
 export function useInboxListKeyboard(
   region: Readonly<Ref<HTMLElement | null>>,
   list: { entries: () => readonly InboxListEntry[]; scrollToItem: (index: number) => void },

@@ -11,7 +11,6 @@ export const snoozeDateRequest = shallowRef<{
   pick: (untilMs: number) => void
 } | null>(null)
 
-/** Menu items that snooze the given items. */
 export function useSnoozeMenuItems(): (
   getItems: () => readonly InboxItem[],
   getAnchor: () => HTMLElement | null,

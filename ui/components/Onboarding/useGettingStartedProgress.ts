@@ -15,7 +15,6 @@ export interface GettingStartedProgress {
   hideChecklist: () => void
 }
 
-/** Progress of the "Getting started" steps. */
 export function useGettingStartedProgress(): GettingStartedProgress {
   const store = useVelmora()
   const { onboarding } = store.state

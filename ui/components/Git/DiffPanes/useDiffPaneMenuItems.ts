@@ -12,7 +12,6 @@ const DIFF_NAVIGATION_ACTIONS = [
   { verb: 'previousHunk', label: 'Previous hunk', icon: 'chevrons-up', command: 'gitDiffPreviousHunk' },
 ] as const
 
-/** Items for a diff in its pane's menu. */
 export function useDiffPaneMenuItems(paneId: string): ComputedRef<DropdownMenuItem[]> {
   const kbdsOf = useShortcutKbds()
   const mode = useDiffViewMode()

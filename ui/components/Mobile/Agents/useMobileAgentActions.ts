@@ -7,7 +7,6 @@ import { hasRemoteControlPermission } from '@/store/mobile/remote-permissions.ts
 import { useVelmora } from '@/store/useVelmora.ts'
 import { useMobileThreadSubPage } from './useMobileThreadSubPage.ts'
 
-/** Actions of a row in the list of threads. */
 export function useMobileAgentActions(): {
   canAllowOnce: (row: MobileAgentRowModel) => boolean
   open: (row: MobileAgentRowModel, answer?: boolean) => void

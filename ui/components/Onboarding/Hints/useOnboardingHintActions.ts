@@ -19,7 +19,6 @@ export interface HintAction {
   run: () => Promise<void>
 }
 
-/** The action that a hint offers. */
 export function useOnboardingHintActions({
   dismiss,
   head,

@@ -26,7 +26,6 @@ export interface WrittenEdit extends PullRequestEdit {
   over?: string
 }
 
-/** The input of a merge dialog. */
 export interface WrittenMerge extends PullRequestMergeRequest {
   deleteLocalEnv: boolean
 }

@@ -11,7 +11,6 @@ export interface RowReorderDrag {
   onDrop: (event: DragEvent) => void
 }
 
-/** Reorders the rows of a list by drag and drop. */
 export function useRowReorderDrag(options: {
   id: () => string
   /** Shared by all rows. */

@@ -33,7 +33,6 @@ export interface TaskDropTarget {
   targetId: string | null
   placement: DropSide
 }
-/** All actions of a board. */
 export interface TaskBoardActions {
   access: TaskActionAccess
   openTask: (taskId: string, target?: OpenTaskTarget) => void
