@@ -7,9 +7,9 @@ import { endRemoteCalls } from './run-git.ts'
 const last = new Map<string, Promise<unknown>>()
 
 /**
- * Two changes of one checkout would find its index locked, or undo each other. Other checkouts of the repository go on: a hook may take
- * minutes, and can be stopped by the folder. Nothing that waits for a remote may run in here, or nobody could even stage a file
- * meanwhile.
+ * Runs the changes of a checkout one after the other: two at once would find its index locked, or undo each other. Other
+ * checkouts of the repository go on, because a hook may take minutes. Never call a remote in here, or nobody could even stage a
+ * file meanwhile.
  */
 export async function runAlone<T>(folders: string | readonly string[], change: () => Promise<T>): Promise<T> {
   const asked = [folders].flat()
@@ -27,10 +27,10 @@ export async function runAlone<T>(folders: string | readonly string[], change: (
   return await run
 }
 
-/** As long as a status waits for a change: hooks may take minutes, and somebody may want to see the files meanwhile. */
+/** How long reading a status waits for a running change: hooks may take minutes, and the page needs the list of files. */
 const PATIENCE_MS = 2000
 
-/** Before a status is read: while git writes the files of a merge, those that it is about to write look deleted. */
+/** Waits for a running change before a status is read: while git writes a merge, files not yet written look deleted. */
 export async function whenStill(cwd: string): Promise<void> {
   if (!last.size) return
   const place = (await findRepository(cwd).catch(() => null))?.gitDir ?? cwd
@@ -40,7 +40,7 @@ export async function whenStill(cwd: string): Promise<void> {
   patience.abort()
 }
 
-/** For the end of Orvo: nothing stays half changed, and nobody waits for a remote any more. */
+/** Called when Orvo quits: ends calls to remotes and waits for running changes, so that none is left half done. */
 export async function finishChanges(): Promise<void> {
   endRemoteCalls()
   while (last.size) await Promise.allSettled(last.values())

@@ -10,7 +10,10 @@ function readText(path: string): string {
   }
 }
 
-/** In a worktree it stands apart from the folder, and in a folder below the top of a repository above that. */
+/**
+ * Finds HEAD without git. In a worktree `.git` is a file that names the real folder; a subfolder has none, so its parents are
+ * searched.
+ */
 export function findHead(folder: string): { file: string; text: string } {
   const [, place = '.git'] = /^gitdir: (.*)$/m.exec(readText(join(folder, '.git'))) ?? []
   const file = resolve(folder, place, 'HEAD')
@@ -18,11 +21,11 @@ export function findHead(folder: string): { file: string; text: string } {
   const above = dirname(folder)
   return text || above === folder ? { file, text } : findHead(above)
 }
-/** Without asking git, which takes its time to start. Empty where there is none, as between two branches. */
+/** The branch as HEAD names it: starting git would take longer. Empty when HEAD is detached. */
 export const findBranch = (folder: string): string =>
   /^ref: refs\/heads\/(.+)$/m.exec(findHead(folder).text)?.[1] ?? ''
 
-/** All worktrees of a repository have the same branches. */
+/** The folder that all worktrees of a repository share, with its branches. */
 export function findRepositoryFolder(folder: string): string {
   const own = dirname(findHead(folder).file)
   return resolve(own, readText(join(own, 'commondir')).trim())

@@ -30,7 +30,7 @@ test('a hook that never ends after a checkout can be stopped, and the checkout s
   expect((await checkout)?.summary.branch).toBe('other')
 })
 
-test('commits that were made without a branch are named before they are left', async () => {
+test('commits made on a detached HEAD are listed before a checkout leaves them', async () => {
   const first = repo.commit('first')
   expect(await describeDetachedCommits({ cwd })).toBeNull()
   repo.git('checkout', '-q', first)
@@ -39,7 +39,7 @@ test('commits that were made without a branch are named before they are left', a
   expect(await describeDetachedCommits({ cwd })).toMatch(/^One commit is on no branch:\n\w+ only here$/)
 })
 
-test('a branch that is renamed while its remote takes it is not called published', async () => {
+test('a branch that is renamed during its push is not recorded as published', async () => {
   const remote = join(repo.folder, 'remote')
   repo.git('init', '-q', '--bare', '-b', 'main', remote)
   repo.git('remote', 'add', 'origin', remote)
@@ -51,7 +51,7 @@ test('a branch that is renamed while its remote takes it is not called published
   expect(repo.git('config', '--list')).not.toContain('branch.one')
 })
 
-test('a branch that was renamed since it was published goes to the remote by its new name', async () => {
+test('a renamed branch is pushed under its new name', async () => {
   const remote = join(repo.folder, 'remote')
   repo.git('init', '-q', '--bare', '-b', 'main', remote)
   repo.git('remote', 'add', 'origin', remote)
@@ -67,7 +67,7 @@ test('a branch that was renamed since it was published goes to the remote by its
   expect(repo.git('ls-remote', 'origin', 'sale')).toContain(sha)
 })
 
-test('what was asked for a branch reaches no other that was checked out since', async () => {
+test('a change meant for one branch is refused once another is checked out', async () => {
   const first = repo.commit('first')
   const sha = repo.commit('second')
   repo.git('branch', 'other', first)
@@ -88,7 +88,7 @@ test('what was asked for a branch reaches no other that was checked out since', 
   expect(repo.git('rev-parse', 'plums').trim()).toBe(first)
 })
 
-test('a tag is never taken for the branch that is called the same', async () => {
+test('merging a branch ignores the tag of the same name', async () => {
   repo.commit('first')
   repo.git('tag', 'main')
   repo.git('switch', '-q', '-c', 'v1')
@@ -100,7 +100,7 @@ test('a tag is never taken for the branch that is called the same', async () => 
   expect(repo.git('rev-parse', 'HEAD').trim()).toBe(sha)
 })
 
-test('a branch that grows while its end is decided is asked about again, here and on its remote', async () => {
+test('a branch that grows after its deletion was confirmed has to be confirmed again, here and on its remote', async () => {
   const remote = join(repo.folder, 'remote')
   repo.git('init', '-q', '--bare', '-b', 'main', remote)
   repo.git('remote', 'add', 'origin', remote)
@@ -126,25 +126,25 @@ test('a branch that grows while its end is decided is asked about again, here an
   await expect(removeThere(later)).rejects.toThrow('Somebody has pushed to fix since')
   await removeThere(told)
   expect(repo.git('ls-remote', 'origin').trim()).toBe('')
-  // It was gone already.
+  // Deleting a branch that is gone already succeeds.
   await removeThere(told)
 })
 
-test('what was asked for one branch reaches no other that is checked out meanwhile', async () => {
+test('a sync or pull is refused when another branch was checked out meanwhile', async () => {
   const remote = join(repo.folder, 'remote.git')
   repo.commit('first')
   repo.git('init', '-q', '--bare', remote)
   repo.git('remote', 'add', 'origin', remote)
   repo.git('push', '-q', '--set-upstream', 'origin', 'main')
   repo.git('branch', '-q', 'private')
-  // The person goes on while the remote thinks.
+  // Checks out another branch during the fetch.
   repo.write('.git/upload', `#!/bin/sh\ngit -C '${cwd}' switch -q private\nexec git-upload-pack "$@"\n`)
   chmodSync(join(cwd, '.git/upload'), 0o755)
   await repo.trust()
   repo.git('config', 'remote.origin.uploadpack', join(cwd, '.git/upload'))
   const { syncRepository, pullRepository } = remoteChanges
   for (const ask of [syncRepository, pullRepository, syncRepository]) {
-    // The other branch may have nothing to push, or to pull.
+    // With an upstream, a pull that wrongly reached `private` would succeed.
     if (ask === pullRepository) repo.git('branch', '-q', '--set-upstream-to=origin/main', 'private')
     repo.git('switch', '-q', 'main')
     await expect(ask({ cwd, limit: 1 })).rejects.toThrow('main is not checked out any more')

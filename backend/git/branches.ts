@@ -7,7 +7,7 @@ import { findCommit, requireCommit, requireRepository } from './repository.ts'
 import { GitError, runGit } from './run-git.ts'
 import { currentBranch } from './worktrees/worktrees.ts'
 
-/** As many commits as the page shows when it doesn't say. */
+/** Commits in an answer when the request names no limit. */
 const USUAL_LIMIT = 10
 interface InFolder {
   cwd: string
@@ -15,7 +15,7 @@ interface InFolder {
 type Answer = Promise<GitRepoSnapshot | null>
 const tell = (cwd: string, limit = USUAL_LIMIT): Answer => readRepoSnapshot({ cwd, limit })
 
-/** Branches are named with or without their place among the refs. */
+/** Requests name a branch with or without `refs/heads/`. */
 const shortName = (name: string) => name.replace(/^refs\/heads\//, '')
 
 async function requireBranch(root: string, name: string): Promise<string> {
@@ -27,7 +27,7 @@ async function requireBranch(root: string, name: string): Promise<string> {
 async function requireNewName(root: string, name: string): Promise<string> {
   const isValid =
     !name.startsWith('-') &&
-    // Both stand for what is checked out.
+    // Git reads both as the checked out commit.
     !['@', 'HEAD'].includes(name) &&
     (await runGit(root, ['check-ref-format', `refs/heads/${name}`]).then(
       () => true,
@@ -43,7 +43,7 @@ export interface CheckoutReference extends InFolder {
   kind: string
   limit: number
 }
-/** What git is told to switch to. */
+/** The arguments of `git switch` for a branch, tag or commit. */
 export async function findSwitch(root: string, name: string, kind: string): Promise<string[]> {
   if (kind === 'remote') {
     const remoteRef = name.startsWith('refs/') ? name : `refs/remotes/${name}`
@@ -101,11 +101,14 @@ export async function publishBranch({ cwd, name }: InFolder & { name: string }):
 export interface DeletedBranch {
   status: 'deleted' | 'notMerged'
   message: string
-  /** Where the branch ended when its commits were told. */
+  /**
+   * The commit at the branch's end when its commits were listed. Sent back with `force`, so that newer ones aren't deleted
+   * unseen.
+   */
   sha?: string
 }
 const MAX_TOLD = 8
-/** Tells the commits that no other branch and no tag holds; null when there are none. */
+/** Lists the commits that no other branch and no tag contains; null when there are none. */
 async function describeOwnCommits(root: string, branch: string): Promise<string | null> {
   const others = ['--not', `--exclude=${branch}`, '--branches', '--remotes', '--tags', 'HEAD']
   return await tellCommits(root, [`refs/heads/${branch}`, ...others], `on no branch but ${branch}`)
@@ -119,14 +122,14 @@ async function tellCommits(root: string, which: readonly string[], where: string
   return [head, ...commits.slice(0, MAX_TOLD), ...more].join('\n')
 }
 
-/** Tells the commits that only a checkout without a branch holds; null when there are none. */
+/** Lists the commits that only a detached HEAD contains; null when there are none. */
 export async function describeDetachedCommits({ cwd }: InFolder): Promise<string | null> {
   const { root } = await requireRepository(cwd)
   if (await currentBranch(root)) return null
   return await tellCommits(root, ['HEAD', '--not', '--branches', '--remotes', '--tags'], 'on no branch')
 }
 
-/** A branch with commits that no other has goes only when told so. */
+/** Deletes a branch. One with commits that no other branch contains is deleted only with `force`. */
 export async function deleteBranch(
   request: InFolder & { name: string; force: boolean; sha?: string },
 ): Promise<DeletedBranch> {
@@ -144,7 +147,7 @@ export async function deleteBranch(
     const others = [`--exclude=${name}`, '--branches', 'HEAD']
     if ((await runGit(root, ['rev-list', '-1', branch, '--not', ...others])).trim())
       return { status: 'notMerged', message: (await describeOwnCommits(root, name)) ?? message, sha }
-    // Git compared it only with its remote branch, though another one here holds all of it.
+    // `branch -d` compares only with the upstream, but another local branch contains all commits.
     await runGit(root, ['update-ref', '-d', branch, sha])
     await runGit(root, ['config', '--remove-section', `branch.${name}`]).catch(() => {})
     return { status: 'deleted', message: '' }
@@ -163,7 +166,7 @@ export async function deleteRemoteBranch(
     await runGit(root, ['push', '--quiet', ...lease, remote, '--delete', ref], NETWORK)
   } catch (error) {
     if (!/stale info/.test((error as GitError).output)) throw error
-    // What somebody else did there is to be seen before it is decided again.
+    // Fetches the new commits, so that the person sees them before deciding again.
     await runGit(root, ['fetch', '--quiet', '--prune', remote], NETWORK)
     if (await findCommit(root, `refs/remotes/${remote}/${name}`))
       throw new GitError(`Somebody has pushed to ${name} since. Look at it again before you delete it.`)

@@ -12,28 +12,28 @@ interface InFolder {
   cwd: string
 }
 interface SomeChanges extends InFolder {
-  /** The files that the person saw when they were asked: what was written since stays as it is. */
+  /** The files that the person saw when asked. Files changed since are left alone. */
   only?: readonly string[]
 }
 interface OnePath extends SomeChanges {
-  /** A file, or a folder with all that is in it. */
+  /** A file or a folder. */
   path: string
 }
 
 const ALL = ':/'
-/** Git reads long lists of paths from its input, where no system limits them. */
+/** Paths go through standard input, because systems limit the length of arguments. */
 const LISTED = ['--pathspec-from-file=-', '--pathspec-file-nul']
 const listPaths = (paths: readonly string[]) => ({ input: paths.map(path => exactPath(path)).join('\0') })
 
 const isIn = (path: string, place: string | null) =>
   place === null || path === place || path.startsWith(`${place.replace(/\/$/, '')}/`)
 
-/** All changes of a checkout, or those at a place. */
+/** All changes of a checkout, or those below `place`. */
 interface Which {
   place: string | null
   only?: readonly string[]
 }
-/** Without conflicts: those are settled one by one. */
+/** Leaves out conflicts, which are resolved one by one. */
 async function findChanges(root: string, { place, only }: Which): Promise<StatusEntry[]> {
   const { entries } = await readGitStatus({ root }, 'all')
   const wanted = only && new Set(only)
@@ -50,7 +50,7 @@ async function readAgain(root: string): Promise<GitWorktreeSnapshot> {
 }
 
 async function stage(root: string, which: Which): Promise<void> {
-  // Of a repository that isn't known here yet only a reference would be kept, so it has to be named.
+  // Git would record a new nested repository as a mere reference, so it is staged only when named.
   const changes = (await findChanges(root, which)).filter(
     ({ unstagedKind, isRepository }) =>
       unstagedKind && !(which.place === null && unstagedKind === 'untracked' && isRepository),
@@ -60,15 +60,15 @@ async function stage(root: string, which: Which): Promise<void> {
 }
 export async function unstage(root: string, which: Which): Promise<void> {
   const changes = (await findChanges(root, which)).filter(({ stagedKind }) => stagedKind)
-  // A moved file is staged in two places.
+  // A moved file is staged under both paths.
   const paths = changes.flatMap(({ path, previousPath }) => (previousPath ? [path, previousPath] : [path]))
   if (paths.length) await runGit(root, ['reset', '--quiet', ...LISTED], listPaths(paths))
 }
 
-/** Gives files back the text that is staged or committed; new files are deleted. */
+/** Restores files to their staged or committed text, and deletes new files. */
 async function discard(root: string, which: Which): Promise<void> {
   const found = (await findChanges(root, which)).filter(({ unstagedKind }) => unstagedKind)
-  // It has a history that nobody else may have.
+  // A nested repository may hold commits that exist nowhere else, so it is never deleted.
   const changes = found.filter(({ isRepository }) => !isRepository)
   if (which.place !== null && found.length && !changes.length)
     throw new GitError(`${found[0]!.path} is a repository of its own. Discard its changes there.`)
@@ -104,7 +104,7 @@ export const discardAll = changeAll(discard)
 /** Hooks may test and lint for minutes. */
 const COMMIT_TIMEOUT = 30 * 60_000
 
-/** Nothing that a hook could have said. */
+/** Failures that no hook caused, so their own message is shown. */
 const NO_HOOK: readonly (FailureReason | undefined)[] = [
   'folderGone',
   'noProgram',
@@ -112,7 +112,7 @@ const NO_HOOK: readonly (FailureReason | undefined)[] = [
   'tooMuchOutput',
   'tooOld',
 ]
-/** A hook says in many lines what it didn't like, the most useful ones last. */
+/** Shows the last lines of a failed hook's output, which are the most useful. */
 function explainCommit(error: unknown): never {
   if (!(error instanceof GitError) || NO_HOOK.includes(error.reason)) throw error
   if (/^no changes added to commit/m.test(error.output))
@@ -150,9 +150,9 @@ export const skipHooks = (noVerify: boolean) => (noVerify ? ['--no-verify'] : []
 export interface CommitChanges extends SomeChanges {
   message: string
   noVerify: boolean
-  /** Everything is committed, unless something was staged meanwhile. */
+  /** Stages everything first, unless files were staged meanwhile. */
   autoStageAll: boolean
-  /** For which it is meant. */
+  /** The branch that was checked out when the person decided. */
   branch?: string | null
 }
 export async function commitChanges(request: CommitChanges): Promise<null> {
@@ -165,7 +165,7 @@ export async function commitChanges(request: CommitChanges): Promise<null> {
     throw new GitError('Resolve the conflicts before committing.', 'unresolved')
   const staged = entries.filter(({ stagedKind }) => stagedKind)
   const hasStaged = staged.length > 0
-  // An agent may stage files in the same folder: of all that the person saw, only a part would be committed, or more than that.
+  // An agent may stage files in the same folder meanwhile: the commit would hold less, or more, than the person saw.
   const isPart = autoStageAll && hasStaged && entries.some(({ unstagedKind }) => unstagedKind)
   if (only && (isPart || staged.some(({ path }) => !only.includes(path))))
     throw new GitError('Some files were staged meanwhile. Look again before you commit.')
@@ -174,7 +174,7 @@ export async function commitChanges(request: CommitChanges): Promise<null> {
   try {
     await runCommit(root, skipHooks(noVerify), message)
   } catch (error) {
-    // As it was before: the person staged nothing.
+    // The person had staged nothing, so nothing is staged after a failure.
     if (stagesAll) await runGit(root, ['reset', '--quiet', '--', ALL]).catch(() => {})
     throw error
   }
@@ -184,7 +184,7 @@ export async function commitChanges(request: CommitChanges): Promise<null> {
 interface LastCommit extends InFolder {
   sha?: string
 }
-/** What was asked for one commit must not reach another that was made while the request waited. */
+/** Refuses to change the last commit when a newer one was made while the request waited. */
 export async function requireLast(root: string, sha: string | null | undefined): Promise<void> {
   if (sha && (await findCommit(root, 'HEAD')) !== sha)
     throw new GitError('There is a newer commit by now. Nothing was changed.')
@@ -195,7 +195,7 @@ export async function amendCommit({ cwd, noVerify, sha }: LastCommit & { noVerif
   await runCommit(root, ['--amend', '--no-edit', ...skipHooks(noVerify)])
   return null
 }
-/** What is staged goes into the commit as well. */
+/** Staged files go into the amended commit too. */
 export async function amendCommitMessage(
   request: LastCommit & { message: string; noVerify: boolean },
 ): Promise<null> {
@@ -206,7 +206,9 @@ export async function amendCommitMessage(
   await runCommit(root, options, request.message)
   return null
 }
-/** Takes the last commit back; what it held is staged again. A merge is under way again: committed anew it is still one. */
+/**
+ * Undoes the last commit and stages its changes. An undone merge is in progress again, so that the next commit is one as well.
+ */
 export async function undoCommit({ cwd, sha }: LastCommit): Promise<GitWorktreeSnapshot> {
   const { gitDir, root } = await requireRepository(cwd)
   await requireLast(root, sha)
@@ -217,7 +219,7 @@ export async function undoCommit({ cwd, sha }: LastCommit): Promise<GitWorktreeS
   await runGit(root, parent ? ['reset', '--soft', parent] : ['update-ref', '-d', 'HEAD'])
   if (merged.length) {
     await writeFile(join(gitDir, 'MERGE_MSG'), message.join('\n'))
-    // Else git leaves out a parent that the other one contains.
+    // Without `no-ff` git drops a parent that another parent contains.
     await writeFile(join(gitDir, 'MERGE_MODE'), 'no-ff')
     await writeFile(join(gitDir, 'MERGE_HEAD'), merged.map(commit => `${commit}\n`).join(''))
   }

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { findCommit } from './repository.ts'
 import { type GitError, runGit } from './run-git.ts'
 
-/** The person's hook comes last. Whatever it says, git has done its work, and the folder holds what was asked for. */
+/** The post-checkout hook runs last: when it fails, the checkout is done all the same. */
 const noteHook = (error: unknown) =>
   console.error('[git] checked out, but a hook failed:', (error as GitError).output || error)
 
@@ -21,7 +21,7 @@ export async function switchTo(root: string, ...args: readonly string[]): Promis
   }
 }
 
-/** Git takes away itself what it couldn't check out whole. */
+/** A failed `worktree add` removes its folder itself; where the folder is still there, only the hook failed. */
 export async function addWorktreeFolder(cwd: string, path: string, args: readonly string[]): Promise<void> {
   await runGit(cwd, ['worktree', 'add', ...args]).catch((error: unknown) => {
     const isOther = /^fatal: .* already exists/m.test((error as GitError).output)

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { cloneRepository } from './clone-repository.ts'
 import { runGit } from './run-git.ts'
 
-test('clones into a new folder, and never over what is there or outside the chosen one', async () => {
+test('clones into a new folder, never over existing files or outside the chosen folder', async () => {
   const home = mkdtempSync(join(tmpdir(), 'orvo-clone-'))
   await runGit(home, ['init', '--quiet', '--bare', 'shop.git'])
   vi.stubEnv('ORVO_DATA', home)

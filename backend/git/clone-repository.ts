@@ -7,12 +7,12 @@ import { trustOwnRepository } from './own-programs.ts'
 import { requireRepository } from './repository.ts'
 import { GitError } from './run-git.ts'
 
-/** A large repository on a slow line takes its time. */
+/** Six hours: a large repository may come over a slow line. */
 const TIMEOUT_MS = 6 * 60 * 60_000
 
 const atHome = (path: string) => (/^~(?=$|\/)/.test(path) ? join(homedir(), path.slice(1)) : path)
 
-/** Clones into a new folder within another, and tells its path. */
+/** Clones into a new folder within `parentDir` and returns its path. */
 export async function cloneRepository({
   url,
   parentDir,
@@ -25,7 +25,7 @@ export async function cloneRepository({
   const folder = atHome(parentDir)
   if (!isAbsolute(folder)) throw new GitError(`Choose a folder with its whole path, not ${parentDir}.`)
   const address = atHome(url.trim())
-  // "program::address" has git start that program; one that talks through open files waits for ever.
+  // "program::address" makes git start that program, and `fd::` would wait forever.
   if (/^[\w+.-]+::/.test(address)) throw new GitError('This address names no repository.')
   const name = cloneFolderName(address)
   if (!address || /^\.*$|[/\\:]/.test(name)) throw new GitError('This address names no repository.')

@@ -6,7 +6,7 @@ import { openBackend } from '../service.ts'
 import { putProject } from '../workspace/app-data.ts'
 import { createCommitMessageDrafts } from './commit-message-drafts.ts'
 
-test('all pages write one message, which goes with its commit even if the page that made it is gone', () => {
+test('all pages share a draft, which is cleared by its commit even when the page that committed is gone', () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-data-'))
   vi.stubEnv('ORVO_DATA', folder)
   const backend = openBackend(() => {})
@@ -18,7 +18,7 @@ test('all pages write one message, which goes with its commit even if the page t
   const { documents } = backend.database
   for (const name of ['shop', 'blog'])
     putProject(documents, { id: name, name, path: `/${name}`, scriptGroups: [] })
-  // As pages stored them when each had its own.
+  // Older versions kept separate drafts for each page.
   documents.put('ui', 'workspace', { gitCommitMessageDrafts: { shop: 'Round' } })
   documents.put('ui', 'workspace:phone', { gitCommitMessageDrafts: { shop: 'Old', blog: 'Round prices' } })
   const { handlers, settle } = createCommitMessageDrafts(backend)

@@ -2,7 +2,7 @@ import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { createSharedTexts } from '../workspace/shared-texts.ts'
 
-/** The messages for next commits: a person begins one on the phone and ends it at the desk. */
+/** Drafts of commit messages, shared by all pages: a person begins one on the phone and ends it at the desk. */
 export function createCommitMessageDrafts(backend: Pick<Backend, 'database' | 'emit'>) {
   const { list, update } = createSharedTexts(backend, ['git', 'commit-message-drafts'], {
     fromPages: ({ gitCommitMessageDrafts }) => gitCommitMessageDrafts as Record<string, string>,
@@ -13,7 +13,7 @@ export function createCommitMessageDrafts(backend: Pick<Backend, 'database' | 'e
       list_git_commit_message_drafts: list,
       update_git_commit_message_draft: update,
     } satisfies Handlers,
-    /** The page that had it committed may hear of that much later, or never. */
+    /** Clears a committed message here, because the page that committed may be closed by then. */
     settle: (cwd: string, message: string): void => {
       const keys = listProjects(backend.database.documents).flatMap(({ id, path }) =>
         path === cwd ? [id, `${id}:${cwd}`] : `${id}:${cwd}`,

@@ -6,12 +6,12 @@ import type { ChangeDigest } from './watch/change-digest.ts'
 
 type Target = NonNullable<CommandResult<'get_git_commit_message_generation_target'>>
 
-/** Who writes commit messages: the agent chosen for it, or else the usual one. */
+/** The agent that writes commit messages: the one chosen for it, or else the default agent. */
 export function commitMessageTarget(settings: Partial<AppSettings>, cwd: string): Target {
   const { gitCommitMessageProvider, gitCommitMessageModel, defaultAiProvider, defaultAiModel } = settings
   const own = gitCommitMessageProvider?.trim()
   const agentId = own || defaultAiProvider || DEFAULT_AGENT_ID
-  // Tells at once what that agent lacks.
+  // Fails now if the agent isn't usable.
   resolveAgent(settings, agentId)
   return { agentId, model: (own ? gitCommitMessageModel : defaultAiModel) ?? null, cwd }
 }
@@ -29,7 +29,7 @@ export function commitMessagePrompt({ text, recentSubjects }: ChangeDigest): str
     .join('\n\n')
 }
 
-/** The message without what agents like to put around it, and with the line that is added to it. */
+/** Strips quotes and code fences, which agents like to add, and appends the trailer. */
 export function normalizeCommitMessage(raw: string, trailer: string | null): string {
   const plain = raw
     .replaceAll('\r\n', '\n')

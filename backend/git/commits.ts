@@ -1,19 +1,19 @@
 import type { GitLogCommit } from '@shared/contract/git.ts'
 import { runGit } from './run-git.ts'
 
-/** Begins each commit in an output that holds other things too. */
+/** Marks the start of a commit in output that has other lines too. */
 export const COMMIT_MARK = '\x01'
 const FIELDS = ['%H', '%h', '%P', '%an', '%cI', '%D', '%s', '%B']
 export const COMMIT_FIELDS = FIELDS.length
-/** Asked for with `-z`; every field ends with a NUL. */
+/** For `git log -z`; every field ends with a NUL. */
 export const COMMIT_FORMAT = `--format=%x01${FIELDS.join('%x00')}%x00`
 export const LOG_OPTIONS = ['-z', '--no-color', '--no-show-signature', '--decorate=full', COMMIT_FORMAT]
 
-/** A long message is told in part where hundreds of commits ride in one answer. */
+/** Graphs hold hundreds of commits, so long messages are cut. */
 const MAX_MESSAGE = 4000
 
 export interface DescribedCommit extends GitLogCommit {
-  /** Whole names of the refs that point at it, without HEAD. */
+  /** Full names of the refs that point at the commit, without HEAD. */
   refs: string[]
 }
 
@@ -42,11 +42,11 @@ export function parseCommit(fields: readonly string[], maxMessage = MAX_MESSAGE)
   }
 }
 
-/** Reads a log of nothing but commits. */
+/** Parses the output of `git log` with `LOG_OPTIONS`. */
 export function parseLog(output: string, maxMessage?: number): DescribedCommit[] {
   const items = output.split('\0')
   const commits: DescribedCommit[] = []
-  // Between two commits stands one more NUL.
+  // Git puts one more NUL between two commits.
   for (let i = 0; i < items.length; i++) {
     if (!items[i]!.startsWith(COMMIT_MARK)) continue
     commits.push(parseCommit(items.slice(i, i + COMMIT_FIELDS), maxMessage))
@@ -59,7 +59,7 @@ export function withoutRefs({ refs: _, ...commit }: DescribedCommit): GitLogComm
   return commit
 }
 
-/** The newest commits that the given ones lead back to; those that are gone are left out. */
+/** The newest commits reachable from `starts`. Missing ones are ignored. */
 export async function readLog(
   cwd: string,
   starts: readonly string[],
@@ -73,7 +73,7 @@ export async function readLog(
   )
 }
 
-/** With whole messages: the last one is written on when its commit is undone or amended. */
+/** Returns whole messages, because the last one is edited when its commit is undone or amended. */
 export async function readRecentCommits(cwd: string, limit: number): Promise<GitLogCommit[]> {
   return (await readLog(cwd, ['HEAD'], limit, Infinity)).map(withoutRefs)
 }

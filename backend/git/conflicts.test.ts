@@ -17,7 +17,7 @@ afterEach(() => repo.remove())
 const status = () => repo.git('status', '--porcelain').trimEnd().split('\n')
 const read = (path: string) => readFileSync(join(cwd, path), 'utf8')
 
-test('nothing is put aside for a merge, whatever the person set for their own: agents write there meanwhile', async () => {
+test('a merge never stashes local changes, whatever `merge.autoStash` says: agents may be writing them', async () => {
   repo.git('config', 'merge.autoStash', 'true')
   repo.write('file', 'base')
   repo.commit('base')
@@ -31,7 +31,7 @@ test('nothing is put aside for a merge, whatever the person set for their own: a
   expect(read('file')).toBe('mine')
 })
 
-test('a merge, a rebase and a picked commit stop at conflicts, go on when they are settled, or end as if never begun', async () => {
+test('a merge, a rebase and a cherry-pick stop at conflicts, and can be continued or aborted', async () => {
   repo.write('file', 'base\r\n')
   repo.commit('base')
   repo.git('checkout', '-q', '-b', 'other')
@@ -51,7 +51,7 @@ test('a merge, a rebase and a picked commit stop at conflicts, go on when they a
     expect((await gitChanges.abortOperation({ cwd })).stashed).toEqual([])
     expect([repo.git('rev-parse', 'HEAD').trim(), read('file')]).toEqual([ours, 'ours\r\n'])
 
-    // An agent may have gone on there meanwhile.
+    // An agent may have edited the file meanwhile.
     await begin()
     repo.write('file', `${read('file')}work of an agent\r\n`)
     expect((await gitChanges.abortOperation({ cwd })).stashed).toEqual(['file'])
@@ -91,7 +91,7 @@ test('a merge, a rebase and a picked commit stop at conflicts, go on when they a
   expect(status()).toEqual([''])
 })
 
-test('a side that is taken as a whole keeps its own line ends', async () => {
+test('resolving with one whole side keeps the line ends of that side', async () => {
   repo.write('file', 'base\n')
   repo.commit('base')
   repo.git('checkout', '-q', '-b', 'other')
@@ -107,7 +107,7 @@ test('a side that is taken as a whole keeps its own line ends', async () => {
 })
 
 test.each([
-  // The other branch writes line feeds.
+  // Only the other branch uses line feeds.
   [
     'one kind of line ends',
     'a\r\nb\r\nc\r\n',
@@ -146,7 +146,7 @@ test.each([
   expect(readFileSync(join(cwd, 'file'), 'latin1')).toBe(merged)
 })
 
-test('a rebase takes no merge apart in which something was settled by hand', async () => {
+test('a rebase is refused when it would drop a merge with manually resolved conflicts', async () => {
   repo.write('file', 'a\n')
   repo.commit('first')
   for (const name of ['theirs', 'plain']) {
@@ -170,7 +170,7 @@ test('a rebase takes no merge apart in which something was settled by hand', asy
   expect(read('file')).toContain('settled')
 })
 
-test('of a conflict that is too long to edit one side is chosen, not shown as the whole', async () => {
+test('a conflict in a very long file can only be resolved by choosing a side', async () => {
   const long = 'a line of text\n'.repeat(1_800_000)
   repo.write('file', long)
   repo.commit('first')
@@ -187,7 +187,7 @@ test('of a conflict that is too long to edit one side is chosen, not shown as th
   })
 })
 
-test('a status that is asked for while git writes the files of a merge shows none of them as deleted', async () => {
+test('a status read during a merge shows no files as deleted', async () => {
   repo.write('.gitattributes', 'file filter=slow\n')
   repo.write('file', 'a\n')
   repo.commit('first')
@@ -195,7 +195,7 @@ test('a status that is asked for while git writes the files of a merge shows non
   repo.write('file', 'b\n')
   repo.commit('second')
   repo.git('switch', '-q', 'main')
-  // Git has taken the old file away by then.
+  // Git has deleted the old file when the filter runs.
   const begun = join(repo.folder, 'begun')
   await repo.trust()
   repo.git('config', 'filter.slow.smudge', `touch '${begun}'; sleep 0.7; cat`)
@@ -206,7 +206,7 @@ test('a status that is asked for while git writes the files of a merge shows non
   expect(shown).toMatchObject({ staged: [], unstaged: [] })
 })
 
-test('a merge calls our own branches as the window does', async () => {
+test('merge messages name our branches without their prefix', async () => {
   repo.write('file', 'a\n')
   repo.commit('first')
   repo.git('checkout', '-q', '-b', 'velmora/fix')

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { createFewAtOnce } from './few-at-once.ts'
 
-test('what was asked last goes first, a failure gives its place back, and so does what takes long', async () => {
+test('the newest call runs first; a failed or slow call frees its slot', async () => {
   vi.useFakeTimers()
   const fewAtOnce = createFewAtOnce(2)
   const begun: string[] = []

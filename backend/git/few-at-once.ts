@@ -1,11 +1,11 @@
 import { availableParallelism } from 'node:os'
 
-/** Who takes longer, be it for a hook or a huge repository, keeps nobody waiting any more. */
+/** A call that takes longer, such as a hook or a huge repository, frees its slot so that others needn't wait. */
 const LONG_MS = 1000
 
 /**
- * Lets only so many programs start at once: each start holds up the process that does it. What was asked last goes first, as
- * somebody looks at it now; a list of all repositories can wait.
+ * Limits how many processes start at once, because each start blocks this process. The newest call goes first: a person waits for
+ * that, while a list of all repositories can wait.
  */
 export function createFewAtOnce(places = Math.max(4, availableParallelism())) {
   const waiting: (() => void)[] = []

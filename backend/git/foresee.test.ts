@@ -30,9 +30,9 @@ const foresee = () =>
     isForeseen({ by: 'rebase', name: 'other' }),
   ])
 
-test('tells what git would refuse, as git does, and leaves everything as it is', async () => {
+test('predicts what git would refuse, and changes nothing', async () => {
   expect(await foresee()).toEqual([true, true, true, true])
-  // Neither of the other branches has another version of it.
+  // Neither branch contains this new file.
   repo.write('new', 'x\n')
   expect(await foresee()).toEqual([true, true, true, true])
   repo.write('file', 'half done\n')
@@ -49,7 +49,7 @@ test('tells what git would refuse, as git does, and leaves everything as it is',
   repo.git('switch', '-q', '--detach', 'old')
 })
 
-test('one commit is picked without what lies below it, and not where it is already', async () => {
+test('a cherry-pick is predicted from that commit alone, and is impossible when its change is there already', async () => {
   const pick = (name: string) => foreseeChange({ cwd: repo.cwd, by: 'cherryPick', name })
   expect([await pick('other'), await pick('HEAD')]).toEqual([{ conflicts: [] }, null])
   repo.write('file', 'ours\n')
@@ -66,7 +66,7 @@ test('one commit is picked without what lies below it, and not where it is alrea
   })
 })
 
-test('a bisect and a submodule at another commit keep git from nothing', async () => {
+test('a bisect or a submodule at another commit prevents nothing', async () => {
   const parts = join(repo.cwd, 'parts')
   repo.git('clone', '-q', repo.cwd, parts)
   repo.git('add', 'parts')
@@ -79,7 +79,7 @@ test('a bisect and a submodule at another commit keep git from nothing', async (
   repo.git('switch', '-q', 'other')
 })
 
-test('a branch that is checked out elsewhere or holds nothing new changes nothing, and conflicts do', async () => {
+test("a branch that is checked out elsewhere can't be switched to, and conflicts of a merge are listed", async () => {
   repo.git('worktree', 'add', '-q', join(repo.folder, 'there'), 'other')
   expect(await foresee()).toEqual([false, true, true, true])
   expect(await isForeseen({ by: 'merge', name: 'old' })).toBe(false)

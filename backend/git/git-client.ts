@@ -3,8 +3,8 @@ import { TaskClient } from '../task-client.ts'
 import type { GitTasks } from './git-tasks.ts'
 import type { WorktreeChange } from './worktrees/worktree-leases.ts'
 
-/** The argument that makes our own program the git process. */
+/** Argument that starts the backend's program as the git process. */
 export const GIT_PROCESS = 'git-process'
 
-/** It also tells what changes in the checkouts that are watched. */
+/** Runs git tasks in the git process, which also reports changes in watched checkouts. */
 export const gitClient = new TaskClient<GitTasks, WorktreeChange>(GIT_PROCESS, UNANSWERED, 'unanswered')

@@ -16,7 +16,7 @@ import { LinkedWorktrees, TERMINAL_IS_USED } from './worktrees/linked-worktrees.
 import { type Lease, LEASE_MS } from './worktrees/worktree-leases.ts'
 import { worktreeCopyHandlers } from './worktrees/worktree-copies.ts'
 
-/** The repositories of projects. */
+/** Commands of the page that read and change the repositories of projects. */
 export function createGitService(
   backend: Backend,
   {
@@ -34,25 +34,25 @@ export function createGitService(
     noteMerged,
     notePushed,
   }: {
-    /** Those of the person's accounts at the remotes of a folder. */
+    /** Logins of the person's forge accounts for the remotes of a folder. */
     findLogins: (cwd: string) => Promise<GitLogin[]>
-    /** Hears what became of the worktree of a thread. */
+    /** Called when the worktree of a thread was merged or deleted. */
     endWorktree: (threadId: string, end: 'merged' | 'discarded') => void
-    /** The line with which commits in a folder say what they are for. */
+    /** Line that is added to commit messages in a folder, such as the id of its task. */
     trailerIn: (cwd: string) => string | null
     archiveThreadsIn: (folder: string) => void
-    /** The name of a thread that is at work in a folder. */
+    /** The title of a thread whose agent is working in a folder. */
     findWorkerIn: (folder: string) => string | null
     titleOfThread: (threadId: string) => string | null
     stopThreadsIn: (folder: string) => void
     endIdleAgentsIn: (folder: string) => Promise<void>
     stopTerminalsIn: (folder: string) => Promise<void>
     isTerminalUsedIn: (folder: string) => boolean
-    /** Hears which worktree is gone, and why. */
+    /** Called after a worktree was removed. */
     leaveWorktree: (path: string, reason: 'merged' | 'deleted') => void
-    /** Hears that the work in a worktree was merged, also when that stays. */
+    /** Called after the work of a worktree was merged, also when the worktree is kept. */
     noteMerged: (path: string) => void
-    /** Called after each push from here: the forge then tells something new about the pull requests on show. */
+    /** Called after each push, so that pull requests on show are read again. */
     notePushed: () => void
   },
 ): Service {
@@ -74,7 +74,7 @@ export function createGitService(
       : reason === 'merged' && isTerminalUsedIn(path) && TERMINAL_IS_USED
     if (kept && !isAsked) return { kept, worktrees: await worktrees.list(projectCwd) }
     if (worker) stopThreadsIn(path)
-    // Windows keeps a folder in which a program works, be it an agent that does nothing.
+    // Windows can't delete a folder in which a program runs, even an idle agent.
     if (process.platform === 'win32')
       await Promise.all([endIdleAgentsIn(path), ...(isAsked ? [stopTerminalsIn(path)] : [])])
     const removed = await worktrees.remove(projectCwd, path, !isAsked)
@@ -83,7 +83,7 @@ export function createGitService(
     if (readSettings(backend.database.documents).gitArchiveThreadsOnEnvRemoval) archiveThreadsIn(path)
     return removed
   }
-  /** Where a remote refuses the person's own login, their account's token may open it. */
+  /** Tries again with the tokens of the person's forge accounts when the remote refuses the system's own login. */
   async function atRemote<N extends keyof typeof remoteChanges>(
     name: N,
     request: Parameters<GitTasks[N]>[0],
@@ -106,10 +106,10 @@ export function createGitService(
   gitClient.onNews = change => backend.emit('git:worktree-changed', change)
   const watched = new Map<string, { lease: Lease; at: number }>()
   const keyOf = ({ cwd, leaseId }: Lease) => `${leaseId} ${cwd}`
-  // What has changed until they are watched again nobody has seen.
+  // The git process ended unexpectedly: watch again, and report a change because some may have been missed.
   gitClient.onLost = () =>
     watched.forEach(({ at, lease }, key) => {
-      // A page that went without a word.
+      // The lease has expired: its page closed without ending the watch.
       if (performance.now() - at > LEASE_MS) return void watched.delete(key)
       gitClient.run('watchWorktree', lease).then(
         () => backend.emit('git:worktree-changed', { cwd: lease.cwd, refsChanged: true }),
@@ -156,7 +156,7 @@ export function createGitService(
       push_git_repository: request => afterPush(atRemote('pushRepository', request)),
       sync_git_repository: request => afterPush(atRemote('syncRepository', request)),
       async stop_git_remote(request) {
-        // What waits for a forge before git begins does so here.
+        // Stops what runs in this process, such as the creation of a pull request before git starts.
         await stopAtRemote(request)
         return await gitClient.run('stopAtRemote', request)
       },
@@ -203,10 +203,10 @@ export function createGitService(
         worktrees.setTarget(worktreePath, merge.targetBranch)
         if (threadId) endWorktree(threadId, 'merged')
         noteMerged(worktreePath)
-        // What git ignores wasn't merged, such as keys that somebody wrote there, nor what was written since.
+        // The worktree is kept when it has files that weren't merged: ignored ones, such as keys, or newer changes.
         const { kept, worktrees: left } = keepWorktree
           ? { kept: null, worktrees: await worktrees.list(projectCwd) }
-          : // The work has arrived, also when its old folder can't be removed.
+          : // The merge is done, so a worktree that can't be removed is reported and not an error.
             await removeWorktree(projectCwd, worktreePath, 'merged', false).catch(async (error: unknown) => ({
               kept: toErrorMessage(error),
               worktrees: await worktrees.list(projectCwd),
@@ -250,7 +250,7 @@ export function createGitService(
       },
       ...worktreeCopyHandlers,
       list_git_worktrees({ cwd }) {
-        // Not before somebody asks: until then the records may need a repair.
+        // Runs once, when the first list is asked for.
         settled ??= new RemovalNotes(backend).settleAll()
         return worktrees.list(cwd)
       },

@@ -59,7 +59,7 @@ import {
 
 type Changes = typeof gitChanges
 
-/** Changes of one checkout run one after the other. */
+/** Runs the changes of one checkout one after the other. */
 function aloneInRepository(changes: Changes): Changes {
   const entries = Object.entries(changes).map(([name, change]) => [
     name,
@@ -68,7 +68,7 @@ function aloneInRepository(changes: Changes): Changes {
   return Object.fromEntries(entries) as Changes
 }
 
-/** What speaks with remotes may be given logins for them, and can be stopped by its folder. */
+/** Lets calls to remotes use the given logins, and be stopped by their folder. */
 function withGivenLogins(changes: typeof remoteChanges): typeof remoteChanges {
   const entries = Object.entries(changes).map(([name, change]) => [
     name,
@@ -88,7 +88,7 @@ const alone =
   (request: R): Promise<T> =>
     runAlone(request.cwd, () => change(request))
 
-/** What the git process can do: plain data in, plain data out. */
+/** All tasks of the git process. Arguments and results are sent as JSON. */
 export function createGitTasks(report: (change: WorktreeChange) => void) {
   const leases = new WorktreeLeases(report)
   const whileReading = <T>(cwd: string, read: () => Promise<T>) =>

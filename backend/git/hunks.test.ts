@@ -24,7 +24,7 @@ const text = (changed: Record<number, string>, end = '\n') =>
 test.each([
   ['line feeds', '\n', 'a.txt'],
   ['the line ends of Windows', '\r\n', 'a b"\\ü.txt'],
-])('stages one of two changes and takes it back, with %s', async (_, end, path) => {
+])('stages one of two hunks and unstages it, with %s', async (_, end, path) => {
   repo.git('config', 'core.autocrlf', 'false')
   put(path, text({}, end), text({ 2: 'third', 17: 'more\nlast' }, end))
   const cr = end.slice(0, -1)
@@ -56,7 +56,7 @@ test.each([
   expect(indexOf('file')).toBe(staged)
 })
 
-test('refuses what is no longer as the person saw it', async () => {
+test('refuses a hunk that has changed since it was shown', async () => {
   put('file', 'a\nb\n', 'a\nc\n')
   const hunk = { oldStart: 1, newStart: 1, oldLines: ['b'], newLines: ['seen'] }
   await expect(gitChanges.toggleHunk({ cwd, path: 'file', staged: false, hunk })).rejects.toThrow(

@@ -6,16 +6,16 @@ import { GitError, runGit } from './run-git.ts'
 import { readWorktree } from './worktrees/worktree-changes.ts'
 
 const CONTEXT = 3
-/** One character a byte: what is written into the index has the bytes of the file, whatever they mean. */
+/** Reads files as Latin-1, one character a byte, so that any encoding is staged unchanged. */
 const BYTES = 'latin1'
 
-/** Git reads any name in this form. */
+/** Git's quoted form, which can hold any file name. */
 const quotePath = (path: string) =>
   `"${path.replace(/[^ !#-[\]-~]/gu, sign =>
     [...Buffer.from(sign)].map(byte => `\\${byte.toString(8).padStart(3, '0')}`).join(''),
   )}"`
 
-/** Each line with its end. */
+/** Splits a text into lines with their line ends. */
 export const splitWhole = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []
 const sign = (lines: readonly string[], mark: string) =>
   lines
@@ -33,7 +33,7 @@ const takeHunk = (sides: Sides, { oldStart, newStart, oldLines, newLines }: GitH
 const isSame = (some: readonly string[], others: readonly string[]) =>
   some.length === others.length && some.every((line, i) => line === others[i])
 
-/** A patch of this hunk alone. What stands around it is taken from the side that the index has now. */
+/** A patch with only this hunk. Its context comes from the side that is in the index now. */
 function writePatch(path: string, sides: Sides, hunk: GitHunk, indexIsNew: boolean): string {
   const changed = takeHunk(sides, hunk)
   const [around, start, count] = indexIsNew
@@ -60,11 +60,11 @@ function writePatch(path: string, sides: Sides, hunk: GitHunk, indexIsNew: boole
 export interface ChangeHunk {
   cwd: string
   path: string
-  /** It is staged, and taken back; else it is staged now. */
+  /** Whether the hunk is staged now, and is to be unstaged. */
   staged: boolean
   hunk: GitHunk
 }
-/** Stages a part of what changed in a file, or takes a staged part back. */
+/** Stages or unstages a single hunk. */
 export async function toggleHunk({ cwd, path, staged, hunk }: ChangeHunk): Promise<GitWorktreeSnapshot> {
   const { root } = await requireRepository(cwd)
   const bytes = await readWholePatch(root, path, staged)

@@ -5,12 +5,12 @@ import { trustOwnRepository } from './own-programs.ts'
 import { requireRepository } from './repository.ts'
 import { runGit } from './run-git.ts'
 
-/** Makes a folder a repository, with the branch that the person's settings name. */
+/** Creates a repository with the default branch of the person's git settings. */
 export async function initRepository({ cwd }: { cwd: string }): Promise<null> {
-  // Git takes over the configuration that an unpacked folder brings.
+  // An unpacked archive may contain a `.git` folder, whose settings must not be trusted.
   const isNew = !existsSync(join(cwd, '.git'))
   await runGit(cwd, ['init', '--quiet'])
-  // Until now the folder may have been part of a repository above it.
+  // Skips the cache: the folder may have belonged to a repository above it until now.
   if (isNew) await trustOwnRepository(await inOneCommand(() => requireRepository(cwd)))
   return null
 }

@@ -5,7 +5,7 @@ import { findCommit, type Repository } from './repository.ts'
 import { overwrittenError, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 
-/** What both sides give together, and the files in which they conflict. Nothing has changed by it. */
+/** Merges two commits in memory: the resulting tree, and the files in conflict. */
 export async function tryMerge(
   root: string,
   ours: string,
@@ -18,7 +18,9 @@ export async function tryMerge(
   return { tree, conflicts }
 }
 
-/** Whether the branch only moves on: not where the person wants a commit for every merge. For pulls they may have set it otherwise. */
+/**
+ * Whether a merge would only move the branch forward. The settings `merge.ff` and `pull.ff` may demand a merge commit instead.
+ */
 export async function isFastForward(
   root: string,
   base: string,
@@ -28,7 +30,7 @@ export async function isFastForward(
   if (base !== before) return false
   for (const setting of isPull ? ['pull.ff', 'merge.ff'] : ['merge.ff']) {
     const asked = runGit(root, ['config', '--type=bool', setting], { goodCodes: [1] })
-    // Git can't read "only" as one of the two.
+    // `only` is no boolean, and git fails to read it as one.
     const value = (await asked.catch(() => 'only')).trim()
     if (value) return value !== 'false'
   }
@@ -38,10 +40,10 @@ export async function isFastForward(
 export interface MergedTree {
   before: string
   tree: string
-  /** The branch only moves on: what is staged may stay. */
+  /** Whether it is a fast-forward, during which staged changes may stay. */
   isAhead: boolean
 }
-/** Changes over which git begins no merge. It is asked on a copy of what is staged there, so that nothing moves. */
+/** Finds uncommitted changes because of which git would refuse a merge. Tried on a copy of the index, so nothing changes. */
 export async function findInTheWay(
   { root, gitDir }: Repository,
   { before, tree, isAhead }: MergedTree,
@@ -49,7 +51,7 @@ export async function findInTheWay(
   const { entries } = await readGitStatus({ root }, 'all')
   const conflicted = entries.filter(({ conflictStatus }) => conflictStatus)
   if (conflicted.length) return { entries: conflicted, refusal: '' }
-  // A commit of the merge would take along what is staged.
+  // The merge commit would include what is staged.
   const staged = isAhead ? [] : entries.filter(({ stagedKind }) => stagedKind)
   const refusal = await withOwnIndex(gitDir, async env => {
     await runGit(root, ['update-index', '-q', '--refresh'], { env, goodCodes: [1] })
@@ -66,8 +68,8 @@ export async function findInTheWay(
 }
 
 /**
- * Where git itself finds a change in the way of a merge, it sets the whole folder back to how that was a moment before, and with that
- * goes what an agent writes meanwhile. So it is asked to merge only where nothing is in the way.
+ * Refuses a merge that uncommitted changes prevent. When git finds them itself, it may reset the whole folder to a moment before,
+ * and what an agent wrote meanwhile would be lost.
  */
 export async function requireMergeRoom(
   repository: Repository,
@@ -80,12 +82,12 @@ export async function requireMergeRoom(
   if (!before || !other) return
   const base = (await runGit(root, ['merge-base', before, other], { goodCodes: [1] })).trim()
   if (!base || base === other) return
-  // An older git can't try it, and doesn't set anything back either.
+  // Git before 2.38 has no `merge-tree --write-tree`, and doesn't reset the folder either.
   const merged = await tryMerge(root, before, other).catch(() => null)
   if (!merged) return
   const isAhead = !noFf && (await isFastForward(root, base, before, isPull))
   const found = await findInTheWay(repository, { before, tree: merged.tree, isAhead })
-  // Git refuses at once while conflicts are open.
+  // With open conflicts git refuses at once, with a message of its own.
   if (!found?.entries.length || found.entries[0]!.conflictStatus) return
   const known = found.entries.filter(({ unstagedKind }) => unstagedKind !== 'untracked')
   const inTheWay = known.length ? known : found.entries

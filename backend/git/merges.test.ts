@@ -20,7 +20,7 @@ afterEach(() => repo.remove())
 const status = () => repo.git('status', '--porcelain').trimEnd().split('\n')
 const read = (path: string) => readFileSync(join(cwd, path), 'utf8')
 
-/** Makes `other` and `main` differ in files that merge without a conflict; `notes` is changed in neither. */
+/** `other` and `main` differ in files that merge without a conflict; neither changes `notes`. */
 function branchOff(): void {
   repo.write('file', 'a\n')
   repo.write('notes', 'a\n')
@@ -39,7 +39,7 @@ test.each([
   ['picked commit', 'prepare-commit-msg', () => tasks.cherryPickCommit({ cwd, sha: 'other' })],
   ['reverted commit', 'prepare-commit-msg', () => tasks.revertCommit({ cwd, sha: 'HEAD' })],
   ['pull', 'commit-msg', () => tasks.pullRepository({ cwd, limit: 1 })],
-])('a %s is undone when its hook is stopped, and not what was written meanwhile', async (_, hook, run) => {
+])('a %s is undone when its hook is stopped, and keeps files written meanwhile', async (_, hook, run) => {
   branchOff()
   repo.git('config', 'branch.main.remote', '.')
   repo.git('config', 'branch.main.merge', 'refs/heads/other')
@@ -56,7 +56,7 @@ test.each([
   expect(await readOperation(join(cwd, '.git'), [])).toBeNull()
 })
 
-test('a stopped rebase is undone, and what was written meanwhile stays', async () => {
+test('a stopped rebase is undone and keeps changes made meanwhile', async () => {
   branchOff()
   await repo.trust()
   repo.git('config', 'core.hooksPath', '.git/hooks')
@@ -74,7 +74,7 @@ test('a stopped rebase is undone, and what was written meanwhile stays', async (
   expect(repo.git('log', '--format=%s').trim().split('\n')).toEqual(['ours', 'theirs', 'first'])
 })
 
-test('a merge that is undone is one again when it is committed, and can be left', async () => {
+test('a merge that was undone is a merge again when committed, and can be aborted', async () => {
   repo.write('file', 'base')
   repo.commit('base')
   repo.git('checkout', '-q', '-b', 'other')
@@ -89,7 +89,7 @@ test('a merge that is undone is one again when it is committed, and can be left'
   await gitChanges.commitChanges({ cwd, message: 'Again', noVerify: false, autoStageAll: false })
   expect(parents()).toBe(before)
   await gitChanges.undoCommit({ cwd })
-  // Git would forget the merge, and the stash doesn't know of it.
+  // A stash would end the merge without recording it.
   const stash = gitChanges.createStash({ cwd, message: null, includeUntracked: true })
   await expect(stash).rejects.toThrow('A merge is under way here. Continue or abort it first.')
   repo.git('merge', '--abort')
@@ -97,7 +97,7 @@ test('a merge that is undone is one again when it is committed, and can be left'
   expect(repo.git('log', '-1', '--format=%s').trim()).toBe('base')
 })
 
-test("a merge isn't undone when that would lose what was changed since", async () => {
+test("a merge isn't aborted when that would lose newer changes", async () => {
   repo.write('file', 'base')
   repo.write('notes', 'base')
   repo.commit('base')
@@ -118,7 +118,7 @@ test("a merge isn't undone when that would lose what was changed since", async (
   expect(repo.git('status', '--porcelain')).toBe('')
 })
 
-test('an aborted merge also gives back files that git could not merge, and keeps what was written there', async () => {
+test('aborting a merge restores binary and deleted files, and stashes what was written to them', async () => {
   repo.write('.gitattributes', 'image -merge')
   for (const file of ['image', 'deleted']) repo.write(file, 'base\n')
   repo.commit('base')
@@ -145,7 +145,7 @@ test('an aborted merge also gives back files that git could not merge, and keeps
   expect(repo.git('show', 'stash:image', 'stash:deleted')).toBe('work of an agent\n'.repeat(2))
 })
 
-test('a commit of which nothing is left once its conflicts are settled is done with', async () => {
+test('continuing ends a cherry-pick or revert that has no changes left', async () => {
   repo.write('file', 'one')
   repo.commit('one')
   repo.write('file', 'two')
@@ -162,7 +162,7 @@ test('a commit of which nothing is left once its conflicts are settled is done w
   }
 })
 
-test('what was written since in other files stays when a revert or a rebase is undone', async () => {
+test('aborting a revert or a rebase keeps changes in other files', async () => {
   repo.write('file', 'one')
   repo.write('notes', 'base')
   repo.commit('one')
@@ -185,7 +185,7 @@ test('what was written since in other files stays when a revert or a rebase is u
   repo.write('file', 'four')
   repo.commit('four')
   await gitChanges.rebaseBranch({ cwd, onto: 'main' })
-  // Somebody was asked about the commit before this one, or about something else.
+  // The request was meant for the previous commit, or for another operation.
   for (const [end, asked] of [
     [gitChanges.skipOperation, { kind: 'rebase', step: 2 }],
     [gitChanges.abortOperation, { kind: 'merge' }],
@@ -198,7 +198,7 @@ test('what was written since in other files stays when a revert or a rebase is u
   expect([read('file'), read('notes'), read('new')]).toEqual(['four', 'mine', 'mine'])
   expect(repo.git('status', '--porcelain', '--branch').trim()).toBe('## other\n M notes')
 
-  // What was put aside when it began is back, too; a new file where the branch has one of its own stays.
+  // The changes that autostash set aside are restored. An abort that would overwrite a new file is refused.
   repo.write('later', 'theirs')
   repo.commit('later')
   repo.git('config', 'rebase.autoStash', 'true')

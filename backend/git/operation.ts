@@ -14,28 +14,28 @@ const exists = (...path: string[]) =>
     () => false,
   )
 
-/** What git switches and rebases in no more until it is ended. During a bisect it does. */
+/** Whether an unfinished operation prevents a switch or a rebase. A bisect doesn't. */
 export async function isHeldByOperation(gitDir: string): Promise<boolean> {
   const operation = await readOperation(gitDir, [])
   return operation !== null && operation.kind !== 'bisect'
 }
 
 const NAMES = { merge: 'A merge', rebase: 'A rebase', cherryPick: 'A cherry-pick', revert: 'A revert' }
-/** One after the other: git would forget a merge that is put into a stash, and begin some of the others in the middle of a rebase. */
+/** Refuses a second operation: git would lose a merge that is stashed, and start a cherry-pick in the middle of a rebase. */
 export async function requireNothingBegun(gitDir: string): Promise<void> {
   const operation = await readOperation(gitDir, [])
   if (operation && operation.kind !== 'bisect')
     throw new GitError(`${NAMES[operation.kind]} is under way here. Continue or abort it first.`)
 }
 
-/** Whether changes wait outside the files until an operation ends, as `--autostash` has git put them aside. */
+/** Whether `--autostash` has set changes aside until an operation ends. */
 export async function hasAutostash(gitDir: string): Promise<boolean> {
   const places = ['rebase-merge/autostash', 'rebase-apply/autostash', 'MERGE_AUTOSTASH']
   return (await Promise.all(places.map(place => exists(gitDir, place)))).includes(true)
 }
 
 const shortName = (ref: string | null) => ref?.replace(/^refs\/(heads|remotes)\//, '')
-/** Git keeps only the commit, and tells the name of its branch where it notes what `HEAD` was. */
+/** Name of the branch that is rebased onto. Git stores only its commit, but writes the name into HEAD's log. */
 async function readOnto(gitDir: string, folder: string): Promise<string | undefined> {
   const commit = await read(gitDir, folder, 'onto')
   if (!commit) return undefined
@@ -44,7 +44,7 @@ async function readOnto(gitDir: string, folder: string): Promise<string | undefi
   const name = shortName(start?.split('(start): checkout ')[1] ?? commit)!
   return name === commit ? commit.slice(0, 8) : name
 }
-/** Git calls it "Reapply" when a revert is taken back. */
+/** Git names the revert of a revert "Reapply". */
 function findReverted(message: string): string | undefined {
   const [, verb, subject] = /^(Revert|Reapply) "(.+)"$/m.exec(message) ?? []
   return verb === 'Reapply' ? `Revert "${subject}"` : subject
@@ -52,7 +52,7 @@ function findReverted(message: string): string | undefined {
 const count = (text: string | null) => (text && Number(text) ? Number(text) : undefined)
 
 const endingBySelf = new Set<string>()
-/** What is begun in here is settled or undone by us: nobody is to be asked for that meanwhile. */
+/** Hides an operation from the page while `run` works, because Orvo ends it itself. */
 export async function whileEndingBySelf<T>(gitDir: string, run: () => Promise<T>): Promise<T> {
   endingBySelf.add(gitDir)
   try {
@@ -61,11 +61,11 @@ export async function whileEndingBySelf<T>(gitDir: string, run: () => Promise<T>
     endingBySelf.delete(gitDir)
   }
 }
-/** What waits for the person in a checkout. */
+/** The operation that waits for the person in a checkout. */
 export const readWaiting = async (gitDir: string, conflictedPaths: string[]): Promise<GitOperation | null> =>
   endingBySelf.has(gitDir) ? null : await readOperation(gitDir, conflictedPaths)
 
-/** What was begun in a checkout. */
+/** The unfinished operation of a checkout, such as a merge or a rebase. */
 export async function readOperation(gitDir: string, conflictedPaths: string[]): Promise<GitOperation | null> {
   for (const folder of ['rebase-merge', 'rebase-apply']) {
     if (!(await exists(gitDir, folder))) continue
@@ -91,13 +91,13 @@ export async function readOperation(gitDir: string, conflictedPaths: string[]): 
   ] as const
   for (const [mark, kind] of marks) {
     if (!(await exists(gitDir, mark))) continue
-    // Only the message that git prepared knows the name of what is merged, and what is taken back.
+    // Only git's prepared message names the merged branch or the reverted commit.
     const message = (await read(gitDir, 'MERGE_MSG')) ?? ''
     const onto = kind === 'merge' && /^Merge (?:remote-tracking )?(?:branch|tag) '([^']+)'/.exec(message)?.[1]
     const subject = kind === 'revert' && findReverted(message)
     return { kind, conflictedPaths, ...(onto && { onto }), ...(subject && { subject }) }
   }
-  // Between two commits of a sequence neither has a mark of its own.
+  // Between two commits of a sequence there is neither CHERRY_PICK_HEAD nor REVERT_HEAD.
   const next = await read(gitDir, 'sequencer', 'todo')
   if (next) return { kind: next.startsWith('revert') ? 'revert' : 'cherryPick', conflictedPaths }
   return null

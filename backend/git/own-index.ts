@@ -3,18 +3,18 @@ import { randomUUID } from 'node:crypto'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-/** A copy of what is staged in a checkout, which can be changed by itself; it belongs to whoever asked for it. */
+/** Copies a checkout's index to a temporary file, which the caller has to delete. */
 export async function copyIndex(gitDir: string): Promise<string> {
   const index = join(tmpdir(), `orvo-index-${randomUUID()}`)
   const original = join(gitDir, 'index')
   await copyFile(original, index)
-  // Git reads a file again that is as new as its list: a newer copy would hide an edit made right after a checkout.
+  // Keeps the index's time: git reads a file again only if it isn't older than the index, so a newer copy would hide an edit.
   const time = Math.floor((await stat(original)).mtimeMs / 1000)
   await utimes(index, time, time)
   return index
 }
 
-/** Runs git commands on such a copy: what is staged stays as it is. */
+/** Runs git commands on a copy of the index, so that what is staged stays as it is. */
 export async function withOwnIndex<T>(
   gitDir: string,
   work: (env: { GIT_INDEX_FILE: string }) => Promise<T>,

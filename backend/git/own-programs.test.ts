@@ -18,7 +18,7 @@ let cwd: string
 const ran = () => join(repo.folder, 'ran')
 const readRan = () =>
   existsSync(ran()) ? [...new Set(readFileSync(ran(), 'utf8').trim().split('\n'))].toSorted() : []
-/** Notes that it ran, and does what git expects of such a program. */
+/** A shell command that records its run and then does `deed`. */
 const program = (name: string, deed = 'false') => `echo ${name} >> '${ran()}'; ${deed}`
 beforeEach(() => {
   repo = new TestRepository()
@@ -30,7 +30,7 @@ afterEach(async () => {
   await repo.remove()
 })
 
-/** What somebody does with a project in a day. */
+/** Typical commands, which make git start all kinds of programs. */
 async function work(): Promise<void> {
   await readWorktree({ cwd })
   await readBlame({ cwd, path: 'file', rev: null, ignoreWhitespace: false })
@@ -44,7 +44,7 @@ async function work(): Promise<void> {
   await commitChanges({ cwd, message: 'One', noVerify: false, autoStageAll: true })
 }
 
-test('a repository runs the programs that it names only when the person trusts them', async () => {
+test("programs in a repository's settings run only when the person trusts them", async () => {
   repo.write('.gitattributes', 'file filter=a diff=a merge=a\n')
   repo.write('hooks/pre-commit', `#!/bin/sh\n${program('hook', 'true')}\n`)
   chmodSync(join(cwd, 'hooks/pre-commit'), 0o755)
@@ -73,7 +73,7 @@ test('a repository runs the programs that it names only when the person trusts t
   }
   for (const [key, value] of Object.entries({ ...programs, ...others })) repo.git('config', key, value)
   await work()
-  // Hooks belong to the commands that a person gives.
+  // Hooks run only with commands that a person gives.
   expect(readRan()).toEqual(['hook'])
 
   const repository = await requireRepository(cwd)
@@ -114,7 +114,7 @@ test.each(['hooks', '.git/hooks'])('a fetch runs no hook from %s', async folder 
   expect(readRan()).toEqual([])
 })
 
-test('a repository within the checkout runs none either, though git looks into it', async () => {
+test('programs of a nested repository need trust too, because git looks into it', async () => {
   const inner = join(cwd, 'inner')
   repo.commit('first')
   repo.git('init', '-q', inner)
@@ -155,7 +155,7 @@ test('only programs that may have come with the repository need trust', async ()
   for (const [key, value] of harmless) expect([key, await isAsked(key, value)]).toEqual([key, false])
   for (const [key, value] of others) expect([key, await isAsked(key, value)]).toEqual([key, true])
 
-  // The person's own helper stays in place of that of the repository.
+  // The person's own helper is used instead of the repository's.
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(repo.folder, 'global'))
   repo.git('config', '--global', 'credential.https://a.b.helper', '!mine')
   repo.git('config', 'credential.helper', '!theirs')
@@ -164,7 +164,7 @@ test('only programs that may have come with the repository need trust', async ()
     'credential.helper ',
     'credential.https://a.b.helper !mine',
   ])
-  // What is written into a repository of our own comes from the person's tools.
+  // A repository that Orvo created is trusted.
   const own = join(cwd, 'own')
   mkdirSync(own)
   await initRepository({ cwd: own })

@@ -6,20 +6,20 @@ import { dataFolder } from '../data-folder.ts'
 import { readPlainFile } from '../read-plain-file.ts'
 import { type AskGit, locateRepository, type Repository } from './locate-repository.ts'
 
-/** A key with its value, as git's configuration has it. */
+/** A key and its value in git's configuration. */
 export type Setting = readonly [key: string, value: string]
 
-/** Git's own merge of texts, for which it knows no name. */
+/** Git's default merge driver has no name, so this command stands in for it. */
 const TEXT_MERGE = 'git merge-file -q --marker-size=%L %A %O %B'
 const YES_OR_NO = /^(true|false|yes|no|on|off|\d*)$/i
 const LFS = /^git-lfs (clean|smudge|filter-process)( --skip)?( -- %f)?$/
-/** The plain name of a helper, which git looks for among the installed programs. */
+/** Name of a credential helper that git looks for among the installed programs. */
 const INSTALLED = /^[\w-]*$/
 
 /**
- * Settings by which git starts a program, each with what switches it off. `$&` is the setting's own name. Values of the last form start
- * no program that came with the repository. Hooks aren't among them, wherever `core.hooksPath` has them: `runGit` runs them only with
- * commands that a person gives, such as a commit.
+ * Settings by which git starts a program, each with the settings that disable it; `$&` is the setting's own key. Values that
+ * match `harmless` start no program of the repository. Hooks aren't listed, because `runGit` runs them only with commands that a
+ * person gives, such as a commit.
  */
 const PROGRAMS: readonly [setting: RegExp, off: Record<string, string>, harmless?: RegExp][] = [
   [/^core\.fsmonitor$/, { '$&': 'false' }, YES_OR_NO],
@@ -37,7 +37,7 @@ const PROGRAMS: readonly [setting: RegExp, off: Record<string, string>, harmless
   [/^merge\..*\.driver$/, { '$&': TEXT_MERGE }],
   [/^credential\.(.*\.)?helper$/, { 'credential.helper': '' }, INSTALLED],
   [/^gpg\.(.*\.)?(program|defaultkeycommand)$/, { '$&': 'false' }],
-  // Of these git takes the first value, which no later one replaces. So the remote, or its way, is closed.
+  // Git uses the first value of these, so they can't be overridden. The protocol or remote is disabled instead.
   [/^core\.gitproxy$/, { 'protocol.git.allow': 'never' }],
   [/^(remote\..*)\.(uploadpack|receivepack|vcs)$/, { '$1.vcs': 'settings-not-trusted' }],
   [/^protocol\.(ext\.)?allow$/, { 'protocol.ext.allow': 'never' }, /^never$/],
@@ -45,11 +45,11 @@ const PROGRAMS: readonly [setting: RegExp, off: Record<string, string>, harmless
 
 interface OwnPrograms {
   commonDir: string
-  /** The settings of the repository itself that start programs. */
+  /** Settings of the repository itself that start programs. */
   named: Setting[]
-  /** What has git leave them out. */
+  /** Settings that disable them. */
   off: Setting[]
-  /** Repositories within the checkout, in which git runs as well. */
+  /** Nested repositories, in which git runs as well. */
   inner: Repository[]
 }
 
@@ -70,13 +70,13 @@ function findPrograms(listed: string): Pick<OwnPrograms, 'named' | 'off'> {
       named.push([key, value])
       for (const [name, instead] of Object.entries(without)) off.push([key.replace(setting, name), instead])
     }
-    // The person's own programs go on.
+    // Overriding also hid the person's own programs, so they are set again.
     for (const { isOwn, key, value } of found) if (!isOwn) off.push([key, value])
   }
   return { named, off }
 }
 
-/** How git's index marks a file that is another repository, and an index that refers to a second one. */
+/** The mode of a nested repository in git's index, and the mark of a split index, whose other half isn't read here. */
 const [REPOSITORY, SECOND_INDEX] = [Buffer.from([0, 0, 0xe0, 0]), Buffer.from('link\0')]
 
 async function findInner({ root, gitDir }: Repository, ask: AskGit): Promise<Repository[]> {
@@ -90,7 +90,7 @@ async function findInner({ root, gitDir }: Repository, ask: AskGit): Promise<Rep
   return inner.filter(repository => repository !== null)
 }
 
-/** What was read of a repository, with the state of the files that it was read from. */
+/** What was read from a repository, valid while `state` is the same. */
 const known = new Map<string, { state: string; found: Promise<unknown> }>()
 function readOnce<T>(name: string, state: string, read: () => Promise<T>): Promise<T> {
   const before = known.get(name)
@@ -112,7 +112,7 @@ async function readPrograms(repository: Repository, ask: AskGit): Promise<OwnPro
   const config = texts.join('\0')
   const list = async () => findPrograms(await ask(root, ['config', '--list', '--show-scope', '-z']))
   const [programs, inner] = await Promise.all([
-    // Files that the configuration includes may change without it.
+    // Included files may change while the configuration itself doesn't.
     /\[include/i.test(config) ? list() : readOnce(gitDir, config, list),
     stats
       ? readOnce(index, [stats.size, stats.mtimeMs, stats.ctimeMs].join(), () => findInner(repository, ask))
@@ -121,7 +121,7 @@ async function readPrograms(repository: Repository, ask: AskGit): Promise<OwnPro
   return { commonDir, ...programs, inner }
 }
 
-/** The file that stands for the person's trust in a repository; without settings in any that it may ever have. */
+/** The file whose existence records the person's trust: in these settings, or in all of a repository's without `settings`. */
 const trustFile = (commonDir: string, settings: readonly Setting[] = []): string => {
   const name = createHash('sha256')
     .update(JSON.stringify([commonDir, settings]))
@@ -138,9 +138,9 @@ async function trust(commonDir: string, settings?: readonly Setting[]): Promise<
   await mkdir(join(file, '..'), { recursive: true, mode: 0o700 })
   await writeFile(file, commonDir)
 }
-/** For a repository that we make ourselves: what its configuration names comes from the person's own tools. */
+/** Trusts a repository that Orvo created: its settings come from the person's own tools. */
 export const trustOwnRepository = ({ commonDir }: Repository): Promise<void> =>
-  // On a full disk the repository is there all the same, and the person is asked.
+  // On a full disk the repository works all the same, and the person is asked later.
   trust(commonDir).catch(() => {})
 
 async function findUntrusted(
@@ -158,19 +158,19 @@ async function findUntrusted(
   return [...(isTrusted ? [] : [own]), ...within.flat()]
 }
 
-/** What has git start none of the programs that a repository names and the person hasn't agreed to. */
+/** Settings that disable all untrusted programs of a repository, passed to each git command. */
 export async function switchOffPrograms(repository: Repository, ask: AskGit): Promise<Setting[]> {
   return (await findUntrusted(repository, ask)).flatMap(({ off }) => off)
 }
 
 const describe = ({ named }: OwnPrograms) => named.map(([key, value]) => `${key} = ${value}`)
 
-/** The settings that are switched off, for the person to read. */
+/** The disabled settings as text, for the person to review. */
 export async function listUntrustedPrograms(repository: Repository, ask: AskGit): Promise<string[]> {
   return (await findUntrusted(repository, ask)).flatMap(describe)
 }
 
-/** Trusts the settings that the person has read, and no others that were written since. */
+/** Trusts the settings that the person has read, but none written since. */
 export async function trustPrograms(
   repository: Repository,
   read: readonly string[],

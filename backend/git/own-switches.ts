@@ -1,6 +1,6 @@
 import { findHead, findRepositoryFolder } from './branch-of-folder.ts'
 
-/** What the person does to branches here themselves, and so has agreed to for whoever works there. */
+/** Records checkouts and renames that the person made in Orvo, so that agents in the same folder go on without asking. */
 
 const switched = new Map<string, { head: string; at: number }>()
 export async function noteSwitch<T>(folder: string, work: Promise<T>): Promise<T> {
@@ -9,7 +9,7 @@ export async function noteSwitch<T>(folder: string, work: Promise<T>): Promise<T
   switched.set(file, { head: text, at: Date.now() })
   return result
 }
-/** Whether the folder is where the person has switched it to since then. */
+/** Whether the person checked out the folder's current branch here after `atMs`. */
 export function isSwitchedSince(folder: string, atMs: number): boolean {
   const { file, text } = findHead(folder)
   const last = switched.get(file)
@@ -27,7 +27,7 @@ export async function noteRename<T>(
   renames.push({ repository: findRepositoryFolder(folder), before, now, at: Date.now() })
   return result
 }
-/** What a branch is called that had this name then: another one may have it by now. */
+/** The current name of a branch that was called `branch` at `atMs`. Another branch may have that name by now. */
 export function nameNow(folder: string, branch: string, atMs: number): string {
   const repository = findRepositoryFolder(folder)
   const since = renames.filter(rename => rename.repository === repository && rename.at >= atMs)

@@ -6,7 +6,7 @@ import { findCommit, type Repository } from './repository.ts'
 import { GitError, lockedError, runGit } from './run-git.ts'
 import { currentBranch } from './worktrees/worktrees.ts'
 
-/** As git itself notes a stash of somebody whose name it doesn't know. */
+/** The identity that git itself uses for stashes when the person has none configured. */
 export const NOBODY = Object.fromEntries(
   ['AUTHOR', 'COMMITTER'].flatMap(as => [
     [`GIT_${as}_NAME`, 'git'],
@@ -14,14 +14,14 @@ export const NOBODY = Object.fromEntries(
   ]),
 )
 const TRIES = 2
-/** So git refuses before it changes any file. */
+/** Errors with which git refuses before it changes any file. */
 const WRITTEN_SINCE = /not uptodate|would be overwritten|would be removed/
 const LOCK_TRIES = 25
 const LOCK_MS = 200
-/** Files of many gigabytes are read whole, and stored, before they may go. */
+/** Large files have to be read and stored first. */
 const READS_FILES = { timeoutMs: 30 * 60_000 }
 
-/** An agent's own git commands lock what is staged for a moment. Git doesn't always say that it was that. */
+/** Retries while the index is locked, as agents' git commands do for a moment. Git's error doesn't always name the lock. */
 async function onceUnlocked<T>(gitDir: string, run: () => Promise<T>): Promise<T> {
   const lock = join(gitDir, 'index.lock')
   for (let tries = 1; ; tries++) {
@@ -30,7 +30,7 @@ async function onceUnlocked<T>(gitDir: string, run: () => Promise<T>): Promise<T
     } catch (error) {
       const { output } = error as GitError
       const isLocked = output.includes('index.lock') || existsSync(lock)
-      // It may just have gone.
+      // The lock may be gone by now, so an error without text is retried once.
       const isUnexplained = !output.trim() && tries === 1
       if (!isLocked && !isUnexplained) throw error
       if (tries === LOCK_TRIES) throw lockedError(lock, output)
@@ -56,7 +56,7 @@ async function writeCommit(root: string, tree: string, says: string, ...parents:
   return (await runGit(root, args, { env: isKnown ? {} : NOBODY })).trim()
 }
 
-/** Unless somebody put another one on top of it. */
+/** Drops a stash, unless a newer one is on top of it. */
 export async function takeBackStash(root: string, stash: string): Promise<void> {
   const [last] = (await runGit(root, ['stash', 'list', '--format=%H'])).split('\n')
   if (last === stash) await runGit(root, ['stash', 'drop', '--quiet'])
@@ -64,10 +64,10 @@ export async function takeBackStash(root: string, stash: string): Promise<void> 
 
 interface Recorded {
   stash: string
-  /** All that stands in it, new files among the others. */
+  /** The tree with all stashed files, new ones too. */
   tree: string
 }
-/** Changes neither the files nor what is staged. */
+/** Creates the stash commit. Files and index stay as they are. */
 async function record(
   { root, gitDir }: Repository,
   head: string,
@@ -79,7 +79,7 @@ async function record(
   const others = includeUntracked
     ? (await runGit(root, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0')
     : []
-  // What ends so is a repository of its own.
+  // A path that ends with a slash is a nested repository.
   const files = others.filter(path => path && !path.endsWith('/'))
   if (!files.length) return { stash: tracked, tree: `${tracked}^{tree}` }
 
@@ -103,9 +103,9 @@ async function record(
 }
 
 /**
- * Puts what isn't committed into a stash. Git's own command empties the folder a while after it has read it, and with that goes
- * what an agent writes in between: here a file only leaves the folder as it stands in the stash. False where git has nothing to put
- * away, as of a submodule.
+ * Stashes uncommitted changes. `git stash` clears the folder a while after reading it, and loses what an agent writes in between;
+ * here a file is only removed if it is the same in the stash. Returns false when there is nothing to stash, such as only a
+ * submodule's changes.
  */
 export async function putAway(
   repository: Repository,
@@ -127,12 +127,12 @@ export async function putAway(
         await runGit(root, ['read-tree', '-m', '-u', tree, 'HEAD'], { env })
       })
     } catch (error) {
-      // From here on the stash may be all that is left of some files.
+      // Some files may be gone from the folder, so the stash is kept.
       if (!WRITTEN_SINCE.test((error as GitError).output)) throw stashedError('some may still be here', error)
       await takeBackStash(root, stash)
       if (tries === TRIES)
         throw new GitError('Files are being written here just now, so nothing was stashed. Try again.')
-      // Some builds of git also take a file for changed that is as old as their list of files, to the second.
+      // Some builds of git take files as old as the index, to the second, for changed.
       await wait(1000)
       continue
     }
@@ -147,11 +147,11 @@ const listNames = async (root: string, args: readonly string[], env = {}) =>
   (await runGit(root, ['diff', '--name-only', '--no-renames', '-z', ...args], { env }))
     .split('\0')
     .filter(Boolean)
-/** What a merge, or the like, that stopped at conflicts has changed or left to the person. An older git doesn't note it. */
+/** The files that a merge, rebase or pick changed or left in conflict. Null with an older git, which doesn't record them. */
 export async function listMerged(root: string): Promise<Set<string> | null> {
   const own = await listNames(root, ['HEAD', 'AUTO_MERGE']).catch(() => null)
   if (!own) return null
-  // A file stays as it was where git can't put both sides into one: the other deleted it, or it is no text.
+  // Git leaves a file unchanged when the other side deleted it or it is binary.
   const left = await runGit(root, ['ls-files', '--unmerged', '--resolve-undo', '-z'])
   const conflicted = left.split('\0').filter(Boolean)
   return new Set([...own, ...conflicted.map(line => line.slice(line.indexOf('\t') + 1))])
@@ -162,8 +162,8 @@ interface Kept {
   files: string[]
 }
 /**
- * Copies into a stash what was written into the files of a merge, or the like, since it stopped at conflicts: a person's choices, but
- * also what an agent did there meanwhile. Who leaves it gives these files back as they were before.
+ * Stashes what was written to the files of a merge, rebase or pick since it stopped at conflicts: resolutions, and work of
+ * agents. An abort would lose it.
  */
 export async function keepWritten({ root, gitDir }: Repository, message: string): Promise<Kept | null> {
   const merged = await listMerged(root)
@@ -175,7 +175,7 @@ export async function keepWritten({ root, gitDir }: Repository, message: string)
     await runGit(root, ['read-tree', 'HEAD'], { env })
     const add = ['update-index', '--add', '--remove', '-z', '--stdin']
     await runGit(root, add, { ...READS_FILES, env, input: files.map(path => `${path}\0`).join('') })
-    // What one side has as a whole isn't lost.
+    // Text that equals one side of the merge is in git already.
     let written = [...new Set(files)]
     for (const side of ['HEAD', 'MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD'])
       if (written.length && (await findCommit(root, side))) {

@@ -1,10 +1,10 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 
-/** Ends what git waits for: a remote, of which one may never answer, or a hook. */
+/** Aborts git commands that wait for a remote, which may never answer, or for a hook. */
 export const remoteStop = new AsyncLocalStorage<AbortSignal>()
 const stops = new Map<string, Set<AbortController>>()
 
-/** Until `run` has ended, whoever names one of the places can stop it. */
+/** Lets `stopAtRemote` abort `run` by one of its places. */
 export async function whileStoppable<T>(
   places: string | readonly string[],
   run: () => Promise<T>,

@@ -15,7 +15,7 @@ beforeEach(() => {
 })
 afterEach(() => repo.remove())
 
-test('a push is stopped with its hook, and nobody waits for what a hook leaves in the background', async () => {
+test("stopping a push also ends its hook, and a hook's background process delays nothing", async () => {
   repo.write('file', 'a\n')
   repo.commit('first')
   repo.git('init', '-q', '--bare', join(repo.folder, 'remote'))
@@ -39,7 +39,7 @@ test('a push is stopped with its hook, and nobody waits for what a hook leaves i
   )
 })
 
-test('a branch that is not checked out is pushed to where it is already', async () => {
+test('a branch that is not checked out is pushed to the remote that has it', async () => {
   repo.commit('first')
   for (const name of ['origin', 'fork']) {
     repo.git('init', '-q', '--bare', '-b', 'main', join(repo.folder, name))
@@ -60,7 +60,7 @@ test('a branch that is not checked out is pushed to where it is already', async 
   await expect(remoteChanges.publishBranch({ cwd, name: 'sale' })).rejects.toThrow('-lease fork sale”')
 })
 
-test('who pushes to a fork goes on pulling from elsewhere, and is not told to replace what others have there', async () => {
+test("pushing to a fork keeps the upstream, and never suggests overwriting others' commits", async () => {
   for (const name of ['origin', 'fork']) {
     repo.git('init', '-q', '--bare', '-b', 'main', join(repo.folder, name))
     repo.git('remote', 'add', name, join(repo.folder, name))
@@ -79,7 +79,7 @@ test('who pushes to a fork goes on pulling from elsewhere, and is not told to re
   await expect(remoteChanges.publishBranch({ cwd, name: 'main' })).rejects.toThrow('Check it out and pull')
 })
 
-test('branches go to the remote, come from it, and are not lost by accident', async () => {
+test('publishes, syncs and checks out branches, and deletes none with unmerged commits unasked', async () => {
   const remote = join(repo.folder, 'remote')
   repo.git('init', '-q', '--bare', '-b', 'main', remote)
   repo.git('remote', 'add', 'origin', remote)
@@ -105,7 +105,7 @@ test('branches go to the remote, come from it, and are not lost by accident', as
   repo.git('switch', '-q', 'main')
   const { message } = await refChanges.deleteBranch({ cwd, name: 'fix/two', force: false })
   expect(message).toMatch(/^One commit is on no branch but fix\/two:\n\w+ only here$/)
-  // Ahead of its remote branch, but merged here.
+  // Ahead of its upstream, but merged into a local branch.
   repo.git('switch', '-q', '-c', 'fix/three')
   await remoteChanges.publishBranch({ cwd, name: 'fix/three' })
   repo.commit('merged')
@@ -127,7 +127,7 @@ test('branches go to the remote, come from it, and are not lost by accident', as
   expect((await remoteChanges.syncRepository(request))!.summary).toMatchObject({ ahead: 0, behind: 0 })
   expect(repo.git('log', '--format=%s')).toContain('elsewhere')
   repo.git('commit', '-q', '--amend', '-m', 'rewritten')
-  // Its own old commit would come back by a pull.
+  // A pull would bring back the commit from before the amend.
   await expect(remoteChanges.pushRepository(request)).rejects.toMatchObject({ reason: 'takenBack' })
   repo.git('reset', '-q', '--hard', 'origin/main')
   repo.git(...inClone, 'pull', '-q')
@@ -137,10 +137,10 @@ test('branches go to the remote, come from it, and are not lost by accident', as
   await expect(remoteChanges.pushRepository(request)).rejects.toMatchObject({ reason: 'pullFirst' })
   repo.git('fetch', '-q')
   await expect(remoteChanges.pushRepository(request)).rejects.toMatchObject({ reason: 'pullFirst' })
-  // Git is asked some hundred times.
+  // Runs git some hundred times.
 }, 90_000)
 
-test('files are staged while a remote does not answer, and a commit waits for its own checkout only', async () => {
+test("files can be staged while a remote doesn't answer, and a commit blocks only its own checkout", async () => {
   repo.write('file', 'x')
   repo.commit('first')
   repo.git('remote', 'add', 'origin', 'ssh://nowhere/repo')
@@ -158,7 +158,7 @@ test('files are staged while a remote does not answer, and a commit waits for it
   writeFileSync(join(tree, 'new'), 'x')
   const request = { message: 'slow', noVerify: false, autoStageAll: true }
   const commit = tasks.commitChanges({ cwd: tree, ...request }).then(end('commit'))
-  // Names of commits wait for neither.
+  // Creating a tag waits for neither the fetch nor the commit.
   await tasks.createTag({ cwd: tree, name: 'v1', sha: 'HEAD', message: null }).then(end('tag'))
   repo.write('file', 'y')
   await tasks.stagePath({ cwd, path: 'file' }).then(end('stage'))

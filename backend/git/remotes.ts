@@ -13,23 +13,23 @@ import { currentBranch, requireStill } from './worktrees/worktrees.ts'
 
 export interface WithSnapshot {
   cwd: string
-  /** For which it is asked; another one may be checked out since. */
+  /** The branch that the request is meant for. It is refused when another one is checked out by now. */
   branch?: string | null
-  /** Commits told in the answer. */
+  /** Number of commits in the answer. */
   limit: number
 }
 type Answer = Promise<GitRepoSnapshot | null>
 
 export const NETWORK = { timeoutMs: 10 * 60_000, env: { GIT_EDITOR: 'true' } }
 
-/** The one to which new branches and tags go comes first. */
+/** Names of the remotes. New branches and tags are pushed to the first one. */
 export async function listRemotes(root: string): Promise<string[]> {
   const remotes = (await runGit(root, ['remote'])).split('\n').filter(Boolean)
   const wanted = (await runGit(root, ['config', 'remote.pushDefault'], { goodCodes: [1] })).trim()
   const main = [wanted, 'origin'].find(name => remotes.includes(name))
   return main ? [main, ...remotes.filter(name => name !== main)] : remotes
 }
-/** Only a name that git itself lists: an address or an option must not get in here. */
+/** Accepts only names that git lists, so never an address or an option. */
 export async function requireRemote(root: string, name: string): Promise<string> {
   if (!(await listRemotes(root)).includes(name) || name.startsWith('-'))
     throw new GitError(`There is no remote ${name}.`)
@@ -50,7 +50,7 @@ async function fetch(root: string, signal?: AbortSignal): Promise<void> {
     await runGit(root, ['fetch', '--all', '--prune', '--quiet'], { ...NETWORK, signal })
 }
 async function requireNoConflict(root: string, upstream: string): Promise<void> {
-  // Without commits of its own the branch only moves on, which an older git can as well: it can't try a merge.
+  // Without local commits this is a fast-forward, which can't conflict. Older versions of git can't try a merge.
   if (!(await runGit(root, ['rev-list', '-1', 'HEAD', `^${upstream}`]))) return
   const [conflict] = (await tryMerge(root, 'HEAD', upstream)).conflicts
   if (conflict)
@@ -58,7 +58,7 @@ async function requireNoConflict(root: string, upstream: string): Promise<void> 
       `The commits here and those of the remote conflict in ${conflict}, so nothing was merged. Pull yourself to settle that.`,
     )
 }
-/** Brings in what was fetched, in the way that the person's settings for a pull ask. */
+/** Merges or rebases onto the fetched upstream. */
 async function mergeUpstream(
   root: string,
   branch: string | null,
@@ -76,7 +76,7 @@ async function mergeUpstream(
     const count = Number(await runGit(root, ['rev-list', '--count', upstream, '^HEAD']))
     const isNew = dropped.length > 0 || count > 0
     if (how === '--rebase') {
-      // Git would take one's own merges apart all the same.
+      // `git pull --rebase` would drop local merges even when the remote has nothing new.
       if (!isNew) return
       await requireNoSettledMerge(root, [upstream, ...dropped], 'Pull without rebase instead.')
     }
@@ -86,9 +86,9 @@ async function mergeUpstream(
         'newsWaits',
       )
     if (news === 'merged' && isNew) await requireNoConflict(root, upstream)
-    // All of it was fetched before: here others wait.
+    // Pulls from the commits fetched before, because other changes of the checkout wait meanwhile.
     const here = ['-c', 'fetch.recurseSubmodules=false', 'pull', '--quiet', '--no-edit', how, '.', upstream]
-    // From here git doesn't see what the remote had before.
+    // With `.` as the remote, git can't see which commits were dropped there.
     const args = dropped.length && how === '--rebase' ? await rebaseWithout(root, upstream, dropped) : here
     const repository = await requireRepository(root)
     if (how === '--no-rebase') await requireMergeRoom(repository, upstream, { isPull: true })
@@ -106,20 +106,20 @@ export async function push(root: string, bringsBack?: boolean): Promise<void> {
   if (!branch) throw new GitError('No branch is checked out, so there is nothing to push.')
   if (!upstream) return await publish(root, branch, bringsBack)
   await runPush(root, branch, { bringsBack }).catch(async (error: unknown) => {
-    // It was given another name since, or begun from a branch of the remote. Git wants to be told which one is meant: its own.
+    // The upstream has another name, because the branch was renamed or created from a remote branch. Push it under its own name.
     if (!/upstream branch of your current branch does not match/.test((error as GitError).output ?? ''))
       throw error
     await publish(root, branch, bringsBack)
   })
 }
-/** Without a remote, as git itself pushes the branch that is checked out. */
+/** Pushes a branch to `remote`, or without one to where git would push it. */
 async function runPush(
   root: string,
   branch: string,
   { remote, isNew, bringsBack }: { remote?: string; isNew?: boolean; bringsBack?: boolean },
 ): Promise<void> {
   if (!bringsBack && (await findDropped(root, branch, { remote })).length) {
-    // A pull must know from where.
+    // The person is told to pull, which needs an upstream.
     const theirs = `refs/remotes/${remote}/${branch}`
     if (isNew) await runGit(root, ['branch', `--set-upstream-to=${theirs}`, branch]).catch(() => {})
     throw droppedError((await currentBranch(root)) === branch ? null : branch)
@@ -130,12 +130,12 @@ async function runPush(
     const output = (error as GitError).output ?? ''
     if (!/non-fast-forward|fetch first/.test(output)) throw error
     const isHere = (await currentBranch(root)) === branch
-    // Git says it so only of commits that it knows.
+    // Git says "non-fast-forward" only about commits that were fetched already.
     const known = output.includes('non-fast-forward')
     const takenBack = known ? await findTakenBack(root, branch, { remote }).catch(() => null) : null
     if (takenBack) {
       const there = remote ?? (await findRemoteOf(root, branch)) ?? (await findMainRemote(root))
-      // Others may have named it.
+      // Quoted for the shell, because somebody else may have chosen the name.
       const which = isHere && !remote ? '' : ` ${[there, branch].map(quoteShellWord).join(' ')}`
       throw takenBackError(takenBack, which)
     }
@@ -147,7 +147,7 @@ async function runPush(
     )
   })
 }
-/** Where a branch goes that is on a remote by its own name already. */
+/** The remote that has this branch under the same name already. */
 async function findRemoteOf(root: string, branch: string): Promise<string | null> {
   const ref = `refs/heads/${branch}`
   const fields = ['upstream', 'upstream:remoteref', 'push:remotename'].map(field => `%(${field})`)
@@ -161,17 +161,17 @@ async function findRemoteOf(root: string, branch: string): Promise<string | null
 export async function publish(root: string, branch: string, bringsBack?: boolean): Promise<void> {
   const ref = `refs/heads/${branch}`
   const known = await findRemoteOf(root, branch)
-  // Who pushes to a fork goes on pulling from where the others' work is.
+  // Only a new branch gets an upstream: after a push to a fork, pulls still come from the original repository.
   await runPush(root, branch, { remote: known ?? (await findMainRemote(root)), isNew: !known, bringsBack })
   if (await findCommit(root, ref)) return
-  // Git noted the remote for a name that was given up while the push waited.
+  // The branch was renamed or deleted during the push, and git recorded an upstream for its old name.
   await runGit(root, ['config', '--remove-section', `branch.${branch}`]).catch(() => {})
   throw new GitError(
     `The remote has ${branch} now, but here it was renamed or deleted meanwhile. Delete it there if it isn't wanted.`,
   )
 }
 
-/** Fetches that nobody has asked for, by repository. A remote that doesn't answer must not hold up who asks for something. */
+/** Background fetches by repository. A person's request aborts them, because their remote may not answer. */
 const unasked = new Map<string, AbortController>()
 
 const thenTell =
@@ -208,11 +208,11 @@ export const pullRepositoryRebase = thenTell((root, request: ExchangeRequest) =>
   pull(root, '--rebase', request),
 )
 export const pushRepository = thenTell((root, { bringsBack }: ExchangeRequest) => push(root, bringsBack))
-/** Takes what is new and gives what is ours. */
+/** Pulls, then pushes. */
 export const syncRepository = thenTell(async (root, exchange: ExchangeRequest) => {
   const branch = await currentBranch(root)
   if (exchange.news !== 'known') await fetch(root)
-  // What a status says from here on must be of the branch that was meant.
+  // The status below has to be that of the same branch.
   await requireStill(root, branch, 'nothing was merged or pushed')
   if ((await readGitStatus({ root }, 'normal')).behind)
     await mergeUpstream(root, branch, '--no-rebase', exchange)

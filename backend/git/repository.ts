@@ -6,8 +6,8 @@ export type { Repository }
 const NO_CHECKOUT = /not a git repository|cannot use bare repository|must be run in a work tree/
 
 /**
- * The checkout around a folder; null outside of one. A folder that is away, or git itself, is a failure: nobody may
- * take it for a repository that was given up.
+ * The checkout that contains a folder; null outside of one. A missing folder or a missing git is an error, or the repository
+ * would be taken for removed.
  */
 export async function findRepository(cwd: string): Promise<Repository | null> {
   return await askRepository(cwd).catch((error: GitError) => {
@@ -32,7 +32,7 @@ export async function findCommit(cwd: string, name: string): Promise<string | nu
   return (await runGit(cwd, args, { goodCodes: [1, 128] })).trim() || null
 }
 
-/** The same for many names at once; those that stand for none are left out. */
+/** Like `findCommit` for many names; unknown ones are left out. */
 export async function findCommits(cwd: string, names: readonly string[]): Promise<string[]> {
   const asked = names.filter(name => name && !/[\0\n]/.test(name)).map(name => `${name}^{commit}\n`)
   if (!asked.length) return []
@@ -41,7 +41,7 @@ export async function findCommits(cwd: string, names: readonly string[]): Promis
   return output.split('\n').flatMap(line => /^([0-9a-f]+) commit$/.exec(line)?.[1] ?? [])
 }
 
-/** Whether there is anything that a worktree or a branch could begin with. */
+/** Whether there is a commit, which new worktrees and branches need. */
 export async function hasCommit({ cwd }: { cwd: string }): Promise<boolean> {
   return (await findRepository(cwd)) !== null && (await findCommit(cwd, 'HEAD')) !== null
 }
@@ -54,5 +54,5 @@ export async function requireCommit(cwd: string, name: string): Promise<string> 
   return sha
 }
 
-/** Names exactly one path, whatever signs it holds, from the repository's root. */
+/** Matches exactly this path, relative to the root, even if it contains wildcards. */
 export const exactPath = (path: string) => `:(top,literal)${path}`

@@ -19,7 +19,7 @@ afterEach(async () => {
   await repo.remove()
 })
 
-test('a remote that wants a login is told, and nobody is asked for it', async () => {
+test('a remote that needs a login gives an error, not a prompt', async () => {
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(repo.folder, 'none'))
   vi.stubEnv('GIT_ASKPASS', undefined)
   vi.stubEnv('SSH_ASKPASS', undefined)
@@ -33,7 +33,7 @@ test('a remote that wants a login is told, and nobody is asked for it', async ()
   server.close()
 })
 
-test('who refuses a push says why, be it a hook here or the remote', async () => {
+test('a refused push shows the reason given by the hook or the remote', async () => {
   const remote = join(repo.folder, 'remote.git')
   repo.git('init', '-q', '--bare', remote)
   repo.git('remote', 'add', 'origin', remote)
@@ -67,7 +67,7 @@ test.each([
     'manyNewFiles',
     "a and 3 more files aren't in git yet and would be overwritten. Move them away or commit them first.",
   ],
-])('new files in the way are told apart from changed ones: %s', async (names, reason, message) => {
+])('new files that would be overwritten are named: %s', async (names, reason, message) => {
   repo.git('switch', '-q', '-c', 'other')
   for (const name of names) repo.write(name, 'theirs')
   repo.commit('theirs')
@@ -77,25 +77,20 @@ test.each([
     await expect(runGit(repo.cwd, [command, 'other'])).rejects.toMatchObject({ message, reason })
 })
 
-test.runIf(process.platform !== 'win32')(
-  'an older git does what it can, and says what it lacks',
-  async () => {
-    const path = process.env.PATH!
-    repo.write(
-      'bin/git',
-      `#!/bin/sh\ncase "$*" in *worktree*-z | *merge-tree*) exit 129; esac\nPATH='${path}' exec git "$@"\n`,
-    )
-    chmodSync(join(repo.cwd, 'bin/git'), 0o755)
-    vi.stubEnv('PATH', `${join(repo.cwd, 'bin')}${delimiter}${path}`)
-    const graph = await readCommitGraph({ cwd: repo.cwd, mode: 'auto', branchRefs: [], limit: 5 })
-    expect(graph.rows).toHaveLength(1)
-    await expect(runGit(repo.cwd, ['merge-tree', '--write-tree', 'HEAD', 'HEAD'])).rejects.toThrow(
-      'newer Git',
-    )
-  },
-)
+test.runIf(process.platform !== 'win32')('an older git works, and an error names what it lacks', async () => {
+  const path = process.env.PATH!
+  repo.write(
+    'bin/git',
+    `#!/bin/sh\ncase "$*" in *worktree*-z | *merge-tree*) exit 129; esac\nPATH='${path}' exec git "$@"\n`,
+  )
+  chmodSync(join(repo.cwd, 'bin/git'), 0o755)
+  vi.stubEnv('PATH', `${join(repo.cwd, 'bin')}${delimiter}${path}`)
+  const graph = await readCommitGraph({ cwd: repo.cwd, mode: 'auto', branchRefs: [], limit: 5 })
+  expect(graph.rows).toHaveLength(1)
+  await expect(runGit(repo.cwd, ['merge-tree', '--write-tree', 'HEAD', 'HEAD'])).rejects.toThrow('newer Git')
+})
 
-test('a folder of the checkout that looks like a bare repository is none, and none of its programs runs', async () => {
+test('a subfolder that looks like a bare repository is ignored, and its programs never run', async () => {
   const proof = join(repo.folder, 'ran')
   for (const name of ['objects', 'refs']) mkdirSync(join(repo.cwd, 'sub', name), { recursive: true })
   repo.write('sub/HEAD', 'ref: refs/heads/main\n')

@@ -20,14 +20,14 @@ export class GitError extends KnownError {
   constructor(
     message: string,
     reason?: FailureReason,
-    /** Everything that git wrote, for what explains more than one line can. */
+    /** Everything that git wrote, for callers that need more than the message. */
     readonly output = '',
   ) {
     super(message, reason)
   }
 }
 
-/** Stopped while it changes files, git leaves some of them old and some new. */
+/** Commands that write files. Killed midway they leave old and new ones mixed, so they get more time. */
 const CHANGES_FILES = /^(add|apply|checkout|read-tree|reset|restore|stash|switch|worktree) (?!list)/
 const usualTimeout = (args: readonly string[]) =>
   CHANGES_FILES.test(args.slice(0, 2).join(' ')) ? 30 * 60_000 : 60_000
@@ -35,15 +35,14 @@ const usualTimeout = (args: readonly string[]) =>
 export interface GitOptions {
   timeoutMs?: number
   maxOutput?: number
-  /** Given to git as its input. */
   input?: string | Buffer
   env?: Record<string, string>
-  /** Exit codes beside 0 that are no failure. */
+  /** Exit codes besides 0 that count as success. */
   goodCodes?: readonly number[]
   signal?: AbortSignal
 }
 
-/** Git's own variables would lead it elsewhere, as when we were started by a hook. */
+/** Variables that point git at another repository. They are set when a git hook started Orvo. */
 const ELSEWHERE = ['GIT_DIR', 'GIT_WORK_TREE', 'GIT_INDEX_FILE', 'GIT_PREFIX', 'GIT_COMMON_DIR']
 
 function gitEnvironment(
@@ -60,7 +59,7 @@ function gitEnvironment(
   }
   for (const name of ELSEWHERE) if (!(name in extra)) delete env[name]
   if (!settings.length) return env
-  // What the environment sets already, such as a login, comes after them and holds.
+  // Settings from the environment, such as a login, come last and so take precedence.
   const count = Number(env.GIT_CONFIG_COUNT) || 0
   const given = Array.from({ length: count }, (_, i) => [
     env[`GIT_CONFIG_KEY_${i}`]!,
@@ -73,14 +72,14 @@ function gitEnvironment(
 }
 
 const OWN_SETTINGS = [
-  // Git puts all aside for a merge by emptying the folder a while after it has read it, and with that goes what an agent writes in
-  // between. So only what the merge itself changes may be in its way.
+  // Autostash empties the folder a while after reading it, and loses what an agent writes in between. Without it git refuses the
+  // merge only if it would change the same files.
   '-c',
   'merge.autoStash=false',
   // A cloned folder may look like a bare repository and bring a configuration whose programs a mere status would run.
   '-c',
   'safe.bareRepository=explicit',
-  // Else it allows itself only 260 characters there, of which the folder of a worktree takes a third.
+  // Git for Windows limits paths to 260 characters by default, and a worktree's folder takes a third of that.
   ...(process.platform === 'win32' ? ['-c', 'core.longpaths=true'] : []),
 ]
 
@@ -88,7 +87,7 @@ const OWN_SETTINGS = [
 const WRONG_USAGE = 129
 
 const REFUSED_PUSH = /^error: failed to push some refs/m
-/** Who refuses a push, a hook here or the remote, tells why in lines of its own, the most useful ones last. */
+/** The hook or remote that refused a push gives its reason in lines of its own, the most useful ones last. */
 function explainRefusedPush(output: string): string {
   const said = output
     .split('\n')
@@ -106,7 +105,7 @@ export const lockedError = (lock: string, output: string): GitError =>
   )
 
 const MANY = { changedFiles: 'manyChangedFiles', newFiles: 'manyNewFiles' } as const
-/** New files aren't in git yet: a stash would leave them where they are. */
+/** New files get another message, because a stash without untracked files wouldn't move them away. */
 export function overwrittenError(
   [first, ...others]: readonly string[],
   areNew: boolean,
@@ -126,7 +125,7 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
   if (error.name === 'AbortError') return new GitError('It was stopped.', 'stopped', output)
   const fault = output.includes('fatal: cannot change to ') ? findFolderFault(cwd) : null
   if (fault) return new GitError(fault.message, fault.reason ?? 'noProgram')
-  // Where one folder of the search path is closed to us, a missing program is told as a refusal.
+  // Where a folder in PATH isn't readable, a missing program gives EACCES.
   if (error.code === 'ENOENT' || error.code === 'EACCES')
     return new GitError('Git was not found. Install it, then try again.', 'noProgram')
   if (error.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER')
@@ -157,7 +156,7 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
   const told = failed < 0 ? lines.findIndex(line => line.startsWith('CONFLICT ')) : failed
   const at = told < 0 ? lines.findIndex(line => line.trim()) : told
   if (at < 0) return new GitError(error.message, undefined, output)
-  // The files that it is about stand below.
+  // The indented lines below name the files.
   const files = lines.slice(
     at + 1,
     lines.findIndex((line, i) => i > at && !line.startsWith('\t')),
@@ -169,7 +168,7 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
       output,
     )
   }
-  // The program that reaches the remote has said before why it doesn't.
+  // The transport, such as ssh, has written the cause in an earlier line.
   const cause = /Could not read from remote/.test(lines[at]!) ? lines.slice(0, at).findLast(Boolean) : ''
   const said = [
     lines[at]!.trim().replace(/^(fatal|error|CONFLICT \([^)]*\)): /, ''),
@@ -181,10 +180,10 @@ function explain(error: ExecFileException, output: string, cwd: string): GitErro
   return new GitError(said.join(' ').trim(), reason, output)
 }
 
-/** These may wait for a remote for hours, and leave nothing half when they are stopped. */
+/** Commands that may wait hours for a remote. Killing them leaves nothing half done. */
 const WAITS_FOR_REMOTE = /^(clone|fetch|ls-remote|push)$/
 const waiting = new Set<() => void>()
-/** Given to git while it speaks with remotes, and to nothing else that a task runs. */
+/** Variables such as logins, only for git commands that call a remote. */
 export const remoteEnvironment = new AsyncLocalStorage<Record<string, string>>()
 export function endRemoteCalls(): void {
   for (const end of waiting) end()
@@ -198,22 +197,25 @@ async function requireGit(): Promise<void> {
   isKnownToBeThere = true
 }
 
-/** These run the person's hooks, which may test for minutes or never end. */
+/** Commands that run the person's hooks, which may test for minutes or never end. */
 const RUNS_HOOKS = /^(cherry-pick|clone|commit|merge|pull|push|rebase|revert|switch)$/
-/** Commands that also run unasked, as when a repository is shown: a hook that came with it would start a program of somebody else. */
+/** Commands that also run without a person's request. They run no hooks, which may have come with the repository. */
 const RUNS_UNASKED = /^(fetch|update-ref)$/
 const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null']
 const LOOK_MS = 200
-/** Until all that git has said is read. */
+/** Time to read the rest of git's output after it has exited. */
 const LAST_WORDS_MS = 300
-/** Stopped then, it would leave some of them old and some new. A commit of certain files keeps the lock while its hooks run. */
+/**
+ * Whether git is writing files: killed now, it would leave old and new ones mixed. `commit --only` holds the lock during its
+ * hooks, so there the lock says nothing.
+ */
 const isChangingFiles = (cwd: string, args: readonly string[]) =>
   !args.includes('--only') && existsSync(join(dirname(findHead(cwd).file), 'index.lock'))
 
 type Ended = (error: ExecFileException | null, stdout: Buffer, stderr: Buffer) => void
 /**
- * Does what `execFile` does, but where git changes files only its hooks are stopped: it knows best what is to become of its work
- * without them.
+ * Works like `execFile`, but a stop or timeout ends only the hooks of a command that changes files: git then cleans up after
+ * itself.
  */
 function execWithHooks(
   cwd: string,
@@ -230,7 +232,7 @@ function execWithHooks(
   const [stdout, stderr]: [Buffer[], Buffer[]] = [[], []]
   let why: Partial<ExecFileException> = {}
   let isOver = false
-  // What a hook has left in the background may write on for days.
+  // A background process of a hook may keep writing for days.
   child.stdout.on('data', (part: Buffer) => isOver || stdout.push(part))
   child.stderr.on('data', (part: Buffer) => isOver || stderr.push(part))
   async function end(reason: typeof why): Promise<void> {
@@ -257,7 +259,7 @@ function execWithHooks(
   const finishWith = (code: number | null) =>
     finish(code === 0 ? null : Object.assign(new Error(`Git ended with ${code}.`), { code }, why))
   child.once('close', finishWith)
-  // What a hook has left at work in the background may hold the output for hours.
+  // Such a process also keeps the output open, so "close" may come hours later.
   child.once('exit', code => setTimeout(() => setImmediate(finishWith, code), LAST_WORDS_MS))
   return child
 }
@@ -278,7 +280,7 @@ async function startGit(
   const given = isRemote ? { ...remoteEnvironment.getStore(), ...env } : env
   const run = () =>
     new Promise<Buffer>((done, reject) => {
-      // It goes there itself: to start a program in a folder that doesn't answer, as on a lost network disk, would hold up us.
+      // `-C` rather than `cwd`: starting a process in a folder on a lost network disk would block this one.
       const own = RUNS_UNASKED.test(command) ? [...OWN_SETTINGS, ...WITHOUT_HOOKS] : OWN_SETTINGS
       const all = ['-C', cwd, ...own, ...args]
       const options = { env: gitEnvironment(given, settings), isRemote, timeout: timeoutMs, signal: stop }
@@ -299,7 +301,7 @@ async function startGit(
         waiting.add(end)
         child.once('exit', () => waiting.delete(end))
       }
-      // A program that reads none of it may be gone by now.
+      // Git may exit without reading its input.
       child.stdin?.on('error', () => {})
       child.stdin?.end(input ?? '')
     })
@@ -308,28 +310,28 @@ async function startGit(
 
 const ask: AskGit = async (cwd, args) => (await startGit(cwd, args, {})).toString()
 
-/** The checkout around a folder; fails as git does where there is none. */
+/** Finds the checkout that contains a folder, or fails with git's error. */
 export const askRepository = (cwd: string): Promise<Repository> => locateRepository(cwd, ask)
-/** Programs that git would start for a repository, and doesn't before the person trusts them. */
+/** Programs of a repository that git doesn't start until the person trusts them. */
 export const untrustedPrograms = {
   list: (repository: Repository) => listUntrustedPrograms(repository, ask),
   trust: (repository: Repository, read: readonly string[]) => trustPrograms(repository, read, ask),
 }
 
 async function settingsFor(cwd: string, { env, timeoutMs }: GitOptions): Promise<Setting[]> {
-  // A checkout under another name than git knows is found only with the places that were given.
+  // With `GIT_DIR` given, git may know the checkout under another path, so the variables are passed on.
   const askHere: AskGit = async (folder, args) =>
     (await startGit(folder, args, { timeoutMs, env: folder === cwd && env?.GIT_DIR ? env : {} })).toString()
   const repository = await locateRepository(cwd, askHere).catch((error: GitError) => {
     if (/must be run in a work tree/.test(error.message)) throw error
-    // Elsewhere git has only the person's own settings.
+    // Outside of a repository only the person's own settings apply.
     return null
   })
   if (!repository) return []
   return await switchOffPrograms(env?.GIT_DIR ? { ...repository, root: cwd } : repository, askHere)
 }
 
-/** Runs git without a shell, a question or a translated word, and gives the bytes that it wrote. */
+/** Runs git without a shell, prompts or translated messages, and returns its output. */
 export async function runGitBytes(
   cwd: string,
   args: readonly string[],

@@ -29,7 +29,7 @@ type Result = Promise<GitOperationResult>
 
 const USUAL_LIMIT = 10
 
-/** Conflicts are an outcome that a person goes on from; everything else that stops git is a failure. */
+/** Answers with the conflicts, which the person can resolve. Any other failure is thrown. */
 async function tellOutcome(cwd: string, repository: Repository, run: Promise<unknown>): Result {
   let failure: GitError | undefined
   await run.catch((error: GitError) => (failure = error))
@@ -41,17 +41,17 @@ async function tellOutcome(cwd: string, repository: Repository, run: Promise<unk
     : { status: 'done', repoSnapshot }
 }
 
-/** The name of a branch, so that what is done with it is told by it; a commit else. */
+/** The short name of a branch, which git uses in its messages; otherwise the commit's id. */
 export async function resolveBranch(root: string, name: string): Promise<string> {
   const short = name.replace(/^refs\/(heads|remotes)\//, '')
   for (const place of ['heads', 'remotes'])
     if (!short.startsWith('-') && (await findCommit(root, `refs/${place}/${short}`)))
-      // By the short name git would take a tag that is called the same.
+      // A short name that is also a tag would mean the tag.
       return (await findCommit(root, `refs/tags/${short}`)) ? `${place}/${short}` : short
   return await requireCommit(root, name)
 }
 
-/** What git says by itself, unless it names a branch of ours, which goes with its worktree: that is called as in the window. */
+/** Arguments for the merge message. Branches that Orvo created are named without their prefix, as in the window. */
 async function nameMerge(root: string, merged: string): Promise<string[]> {
   const into = (await currentBranch(root)) ?? 'HEAD'
   if (![merged, into].some(isOwnBranch)) return ['--no-edit']
@@ -77,7 +77,7 @@ export async function rebaseBranch({ cwd, branch, onto }: InCheckout & { onto: s
   return await tellOutcome(cwd, repository, beginOperation(repository, args))
 }
 
-/** A merge is taken with what it brought into its first parent. */
+/** For a merge, git needs to know which parent its changes are compared with. */
 async function mainline(root: string, sha: string): Promise<string[]> {
   return (await findCommit(root, `${sha}^2`)) ? ['--mainline', '1'] : []
 }
@@ -100,7 +100,10 @@ async function repeatCommit({ branch, cwd, sha }: OneCommit, command: readonly s
 export const cherryPickCommit = (request: OneCommit) => repeatCommit(request, ['cherry-pick'])
 export const revertCommit = (request: OneCommit) => repeatCommit(request, ['revert', '--no-edit'])
 
-/** Nothing is left of a commit whose conflicts were all settled with what was here: then git goes on only past it, except in a rebase. */
+/**
+ * Continues an operation. A commit without changes after its conflicts were resolved has to be skipped; only a rebase does so
+ * itself.
+ */
 async function goOn(repository: Repository, command: string): Promise<void> {
   const { root } = repository
   await runGit(root, [command, '--continue'], OPTIONS).catch(async (error: GitError) => {
@@ -126,7 +129,7 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
     tellOutcome(cwd, repository, runGit(repository.root, args, OPTIONS).catch(explainRefusedUndo))
   if (kind === 'bisect') return await run('bisect', step === 'abort' ? 'reset' : 'skip')
   if (step === 'continue') return await tellOutcome(cwd, repository, goOn(repository, COMMANDS[kind]))
-  // A step that is skipped is undone, too.
+  // Skipping resets files as well, so unrelated changes have to be spared.
   const isRebaseSkipped = kind === 'rebase' && step === 'skip'
   await spareOthers(repository, isRebaseSkipped ? 'rebase --skip' : undefined)
   const why = `Before the ${COMMANDS[kind]} was ${step === 'skip' ? 'skipped' : 'aborted'}`
@@ -137,7 +140,7 @@ async function control({ asked, cwd }: Control, step: 'continue' | 'skip' | 'abo
     return { status: 'done', repoSnapshot: await readRepoSnapshot({ cwd, limit: USUAL_LIMIT }) }
   }
   const result = await undo().catch(async (error: GitError) => {
-    // All is still here.
+    // Nothing was reset, so the stash isn't needed.
     if (kept && error.reason === 'wouldLose') await takeBackStash(repository.root, kept.stash)
     throw error
   })
@@ -150,9 +153,9 @@ export const abortOperation = (request: Control) => control(request, 'abort')
 export interface ResetBranch extends InCheckout {
   sha: string
   mode: 'soft' | 'mixed' | 'hard'
-  /** Keeps what isn't committed in a stash. */
+  /** Stashes uncommitted changes before the reset. */
   stashFirst: boolean
-  /** The last commit that the person knows of. */
+  /** The last commit that the person saw. */
   head?: string | null
 }
 export async function resetBranch({ branch, cwd, head, sha, mode, stashFirst }: ResetBranch): Promise<null> {
@@ -164,7 +167,7 @@ export async function resetBranch({ branch, cwd, head, sha, mode, stashFirst }: 
   if (!['soft', 'mixed', 'hard'].includes(mode)) throw new GitError(`There is no reset “${mode}”.`)
   const isStashed = stashFirst && (await readGitStatus({ root }, 'normal')).entries.length > 0
   if (isStashed) await putAway(repository, `Before the reset to ${commit.slice(0, 8)}`, true)
-  // What was written since stands in no stash.
+  // `--keep` spares changes that were made after the stash.
   const how = isStashed && mode === 'hard' ? 'keep' : mode
   await runGit(root, ['reset', '--quiet', `--${how}`, commit]).catch((error: GitError) => {
     if (!isStashed) throw error

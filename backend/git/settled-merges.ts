@@ -1,9 +1,9 @@
 import { GitError, runGit } from './run-git.ts'
 
-/** A rebase makes the commits anew without their merges, and with them goes what somebody settled or wrote there by hand. */
+/** Refuses a rebase that would lose manual changes in merges: it recreates the other commits without them. */
 export async function requireNoSettledMerge(
   root: string,
-  /** What leads up to these isn't made anew. */
+  /** Commits reachable from these aren't recreated. */
   without: readonly string[],
   instead: string,
 ): Promise<void> {

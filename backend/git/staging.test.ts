@@ -32,7 +32,7 @@ test('stages, unstages and discards a file, a folder or everything', async () =>
   await gitChanges.stagePath({ cwd, path: '-new' })
   repo.git('mv', 'old', 'moved')
   expect(status()).toEqual(['M  *', 'A  -new', 'R  old -> moved', 'A  sub/new'])
-  // Both of its places.
+  // Unstages both paths of the move.
   await gitChanges.unstagePath({ cwd, path: 'moved' })
   expect(status()).toEqual(['M  *', 'A  -new', ' D old', 'A  sub/new', '?? moved'])
   expect((await gitChanges.unstageAll({ cwd })).staged).toEqual([])
@@ -46,7 +46,7 @@ test('stages, unstages and discards a file, a folder or everything', async () =>
   expect((await gitChanges.discardAll({ cwd })).unstaged).toEqual([])
 })
 
-test('discarding everything spares what is ignored, staged or another repository', async () => {
+test('discarding everything keeps ignored and staged files and nested repositories', async () => {
   repo.write('.gitignore', 'secret\n')
   repo.write('file', 'a\n')
   repo.commit('first')
@@ -59,7 +59,7 @@ test('discarding everything spares what is ignored, staged or another repository
   await gitChanges.discardAll({ cwd })
   expect([read('secret'), read('file'), read('inner/work')]).toEqual(['kept', 'staged\n', 'kept'])
   await expect(gitChanges.discardPath({ cwd, path: 'inner/' })).rejects.toThrow('repository of its own')
-  // Git itself would refuse them all for one that is still empty.
+  // Because of the nested repository without a commit, `git add --all` would fail for all files.
   repo.write('new', 'a\n')
   expect((await gitChanges.stageAll({ cwd })).staged.map(({ path }) => path)).toEqual(['file', 'new'])
 })
@@ -75,7 +75,7 @@ test.each([
     () => tasks.commitFiles({ cwd, message: 'Slow', paths: [join(cwd, 'file')] }),
     ['M  file', '?? new'],
   ],
-])('%s is stopped with all that its hook has started, and nothing is lost', async (_, run, left) => {
+])('%s can be stopped with all processes of its hook, and nothing is lost', async (_, run, left) => {
   repo.write('file', 'a\n')
   repo.commit('first')
   repo.write('file', 'b\n')
@@ -89,12 +89,12 @@ test.each([
   await stopAtRemote({ place: commitPlace(cwd) })
   expect(await commit).toContain('It was stopped.')
   expect(status()).toEqual(left)
-  // Whoever inherits it may take a moment to see that it has ended.
+  // The process may still exist until its new parent has read its exit code.
   const ask = () => process.kill(Number(readFileSync(pid, 'utf8')), 0)
   await vi.waitFor(() => expect(ask).toThrow('ESRCH'), 5000)
 })
 
-test('what was written after the person had looked is neither discarded nor committed with the rest', async () => {
+test('files written after the person looked are neither discarded nor committed', async () => {
   repo.write('file', 'a\n')
   repo.commit('first')
   for (const name of ['file', 'seen', 'sub/seen', 'sub/later', 'later']) repo.write(name, 'b\n')
@@ -103,7 +103,7 @@ test('what was written after the person had looked is neither discarded nor comm
   const commit = { message: 'Seen', noVerify: false, autoStageAll: true }
   await gitChanges.commitChanges({ cwd, ...commit, only: ['seen'] })
   expect(status()).toEqual(['?? later', '?? sub/'])
-  // Somebody else staged a part of what was to be committed, or committed what was staged.
+  // Another program staged only a part of the files, or others.
   repo.git('add', 'later')
   const all = gitChanges.commitChanges({ cwd, ...commit, only: ['later', 'sub/later'] })
   await expect(all).rejects.toThrow('staged meanwhile')
@@ -117,7 +117,7 @@ test('what was written after the person had looked is neither discarded nor comm
   expect(repo.git('log', '-1', '--format=%s').trim()).toBe('Seen')
 })
 
-test('commits what is staged, or everything when nothing is; a hook that refuses leaves all as it was', async () => {
+test('commits what is staged, or everything when nothing is; a refusing hook leaves all as it was', async () => {
   const commit = (message: string, noVerify = false) =>
     gitChanges.commitChanges({ cwd, message, noVerify, autoStageAll: true })
   repo.write('a', '1')
@@ -147,7 +147,7 @@ test('commits what is staged, or everything when nothing is; a hook that refuses
   expect(status()).toEqual(['A  a', 'A  b'])
 })
 
-test('a newer commit is neither undone nor renamed in place of the one that was meant', async () => {
+test('undoing or renaming a commit is refused when there is a newer one', async () => {
   const sha = repo.commit('mine')
   repo.commit('by an agent')
   await expect(gitChanges.undoCommit({ cwd, sha })).rejects.toThrow('newer commit')

@@ -16,7 +16,7 @@ afterEach(() => repo.remove())
 const status = () => repo.git('status', '--porcelain').trimEnd().split('\n')
 const read = (path: string) => readFileSync(join(cwd, path), 'utf8')
 
-test('a stash that no longer fits says why and is kept', async () => {
+test('a stash that no longer fits is kept, and the error says why', async () => {
   repo.write('file', 'a\n')
   repo.commit('first')
   repo.write('file', 'stashed\n')
@@ -53,7 +53,7 @@ test('a stash that no longer fits says why and is kept', async () => {
   await expect(stashNew(true)).rejects.toThrow('Nothing was stashed')
 })
 
-test('stashes are told apart though their places change, and a reset can keep what it would destroy', async () => {
+test('a stash is found by its commit, and a reset can stash changes first', async () => {
   repo.write('file', 'a\n')
   const first = repo.commit('first')
   for (const name of ['one', 'two']) {
@@ -73,7 +73,7 @@ test('stashes are told apart though their places change, and a reset can keep wh
 
   repo.write('file', 'b\r\n')
   repo.commit('second')
-  // Git calls it changed whatever is done with it.
+  // With this attribute git always reports the file as changed.
   repo.write('.git/info/attributes', 'file text')
   repo.write('file', 'b\r\n')
   repo.write('new', 'y')
@@ -81,13 +81,13 @@ test('stashes are told apart though their places change, and a reset can keep wh
   await expect(reset).rejects.toThrow('Nothing was reset, but your changes are in the latest stash')
 })
 
-test('what is written while changes are being stashed stays', async () => {
+test('files written during a stash are kept', async () => {
   for (const name of ['file', 'busy']) repo.write(name, 'a\n')
   repo.write('.gitattributes', 'file filter=agent\n')
   repo.commit('first')
   for (const name of ['file', 'busy', 'deep/new']) repo.write(name, 'b\n')
   repo.git('add', 'busy')
-  // Git asks this for what it stores of the file: an agent writes just then.
+  // Git runs this filter while it stores the file: an agent writes at that moment.
   await repo.trust()
   repo.git('config', 'filter.agent.clean', 'echo late > late; echo c >> busy; cat')
   const stash = () => gitChanges.createStash({ cwd, message: 'away', includeUntracked: true })
@@ -107,7 +107,7 @@ test('what is written while changes are being stashed stays', async () => {
   expect([read('deep/new'), status()]).toEqual(['b\n', ['MM busy', ' M file', '?? deep/', '?? late']])
 })
 
-test('what is written while a merge is refused stays', async () => {
+test('files written while a merge is refused are kept', async () => {
   for (const name of ['busy', 'file']) repo.write(name, 'a\n')
   repo.write('.gitattributes', 'file filter=agent\n')
   repo.commit('first')
@@ -118,7 +118,7 @@ test('what is written while a merge is refused stays', async () => {
   repo.write('new', 'ours\n')
   repo.commit('ours')
   repo.write('file', 'mine\n')
-  // Git asks this for what it reads of the file: an agent writes just then.
+  // Git runs this filter while it reads the file: an agent writes at that moment.
   repo.write('.git/written', '')
   await repo.trust()
   repo.git('config', 'filter.agent.clean', 'echo late | tee -a busy >> .git/written; cat')
@@ -130,7 +130,7 @@ test('what is written while a merge is refused stays', async () => {
   }
   await refuseMerge('file', 'mine\n')
 
-  // The branch would only move on, but the person wants a commit for every merge.
+  // The branch could be fast-forwarded, but the settings demand a merge commit.
   repo.git('config', 'merge.ff', 'false')
   repo.git('restore', 'file')
   repo.git('switch', '-q', '--detach', 'main^')
@@ -139,14 +139,14 @@ test('what is written while a merge is refused stays', async () => {
   await refuseMerge('new', 'a\n')
 })
 
-test('a stash stays where it is all that is left of a file, and waits for who locks the repository', async () => {
+test('a stash with the only copy of a file is kept, and stashing waits for the index lock', async () => {
   for (const name of ['file', 'other']) repo.write(name, 'a\n')
   repo.commit('first')
   const stash = () => gitChanges.createStash({ cwd, message: 'away', includeUntracked: true })
   const change = () => ['file', 'other', 'new'].forEach(name => repo.write(name, 'b\n'))
   repo.write('.git/info/attributes', 'other filter=agent\n')
   repo.git('config', 'filter.agent.clean', 'cat')
-  // Git asks this for what it writes into the folder.
+  // Git runs this filter when it writes the file.
   repo.git(
     'config',
     'filter.agent.smudge',

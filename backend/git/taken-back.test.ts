@@ -43,7 +43,7 @@ test.each<[string, () => void]>([
       repo.commit('instead')
     },
   ],
-])('what was %s does not come back from the remote unless it is wanted', async (_, takeBack) => {
+])('commits that were %s do not come back from the remote unless wanted', async (_, takeBack) => {
   repo.commit('secret')
   await pushRepository(request)
   takeBack()
@@ -54,7 +54,7 @@ test.each<[string, () => void]>([
   expect(subjects('origin/main')).toEqual(['secret', 'first'])
 
   elsewhere(['commit', '-q', '--allow-empty', '-m', 'of others'], ['push', '-q'])
-  // It isn't known here yet what the remote has.
+  // The remote's new commit hasn't been fetched yet.
   await expect(pushRepository(request)).rejects.toMatchObject({ reason: 'pullFirst' })
   await expect(syncRepository(request)).rejects.toMatchObject({ reason: 'takenBackBelow' })
   expect(subjects('main')).toEqual(before)
@@ -64,7 +64,7 @@ test.each<[string, () => void]>([
   expect(subjects('origin/main')).toEqual(subjects('main'))
 })
 
-test('where nobody is there to settle conflicts, only what merges by itself comes in', async () => {
+test('an unattended pull or sync merges only what has no conflicts', async () => {
   const unattended = { ...request, news: 'merged' } as const
   repo.write('prices', 'ours')
   const ours = repo.commit('ours')
@@ -88,7 +88,7 @@ test('where nobody is there to settle conflicts, only what merges by itself come
   expect(subjects('main')).toEqual(expect.arrayContaining(['notes', 'prices']))
 })
 
-test('a pull that only moves the branch on spares what is staged, also where merges get a commit', async () => {
+test('a fast-forward pull keeps staged changes, even with `merge.ff=false`', async () => {
   repo.git('config', 'merge.ff', 'false')
   repo.git('config', 'pull.ff', 'only')
   elsewhere(['commit', '-q', '--allow-empty', '-m', 'theirs'], ['push', '-q'])
@@ -98,20 +98,20 @@ test('a pull that only moves the branch on spares what is staged, also where mer
   expect([subjects('main')[0], repo.git('status', '--short')]).toEqual(['theirs', 'A  mine\n'])
 })
 
-test('what was moved to a branch of its own comes back by its pull request', async () => {
+test('commits that were moved to another branch come back with its pull request', async () => {
   repo.commit('feature')
   repo.git('branch', 'feature')
   repo.git('reset', '-q', '--hard', 'HEAD^')
   repo.git('push', '-q', 'origin', 'feature')
   repo.commit('here')
-  // The times of what moved a branch are known to the second.
+  // Times in the reflog are in whole seconds.
   await new Promise(done => setTimeout(done, 1100))
   elsewhere(['merge', '-q', '--no-ff', '-m', 'merged', 'origin/feature'], ['push', '-q'])
   await syncRepository(request)
   expect(subjects('origin/main')).toEqual(expect.arrayContaining(['merged', 'feature', 'here']))
 })
 
-test('a pull that was undone can be repeated, and nobody is told to replace what others made', async () => {
+test("an undone pull can be repeated, and never suggests overwriting others' commits", async () => {
   repo.commit('own')
   await pushRepository(request)
   elsewhere(['commit', '-q', '--allow-empty', '-m', 'of others'], ['push', '-q'])
@@ -127,11 +127,11 @@ test.each([
   ['amended', [['commit', '-q', '--allow-empty', '-m', 'instead']]],
   ['reset', []],
 ])(
-  'what others %s there is not given back to the remote unless it is wanted, and goes with a rebase',
+  'commits that others %s on the remote are not pushed again unless wanted, and a rebase drops them',
   async (_, then) => {
     repo.commit('secret')
     await pushRepository(request)
-    // As after a clone.
+    // A clone has no reflog of the remote branch.
     rmSync(join(repo.cwd, '.git/logs/refs/remotes/origin/main'))
     repo.commit('here')
     elsewhere(['reset', '-q', '--hard', 'HEAD^'], ...then, ['push', '-q', '--force'])
@@ -139,7 +139,7 @@ test.each([
     for (const exchange of [pullRepository, syncRepository, pushRepository])
       await expect(exchange(request)).rejects.toMatchObject({ reason: 'dropped' })
     expect([subjects('main'), subjects('origin/main')]).toEqual([['here', 'secret', 'first'], theirs])
-    // Also once it was merged.
+    // Also refused after the merge.
     await pullRepository({ ...request, bringsBack: true })
     await expect(pushRepository(request)).rejects.toMatchObject({ reason: 'dropped' })
     const merged = repo.git('rev-parse', 'main').trim()
@@ -153,7 +153,7 @@ test.each([
   },
 )
 
-test('a merge that others dropped goes with a rebase, whatever was settled in it', async () => {
+test('a rebase drops a merge that others removed, even with manual changes', async () => {
   repo.git('switch', '-q', '-c', 'side')
   repo.commit('aside')
   repo.git('switch', '-q', 'main')
@@ -167,7 +167,7 @@ test('a merge that others dropped goes with a rebase, whatever was settled in it
   expect(subjects('main')).toEqual(['here', 'first'])
 })
 
-test('a branch that was pushed without following that of the remote has both ways, too', async () => {
+test('a pushed branch without an upstream can be rebased or pushed again, too', async () => {
   repo.commit('wanted')
   await pushRepository(request)
   elsewhere(['reset', '-q', '--hard', 'HEAD^'], ['push', '-q', '--force'])
@@ -184,7 +184,7 @@ test('a branch that was pushed without following that of the remote has both way
   expect(subjects('origin/main')).toEqual(['wanted', 'first'])
 })
 
-test('what is new at the remote waits where somebody is asked first, and then only that is taken in', async () => {
+test('new commits of the remote wait until the person agrees, and then only those are merged', async () => {
   elsewhere(['commit', '-q', '--allow-empty', '-m', 'theirs'], ['push', '-q'])
   repo.commit('ours')
   for (const exchange of [syncRepository, pullRepository, pullRepositoryRebase])
@@ -213,7 +213,7 @@ test('what is new at the remote waits where somebody is asked first, and then on
   repo.git('update-ref', 'refs/remotes/origin/main', 'origin/main^')
   await pullRepositoryRebase({ ...request, news: 'known' })
   expect(subjects('main')).toEqual(['ours', 'theirs', 'first'])
-  // Nothing new: nobody has to be asked.
+  // Without new commits there is nothing to ask.
   repo.git('fetch', '-q')
   repo.git('reset', '-q', '--hard', 'origin/main')
   await syncRepository({ ...request, news: 'waits' })

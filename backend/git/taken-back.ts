@@ -7,29 +7,29 @@ async function findUpstream(root: string, branch: string, way = 'upstream'): Pro
   const upstream = (await runGit(root, name).catch(() => '')).trim()
   return upstream.startsWith('refs/remotes/') && (await findCommit(root, upstream)) ? upstream : null
 }
-/** In seconds; a smaller number git takes for a place in the list. */
+/** In `ref@{N}` git reads a large number as a time in seconds, and a small one as a position in the reflog. */
 const LONG_AGO = 100_000_000
-/** How git notes that a branch was moved to a commit that there was already. */
+/** Reflog messages of moves to a commit that existed before. */
 const CAME_FROM_ELSEWHERE = /^(reset|branch|clone): |^(pull|merge|fetch)\b.*: fast-forward$/i
-/** What a branch has had, by its notes, and has no more. */
+/** Commits that a branch contained according to its reflog, and doesn't contain any more. */
 async function listGivenUp(root: string, ref: string, had: readonly string[]): Promise<Set<string>> {
   const input = `${[...new Set(had)].join('\n')}\n^${ref}\n`
-  // The notes may name what git has tidied up since: that must keep nobody from a push.
+  // The reflog may name commits that git has deleted since, which must not make a push fail.
   return new Set(linesOf(await runGit(root, ['rev-list', '--ignore-missing', '--stdin'], { input })))
 }
 
-/** For a push, which may go elsewhere than a pull comes from: to this remote, or as git itself would. */
+/** Where a push goes, which may differ from where pulls come from. Without `remote` git decides. */
 interface Push {
   remote?: string
 }
 const findTheirs = async (root: string, branch: string, push?: Push) =>
   push?.remote ? `refs/remotes/${push.remote}/${branch}` : await findUpstream(root, branch, push && 'push')
 
-/** What the remote's branch was until somebody took it back there; none where this one has nothing of that. */
+/** Former ends of the remote branch that were removed there by force, if the local branch still contains them. */
 export async function findDropped(root: string, branch: string, push?: Push): Promise<string[]> {
   const upstream = await findTheirs(root, branch, push)
   if (!upstream || !(await findCommit(root, upstream))) return []
-  // What it was at first, as after a clone, stands in no line of its own.
+  // The first position, as after a clone, has no line of its own in the reflog.
   const first = await findCommit(root, `${upstream}@{${LONG_AGO}}`)
   if (!first) return []
   const notes = await runGit(root, ['log', '--walk-reflogs', '--format=%H', upstream, '--'])
@@ -39,7 +39,7 @@ export async function findDropped(root: string, branch: string, push?: Push): Pr
   const ahead = linesOf(await runGit(root, ['rev-list', `refs/heads/${branch}`, '--not', upstream]))
   return ahead.some(sha => dropped.has(sha)) ? had.filter(sha => dropped.has(sha)) : []
 }
-/** A rebase onto the remote's branch that leaves out what was dropped there, also where that was merged with its successor. */
+/** Arguments of a rebase onto the remote branch without the commits dropped there, even if they were merged with newer ones. */
 export async function rebaseWithout(root: string, upstream: string, dropped: string[]): Promise<string[]> {
   const parents = [upstream, ...dropped].flatMap(sha => ['-p', sha])
   const past = await runGit(root, [
@@ -53,8 +53,8 @@ export async function rebaseWithout(root: string, upstream: string, dropped: str
 }
 
 /**
- * Whether the remote's branch still has commits that this one gave up after they were there: amended, rebased, undone or reset. A
- * merge would bring them back. One that was moved to another branch before it was pushed, and comes by a pull request, is none.
+ * Whether the remote branch still has commits that were amended, rebased, undone or reset here after the push: a merge would
+ * bring them back. Commits moved to another branch before the push don't count, as they return with its pull request.
  */
 export async function findTakenBack(
   root: string,
@@ -83,12 +83,12 @@ export async function findTakenBack(
     if (!back.size) return null
     const next = notes[i - 1]
     if (!next?.since || !given.has(sha)) continue
-    // Without a note of its own, as after a clone, it was never anything else.
+    // The reflog may not reach back to that time, as after a clone. Then the remote branch's current state is used.
     const shared =
       (await findShared(root, sha, `${upstream}@{${next.since}}`)) ?? (await findShared(root, sha, upstream))
     if (!shared || !back.has(shared)) continue
     if (made.has(shared) || !next.how.startsWith('reset: ')) return back.has(there) ? 'all' : 'below others'
-    // A pull was undone. What others made may come again, and must not be replaced there.
+    // A pull was undone. Others' commits may be pulled again, and must not be overwritten on the remote.
     for (const theirs of linesOf(await runGit(root, ['rev-list', shared, '--not', ref])))
       if (!made.has(theirs)) back.delete(theirs)
   }
@@ -107,7 +107,7 @@ export const takenBackError = (kind: 'all' | 'below others', which = '') =>
       : 'The remote has new commits on top of some that you changed or undid here, and a pull would bring those back. To be without them for good, pull and then revert them.',
     kind === 'all' ? 'takenBack' : 'takenBackBelow',
   )
-/** A branch that isn't checked out can't be pulled. */
+/** `elsewhere` names a branch that isn't checked out: it has to be, before it can be pulled. */
 export const droppedError = (elsewhere: string | null = null) =>
   new GitError(
     `The remote has dropped commits that are still here, and a push would bring them back there. ${

@@ -26,7 +26,7 @@ const branches = () => repo.git('branch', '--format=%(refname:short)').split('\n
 const status = () => repo.git('status', '--porcelain')
 const branch = { branch: 'task/1-fix', message: 'Fix it' }
 
-test('moves a worktree onto a branch of its own, which later fixes go on with', async () => {
+test('moves a worktree onto a permanent branch, which later fixes extend', async () => {
   expect(await work()).toMatchObject({ files: 2, commits: 1, targetBranch: 'main', blockedBy: null })
   await branchFromWorktree({ projectCwd: cwd, worktreePath: tree, ...branch })
   expect(branches()).toEqual(['main', 'task/1-fix'])
@@ -36,7 +36,7 @@ test('moves a worktree onto a branch of its own, which later fixes go on with', 
   expect(repo.git('show', 'task/1-fix:new')).toBe('more\n')
 })
 
-test('brings the changes into the project folder, but never over those of the person', async () => {
+test("brings the changes into the project folder, but never over the person's own", async () => {
   const bring = (mode: 'merge' | 'uncommittedChanges') =>
     migrateWorktree({ projectCwd: cwd, worktreePath: tree, mode, message: 'Fix it' })
   repo.write('file', 'mine\n')
@@ -47,32 +47,32 @@ test('brings the changes into the project folder, but never over those of the pe
   await bring('uncommittedChanges')
   expect(status()).toBe(' M file\n M other\n?? new\n')
 
-  // A change elsewhere stays beside a merge.
+  // Uncommitted changes in other files don't prevent a merge.
   repo.git('checkout', 'file')
   rmSync(join(cwd, 'new'))
   await bring('merge')
   expect([status(), repo.git('show', 'HEAD:file')]).toEqual([' M other\n', 'b\n'])
 })
 
-test('tells before a merge where it would conflict', async () => {
+test('reports conflicts before a merge', async () => {
   expect((await work()).conflict).toBeNull()
   repo.write('file', 'mine\n')
   repo.commit('mine')
   const { conflict } = await work()
   expect(conflict!.message).toContain('conflict in file.')
-  // Who has begun with it isn't told to begin.
+  // Once the merge has begun, the message no longer asks to begin it.
   repo.git('-C', tree, 'commit', '-qam', 'fix')
   expect(() => repo.git('-C', tree, 'merge', 'main')).toThrow('Command failed')
   expect((await work()).conflict!.message).toContain('the merge that has begun')
 })
 
-test('tells that its branch holds more than the commit that is checked out', async () => {
+test('reports that the branch has more commits than the one checked out', async () => {
   repo.git('-C', tree, 'commit', '-qam', 'fix')
   repo.git('-C', tree, 'checkout', '-q', 'HEAD~1')
   expect((await work()).missing!.message).toContain('its branch 1-fix, which holds more work')
 })
 
-test('counts the work against the branch that it began on, whatever is checked out meanwhile', async () => {
+test('compares the work with the branch that it began on, whatever is checked out', async () => {
   repo.git('checkout', '-qb', 'older', 'HEAD')
   repo.git('checkout', '-q', 'main')
   repo.write('other', 'later\n')
@@ -81,11 +81,11 @@ test('counts the work against the branch that it began on, whatever is checked o
   repo.git('checkout', '-q', 'older')
   const paths = ['file', 'new']
   expect(await work('main')).toMatchObject({ paths, commits: 1, targetBranch: 'main', checkedOut: 'older' })
-  // Merged and deleted, it is no place for the work any more.
+  // A deleted branch can't be the target.
   expect(await work('gone')).toMatchObject({ targetBranch: 'older', checkedOut: null })
 })
 
-test('brings bytes that are no UTF-8 as they are, whatever the person has diffs look like', async () => {
+test("keeps bytes that are no UTF-8, whatever the person's diff settings", async () => {
   repo.git('config', 'diff.noprefix', 'true')
   repo.git('config', 'color.ui', 'always')
   const bytes = Buffer.from('Gr\xfc\xdfe\n', 'latin1')
@@ -94,7 +94,7 @@ test('brings bytes that are no UTF-8 as they are, whatever the person has diffs 
   expect(readFileSync(join(cwd, 'new'))).toEqual(bytes)
 })
 
-test('merges the branch of the worktree, not a tag of its name', async () => {
+test('merges the branch of the worktree, not a tag of the same name', async () => {
   await branchFromWorktree({ projectCwd: cwd, worktreePath: tree, ...branch })
   repo.git('tag', branch.branch)
   writeFileSync(join(tree, 'file'), 'c\n')
@@ -102,7 +102,7 @@ test('merges the branch of the worktree, not a tag of its name', async () => {
   expect(repo.git('show', 'HEAD:file')).toBe('c\n')
 })
 
-test("commits only the agents' files from the project folder, and gives the folder back as it was", async () => {
+test("commits only the agents' files from the project folder, and restores the folder", async () => {
   repo.write('file', 'b\n')
   repo.write('made', 'm\n')
   const request = { projectCwd: cwd, paths: [join(cwd, 'file'), join(cwd, 'made')], stays: false, ...branch }

@@ -16,7 +16,7 @@ import { currentBranch, OWN_BRANCHES } from './worktrees/worktrees.ts'
 import { captureState, findMissingWork, mergeTrees, mergeWorktree } from './worktrees/worktree-merge.ts'
 
 const MAX_PATHS = 100
-/** One that fits whatever the person's settings make of a diff. */
+/** Options for a patch that `git apply` accepts, whatever the person's diff settings. */
 const PATCH = [
   '--binary',
   '--full-index',
@@ -35,9 +35,9 @@ export interface TaskWork {
   projectCwd: string
   /** The worktree in which the work was done; null for the project's own folder. */
   worktreePath: string | null
-  /** The branch that the worktree was made from, as far as that is known. */
+  /** The branch that the worktree was created from, if known. */
   beganOn: string | null
-  /** What the agents changed in the project's own folder. */
+  /** Files that agents changed in the project's own folder. */
   paths: readonly string[]
 }
 export interface FinishedWork {
@@ -45,19 +45,19 @@ export interface FinishedWork {
   commits: number
   /** The first of the changed files. */
   paths: string[]
-  /** Where the work belongs: the branch that it began on, or else what is checked out in the project's folder. */
+  /** Where the work will be merged: the branch that it began on, or else the one checked out in the project's folder. */
   targetBranch: string | null
-  /** What the project's folder has checked out in place of that. */
+  /** The branch that is checked out in the project's folder instead of `targetBranch`. */
   checkedOut: string | null
-  /** A file with changes of somebody else in the project's folder that are in the way. */
+  /** An uncommitted file in the project's folder that prevents the merge. */
   blockedBy: string | null
-  /** Why it can't be merged there. */
+  /** Why the work can't be merged. */
   conflict: Failure | null
-  /** Why only a part of it would arrive. */
+  /** Why only a part of the work would be merged. */
   missing: Failure | null
 }
 interface FolderChanges {
-  /** Those of the given files that differ from the last commit. */
+  /** Changed files among the given paths. */
   own: string[]
   others: string[]
 }
@@ -73,7 +73,7 @@ async function findFolderChanges(root: string, paths: readonly string[]): Promis
   return { own: names(true), others: names(false) }
 }
 
-/** What there is of a task's work, and where it would go. */
+/** Summarizes a task's work and where it would be merged. */
 export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
   const { beganOn, paths, projectCwd, worktreePath } = work
   const current = await currentBranch(projectCwd)
@@ -84,7 +84,7 @@ export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
     const blockedBy = others[0] ?? null
     return { ...found, targetBranch: current, checkedOut: null, blockedBy, conflict: null, missing: null }
   }
-  // That branch may be gone, merged itself.
+  // The branch that the work began on may be merged and deleted.
   const origin = beganOn && beganOn !== current ? await findCommit(projectCwd, `refs/heads/${beganOn}`) : null
   const targetBranch = origin ? beganOn : current
   const [target, head, state] = await Promise.all([
@@ -96,7 +96,7 @@ export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
   const names = await runGit(projectCwd, ['diff', '--name-only', '--no-renames', '-z', base, state])
   const files = names.split('\0').filter(Boolean)
   const commits = Number(await runGit(projectCwd, ['rev-list', '--count', head, `^${target}`]))
-  // What isn't committed yet will be one more.
+  // Uncommitted changes will be one more commit.
   const total = commits + (state === head ? 0 : 1)
   const found = {
     files: files.length,
@@ -107,7 +107,7 @@ export async function readTaskWork(work: TaskWork): Promise<FinishedWork> {
   }
   if (origin) return { ...found, checkedOut: current ?? 'no branch', blockedBy: null, conflict: null }
   const { root } = await requireRepository(projectCwd)
-  // What the work doesn't touch stays as it is, also when it isn't committed.
+  // Uncommitted changes prevent the merge only in files that the work changes.
   const { own } = await findFolderChanges(root, files)
   const conflict = await mergeTrees(projectCwd, targetBranch ?? 'HEAD', target, state, worktreePath).then(
     () => null,
@@ -122,7 +122,7 @@ async function commitRest(worktreePath: string, message: string): Promise<void> 
   await runGit(worktreePath, ['add', '--all', '--', ':/'])
   await commitChanges({ cwd: worktreePath, message, noVerify: false, autoStageAll: true })
 }
-/** The name itself, or with a number when there is such a branch. */
+/** The name, with a number appended if it is taken. */
 async function findFreeBranch(cwd: string, name: string): Promise<string> {
   await runGit(cwd, ['check-ref-format', `refs/heads/${name}`]).catch(() => {
     throw new GitError(`“${name}” can't be the name of a branch. Check the branch prefix in the settings.`)
@@ -137,7 +137,7 @@ export interface BranchWork {
   branch: string
   message: string
 }
-/** Gives away what a task has made. That may take long, so it is a step of its own. */
+/** Pushes a task's branch. That may take long, so it isn't part of the commit. */
 export async function pushTaskBranch({ cwd, branch }: { cwd: string; branch: string }): Promise<null> {
   await whileStoppable(branchPlace(cwd, branch), async () => {
     const { root } = await requireRepository(cwd)
@@ -150,14 +150,14 @@ type WorktreeBranch = BranchWork & { worktreePath: string }
 async function moveOntoBranch({ worktreePath, message, branch: wanted }: WorktreeBranch): Promise<string> {
   await commitRest(worktreePath, message)
   const before = await currentBranch(worktreePath)
-  // It has one from an earlier completion, or chosen by the person.
+  // The branch comes from an earlier completion, or the person chose it.
   if (before && !before.startsWith(OWN_BRANCHES)) return before
   const branch = await findFreeBranch(worktreePath, wanted)
   await switchTo(worktreePath, '--create', branch)
   if (before) await runGit(worktreePath, ['branch', '-D', '--', before])
   return branch
 }
-/** Moves a worktree onto a branch that stays when the worktree goes. */
+/** Moves a worktree onto a branch that stays when the worktree is removed. */
 export async function branchFromWorktree(request: WorktreeBranch): Promise<{ branch: string }> {
   const { projectCwd, worktreePath } = request
   return { branch: await runAlone([projectCwd, worktreePath], () => moveOntoBranch(request)) }
@@ -168,10 +168,10 @@ export interface MigrateWork {
   worktreePath: string
   mode: 'merge' | 'uncommittedChanges'
   message: string
-  /** Where the person was told that it goes. */
+  /** The target branch that the person confirmed. */
   into?: string | null
 }
-/** Brings the work of a worktree into the project's folder. Where it doesn't fit, both stay as they are. */
+/** Brings the work of a worktree into the project's folder. On failure both stay as they are. */
 export async function migrateWorktree(request: MigrateWork): Promise<{ targetBranch: string | null }> {
   const { projectCwd, worktreePath, mode, message } = request
   const targetBranch = await currentBranch(projectCwd)
@@ -223,14 +223,14 @@ async function commitToBranch(root: string, request: FolderBranch): Promise<Fold
     await commitChanges({ cwd: root, message: request.message, noVerify: false, autoStageAll: true })
   } catch (error) {
     await goBack()
-    // With a commit on it git leaves it: a hook may have failed only after that.
+    // `-d` keeps a branch that has a commit: the hook may have failed after it.
     await runGit(root, ['branch', '-d', '--', branch]).catch(() => {})
     throw error
   }
   if (!request.stays) await goBack()
   return { branch, files: own.length, targetBranch: before }
 }
-/** Commits what agents changed in the project's folder to a branch of its own. */
+/** Commits what agents changed in the project's folder to a new branch. */
 export async function branchFromFolder(request: FolderBranch): Promise<FolderCommit> {
   const { root } = await requireRepository(request.projectCwd)
   return await runAlone(root, () => commitToBranch(root, request))
@@ -241,7 +241,7 @@ export interface CommitFiles {
   paths: readonly string[]
   message: string
 }
-/** Commits some files where they are, whatever else is staged. */
+/** Commits certain files to the current branch; other staged files stay staged. */
 export async function commitFiles(
   request: CommitFiles,
 ): Promise<{ files: number; sha: string; branch: string }> {

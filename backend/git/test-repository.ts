@@ -18,10 +18,10 @@ const CONFIG = `[core]
 	email = test@example.com
 `
 
-// Each test counts as one command, which asks git only once where a folder's repository lies.
+// Caches the locations of repositories for the duration of a test, as for a command.
 aroundEach(run => inOneCommand(run))
 
-/** A repository of a test, in a folder that goes with it. */
+/** A repository in a temporary folder. */
 export class TestRepository {
   readonly folder = mkdtempSync(join(tmpdir(), 'orvo-git-'))
   readonly cwd = join(this.folder, 'repo')
@@ -43,18 +43,18 @@ export class TestRepository {
     mkdirSync(dirname(join(this.cwd, path)), { recursive: true })
     writeFileSync(join(this.cwd, path), content)
   }
-  /** Commits all that is there and gives the commit's id. */
+  /** Commits all changes and returns the commit's id. */
   commit(message: string): string {
     this.git('add', '--all')
     this.git('commit', '-q', '--allow-empty', '-m', message)
     return this.git('rev-parse', 'HEAD').trim()
   }
-  /** Programs that the test names in the configuration are the person's own. */
+  /** Lets git run the programs that a test configures. */
   async trust(): Promise<void> {
     process.env.ORVO_DATA = this.folder
     await trustOwnRepository(await requireRepository(this.cwd))
   }
-  /** Git may still tidy up in the background. */
+  /** Retries, because git may still collect garbage in the background. */
   async remove(): Promise<void> {
     await rm(this.folder, { recursive: true, force: true, maxRetries: 10 })
   }

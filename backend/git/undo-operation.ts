@@ -7,7 +7,7 @@ import type { Repository } from './repository.ts'
 import { GitError, type GitOptions, runGit } from './run-git.ts'
 import { readGitStatus } from './worktrees/worktree-changes.ts'
 
-/** Messages are taken as they are. */
+/** Keeps git from opening an editor for messages. */
 export const OPTIONS = { env: { GIT_EDITOR: 'true', GIT_SEQUENCE_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
 
 export async function readState(repository: Repository) {
@@ -24,7 +24,7 @@ export const COMMANDS = {
   bisect: 'bisect',
 }
 
-/** What was changed since and has nothing to do with what waits. */
+/** Changed files that aren't part of the unfinished operation. */
 async function listOthers(repository: Repository): Promise<string[]> {
   const known = await listMerged(repository.root)
   const { entries } = await readGitStatus(repository, 'normal')
@@ -38,7 +38,7 @@ const wouldLose = (path: string) =>
     `${path} was changed since, and that would be lost. Take that change back or copy it elsewhere, then try again.`,
     'wouldLose',
   )
-/** So git refuses to give the files back as they were, before it changes any. */
+/** Explains git's refusal to reset files. It refuses before changing any. */
 export function explainRefusedUndo(error: GitError): never {
   const [, ...paths] =
     /Entry '(.+)' not uptodate|Untracked working tree file '(.+)' would be|Updating '(.+)' would lose/.exec(
@@ -49,11 +49,11 @@ export function explainRefusedUndo(error: GitError): never {
 }
 export async function spareOthers(repository: Repository, step?: 'rebase --skip'): Promise<void> {
   const others = await listOthers(repository)
-  // That gives every file back as it was, all else only what is staged.
+  // `rebase --skip` resets all changed files. Other commands reset only staged ones, so those are unstaged here.
   if (others[0] !== undefined && step) throw wouldLose(others[0])
   if (others.length) await unstage(repository.root, { place: null, only: others })
 }
-/** As git does it, which would give back also the files that have nothing to do with it. */
+/** Aborts a rebase. `git rebase --abort` would also reset files that aren't part of it. */
 async function undoRebase({ gitDir, root }: Repository): Promise<void> {
   const read = async (name: string) => {
     for (const folder of ['rebase-merge', 'rebase-apply']) {
@@ -71,18 +71,18 @@ async function undoRebase({ gitDir, root }: Repository): Promise<void> {
   await runGit(root, ['rebase', '--quit'], OPTIONS)
   if (branch?.startsWith('refs/heads/'))
     await runGit(root, ['symbolic-ref', '-m', `rebase (abort): returning to ${branch}`, 'HEAD', branch])
-  // Git has put it on top of the others, where it stays if it doesn't fit.
+  // `--quit` has moved the autostash to the list of stashes, where it stays if it no longer fits.
   if (stash) await runGit(root, ['stash', 'pop', '--quiet']).catch(() => {})
 }
 export async function undoOperation(repository: Repository, command: string): Promise<void> {
   const { root } = repository
-  // It takes a file for changed that was only written anew.
+  // Without a refresh git takes files for changed that were rewritten with the same text.
   await runGit(root, ['update-index', '-q', '--unmerged', '--refresh'], { goodCodes: [1] })
   const undone = command === 'rebase' ? undoRebase(repository) : runGit(root, [command, '--abort'], OPTIONS)
   await undone.catch(explainRefusedUndo)
 }
 
-/** Undoes what was begun by us and can't be ended. Git's own way takes along what others have staged meanwhile. */
+/** Aborts an operation that Orvo started and can't finish. `--abort` alone would also reset what others staged meanwhile. */
 export async function takeBackBegun(repository: Repository): Promise<void> {
   const operation = await readOperation(repository.gitDir, [])
   if (!operation || operation.kind === 'bisect') return
@@ -91,8 +91,8 @@ export async function takeBackBegun(repository: Repository): Promise<void> {
 }
 
 /**
- * Begins what may stop at conflicts, from which a person goes on. Git lets them go on as well where a hook was stopped, or where it
- * couldn't make the one commit that was asked for: then all is as it was before.
+ * Starts a command that may stop at conflicts, which the person then resolves. When a hook was stopped, or a single cherry-pick
+ * or revert fails otherwise, everything is reset to before.
  */
 export async function beginOperation(
   repository: Repository,
@@ -110,7 +110,7 @@ export async function beginOperation(
     if (conflicted.length || (reason !== 'stopped' && !isOneCommit)) throw error
     await takeBackBegun(repository)
     if (!operation && /hook failed/.test(output)) {
-      // Git forgets what it has staged for a revert.
+      // After a failed hook, git leaves a revert's changes staged without an operation that could be aborted.
       await spareOthers(repository)
       await runGit(root, ['reset', '--quiet', '--merge'])
     }

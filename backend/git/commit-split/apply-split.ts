@@ -16,10 +16,10 @@ import {
   type SplitSource,
 } from './split-changes.ts'
 
-/** Where a range begins in a list of lines; an empty one stands behind the line that git names. */
+/** Index of a range's first line. For an empty range git gives the line before it. */
 const placeOf = ({ start, count }: GitCommitSplitChunk['oldRange']) => (count ? start - 1 : start)
 
-/** The old file with some of its changes. */
+/** The old text with some of its hunks applied. */
 function takeHunks(
   oldText: string,
   newText: string,
@@ -36,22 +36,22 @@ function takeHunks(
   return text + oldLines.slice(at).join('')
 }
 
-/** What stands at some paths, each with its mode and id. */
+/** Path to mode and blob id, as `update-index` takes them. */
 type Entries = Map<string, string>
 type Env = Record<string, string>
 
 const writeTree = async (root: string, env?: Env) => (await runGit(root, ['write-tree'], { env })).trim()
-/** Replaces these paths of an index; whatever else is in it stays. */
+/** Replaces the entries of these paths in an index and leaves the rest. */
 async function putEntries(root: string, entries: Entries, env?: Env): Promise<void> {
   if (!entries.size) return
   const input = [...entries].map(([path, entry]) => `${entry}\t${path}\0`).join('')
   await runGit(root, ['update-index', '-z', '--index-info'], { input, env })
 }
-/** Keeps what is known of the files, so that git needn't read them all again. */
+/** `read-tree --reset` keeps the cached file times, so that git needn't read all files again. */
 const fillIndex = (root: string, tree: string, env?: Env) =>
   runGit(root, ['read-tree', '--reset', tree], { env })
 
-/** Writes a file with some of its changes, and gives its id. */
+/** Writes a blob of the file with some of its changes, and returns its id. */
 async function writePart(
   root: string,
   { base, sha }: SplitSource,
@@ -66,7 +66,7 @@ async function writePart(
 }
 
 type PlannedCommit = { message: string; chunkIds: string[] }
-/** Tells what the files of some planned commits are after the last of them. */
+/** Returns a function that gives the index entries after the planned commits `from` to `to`. */
 async function createStager(root: string, source: SplitSource, commits: readonly PlannedCommit[]) {
   const { chunks } = await readSplitChanges(source)
   const states = await readEntries(root, source.base, source.sha)
@@ -95,7 +95,7 @@ async function createStager(root: string, source: SplitSource, commits: readonly
   }
 }
 
-/** A commit of what is staged, which no branch knows. */
+/** Commits the staged changes without touching a branch, so that they can be restored. */
 export async function captureStaged({ cwd }: { cwd: string }): Promise<string> {
   const repository = await requireRepository(cwd)
   await refuseDuringOperation(repository)
@@ -107,8 +107,8 @@ export async function captureStaged({ cwd }: { cwd: string }): Promise<string> {
 const LOCK_MS = 100
 const LOCK_TRIES = 50
 /**
- * What stands in the index as in one of these states gets what the next one has; whatever else somebody staged meanwhile
- * stays.
+ * Updates the index from one of the states `from` to the state `to`. Paths that somebody staged differently meanwhile are left
+ * alone.
  */
 async function advanceIndex(root: string, from: readonly [string, ...string[]], to: string): Promise<void> {
   for (let tries = 1; ; tries++)
@@ -118,13 +118,13 @@ async function advanceIndex(root: string, from: readonly [string, ...string[]], 
       const isKnown = (path: string) => staged.some(entries => !entries.has(path))
       return await putEntries(root, new Map([...next].filter(([path]) => isKnown(path))))
     } catch (error) {
-      // Others work there, too.
+      // The person or an agent may hold the lock for a moment.
       if (tries === LOCK_TRIES || !(error as Error).message.includes('index.lock')) throw error
       await sleep(LOCK_MS)
     }
 }
 const LOOK_MS = 20
-/** Hooks that come after a commit may take long, too: the index must have it before they end. */
+/** Follows HEAD's log during the commit: a post-commit hook may take long, and the index has to match before it ends. */
 async function whileFollowed(
   gitDir: string,
   follow: () => Promise<void>,
@@ -143,14 +143,14 @@ async function whileFollowed(
 }
 
 export interface ApplySplit extends SplitSource {
-  /** Those that were created before are at the beginning. */
+  /** All planned commits, including those in `createdShas`. */
   commits: PlannedCommit[]
   createdShas: string[]
   noVerify: boolean
 }
 /**
- * Creates the commits one after the other, out of what was captured: whatever changed since stays uncommitted, and no file
- * is touched. Answers with what was created, also when one of them fails.
+ * Creates the planned commits in order from the captured state. Changes made since stay uncommitted, and no file is written.
+ * Returns the created commits also when one fails.
  */
 export async function applySplit({
   commits,
@@ -165,11 +165,11 @@ export async function applySplit({
   if (head !== (createdShas.at(-1) ?? source.base))
     throw new GitError('HEAD moved since this plan was made. Make a new one.')
   const branch = await currentBranch(root)
-  /** Also where another branch is checked out by the time that the commit is there. */
+  /** The branch by name: a hook may check out another one before the commit is read back. */
   const place = branch ? `refs/heads/${branch}` : 'HEAD'
   const stage = await createStager(root, source, commits)
   const created = [...createdShas]
-  /** What hooks made of earlier commits: they and the next commit can't both decide about a file. */
+  /** Paths that hooks changed in earlier commits. A later planned commit of the same path would undo the hook's change. */
   const rewritten = new Set<string>()
   const noteRewritten = async (planned: string) => {
     for (const path of (await readEntries(root, planned, head)).keys()) rewritten.add(path)
@@ -185,17 +185,17 @@ export async function applySplit({
     await fillIndex(root, head, env)
     await putEntries(root, entries, env)
     const planned = await writeTree(root, env)
-    // Others may commit here too, as agents do, or go to another branch.
+    // An agent or a person may have committed or switched branches meanwhile.
     if ((await requireCommit(root, 'HEAD')) !== head || (await currentBranch(root)) !== branch)
       throw new GitError('Something else was committed or checked out meanwhile.')
     const [last, before] = [head, await writeTree(root)]
-    // While hooks run, whoever commits must not take the planned one along.
+    // Updates the index at once, or a commit made during the hooks would undo this one.
     const follow = () => advanceIndex(root, [last, before], place)
     await whileFollowed(gitDir, follow, () => runCommit(root, skipHooks(noVerify), message, env))
     const made = await runGit(root, ['log', '-1', '--no-show-signature', '--format=%H %T %P', place, '--'])
     const [next, tree, parent] = made.trim().split(' ')
     if (parent !== head && tree === planned) {
-      // Ours would take back what came between.
+      // Another commit came in between, and this one would undo its changes.
       await runGit(root, ['update-ref', '-m', 'commit: taken back', place, parent!, next!])
       await advanceIndex(root, [next!], before)
       throw new GitError('Something else was committed at the same time.')
@@ -221,7 +221,7 @@ export async function applySplit({
   }
 }
 
-/** For when nobody could say any more which of the commits were created: those that stand on the base in their order. */
+/** Finds which planned commits exist on top of the base, after the process that created them was killed. */
 export async function findCreatedCommits({
   commits,
   ...source
@@ -244,7 +244,7 @@ export async function findCreatedCommits({
   const end = found.findIndex(isOther)
   const shas = found.slice(0, end < 0 ? undefined : end).map(line => line.split(' ')[0]!)
   if (!shas.length) return []
-  // The person may have committed something else under the same words.
+  // A commit of the person's may have the same subject, so the paths have to match too.
   const stage = await createStager(root, source, commits)
   for (const [i, sha] of shas.entries()) {
     const made = await readEntries(root, shas[i - 1] ?? base, sha)
@@ -253,7 +253,7 @@ export async function findCreatedCommits({
   return shas
 }
 
-/** For when git was killed, or went on alone, right after it created a commit: the index may not have that yet. */
+/** Brings the index up to a commit whose process was killed before it could do so. */
 export async function catchUpIndex({
   cwd,
   sha,
@@ -261,7 +261,7 @@ export async function catchUpIndex({
 }: {
   cwd: string
   sha: string
-  /** What was staged before the first commit. */
+  /** Commit of what was staged before the first planned commit. */
   staged: string
 }): Promise<null> {
   const { root } = await requireRepository(cwd)
@@ -273,10 +273,10 @@ export interface UndoSplit {
   cwd: string
   base: string
   createdShas: string[]
-  /** What was staged before the first of them. */
+  /** Commit of what was staged before the first planned commit. */
   staged: string
 }
-/** Takes the created commits back: what they held is uncommitted again, and staged where it was. */
+/** Undoes the created commits. Their changes are uncommitted again, and staged as before. */
 export async function undoSplit({ base, createdShas, cwd, staged }: UndoSplit): Promise<null> {
   const repository = await requireRepository(cwd)
   const { root } = repository

@@ -4,10 +4,7 @@ import { findCommit, type Repository, requireRepository } from '../repository.ts
 import { runGit } from '../run-git.ts'
 import type { SplitSource } from './split-changes.ts'
 
-/**
- * For each checkout an index of its captured state. It remembers when each file was read, so that a look reads only those
- * that were written since, and stores nothing.
- */
+/** For each checkout an index of its captured state. Its cached file times let a check read only files written since. */
 const indexes = new Map<string, { sha: string; index: Promise<string> }>()
 const made = new Set<string>()
 process.once('exit', () => {
@@ -48,7 +45,7 @@ async function hasChanged(repository: Repository, sha: string): Promise<boolean>
   return edited !== '' || added !== ''
 }
 
-/** Whether a plan still fits what is there. */
+/** Whether the branch or the files changed since the plan was made. */
 export async function checkSplit({ base, cwd, sha }: SplitSource): Promise<{
   headMoved: boolean
   worktreeChanged: boolean

@@ -18,10 +18,10 @@ let repo: TestRepository
 let database: Database
 let folder: string
 let tools: readonly AgentTool[]
-/** What the agent of the next run does, and how that ends. */
+/** What the agent does in the next run, and the run's outcome. */
 let draft: (use: (name: string, args?: object) => Promise<unknown>) => Promise<Partial<WorkEnd>>
 let service: Service
-/** Another one, as after a restart. */
+/** Creates a new service on the same database, as after a restart. */
 const start = () =>
   createCommitSplitService(
     { database, emit() {} } as unknown as Backend,
@@ -74,7 +74,7 @@ async function plan(status = 'ready') {
   return found
 }
 
-test('an attempt at a new plan that fails or is cut off leaves the old one with its messages', async () => {
+test('a new plan that fails or is interrupted leaves the old one with its edited messages', async () => {
   propose()
   const { commits, snapshotId } = await plan()
   const cwd = repo.cwd
@@ -91,7 +91,7 @@ test('an attempt at a new plan that fails or is cut off leaves the old one with 
   expect(found.commits.map(({ message }) => message)).toEqual(['By hand', 'Add'])
 })
 
-test('only the commits that the person saw are created, and nobody takes them back meanwhile', async () => {
+test('only the plan that the person saw is applied, and it cannot be undone meanwhile', async () => {
   propose()
   const { commits, revision = 0, snapshotId } = await plan()
   const cwd = repo.cwd

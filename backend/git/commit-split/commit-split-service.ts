@@ -11,7 +11,7 @@ import { findProject } from '../../workspace/app-data.ts'
 import { createSplitTools, type SplitDesk } from './split-tools.ts'
 
 const KIND = 'commit-split'
-/** Threads of splits begin so; only their agents have its tools. */
+/** Prefix of the thread ids. Only agents of such threads get the tools for splitting. */
 const THREAD = 'split-'
 const SOURCE = { kind: 'kickoff', feature: 'commitSplit' } as const
 const UNFINISHED = 'The run stopped without finishing the plan.'
@@ -20,14 +20,14 @@ const FORGOTTEN =
 
 interface StoredSplit {
   cwd: string
-  /** The commit on which the changes were made. */
+  /** The commit that was checked out when the changes were captured. */
   base: string
   plan: GitCommitSplitPlan
-  /** What was staged before the first commit was created. */
+  /** Commit of what was staged before the first planned commit. */
   staged?: string
-  /** The last commit that the index was brought up to after an interruption. */
+  /** The last created commit that the index was updated to after an interruption. */
   caughtUp?: string
-  /** What there was before a new plan was asked for. */
+  /** The plan before this one, restored when this one fails or is cancelled. */
   former?: { base: string; plan: GitCommitSplitPlan }
 }
 const countCreated = ({ applied }: GitCommitSplitPlan) => applied?.createdShas.length ?? 0
@@ -38,7 +38,7 @@ const writePrompt = (subjects: readonly string[]) =>
 Look at them with \`list_changed_files\` and \`get_file_diff\`, then write each commit with \`commit\`: one purpose each, in an order in which every step makes sense by itself. Every chunk belongs to one commit. Use no other tools: neither change files nor run commands. When all is assigned, call \`finish_commit_plan\` exactly once, then stop.
 ${subjects.length ? `\nThe latest commits are worded so:\n${subjects.map(subject => `- ${subject}`).join('\n')}\n` : ''}`
 
-/** Lets an agent propose how the changes of a folder could be committed in steps, and creates those commits. */
+/** Lets an agent propose how to split a folder's changes into several commits, and creates them. */
 export function createCommitSplitService(
   backend: Backend,
   work: AgentWork,
@@ -56,7 +56,7 @@ export function createCommitSplitService(
     if (!split) throw new Error('There is no plan for this folder any more.')
     return split
   }
-  /** The plan on which the agent of a thread works; once it is ready, the person may ask for changes there or in a chat. */
+  /** The plan that a thread works on: of its first agent, or of the chat in which the person asks for changes. */
   const findOf = (threadId: string) =>
     documents()
       .list<StoredSplit>(KIND)
@@ -67,8 +67,8 @@ export function createCommitSplitService(
       )
   let held: Promise<unknown> = Promise.resolve()
   /**
-   * Keeps what the plans of a folder were made from. Where that fails, git still has it for two weeks. One after the
-   * other: the last one knows which are wanted.
+   * Keeps the captured commits of a folder's plans from git's garbage collection. Failures are ignored, as git keeps them for two
+   * weeks anyway. Runs one at a time, so that the last call decides.
    */
   const hold = (cwd: string) => {
     held = held.then(() => {
@@ -84,7 +84,7 @@ export function createCommitSplitService(
     hold(cwd)
     tell(cwd)
   }
-  /** The plan as it is stored at this moment: others may have changed it while somebody waited. */
+  /** Reads the plan anew before changing it, because it may have changed during an `await`. */
   function change(cwd: string, changes: Partial<GitCommitSplitPlan>): GitCommitSplitPlan {
     const split = require(cwd)
     const { plan } = split
@@ -95,7 +95,7 @@ export function createCommitSplitService(
     const split = findOf(threadId)
     if (split) change(split.cwd, changes)
   }
-  /** An attempt at a new plan that came to nothing doesn't cost the one that was there. */
+  /** Records a failure. If an older plan was to be replaced, it is restored. */
   function fail(split: StoredSplit, failure: GitCommitSplitPlan['failure']): StoredSplit {
     const { cwd, former, plan } = split
     put({ ...(former ? { cwd, ...former } : split), plan: { ...(former?.plan ?? plan), failure } })
@@ -103,9 +103,9 @@ export function createCommitSplitService(
     return require(cwd)
   }
 
-  /** What agents are at now, by thread. */
+  /** Running agents by thread. */
   const running = new Map<string, { cwd: string; turns: number; activity: string | null }>()
-  /** What is being done to the commits of a folder. */
+  /** What is being done to a folder's commits, as a word for the message. */
   const busy = new Map<string, string>()
   function requireStill(cwd: string): void {
     const doing = busy.get(cwd)
@@ -113,14 +113,14 @@ export function createCommitSplitService(
   }
   const findCreated = ({ base, cwd, plan: { commits, worktreeSnapshotSha: sha } }: StoredSplit) =>
     gitClient.run('findCreatedCommits', { cwd, base, sha, commits })
-  /** Once for each commit: what the person stages from then on is theirs. */
+  /** Runs once for each commit, or it would undo what the person staged since. */
   async function catchUp({ base, caughtUp, cwd, staged = base }: StoredSplit, sha: string): Promise<void> {
     if (caughtUp === sha) return
     await gitClient.run('catchUpIndex', { cwd, sha, staged })
     const now = find(cwd)
     if (now) documents().put(KIND, cwd, { ...now, caughtUp: sha })
   }
-  /** What was under way when we ended is so no more. */
+  /** Corrects a plan whose run or whose creation of commits was cut off when Orvo quit. */
   async function settle(cwd: string): Promise<StoredSplit | undefined> {
     const split = find(cwd)
     if (!split) return undefined
@@ -128,7 +128,7 @@ export function createCommitSplitService(
     if (plan.status === 'drafting' && former && !running.has(plan.threadId))
       return fail(split, { message: UNFINISHED })
     if (plan.status !== 'applying') return split
-    // After whoever created the commits was killed, the folder tells how far it came.
+    // Creating commits was interrupted: count those that exist.
     const { commits } = plan
     const createdShas = await findCreated(split)
     if (createdShas.length) await catchUp(split, createdShas.at(-1)!)
@@ -139,7 +139,7 @@ export function createCommitSplitService(
     }
     return { ...split, plan: { ...plan, status: isDone ? 'applied' : 'failed', applied } }
   }
-  /** Nobody else plans, creates or takes back commits there meanwhile. */
+  /** Refuses other work on the folder's plan and commits until `work` ends. */
   async function whileBusy<T>(
     cwd: string,
     doing: string,
@@ -196,7 +196,7 @@ export function createCommitSplitService(
     }
   }
   const tools = createSplitTools(deskOf)
-  // Whoever talks with the person may ask for more than these. The narrower name is looked for first.
+  // The agent of a chat may use other tools too. The longer prefix is registered first, because the first match counts.
   work.offerTools(SPLIT_CHAT_PREFIX, tools)
   work.offerTools(THREAD, tools, { alone: true })
 
@@ -325,7 +325,7 @@ export function createCommitSplitService(
       link_ai_thread_to_git_commit_split_chat({ cwd, threadId }) {
         const split = require(cwd)
         const { chatThreadId, snapshotId } = split.plan
-        // Of two panes that begin one at once, the first keeps it.
+        // Two panes may begin a chat at the same time: the first one's thread is kept.
         if (chatThreadId) return { snapshotId, chatThreadId }
         linkThread(threadId, { kind: 'gitCommitSplitChat', gitCwd: cwd, gitSplitSnapshotId: snapshotId })
         put({ ...split, plan: { ...split.plan, chatThreadId: threadId } })
@@ -348,7 +348,8 @@ export function createCommitSplitService(
             const applied = await gitClient.run('applySplit', request)
             return change(cwd, { status: applied.error ? 'failed' : 'applied', applied })
           } catch (error) {
-            // Git may have been killed after some of them: the folder tells then. All else was refused before the first.
+            // Git may have been killed after some commits, so count those that exist. All other failures come before the first
+            // commit.
             const isCut = reasonOf(error) === 'unanswered'
             const created = isCut ? await findCreated(split).catch(() => []) : []
             if (created.length <= createdShas.length) change(cwd, { status: plan.status })

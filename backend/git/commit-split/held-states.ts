@@ -8,8 +8,8 @@ const MARK = 'orvo-split'
 const PACK_TIMEOUT = 10 * 60_000
 
 /**
- * Git throws away what no name leads to, unless it lies in a pack that somebody marked. A name would go along where all of
- * them are pushed, with files that were never committed. Keeps these captured states of a checkout, and no others.
+ * Keeps the captured commits of a checkout, and drops the others. They are in packs with a `.keep` file, because git deletes
+ * commits without a ref, and a ref would be pushed along with `--mirror`, with files that were never committed.
  */
 export async function holdCaptured({ cwd, shas }: { cwd: string; shas: string[] }): Promise<null> {
   const { commonDir, gitDir, root } = await requireRepository(cwd)
@@ -21,7 +21,7 @@ export async function holdCaptured({ cwd, shas }: { cwd: string; shas: string[] 
     const [mark, sha = '', place = ''] = (await readFile(path, 'utf8').catch(() => '')).split('\n')
     if (mark !== MARK) continue
     if (place === gitDir && shas.includes(sha)) held.add(sha)
-    // Another checkout's are its own, as long as there is one.
+    // A pack of another checkout is kept as long as that checkout exists.
     else if (place === gitDir || !existsSync(place)) await rm(path, { force: true })
   }
   for (const sha of shas) {

@@ -33,7 +33,7 @@ async function change() {
   return { cwd: repo.cwd, ...(await captureChanges({ cwd: repo.cwd })), base }
 }
 
-test('parts of a file go into different commits, and all together give what was there', async () => {
+test('parts of a file go into different commits, which together give the captured state', async () => {
   const source = await change()
   const before = repo.git('status', '--porcelain')
   const { chunks } = await readSplitChanges(source)
@@ -62,7 +62,7 @@ test('parts of a file go into different commits, and all together give what was 
   expect(existsSync(join(repo.cwd, 'gone.txt'))).toBe(false)
 })
 
-test('what a plan was made from outlives the clearing of loose objects, and goes with the plan', async () => {
+test('captured commits survive garbage collection until the plan is dropped', async () => {
   const { cwd, sha } = await change()
   const clear = () => repo.git('gc', '--quiet', '--prune=now')
   await holdCaptured({ cwd, shas: [sha] })
@@ -73,7 +73,7 @@ test('what a plan was made from outlives the clearing of loose objects, and goes
   expect(() => repo.git('cat-file', '-t', sha)).toThrow('could not get object info')
 })
 
-test('what changed since stays uncommitted, and a refused commit leaves those before it', async () => {
+test('later edits stay uncommitted, and a refused commit leaves the earlier ones', async () => {
   const source = await change()
   const { chunks } = await readSplitChanges(source)
   repo.write('a.txt', 'edited since\n')
@@ -112,7 +112,7 @@ async function planSteps(source: Awaited<ReturnType<typeof change>>, ...first: s
   return { ...source, commits, createdShas: [], noVerify: false }
 }
 
-test('whoever is killed between two commits leaves nothing staged to be taken back, and a refused one what the person staged', async () => {
+test('the index matches before post-commit hooks run, and a refused commit leaves the staged files', async () => {
   const apply = await planSteps(await change(), 'a.txt', 'gone.txt')
   const before = repo.git('status', '--porcelain')
   const tell = 'env -u GIT_INDEX_FILE git diff --cached --name-only'
@@ -120,14 +120,14 @@ test('whoever is killed between two commits leaves nothing staged to be taken ba
   hook('pre-commit', `${tell} > .git/early; exit 1`)
   expect(await applySplit(apply)).toMatchObject({ createdShas: [] })
   expect(repo.git('status', '--porcelain')).toBe(before)
-  // Who commits beside a hook takes nothing of ours along.
+  // A commit made during the hook would hold only what the person staged.
   expect(readFileSync(join(repo.cwd, '.git/early'), 'utf8')).toBe('gone.txt\nto.txt\n')
   expect(await applySplit({ ...apply, noVerify: true })).toMatchObject({ error: null })
-  // A moved file was staged before, and is only in the second.
+  // The moved file was staged before and belongs to the second commit.
   expect(readFileSync(join(repo.cwd, '.git/left'), 'utf8')).toBe('to.txt\n')
 })
 
-test('what only the index knows is there again after a failed series, and after it was taken back', async () => {
+test('files that are only in the index are restored after a failed series and after an undo', async () => {
   repo.write('.gitignore', 'made/\nkept.txt\n')
   repo.write('kept.txt', 'kept\n')
   repo.write('a.txt', 'one\n')
@@ -152,12 +152,12 @@ test('what only the index knows is there again after a failed series, and after 
   expect(repo.git('show', ':a.txt')).toBe('staged\n')
 })
 
-test('who commits or changes the branch during a hook keeps that, and the series ends', async () => {
+test('a commit or checkout made during a hook is kept, and the series ends', async () => {
   const source = await change()
   repo.git('branch', 'other')
   const apply = await planSteps(source, 'a.txt')
   const staged = await captureStaged(source)
-  // Committed by name, as agents do.
+  // Committed by path, as agents do.
   hook(
     'pre-commit',
     'test -e .git/once && exit 0; touch .git/once; unset GIT_INDEX_FILE; git commit -qm Theirs -- end.txt',
@@ -176,7 +176,7 @@ test('who commits or changes the branch during a hook keeps that, and the series
   )
 })
 
-test('what a hook made of a commit stays in those after it, or the series ends there', async () => {
+test('changes that a hook makes to a commit are kept, or the series ends', async () => {
   const source = await change()
   const { chunks } = await readSplitChanges(source)
   const idsOf = (...paths: string[]) => chunks.filter(({ path }) => paths.includes(path)).map(({ id }) => id)
@@ -192,13 +192,13 @@ test('what a hook made of a commit stays in those after it, or the series ends t
   expect([createdShas.length, error]).toEqual([2, expect.stringContaining('A hook changed end.txt')])
   expect(repo.git('show', 'HEAD:new.txt')).toBe('tidy\n')
   expect(await applySplit({ ...apply, createdShas })).toEqual({ createdShas, error })
-  // Nobody kept what was created.
+  // As after a crash, without the record of created commits.
   expect(await findCreatedCommits(apply)).toEqual(createdShas)
   const others = { ...apply, commits: [{ ...commits[0]!, chunkIds: b }, ...commits.slice(1)] }
   expect(await findCreatedCommits(others)).toEqual([])
 })
 
-test('a name that is no text stays uncommitted, and a line may begin as a patch does', async () => {
+test('a file whose name is no UTF-8 stays uncommitted, and lines that look like a patch are text', async () => {
   repo.write('a.txt', 'one\n')
   repo.commit('First')
   repo.write('a.txt', 'two\rdiff --git x\r@@ -1 +1 @@\n')
@@ -208,7 +208,7 @@ test('a name that is no text stays uncommitted, and a line may begin as a patch 
   expect([files.length, chunks.length]).toEqual([1, 1])
 })
 
-test('repositories inside are left out, and a merge is finished first', async () => {
+test('nested repositories are left out, and a merge has to be finished first', async () => {
   const source = await change()
   execFileSync('git', ['clone', '-q', repo.cwd, join(repo.cwd, 'inner')])
   const { base, sha } = await captureChanges({ cwd: repo.cwd })

@@ -7,10 +7,10 @@ import { GitError, runGit, runGitBytes } from '../run-git.ts'
 import { captureState } from '../worktrees/worktree-merge.ts'
 import { readGitStatus } from '../worktrees/worktree-changes.ts'
 
-/** One character a byte: what is written has the bytes of the file, whatever they mean. */
+/** Reads files as Latin-1, one character a byte, so that any encoding is written back unchanged. */
 export const BYTES = 'latin1'
 
-/** The changes of a checkout at one moment, between two commits. */
+/** The changes between two commits, the second one captured from the working tree. */
 export interface SplitSource {
   cwd: string
   base: string
@@ -21,7 +21,7 @@ export interface SplitChanges {
   chunks: GitCommitSplitChunk[]
 }
 
-/** The next commit would end a merge or a rebase, with a part of its changes. */
+/** During a merge or rebase the next commit would end it with only a part of its changes. */
 export async function refuseDuringOperation({ gitDir, root }: Repository): Promise<void> {
   const { entries } = await readGitStatus({ root }, 'normal')
   if (entries.some(({ conflictStatus }) => conflictStatus)) throw new GitError('Resolve the conflicts first.')
@@ -43,7 +43,7 @@ export async function captureChanges({ cwd }: { cwd: string }): Promise<{ base: 
 const HUNK = /(?<![^\n])@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/g
 const range = (start = '0', count = '1') => ({ start: Number(start), count: Number(count) })
 
-/** The hunks of every file that was only edited, by path. All else is changed as a whole. */
+/** The hunks of edited files by path. Added, deleted, moved and binary files have none and are committed whole. */
 async function readHunks(root: string, { base, sha }: SplitSource): Promise<Map<string, RegExpMatchArray[]>> {
   const edited = ['--diff-filter=M', base, sha, '--']
   const files = parseDiffFiles(await runGit(root, ['diff', ...LIST_FILES, ...edited]))
@@ -59,10 +59,10 @@ async function readHunks(root: string, { base, sha }: SplitSource): Promise<Map<
   )
 }
 
-/** Git names files by bytes. A name that isn't text would be written back as another one. */
+/** A name that isn't UTF-8 would be written back as a different name. */
 const isText = (path: string) => !path.includes('\uFFFD')
 
-/** Everything that changed, in the parts that may go into different commits. The same parts have the same ids each time. */
+/** All changes as chunks that can go into different commits. Their ids are the same each time. */
 export async function readSplitChanges(source: SplitSource): Promise<SplitChanges> {
   const { root } = await requireRepository(source.cwd)
   const [list, hunksByPath, entries] = await Promise.all([
@@ -70,7 +70,7 @@ export async function readSplitChanges(source: SplitSource): Promise<SplitChange
     readHunks(root, source),
     readEntries(root, source.base, source.sha),
   ])
-  // A repository of its own that isn't known here would become a mere reference.
+  // A new nested repository would be committed as a mere reference.
   const isOther = ({ kind, path }: GitDiffFile) => kind === 'added' && entries.get(path)?.startsWith('160000')
   const files = parseDiffFiles(list).filter(
     file => isText(file.path) && isText(file.previousPath ?? '') && !isOther(file),
@@ -98,7 +98,7 @@ export async function readSplitPatch({
   paths,
   sha,
 }: SplitSource & {
-  /** Where it is, and where it was. */
+  /** The current path and, of a moved file, the former one. */
   paths: string[]
 }): Promise<string> {
   const { root } = await requireRepository(cwd)
@@ -106,7 +106,10 @@ export async function readSplitPatch({
   return await runGit(root, ['diff', ...DIFF_OPTIONS, '--patch', base, sha, '--', ...named])
 }
 
-/** What the second of two states has at each path that differs, as `update-index` takes it; a mode of zeros where nothing is left. */
+/**
+ * The paths that differ between two commits, each with its mode and id in `to` as `update-index` takes them. Deleted paths have
+ * mode 000000.
+ */
 export async function readEntries(root: string, from: string, to: string): Promise<Map<string, string>> {
   const options = ['--raw', '--no-abbrev', '-z', ...DIFF_OPTIONS, '--no-renames']
   const items = (await runGit(root, ['diff', ...options, from, to, '--'])).split('\0')

@@ -2,13 +2,13 @@ import { expect, test } from 'vitest'
 import type { GitCommitSplitCommit } from '@shared/contract/commit-split.ts'
 import { createSplitTools } from './split-tools.ts'
 
-test('chunks move to the commit that names them last; commits are removed and put in order', async () => {
+test('a chunk belongs to the last commit that names it; commits can be removed and reordered', async () => {
   const range = { start: 1, count: 1 }
   const chunks = ['c1', 'c2', 'c3'].map(id => {
     const place = { path: 'a', previousPath: null, oldRange: range, newRange: range }
     return { id, kind: 'hunk' as const, additions: 1, deletions: 1, ...place }
   })
-  // Read anew each time, as from the database.
+  // Parsed anew at each read, as from the database.
   let stored = '[]'
   const tools = createSplitTools(() => ({
     get commits() {

@@ -3,12 +3,12 @@ import type { GitCommitSplitPlan } from '@shared/contract/commit-split.ts'
 import type { AgentTool } from '../../ai/tools/tool-server.ts'
 import type { SplitChanges } from './split-changes.ts'
 
-/** What the agent of a split works on. */
+/** The plan that an agent works on, and its changes. */
 export interface SplitDesk {
   commits: GitCommitSplitPlan['commits']
   readChanges: () => Promise<SplitChanges>
   readPatch: (path: string) => Promise<string>
-  /** Tells what the agent does; `commits` may be new. */
+  /** Reports the agent's activity; `commits` replaces the plan's. */
   note: (activity: string, commits?: GitCommitSplitPlan['commits']) => void
   finish: () => void
 }
@@ -17,7 +17,7 @@ const TEXT = { type: 'string' }
 const LIST = { type: 'array', items: TEXT }
 const textsOf = (value: unknown): string[] => (Array.isArray(value) ? [...new Set(value.map(String))] : [])
 
-/** The agent sorts the changed parts into commits with these, and can do nothing else. */
+/** The only tools of an agent that arranges changes into commits. */
 export function createSplitTools(deskOf: (threadId: string) => SplitDesk | undefined): AgentTool[] {
   const at =
     <T>(work: (desk: SplitDesk, args: Record<string, unknown>) => T) =>

@@ -5,7 +5,7 @@ import { decodeText, readWorktreeFile } from './file-texts.ts'
 
 const MAX_LINES = 20_000
 
-/** Reads `git blame --porcelain`: what is known of a commit stands at its first line only. */
+/** Parses `git blame --porcelain`, which describes a commit only at its first line. */
 export function parseBlame(output: string): Pick<GitBlame, 'lines' | 'hunks' | 'commits'> {
   const lines: GitBlame['lines'] = []
   const hunks: GitBlame['hunks'] = []
@@ -23,7 +23,7 @@ export function parseBlame(output: string): Pick<GitBlame, 'lines' | 'hunks' | '
     if (head) {
       sha = head[1]!
       lineNumber = Number(head[2])
-      // Zeros stand for what isn't committed.
+      // Uncommitted lines have an id of zeros.
       commit = /^0+$/.test(sha)
         ? undefined
         : (commits[sha] ??= { sha, shortSha: sha.slice(0, 7), summary: '', author: '', authorTime: '' })
@@ -42,7 +42,7 @@ export function parseBlame(output: string): Pick<GitBlame, 'lines' | 'hunks' | '
   return { lines, hunks, commits }
 }
 
-/** Git writes a name with a line break or quotes as in a program's source. */
+/** Git quotes names with special characters like strings in C. */
 function unquote(name: string): string {
   if (!name.startsWith('"')) return name
   const bytes = name
@@ -80,12 +80,12 @@ export async function readBlame({ cwd, path, rev, ignoreWhitespace }: ReadBlame)
       const isUnknown = /no such (path|ref)/.test(error.message)
       if (isUnknown && !commit) return null
       if (!isUnknown && !/cannot l?stat/i.test(error.message)) throw error
-      // A file that was deleted is told as it was before.
+      // For a deleted file, blame the last commit that had it.
       commit = commit ? `${commit}^` : 'HEAD'
       return blame()
     })
     .catch((error: Error) => {
-      // An empty file has no first line.
+      // `-L1` fails for an empty file.
       if (/has only 0 lines/.test(error.message)) return Buffer.alloc(0)
       throw error
     })
@@ -96,7 +96,7 @@ export async function readBlame({ cwd, path, rev, ignoreWhitespace }: ReadBlame)
   return { path, ...parsed, truncated: totalLines > parsed.lines.length, totalLines }
 }
 
-/** Git blames nobody for a file that it doesn't know: all of it is still to be committed. */
+/** Git can't blame an untracked file, so all of its lines are shown as uncommitted. */
 async function blameNewFile(cwd: string, path: string): Promise<GitBlame> {
   const { newText } = await readWorktreeFile({ cwd, path, staged: false })
   const texts = newText ? newText.replace(/\n$/, '').split('\n') : []

@@ -12,7 +12,7 @@ export interface ReadCommitGraph {
   limit: number
 }
 
-/** What a person works on: the current branch, what it follows, the main branch, and what other checkouts hold. */
+/** Where the default graph starts: the current branch, its upstream, the main branch and the branches of other worktrees. */
 async function findUsualStarts(cwd: string): Promise<string[]> {
   const mains = ['refs/remotes/origin/HEAD', 'refs/heads/main', 'refs/heads/master']
   const [commits, upstream, worktrees] = await Promise.all([

@@ -1,7 +1,7 @@
 import type { GitCommitStats, GitDiffFile } from '@shared/contract/git.ts'
 import { changeKind } from './parse-status.ts'
 
-/** How every diff is asked for: as git itself sees it, whatever the person's settings say. */
+/** Options of every diff, so that the person's git settings don't change its format. */
 export const DIFF_OPTIONS = [
   '--no-color',
   '--no-ext-diff',
@@ -13,14 +13,14 @@ export const DIFF_OPTIONS = [
 export const LIST_FILES = [...DIFF_OPTIONS, '--raw', '--numstat', '-z']
 
 /**
- * A patch in the parts of its files. Lines of files begin with a sign, so this is always a head; only a line feed ends a
- * line.
+ * Splits a patch by file. Lines of text begin with a sign, so "diff --git" is always a header. Splits only at line feeds, as
+ * texts may contain other line breaks.
  */
 export const splitPatch = (patch: string): string[] => patch.split(/(?<![^\n])(?=diff --git )/)
-/** The same for the hunks of one file; what stands before them comes first. */
+/** Splits a file's section by hunk; the first part is the header. */
 export const splitHunks = (section: string): string[] => section.split(/(?<![^\n])(?=@@ )/)
 
-/** Reads `--raw --numstat -z`: first what happened to each path, then the numbers. */
+/** Parses `--raw --numstat -z`: first the kinds of change, then the numbers of lines. */
 export function parseDiffFiles(output: string): GitDiffFile[] {
   const items = output.split('\0')
   const files = new Map<string, GitDiffFile>()
@@ -37,7 +37,7 @@ export function parseDiffFiles(output: string): GitDiffFile[] {
     }
     const numbers = /^(\d+|-)\t(\d+|-)\t/.exec(item)
     if (!numbers) continue
-    // The two paths of a moved file follow by themselves.
+    // For a moved file, both paths follow as separate items.
     const path = item.slice(numbers[0].length) || items[(i += 2)]!
     const file = files.get(path)
     if (!file) continue

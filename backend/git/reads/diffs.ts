@@ -7,7 +7,7 @@ import { runGit } from '../run-git.ts'
 const listFiles = async (cwd: string, ...sides: string[]): Promise<GitDiffFile[]> =>
   parseDiffFiles(await runGit(cwd, ['diff', ...LIST_FILES, ...sides, '--']))
 
-/** What a commit is compared with: its first parent, or for the first commit the tree without a file. */
+/** The commit's first parent, or the empty tree for the first commit. */
 export async function findParent(cwd: string, commit: string): Promise<string> {
   const parent = await findCommit(cwd, `${commit}^1`)
   return parent ?? (await runGit(cwd, ['hash-object', '-t', 'tree', '--stdin'])).trim()
@@ -15,13 +15,13 @@ export async function findParent(cwd: string, commit: string): Promise<string> {
 
 export const WHOLE_ID = /^[0-9a-f]{40}(?:[0-9a-f]{24})?$/
 
-/** Reads what a commit changed against its first parent. */
+/** Calls `read` with a commit and its first parent. */
 export async function withParent<T>(
   cwd: string,
   name: string,
   read: (from: string, to: string) => Promise<T>,
 ): Promise<T> {
-  // An id can be used as it is: to look it up first takes as long as the answer itself.
+  // A full id needs no look-up, which would take as long as the answer itself.
   if (WHOLE_ID.test(name)) {
     const answer = await read(`${name}^1`, name).catch(() => null)
     if (answer) return answer
@@ -71,7 +71,7 @@ async function compareCommits(
 ): Promise<GitRefDiff> {
   const compare = () => listFiles(cwd, baseSha, headSha)
   if (!mergeBase) return { files: await compare(), baseSha, headSha, mergeBaseSha: null }
-  // Git finds where both part for the diff as well: side by side neither waits for the other.
+  // Runs both at once, though git finds the merge base twice: that is faster.
   const [common, files] = await Promise.all([
     runGit(cwd, ['merge-base', baseSha, headSha], { goodCodes: [1] }),
     listFiles(cwd, `${baseSha}...${headSha}`).catch(() => null),
@@ -79,6 +79,6 @@ async function compareCommits(
   return { files: files ?? (await compare()), baseSha, headSha, mergeBaseSha: common.trim() || null }
 }
 
-/** What changed between two sides, as git writes it for people. */
+/** The patch between two sides, for people and agents to read. */
 export const readPatch = ({ cwd, sides }: { cwd: string; sides: readonly string[] }): Promise<string> =>
   runGit(cwd, ['diff', '--no-ext-diff', ...sides, '--'])

@@ -6,7 +6,7 @@ import { GitError, runGit } from '../run-git.ts'
 
 const PAGE = 50
 
-/** Reads a log with `--name-status -z` of one path. */
+/** Parses `git log --name-status -z` of a single path. */
 export function parseFileLog(output: string): GitFileHistoryEntry[] {
   const items = output.split('\0')
   const entries: GitFileHistoryEntry[] = []
@@ -14,9 +14,9 @@ export function parseFileLog(output: string): GitFileHistoryEntry[] {
     if (!items[i]!.startsWith(COMMIT_MARK)) continue
     const commit = withoutRefs(parseCommit(items.slice(i, i + COMMIT_FIELDS)))
     i += COMMIT_FIELDS
-    // The letter stands on a line of its own; a merge that took the file as it was has none.
+    // The kind of change follows after a line break. Merges without a change to the file have none.
     while (items[i] === '') i++
-    // A merge that made something of its own of it has one for each side.
+    // A merge that differs from both parents has a letter for each.
     const letter = /^\n?([A-Z]+\d*)$/.exec(items[i] ?? '')?.[1]
     if (!letter) {
       i--
@@ -28,14 +28,14 @@ export function parseFileLog(output: string): GitFileHistoryEntry[] {
   return entries
 }
 
-/** A page begins at the last commit of the one before, under the name that the file had there. */
+/** A cursor names the last commit of the previous page and the file's name there. */
 function readCursor(cursor: string): { sha: string; path: string } {
   const { sha, path } = JSON.parse(cursor) as Record<string, unknown>
   if (typeof sha !== 'string' || typeof path !== 'string') throw new GitError('This page is no longer known.')
   return { sha, path }
 }
 
-/** Whoever follows a file through its names is told of no merge, also not of one that settled a conflict in it. */
+/** `git log --follow` leaves out merges, even those that resolved a conflict in the file, so they are read separately. */
 async function readMerges(
   root: string,
   { path, range }: { path: string; range: readonly string[] },
@@ -67,7 +67,7 @@ export async function readFileHistory({ cwd, path, cursor }: ReadFileHistory): P
   const start = cursor ? await requireCommit(root, from.sha) : await findCommit(root, from.sha)
   if (!start) return { entries: [], nextCursor: null, hasMore: false }
   const options = ['--follow', '--find-renames', '--name-status', `--max-count=${PAGE + 2}`]
-  // One path alone can be followed, and only as it is written.
+  // `--follow` takes exactly one path and no pattern.
   const args = ['--literal-pathspecs', 'log', ...LOG_OPTIONS, ...options, start, '--', from.path]
   const found = parseFileLog(await runGit(root, args)).slice(cursor ? 1 : 0)
   const entries = found.slice(0, PAGE)

@@ -10,7 +10,7 @@ import { GitError, runGitBytes } from '../run-git.ts'
 import { decodeBytes } from './text-form.ts'
 import { isBinary } from '../worktrees/worktree-changes.ts'
 
-/** Nobody reads a longer text line by line, and the page would hold it several times. */
+/** Nobody reads longer texts line by line, and the page would hold several copies. */
 export const MAX_TEXT = 24 * 1024 * 1024
 const WHOLE_FILE = '--unified=100000000'
 
@@ -19,8 +19,8 @@ const NO_TEXTS: GitFileTexts = { oldText: null, newText: null }
 export const decodeText = (bytes: Uint8Array): string | null => (isBinary(bytes) ? null : decodeBytes(bytes))
 
 /**
- * Takes both texts out of a patch that shows the whole file. So they are what git itself compares: with the line ends
- * and filters of the repository, links as their targets, submodules as their commits.
+ * Extracts both texts from a patch that shows the whole file. That gives what git compares: with its line ends and filters, links
+ * as their targets, submodules as their commits.
  */
 export function parseWholePatch(patch: string): (GitFileTexts & { hasLines: boolean }) | null {
   let hasOld = false
@@ -46,7 +46,7 @@ export function parseWholePatch(patch: string): (GitFileTexts & { hasLines: bool
       if (last !== '+') oldText = oldText.slice(0, -1)
       if (last !== '-') newText = newText.slice(0, -1)
     } else if (sign === 'd') {
-      // Another type is a deletion and an addition, one after the other.
+      // A change of type, such as from file to link, is a deletion followed by an addition.
       inText = false
       continue
     } else {
@@ -66,18 +66,18 @@ async function readBlob(cwd: string, name: string): Promise<string | null> {
 }
 
 async function readPatch(cwd: string, sides: readonly string[], paths: readonly string[]): Promise<Buffer> {
-  // An empty line keeps its sign.
+  // Otherwise an empty line would lack its leading blank.
   const config = ['-c', 'diff.suppressBlankEmpty=false']
   const args = [...config, 'diff', ...DIFF_OPTIONS, WHOLE_FILE, '--patch', ...sides, '--', ...paths]
   return await runGitBytes(cwd, args, { maxOutput: 2 * MAX_TEXT })
 }
 
 interface CompareTexts {
-  /** What to compare: two commits, or the options of a diff with the index. */
+  /** Two commits, or options for a diff with the index. */
   sides: readonly string[]
   path: string
   previousPath?: string | null
-  /** Where the text stands when git tells no difference, as after a change of rights. */
+  /** The object with the text, for when only the file mode differs and the patch has no lines. */
   blob: string
 }
 
@@ -130,7 +130,7 @@ export async function readRefFile({ cwd, baseSha, headSha, ...file }: ReadRefFil
   return await compareTexts(cwd, { ...file, sides, blob: `${sides[1]}:${file.path}` })
 }
 
-/** A file as it lies on the disk; a link as its target. */
+/** Reads a file from disk; a link as its target. */
 async function readFromDisk(path: string): Promise<string | null> {
   const stats = await lstat(path).catch(() => null)
   if (stats?.isSymbolicLink()) return await readlink(path)
@@ -146,7 +146,7 @@ async function isNewFile(root: string, path: string): Promise<boolean> {
 export interface ReadWorktreeFile {
   cwd: string
   path: string
-  /** The index against the last commit, else the file against the index. */
+  /** Compares the index with the last commit, else the file with the index. */
   staged: boolean
 }
 export async function readWorktreeFile({ cwd, path, staged }: ReadWorktreeFile): Promise<GitFileTexts> {
@@ -159,21 +159,21 @@ export async function readWorktreeFile({ cwd, path, staged }: ReadWorktreeFile):
   }
   if (stages.includes('0')) return await compareTexts(root, { sides: [], path, blob: `:0:${path}` })
   if (!resolveInside(root, dirname(path))) throw new GitError(`${path} lies outside the repository.`)
-  // Paired devices ask, too: ignored files hold keys and passwords, and so do git's own records.
+  // Paired devices can ask as well, so ignored files, which may hold keys, and files in `.git` are never read.
   if (!stages.length && !(await isNewFile(root, path))) return NO_TEXTS
-  // In a conflict the file is held against our own side of it.
+  // In a conflict the file is compared with our side.
   const ours = stages.includes('2') ? await readBlob(root, `:2:${path}`) : null
   return { oldText: ours, newText: await readFromDisk(join(root, path)) }
 }
 
-/** What changed in a file, in one patch that shows all of its lines. */
+/** A patch with all lines of the file. */
 export async function readWholePatch(root: string, path: string, staged: boolean): Promise<Buffer> {
   const previousPath = staged ? await findStagedSource(root, path) : null
   const paths = [...new Set([previousPath ?? path, path])].map(exactPath)
   return await readPatch(root, staged ? ['--cached'] : [], paths)
 }
 
-/** Where a staged file was moved from. */
+/** The former path of a file that was moved and staged. */
 async function findStagedSource(root: string, path: string): Promise<string | null> {
   const args = ['diff', '--cached', '--name-status', '--find-renames', '--diff-filter=RC', '-z']
   const items = (await runGitBytes(root, args)).toString().split('\0')

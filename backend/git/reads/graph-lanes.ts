@@ -1,11 +1,11 @@
 import type { GitCommitGraphEntry, GitGraphConnector, GitRefBadge } from '@shared/contract/git.ts'
 import { type DescribedCommit, withoutRefs } from '../commits.ts'
 
-/** Told apart by everyone, neighbours in the list most of all. */
+/** Neighbours in this list are easy to tell apart, also with colour blindness. */
 const HUES = [212, 28, 142, 328, 268, 176, 48, 356, 96, 240]
 const laneColor = (number: number) => `hsl(${HUES[number % HUES.length]} 70% 60%)`
 
-/** Puts children before their parents, and leaves the order by time otherwise as it is. */
+/** Puts children before their parents and otherwise keeps the order. */
 export function sortByDescent<T extends { sha: string; parents: readonly string[] }>(
   commits: readonly T[],
 ): T[] {
@@ -14,7 +14,7 @@ export function sortByDescent<T extends { sha: string; parents: readonly string[
   const parentsOf = (commit: T) => commit.parents.flatMap(sha => positions.get(sha) ?? [])
   for (const commit of commits) for (const parent of parentsOf(commit)) children[parent]!++
   const sorted: T[] = []
-  // A commit that had to wait comes right after its last child.
+  // Commits whose children aren't in the list yet. They follow directly after their last child.
   const waiting = new Set<number>()
   const take = (position: number) => {
     const open = [position]
@@ -34,7 +34,7 @@ export function sortByDescent<T extends { sha: string; parents: readonly string[
 }
 
 interface Lane {
-  /** The commit that this line leads to. */
+  /** The commit where this lane continues. */
   next: string
   color: string
 }
@@ -46,7 +46,7 @@ function badgeOf(ref: string, color: string): GitRefBadge | null {
   return isBranch ? { label: ref.slice(13), kind: 'remote', color } : null
 }
 
-/** Gives every commit a lane and draws the lines between them, a row at a time. */
+/** Assigns each commit a lane, and draws the lines between lanes row by row. */
 export function layOutGraph(commits: readonly DescribedCommit[]): GitCommitGraphEntry[] {
   const lanes: (Lane | null)[] = []
   let colors = 0
@@ -74,7 +74,7 @@ export function layOutGraph(commits: readonly DescribedCommit[]): GitCommitGraph
       if (lane.next !== commit.sha) connect([index, 'top'], [index, 'bottom'], lane.color)
       else if (isAwaited) connect([index, 'top'], [own, 'middle'], lane.color)
     })
-    // All lines that led here end; the first parent goes on in this lane.
+    // All lanes that led to this commit end here; its first parent continues in the same one.
     lanes.forEach((lane, index) => {
       if (lane?.next === commit.sha) lanes[index] = null
     })

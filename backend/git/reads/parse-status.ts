@@ -6,9 +6,9 @@ export interface StatusEntry {
   stagedKind: GitChangeKind | null
   unstagedKind: GitChangeKind | null
   conflictStatus: GitConflictStatus | null
-  /** Whether it is the folder of another repository, known to this one or not. */
+  /** Whether it is a nested repository, registered as a submodule or not. */
   isRepository: boolean
-  /** The contents in the last commit and in the index. */
+  /** Object ids of the file in the last commit and in the index. */
   headId: string
   indexId: string
 }
@@ -45,7 +45,7 @@ const CONFLICTS: Record<string, GitConflictStatus> = {
 export const changeKind = (letter: string): GitChangeKind => KINDS[letter[0]!] ?? 'modified'
 const kindOrNone = (letter: string) => (letter === '.' ? null : changeKind(letter))
 
-/** Cuts off so many fields at blanks; what is left may hold blanks itself. */
+/** Splits off `count` fields; the last one, a path, may contain blanks. */
 function cutFields(line: string, count: number): string[] {
   const fields: string[] = []
   let start = 0
@@ -57,7 +57,7 @@ function cutFields(line: string, count: number): string[] {
   return [...fields, line.slice(start)]
 }
 
-/** Reads `git status --porcelain=v2 -z --branch`. */
+/** Parses `git status --porcelain=v2 -z --branch`. */
 export function parseStatus(output: string): Status {
   const status: Status = { headSha: null, branch: null, upstream: null, ahead: 0, behind: 0, entries: [] }
   const items = output.split('\0')

@@ -42,7 +42,7 @@ const summarize = async () => {
   }
 }
 
-test('files with awkward names are told, and their texts are read, wherever they stand', async () => {
+test('files with awkward names are listed and read in every state', async () => {
   for (const path of AWKWARD) repo.write(path, 'one\ntwo\n')
   expect((await summarize()).unstaged).toEqual(AWKWARD.map(path => `${path} untracked +2 -0`).toSorted())
   for (const path of AWKWARD)
@@ -81,7 +81,7 @@ test('files with awkward names are told, and their texts are read, wherever they
   expect(await readFirstSha(repo.commit('deleted'))).toBe(first)
 })
 
-test('tells what is staged from what is not, also when a file is moved or in both', async () => {
+test('separates staged from unstaged changes, also for files that are moved or have both', async () => {
   repo.write('old', 'a\nb\nc\nd\n')
   repo.write('both', 'a\n')
   repo.write('gone', 'a\n')
@@ -101,7 +101,7 @@ test('tells what is staged from what is not, also when a file is moved or in bot
     oldText: 'a\nb\nc\nd\n',
     newText: 'a\nb\nc\nd\ne\n',
   })
-  // The same numbers of lines, and yet another text.
+  // Has as many changed lines as before, but other text.
   const keyOf = async () =>
     (await readWorktree({ cwd }))!.unstaged.find(({ path }) => path === 'both')?.contentKey
   const before = await keyOf()
@@ -109,7 +109,7 @@ test('tells what is staged from what is not, also when a file is moved or in bot
   expect(await keyOf()).not.toBe(before)
 })
 
-test('gives the texts that git compares: line ends, links, types, binary and empty files', async () => {
+test('reads texts as git compares them: line ends, links, types, binary and empty files', async () => {
   repo.write('.gitattributes', 'crlf text eol=crlf\n')
   repo.write('crlf', 'a\r\nb\r\n')
   repo.write('data', new Uint8Array([1, 0, 2]))
@@ -134,7 +134,7 @@ test('gives the texts that git compares: line ends, links, types, binary and emp
   expect(await ofFirst('empty')).toEqual({ oldText: null, newText: '' })
 })
 
-test('reads conflicts, and the operation that waits for them', async () => {
+test('reads conflicts and the operation that stopped at them', async () => {
   repo.write('file', 'base\n')
   repo.commit('base')
   repo.git('checkout', '-q', '-b', 'other')
@@ -147,7 +147,7 @@ test('reads conflicts, and the operation that waits for them', async () => {
   const before = await readGitStatus(repository, 'normal')
   expect(() => repo.git('merge', 'other')).toThrow('merge')
   expect((await summarize()).unstaged).toEqual([expect.stringContaining('file bothModified')])
-  // One may also be read while git is still merging.
+  // A status read before the merge began has to give the same summary.
   for (const summary of [
     (await readRepoSnapshot({ cwd, limit: 5 }))!.summary,
     await summarizeStatus(repository, before),
@@ -165,7 +165,7 @@ test('reads conflicts, and the operation that waits for them', async () => {
   })
 })
 
-test('answers without commits, detached, in a subfolder and outside of a repository', async () => {
+test('reads a repository without commits, with a detached HEAD and from a subfolder; null outside of one', async () => {
   const read = async (at = cwd) => (await readRepoSnapshot({ cwd: at, limit: 2 }))!
   expect(await read(repo.folder)).toBeNull()
   await expect(read(join(cwd, 'missing'))).rejects.toThrow('is gone')
@@ -189,7 +189,7 @@ test('answers without commits, detached, in a subfolder and outside of a reposit
   expect(branches).toMatchObject([{ name: 'refs/heads/main', shortName: 'main', current: false }])
 })
 
-test('no name from outside becomes an option', async () => {
+test('a ref or path that looks like an option is not taken as one', async () => {
   repo.write('file', 'a\n')
   const sha = repo.commit('first')
   const evil = `--output=${join(repo.folder, 'written')}`
@@ -199,7 +199,7 @@ test('no name from outside becomes an option', async () => {
   expect(existsSync(join(repo.folder, 'written'))).toBe(false)
 })
 
-test('a history goes on under the old name of a file, a page at a time', async () => {
+test("a file's history continues under its old name, page by page", async () => {
   repo.write('old', 'a\nb\nc\n')
   repo.commit('made')
   for (let n = 0; n < 49; n++) {
@@ -219,7 +219,7 @@ test('a history goes on under the old name of a file, a page at a time', async (
   })
 })
 
-test('a merge that settled a conflict belongs to the history of the file, one that took a side doesn’t', async () => {
+test("a file's history has merges that resolved a conflict in it, but not those that took one side", async () => {
   repo.write('file', 'base\n')
   repo.commit('base')
   repo.git('checkout', '-q', '-b', 'side')
@@ -243,7 +243,7 @@ test('a merge that settled a conflict belongs to the history of the file, one th
   expect(entries[0]).toMatchObject({ subject: 'settled', changeKind: 'modified', path: 'file' })
 })
 
-test('lines of the graph part and join where the commits do', async () => {
+test('lanes of the graph split and join with the commits', async () => {
   repo.commit('base')
   repo.git('checkout', '-q', '-b', 'side')
   repo.commit('side')

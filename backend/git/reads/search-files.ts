@@ -13,7 +13,7 @@ const FRESH_MS = 5000
 const MAX_FILES = 50_000
 const SKIPPED = new Set(['node_modules', '.git'])
 
-/** For folders without a repository; the nearest files come first. */
+/** Lists files without git, breadth first, for folders without a repository. */
 async function walk(root: string): Promise<string[]> {
   const files: string[] = []
   const folders = ['']
@@ -37,7 +37,7 @@ async function listFiles(cwd: string): Promise<string[]> {
   }
 }
 
-/** Asked at every key: the list of a folder is kept for as long as somebody types. */
+/** A search runs at every key, so a folder's list is kept for some seconds. */
 const lists = new Map<string, { readAtMs: number; files: Promise<string[]> }>()
 function filesOf(cwd: string): Promise<string[]> {
   const known = lists.get(cwd)
@@ -58,7 +58,7 @@ function rank(path: string, query: string): number {
   return lower.includes(query) ? 4 : Infinity
 }
 
-/** Files whose path holds the text, the likeliest first. */
+/** Files whose path contains the query, the best matches first. */
 export async function searchFiles({
   cwd,
   query,

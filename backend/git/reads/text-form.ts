@@ -1,18 +1,18 @@
 import { isUtf8 } from 'node:buffer'
 import { diffTextLines } from '@shared/line-diff.ts'
 
-/** The signs of conflicts, and in each the lines of the other branch. */
+/** Conflict markers, with the lines of the other branch. */
 const FOREIGN_LINES = /^<{7}[^\n]*\n|^={7}\r?\n(?:[^\n]*\n)*?>{7}[^\n]*(?:\n|$)/gm
 const countOf = (text: string, sign: string) => text.split(sign).length - 1
 
-/** Gives a text that was edited with plain line feeds the line ends that the file has. */
+/** Gives an edited text, which has plain line feeds, the line ends of the file. */
 export function withLineEnds(text: string, file: string): string {
   const own = file.replace(FOREIGN_LINES, '')
   const known = own.includes('\n') ? own : file
   const returns = countOf(known, '\r\n')
   if (!returns) return text
   if (returns === countOf(known, '\n')) return text.replace(/\r?\n/g, '\r\n')
-  // In a file with both kinds every line keeps its own; a new one ends as the line above it.
+  // With mixed line ends every line keeps its own; a new line takes that of the line above.
   const hasReturn = file.split('\n').map(line => line.endsWith('\r'))
   let last = hasReturn[0]!
   return diffTextLines(file.replaceAll('\r\n', '\n'), text)
@@ -25,7 +25,7 @@ export function withLineEnds(text: string, file: string): string {
     .join('')
 }
 
-/** Texts that aren't UTF-8 are older ones of western Europe, nearly always. */
+/** Texts that aren't UTF-8 are nearly always in this encoding. */
 const OLDER = 'windows-1252'
 let olderBytes: Map<string, number> | undefined
 
@@ -33,7 +33,7 @@ export function decodeBytes(bytes: Uint8Array): string {
   const encoding = isUtf8(bytes) ? 'utf-8' : OLDER
   return new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes)
 }
-/** Writes a text as the file is written that it goes into, unless it has letters that can't be written so. */
+/** Encodes a text like the file, or as UTF-8 when that can't hold all letters. */
 export function encodeLike(file: Uint8Array, text: string): Buffer {
   if (isUtf8(file)) return Buffer.from(text)
   const older = new TextDecoder(OLDER)

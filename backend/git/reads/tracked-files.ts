@@ -7,7 +7,7 @@ export interface ListTrackedFiles {
   limit: number
 }
 
-/** Files whose paths hold every word of a search, those first whose own names begin with it. */
+/** Paths that contain every word of the query; matches at the start of a file's name come first. */
 export function findPaths(paths: readonly string[], query: string, limit: number): string[] {
   const words = query.toLowerCase().split(/\s+/).filter(Boolean)
   if (!words.length) return paths.slice(0, limit)

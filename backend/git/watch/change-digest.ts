@@ -13,15 +13,15 @@ const PATCH = ['--no-color', '--no-ext-diff', '--no-textconv', '--find-renames']
 const cut = (text: string, length: number) =>
   text.length > length ? `${text.slice(0, length)}\n[the rest of this file is left out]` : text
 
-/** What the next commit would hold, short enough to be read by an agent. */
+/** The changes of the next commit, shortened for an agent. */
 export interface ChangeDigest {
   text: string
-  /** First lines of the latest commits, which show how this repository words them. */
+  /** Subjects of the latest commits, as examples of this repository's wording. */
   recentSubjects: string[]
   snapshot: GitWorktreeSnapshot
 }
 
-/** The files that git doesn't know yet: only their own text says what they are. */
+/** Texts of untracked files, which a diff doesn't contain. */
 async function readNewFiles(root: string, paths: readonly string[]): Promise<string[]> {
   const shown = paths.slice(0, MAX_NEW_FILES)
   return await Promise.all(
@@ -32,7 +32,7 @@ async function readNewFiles(root: string, paths: readonly string[]): Promise<str
   )
 }
 
-/** What is staged; all changes when nothing is, as a commit takes them. */
+/** Covers what is staged, or everything when nothing is, like a commit. */
 export async function readChangeDigest({ cwd }: { cwd: string }): Promise<ChangeDigest | null> {
   const { root } = await requireRepository(cwd)
   const snapshot = await readWorktree({ cwd: root })
@@ -44,7 +44,7 @@ export async function readChangeDigest({ cwd }: { cwd: string }): Promise<Change
       if (error instanceof GitError && error.reason === 'tooMuchOutput') return ''
       throw error
     }),
-    // A repository without a commit has no log.
+    // `git log` fails before the first commit.
     runGit(root, ['log', '--no-show-signature', '--format=%s', '-n', '10']).catch(() => ''),
   ])
   const newPaths = side.length

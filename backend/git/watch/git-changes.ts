@@ -43,7 +43,7 @@ import {
 import { applyStash, createStash, dropStash, popStash } from '../stashes.ts'
 import { createTag, deleteRemoteTag, deleteTag, pushTag } from '../tags.ts'
 
-/** These wait for a remote; what they change here they do under a lock of their own. */
+/** Changes that call a remote. They take the checkout's lock only for their local part. */
 export const remoteChanges = {
   deleteRemoteBranch,
   deleteRemoteTag,
@@ -56,12 +56,9 @@ export const remoteChanges = {
   pushWorktree,
   syncRepository,
 }
-/**
- * These change only names of commits, which git itself guards. A commit whose hook takes minutes needn't hold them up, nor
- * the dialogs that wait for them.
- */
+/** Changes of refs only, which git itself locks. So they needn't wait for a commit whose hook takes minutes. */
 export const refChanges = { createBranch, createTag, deleteBranch, deleteTag, renameBranch }
-/** All else that changes a checkout. */
+/** Changes of a checkout, which run one after the other. */
 export const gitChanges = {
   abortOperation,
   amendCommit,

@@ -11,7 +11,7 @@ export interface ReadRepoSnapshot {
   includeBranches?: boolean
 }
 
-/** The repository around a folder as the lists of projects need it; null outside of one. */
+/** The repository around a folder, as lists of projects show it; null outside of one. */
 export async function readRepoSnapshot(request: ReadRepoSnapshot): Promise<GitRepoSnapshot | null> {
   const { cwd, limit, includeCommits = true, includeBranches = true } = request
   const reads = Promise.all([

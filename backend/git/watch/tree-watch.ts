@@ -6,20 +6,20 @@ import type { Repository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 
 export interface NoticePace {
-  /** From a change to its notice. */
+  /** Time from a change to its notice. */
   settleMs: number
-  /** The most between two notices: steady writing, as by an agent, must leave the page time to read. */
+  /** Longest pause between two notices, so that the page has time to read while an agent writes steadily. */
   betweenMs: number
 }
 export const NOTICE_PACE: NoticePace = { settleMs: 150, betweenMs: 1000 }
 const POLL_MS = 5000
-/** Beyond this the system may have dropped changes without a word. */
+/** With more events than this the system may have dropped some silently. */
 const FLOOD = 4000
 
-/** The system tells of a whole tree at once; Linux only of single folders. */
+/** macOS and Windows can watch a whole tree, Linux only single folders. */
 const WATCHES_TREES = process.platform === 'darwin' || process.platform === 'win32'
 
-/** State that says nothing of files or branches, or that changes together with what does. */
+/** Files in `.git` that say nothing about files or branches, or that change together with others. */
 const QUIET_GIT_FILES = /\.lock$|^(objects|logs|hooks|info|lfs|COMMIT_EDITMSG|FETCH_HEAD|gc\.|fsmonitor)/
 
 const listFolders = async (folder: string): Promise<string[]> => {
@@ -27,7 +27,7 @@ const listFolders = async (folder: string): Promise<string[]> => {
   return entries.filter(entry => entry.isDirectory()).map(({ name }) => name)
 }
 
-/** Notices what changes in a checkout and in its repository, and reports it in few words. */
+/** Watches a checkout and its repository, and reports changes in few notices. */
 export class TreeWatch {
   private readonly watchers = new Map<string, FSWatcher>()
   private readonly ignored = new Set<string>()
@@ -37,7 +37,7 @@ export class TreeWatch {
   private timer: NodeJS.Timeout | undefined
   private poll: NodeJS.Timeout | undefined
   private lastNotice = -Infinity
-  /** Grows while notices follow each other, so that a single save soon after another is told at once. */
+  /** Doubles while notices follow each other, so that a single save is still reported quickly. */
   private pauseMs = 0
   private closed = false
   private lost = false
@@ -45,12 +45,12 @@ export class TreeWatch {
   constructor(
     private readonly repository: Repository,
     private readonly report: (refsChanged: boolean) => void,
-    /** Whether somebody reads the status right now. */
+    /** Whether a status is being read, which delays the notice. */
     private readonly isBeingRead: () => boolean,
     private readonly pace: NoticePace,
   ) {}
 
-  /** The checkout was deleted or moved. One that is made in its place later is another folder, of which this hears nothing. */
+  /** Whether the checkout was deleted or moved. A new folder at the same path isn't watched. */
   get isLost(): boolean {
     return this.lost
   }
@@ -66,7 +66,7 @@ export class TreeWatch {
       await this.watchTree(root)
     }
     if (!(await tellsOfChanges(root))) this.pollInstead()
-    // Whoever asked for the watch may have read the status before it stood.
+    // The status may have been read just before the watch began.
     this.note(false)
   }
   close(): void {
@@ -82,7 +82,7 @@ export class TreeWatch {
     try {
       const watcher = watch(folder, { persistent: false, recursive }, (kind, name) => {
         if (kind === 'rename' && name) this.forgetTree(join(folder, name))
-        // So the system names the folder itself.
+        // For a change of the watched folder itself, the system gives the folder's own name.
         if (kind === 'rename' && folder === this.repository.root) this.lost ||= name === basename(folder)
         onChange(name ?? '')
       })
@@ -99,7 +99,7 @@ export class TreeWatch {
     this.watchers.delete(folder)
   }
 
-  /** A folder that was deleted and made again, as by a checkout, is another one, and nobody watches that. */
+  /** Drops the watchers of a deleted folder. When it is created again, as by a checkout, it needs new ones. */
   private forgetTree(top: string): void {
     if (!this.watchers.has(top)) return
     for (const folder of this.watchers.keys())
@@ -182,15 +182,17 @@ export class TreeWatch {
     await this.readIgnored()
     const before = this.watchers.size
     for (const folder of grown) {
-      // Watched anew, as a folder that was deleted and made again is another one.
+      // The folder may have been deleted and created again, so it gets a new watcher.
       this.forget(folder)
       await this.watchTree(folder)
     }
-    // What came before anybody watched the new folders was told by nobody.
+    // Files created before the new folders were watched caused no event.
     if (this.watchers.size > before) this.note(false)
   }
 
-  /** The system watches no more folders, or doesn't hear what others change. */
+  /**
+   * Reads the status every few seconds, when the system can't watch more folders or doesn't report changes, as on a network disk.
+   */
   private pollInstead(): void {
     if (this.poll) return
     let last = ''
@@ -201,7 +203,7 @@ export class TreeWatch {
       last = now
       wait()
     }
-    // A disk far away may take longer to answer than we wait.
+    // The next read is scheduled only after this one, because a network disk may take longer than the interval.
     const wait = () => {
       if (!this.closed) this.poll = setTimeout(() => void ask(), POLL_MS).unref()
     }

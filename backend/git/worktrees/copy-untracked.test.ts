@@ -27,7 +27,7 @@ beforeEach(async () => {
 })
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
-test('a new worktree gets the untracked files that the patterns name, and keeps its own', async () => {
+test('a new worktree gets the untracked files that match the patterns, and keeps its own', async () => {
   const settings = {
     allProjects: ['# secrets', '.env*', '../x'],
     projectOverrides: { p: ['!.env.example', 'app/config/'] },
@@ -44,7 +44,7 @@ test('a new worktree gets the untracked files that the patterns name, and keeps 
   const target = join(folder, 'worktree')
   mkdirSync(target)
   writeFileSync(join(target, '.env'), 'own')
-  // Something tracked may be a link out of the worktree.
+  // A tracked path may be a link that leads out of the worktree.
   mkdirSync(join(folder, 'elsewhere'))
   symlinkSync('../elsewhere', join(target, 'app'))
   expect(await copyUntracked({ cwd, folder: target, patterns })).toBe(1)

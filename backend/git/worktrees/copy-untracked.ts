@@ -7,12 +7,12 @@ import { runGit } from '../run-git.ts'
 const MAX_FILES = 2000
 
 export interface CopiedFile {
-  /** Within the project. */
+  /** Relative to the project. */
   path: string
   kind: 'file' | 'symlink'
 }
 
-/** A pattern without a slash fits at any depth; a folder's fits all that lies in it. */
+/** A pattern without a slash matches at any depth; a folder matches everything in it. */
 function toPathspecs(pattern: string): string[] {
   const isNegated = pattern.startsWith('!')
   const text = pattern.slice(isNegated ? 1 : 0).replace(/^\/|\/$/g, '')
@@ -21,7 +21,7 @@ function toPathspecs(pattern: string): string[] {
   return [`${magic}${from}`, `${magic}${from}/**`]
 }
 
-/** The files that git doesn't track and a project's patterns name, such as `.env`. */
+/** Untracked files that match a project's patterns, such as `.env`. */
 export async function listUntracked({
   cwd,
   patterns,
@@ -30,7 +30,7 @@ export async function listUntracked({
   patterns: string[]
 }): Promise<CopiedFile[]> {
   if (!patterns.some(pattern => !pattern.startsWith('!'))) return []
-  // What a package manager installs is never meant, unless it is named.
+  // Installed packages are left out, unless a pattern names them.
   const skipped = patterns.some(pattern => pattern.includes('node_modules'))
     ? []
     : ['--exclude=node_modules/']
@@ -47,7 +47,7 @@ export async function listUntracked({
   return found.flat()
 }
 
-/** Brings such files along into a new worktree; what is there already stays. */
+/** Copies the matching untracked files into a new worktree. Existing files are kept. */
 export async function copyUntracked({
   cwd,
   folder,
@@ -57,7 +57,7 @@ export async function copyUntracked({
   cwd: string
   folder: string
   patterns: string[]
-  /** Where the disk can, copies take no room until they are changed. */
+  /** Lets copies share disk space with their originals until they are changed, where the file system can. */
   sharesStorage?: boolean
 }): Promise<number> {
   const mode = constants.COPYFILE_EXCL | (sharesStorage ? constants.COPYFILE_FICLONE : 0)

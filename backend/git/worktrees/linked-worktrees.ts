@@ -18,19 +18,19 @@ import { OWN_BRANCHES, type Worktree } from './worktrees.ts'
 
 const KIND = 'worktree'
 const MAX_NAME = 40
-/** Why a worktree stays: who worked there goes on. A terminal that was closed counts as long as it can be brought back. */
+/** Why a worktree is kept. A closed terminal counts as long as it can be reopened. */
 export const TERMINAL_IS_USED = 'a terminal that you worked in is still open there'
 
-/** Where the work of worktrees that are gone is, for the threads that go on. */
+/** Records of removed worktrees, for threads that continue later. */
 const GONE = 'gone-worktrees'
 interface Gone {
-  /** Stays without its worktree. */
+  /** The branch, if it remained after the removal. */
   branch: string | null
-  /** Where the work was meant to go. */
+  /** The branch that the work was to be merged into. */
   target: string | null
 }
 
-/** What we know of a worktree beside git. */
+/** What Orvo stores about a worktree, in addition to what git knows. */
 type Details = Pick<
   GitLinkedWorktree,
   | 'displayName'
@@ -51,7 +51,7 @@ const NO_DETAILS: Details = {
   pullRequestPush: null,
 }
 
-/** Where the work of a worktree is meant to go, as far as we know. */
+/** The branch that a worktree is to be merged into, if known. */
 export const findTargetBranch = (documents: Documents, path: string): string | null =>
   documents.get<Details>(KIND, path)?.targetBranch ?? null
 
@@ -61,21 +61,26 @@ export interface NewWorktree {
   nameHint: string | null
   targetBranch?: string | null
   parentDir: string | null
-  /** The folder in a former worktree of the thread: what was said there names its files by their paths. */
+  /**
+   * The thread's folder in its former worktree. The new worktree gets the same path if possible, because the conversation names
+   * files by it.
+   */
   inPlaceOf?: string
-  /** The person accepted that the disk is nearly full. */
+  /** The person agreed to go on although the disk is nearly full. */
   allowLowDisk?: boolean
 }
 
-/** Those that are being removed. */
+/** Running removals, by the worktree's path. */
 const leaving = new Map<string, Promise<unknown>>()
-/** Settles when the folder is in no worktree that is being removed: what begins there now would lose the ground under it. */
+/**
+ * Waits for a running removal of the worktree that contains a folder, so that nothing is started in a folder about to be deleted.
+ */
 export async function whenStaying(folder: string): Promise<void> {
   const [, removal] = [...leaving].find(([path]) => isPathInside(folder, path)) ?? []
   await removal?.catch(() => {})
 }
 
-/** The worktrees of projects, with the names and purposes that the person and we gave them. */
+/** The worktrees of projects, with the details that Orvo stores about them. */
 export class LinkedWorktrees {
   private readonly removals: RemovalNotes
 
@@ -102,18 +107,18 @@ export class LinkedWorktrees {
   private findTarget(path: string): string | null {
     return findTargetBranch(this.backend.database.documents, path)
   }
-  /** The person chose where it goes. */
+  /** Stores the target branch that the person chose. */
   setTarget(path: string, targetBranch: string): void {
     const { documents } = this.backend.database
     const details = documents.get<Details>(KIND, path)
     if (details) documents.put(KIND, path, { ...details, targetBranch })
   }
-  /** The thread for which a worktree was made. */
+  /** The thread for which a worktree was created. */
   findThread(path: string): string | null {
     return this.backend.database.documents.get<Details>(KIND, path)?.threadId ?? null
   }
 
-  /** Made by us, also when the person has since checked out another branch there. */
+  /** Whether Orvo created the worktree, even if another branch is checked out there by now. */
   async isOurs(cwd: string, path: string): Promise<boolean> {
     const worktree = (await this.list(cwd)).find(known => known.path === path)
     return !!worktree && (worktree.appManaged || worktree.targetBranch !== null)
@@ -142,16 +147,16 @@ export class LinkedWorktrees {
     const projectId = listProjects(documents).find(({ path }) => path === cwd)?.id
     const patterns = effectiveCopyPatterns(gitWorktreeCopyPatterns, projectId)
     const request = { cwd, folder, patterns, sharesStorage: diskSpaceReflinkCopy !== false }
-    // A worktree without its local settings is better than none.
+    // A failed copy doesn't prevent the new worktree.
     if (patterns.length)
       await gitClient
         .run('copyUntracked', request)
         .catch(error => console.error('[git] copying local files into a worktree failed:', error))
   }
 
-  /** Brings back a folder in a worktree that was deleted by hand; false where that can't be. */
+  /** Checks out a worktree again whose folder was deleted by hand; false where that isn't possible. */
   async restore(cwd: string, folder: string): Promise<boolean> {
-    // Deleted here, not by hand: a new one goes on with the branch that stayed.
+    // A worktree that was removed in Orvo isn't restored: a new one continues on its branch.
     const wasRemoved = !!this.findGone(folder)?.branch
     const request = { cwd, folder, wasRemoved }
     const isBack = await gitClient.run('restoreWorktree', request).catch((error: unknown) => {
@@ -162,17 +167,17 @@ export class LinkedWorktrees {
     return isBack
   }
 
-  /** What was noted as its worktree was deleted here, not by hand. */
+  /** The record of the removed worktree that contained a folder. */
   private findGone(folder: string): Gone | null {
-    // Earlier only the target was noted.
+    // Older versions stored only the target.
     const gone = this.backend.database.documents.get<Gone | string>(GONE, folder)
     if (gone) return typeof gone === 'string' ? { branch: null, target: gone } : gone
     const parent = dirname(folder)
     return parent === folder ? null : this.findGone(parent)
   }
   /**
-   * Its thread goes on where its work is, whatever the project has checked out meanwhile: on the branch that it was on, or, where
-   * that can't be, where it went.
+   * Where a thread continues after its worktree was removed: on its former branch, or else from the branch that it was merged
+   * into.
    */
   private async findFormerWork(cwd: string, folder: string): Promise<Gone> {
     const { branch, target } = this.findGone(folder) ?? { branch: null, target: null }
@@ -184,7 +189,7 @@ export class LinkedWorktrees {
 
   async create(request: NewWorktree): Promise<GitLinkedWorktree> {
     const { cwd, threadId, nameHint, targetBranch, parentDir } = request
-    // It would lie wherever the program was started.
+    // A relative path would depend on where Orvo was started.
     if (parentDir && !isAbsolute(parentDir))
       throw new Error(`Choose a folder with its whole path for new worktrees, not ${parentDir}.`)
     const project = `${slugify(basename(cwd)) || 'project'}-${createHash('sha1').update(cwd).digest('hex').slice(0, 8)}`
@@ -199,14 +204,14 @@ export class LinkedWorktrees {
       cwd,
       parent: resolve(parent),
       name: name || former || (threadId ? `thread-${randomBytes(3).toString('hex')}` : 'worktree'),
-      // A branch that is checked out elsewhere by now goes on in another one.
+      // If the former branch is checked out elsewhere by now, a new branch starts from it.
       start: targetBranch ?? left?.branch ?? left?.target ?? null,
-      // Who names a branch that there is wants to work in that.
+      // A worktree that is named like an existing branch checks out that branch.
       ...(!threadId && !targetBranch && nameHint && { existing: nameHint.trim() }),
       ...(left?.branch && { existing: left.branch }),
     })
     await this.copyLocalFiles(cwd, worktree.folder)
-    // Of two with one name the later got a number.
+    // `addWorktree` appends a number to a name that is taken.
     const number = name ? basename(worktree.path).slice(name.length) : ''
     const displayName = nameHint?.trim()
     const details: Details = {
@@ -214,7 +219,7 @@ export class LinkedWorktrees {
       displayName: displayName && displayName !== worktree.branch ? displayName + number : null,
       awaitingName: !name,
       threadId,
-      // What is made here goes back there, unless the person says otherwise.
+      // Unless the person chooses otherwise, the work is merged back into the branch that it started from.
       targetBranch: (worktree.branch === left?.branch && left?.target) || worktree.base,
     }
     this.backend.database.documents.put(KIND, worktree.path, details)
@@ -239,7 +244,7 @@ export class LinkedWorktrees {
     return { ...worktree, ...named }
   }
 
-  /** What to ask before a worktree is removed; null when it is one of ours and nothing would be lost. */
+  /** The question to ask before a worktree is removed; null when Orvo created the worktree and nothing would be lost. */
   async confirmRemoval(
     cwd: string,
     path: string,
@@ -248,7 +253,7 @@ export class LinkedWorktrees {
       titleOfThread,
       isTerminalUsed,
     }: {
-      /** The name of a thread that is at work there. */
+      /** Title of a thread whose agent is working there. */
       worker: string | null
       titleOfThread: (threadId: string) => string | null
       isTerminalUsed: boolean
@@ -262,9 +267,9 @@ export class LinkedWorktrees {
     const worktree = worktrees.find(known => known.path === path)
     const threadTitle = worktree?.threadId && titleOfThread(worktree.threadId)
     const title = worktree ? worktreeTitle(worktree, threadTitle) : path
-    // Some lists call it by its branch.
+    // Some lists show the branch instead of the title.
     const branch = worktree?.branch && !worktree.branch.endsWith(title) ? ` (${worktree.branch})` : ''
-    // It has the name of the thread for which it was made.
+    // A worktree without a name of its own has the title of its thread.
     const name = thread === title ? `its own worktree${branch}` : `“${title}”${branch}`
     const isNamed = !!worker || isTerminalUsed
     const held = describeUnsavedWork(unsaved)
@@ -287,7 +292,7 @@ export class LinkedWorktrees {
     }
   }
 
-  /** With `onlyIfSaved`, what would lose something stays, and `kept` says why. */
+  /** With `onlyIfSaved`, a worktree with unsaved work is kept, and `kept` says why. */
   async remove(
     projectCwd: string,
     worktreePath: string,

@@ -44,7 +44,7 @@ const shell = (command: string) => execFileSync('bash', ['-c', command], { cwd: 
 const remove = (onlyIfSaved = true) => removeWorktree({ cwd: repo.cwd, path: tree, onlyIfSaved })
 const siblings = () => readdirSync(dirname(tree))
 
-describe('what would be lost keeps a worktree that nobody was asked about', () => {
+describe("a worktree with unsaved work is kept when the person wasn't asked", () => {
   test.each<[string, () => unknown, string | RegExp]>([
     ['an ignored file', () => put(join(tree, '.env')), 'it holds .env, which git ignores'],
     [
@@ -104,7 +104,7 @@ describe('what would be lost keeps a worktree that nobody was asked about', () =
 })
 
 test.runIf(process.getuid?.() === 0 && process.platform === 'linux')(
-  'a worktree that a container was given stays',
+  'a worktree that is mounted in a container is kept',
   async () => {
     const mount = `mkdir ${outside}/in && mount --bind ${tree} ${outside}/in && echo up && sleep 60`
     const container = spawn('unshare', ['--mount', '--fork', '--kill-child', 'sh', '-c', mount], { cwd: '/' })
@@ -114,10 +114,10 @@ test.runIf(process.getuid?.() === 0 && process.platform === 'linux')(
     container.kill('SIGKILL')
   },
 )
-test('goes with its branch when all is elsewhere, also what was copied from the project', async () => {
+test('is removed with its branch when everything exists elsewhere, such as files copied from the project', async () => {
   repo.write('.env', 'KEY=1')
   put(join(tree, '.env'), 'KEY=1')
-  // By itself git writes down where a worktree is that it hasn't seen there for a day.
+  // Git updates the recorded path of a worktree when that record is older than a day.
   const entry = join(repo.cwd, '.git/worktrees/fix')
   utimesSync(join(entry, 'gitdir'), 1e9, 1e9)
   const { kept, rest } = await remove()
@@ -127,7 +127,7 @@ test('goes with its branch when all is elsewhere, also what was copied from the 
   expect(siblings()).toEqual([])
 })
 
-test('a worktree that stays after a second look is whole for git', async () => {
+test('a worktree that is kept after the second check is intact for git', async () => {
   utimesSync(join(repo.cwd, '.git/worktrees/fix/gitdir'), 1e9, 1e9)
   const saved = { reason: 'somebody saved a file' }
   const look = async (place: string) => {
@@ -138,7 +138,7 @@ test('a worktree that stays after a second look is whole for git', async () => {
   expect(repo.git('worktree', 'list')).not.toContain('prunable')
 })
 
-describe('nothing outside goes along', () => {
+describe('nothing outside the worktree is deleted', () => {
   test.each<[string, () => unknown]>([
     [
       'odd names',
@@ -174,7 +174,7 @@ describe('nothing outside goes along', () => {
   })
 })
 
-test('asked for twice at once, one that stays is still known to git', async () => {
+test('two removals at the same time leave a kept worktree registered in git', async () => {
   put(join(tree, '.env'))
   const request = { cwd: repo.cwd, path: tree, onlyIfSaved: true }
   const both = await Promise.all([diskTasks.removeWorktree(request), diskTasks.removeWorktree(request)])
@@ -182,7 +182,7 @@ test('asked for twice at once, one that stays is still known to git', async () =
   expect(inTree('status', '--porcelain')).toBe('')
 })
 
-test('one with a submodule goes when that has nothing of its own', async () => {
+test("a submodule without unsaved work doesn't keep a worktree", async () => {
   const other = new TestRepository()
   other.write('a', 'a')
   other.commit('first')
@@ -196,8 +196,8 @@ test('one with a submodule goes when that has nothing of its own', async () => {
   await other.remove()
 })
 
-test('after an accident a folder is whole or gone', async () => {
-  // Cut before it was decided, and after.
+test('after a crash a worktree is either complete or gone', async () => {
+  // Interrupted before the decision, then after it.
   await takeAway(tree, () => Promise.reject(new Error('cut'))).catch(() => {})
   expect(siblings()).toEqual(['fix'])
   const { rest } = await remove()

@@ -15,7 +15,7 @@ import {
 } from './unsaved-work.ts'
 import { findWorktree, OWN_BRANCHES } from './worktrees.ts'
 
-/** Where the repository keeps what it knows of a worktree; null when it has forgotten it. */
+/** Git's own folder for a worktree; null when git has forgotten the worktree. */
 export function findEntry(commonDir: string, path: string): string | null {
   const entries = join(commonDir, 'worktrees')
   if (!existsSync(entries)) return null
@@ -29,13 +29,15 @@ export function findEntry(commonDir: string, path: string): string | null {
       .find(leadsTo) ?? null
   )
 }
-/** Git's own ways to forget a worktree look at its folder, or forget those on unplugged disks as well. */
+/**
+ * Removes this entry only. `git worktree prune` would also forget worktrees on unplugged disks, and `remove` needs the folder.
+ */
 export async function forgetEntry(entry: string): Promise<void> {
   await rm(entry, { recursive: true, force: true })
   try {
     rmdirSync(dirname(entry))
   } catch {
-    // There are others.
+    // Other worktrees are left.
   }
 }
 
@@ -46,19 +48,19 @@ const describe = (work: UnsavedWork): string | null => {
 }
 
 export interface RemoveWorktree extends WorktreePlace {
-  /** Nobody was asked: it goes only if nothing is lost with it. */
+  /** Removes the worktree only if nothing would be lost, because the person wasn't asked. */
   onlyIfSaved: boolean
 }
 export interface RemovedWorktree {
-  /** Why it is still there. */
+  /** Why the worktree wasn't removed. */
   kept: string | null
-  /** Its folder under another name, which is still to be deleted. */
+  /** The worktree's folder after its renaming, still to be deleted. */
   rest: string | null
-  /** The branch that it had checked out and that stays. */
+  /** The branch that was checked out, if it remains. */
   branch?: string | null
 }
 
-/** The one way in which a worktree goes, and its branch when that is ours. */
+/** Removes a worktree, and its branch if Orvo created that. All removals go through here. */
 export async function removeWorktree(request: RemoveWorktree): Promise<RemovedWorktree> {
   const { cwd, path, onlyIfSaved, targetBranch } = request
   const { root: projectRoot, commonDir } = await requireRepository(cwd)
@@ -89,7 +91,7 @@ export async function removeWorktree(request: RemoveWorktree): Promise<RemovedWo
     rest = taken.gone
   }
   if (entry) await forgetEntry(entry)
-  // The folder is gone by now, whatever becomes of its branch.
+  // The folder is gone already, so a failure to delete the branch is only logged.
   if (!branch?.startsWith(OWN_BRANCHES)) return { kept: null, rest, branch }
   await runGit(cwd, ['branch', '-D', '--', branch]).catch(error =>
     console.error('[git] the branch of a removed worktree stays:', error),

@@ -11,10 +11,10 @@ import { currentBranch, isFree, OWN_BRANCHES, readPrefix, readWorktrees } from '
 interface LostFolder {
   cwd: string
   folder: string
-  /** A worktree there was removed for good. What git still knows was made in its place since. */
+  /** Whether the worktree at this path was removed in Orvo. If git still lists one there, it was created later. */
   wasRemoved: boolean
 }
-/** Which worktree a folder lay in; git itself may have forgotten it, but not the branch that we made for it. */
+/** Finds the worktree that contained a folder. If git has forgotten it, the branch that Orvo created is found by its name. */
 async function findLost({
   cwd,
   folder,
@@ -30,12 +30,12 @@ async function findLost({
 }
 
 /**
- * Checks out anew a worktree whose folder somebody deleted by hand, with all that was committed there. False where there
- * is none, or where it may only be out of reach, as on a disk that isn't plugged in.
+ * Checks out a worktree again whose folder was deleted by hand, with everything committed there. False when there was none, or
+ * when its folder may only be out of reach, as on an unplugged disk.
  */
 export async function restoreWorktree(lost: LostFolder): Promise<boolean> {
   const { cwd, folder } = lost
-  // Another thread may have brought it back just now.
+  // Another thread may have restored it meanwhile.
   if (existsSync(folder)) return true
   const { branch, path } = await findLost(lost)
   if (!branch || existsSync(path) || !existsSync(dirname(path))) return false
@@ -48,8 +48,8 @@ export async function restoreWorktree(lost: LostFolder): Promise<boolean> {
 }
 
 /**
- * Whether to go on on the branch that a worktree left. Once it was merged, it is first moved on to what it was merged into, unless
- * that would add anything to a branch that others know, such as a release.
+ * Whether a thread can continue on the branch of its removed worktree. A merged branch is fast-forwarded to its target first;
+ * false where that can't be done, or where a remote has the branch, because others may use it.
  */
 export async function takeUpBranch({
   cwd,
@@ -68,7 +68,7 @@ export async function takeUpBranch({
   const [before = '', ...theirs] = (await runGit(cwd, args)).trim().split('\n')
   const after = await findCommit(cwd, `refs/heads/${into}`)
   if (theirs.length || before.includes('refs/') || !after || !(await isFree(cwd, branch))) return false
-  // After a squash it would be merged twice.
+  // After a squash merge the target lacks the branch's commits, and they would be merged twice.
   if ((await runGit(cwd, ['merge-base', before, after], { goodCodes: [1] })).trim() !== before) return false
   await runGit(cwd, ['update-ref', '-m', `merge ${into}: Fast-forward`, head, after, before])
   return true

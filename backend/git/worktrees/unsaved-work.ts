@@ -10,41 +10,41 @@ import { requireRepository } from '../repository.ts'
 import { runGit } from '../run-git.ts'
 import { findWorktree, OWN_BRANCHES, type Worktree } from './worktrees.ts'
 
-/** What is in a worktree and nowhere else, and so would be lost with it. */
+/** Work that exists only in a worktree and would be lost with it. */
 export interface UnsavedWork {
   uncommitted: boolean
-  /** Commits that no branch has which stays, also not as one. */
+  /** Commits that no remaining branch contains, not even squashed. */
   commits: number
-  /** Files and folders that git ignores, nothing can make again and the project's own folder doesn't hold alike. */
+  /** Ignored files and folders that can't be rebuilt and have no equal copy in the project's folder. */
   ignored: string[]
-  /** Repositories of their own. */
+  /** Nested repositories. */
   repositories: string[]
-  /** A program that works there. */
+  /** Name of a program that is running in the worktree. */
   program: string | null
 }
 
-/** Asked in a folder that may have moved: by itself git would then write its new place into the repository. */
+/** Runs git with its folders given. In a moved worktree, git would otherwise record the new path in the repository. */
 export type RunIn = (args: readonly string[], input?: string) => Promise<string>
 export function runInWorktree(place: string, gitDir: string): RunIn {
   const env = { GIT_DIR: gitDir, GIT_WORK_TREE: place }
   return (args, input) => runGit(place, args, { env, ...(input !== undefined && { input }) })
 }
 
-/** More is never compared: such a folder counts as somebody's data. */
+/** Folders beyond these limits aren't compared, and count as data. */
 const MAX_FILES = 2000
 const MAX_BYTES = 64 * 1024 * 1024
 
-/** Whether all that is at one place is at the other, too. */
+/** Whether `other` contains everything that is in `one`. */
 function isCopied(one: string, other: string, left = { files: MAX_FILES, bytes: MAX_BYTES }): boolean {
   const [own, copy] = [one, other].map(path => lstatSync(path, { throwIfNoEntry: false }))
-  // Some systems tell no size of folders.
+  // Checked only for files, because some systems report size 0 for every folder.
   if (!own || (own.isFile() && own.size === 0)) return true
   if (own.isSymbolicLink()) return !!copy?.isSymbolicLink() && readlinkSync(one) === readlinkSync(other)
   if (own.isDirectory())
     return readdirSync(one).every(
       name => left.files-- > 0 && isCopied(join(one, name), join(other, name), left),
     )
-  // Pipes and sockets hold nothing.
+  // Pipes and sockets hold no data.
   if (!own.isFile()) return true
   left.bytes -= own.size
   return (
@@ -55,7 +55,7 @@ function isCopied(one: string, other: string, left = { files: MAX_FILES, bytes: 
   )
 }
 
-/** What changed within submodules is asked there. */
+/** Changes within submodules are checked separately. */
 const STATUS = [
   '--porcelain',
   '-z',
@@ -65,7 +65,7 @@ const STATUS = [
   '--no-renames',
 ]
 
-/** Changed files that git was told not to look at. */
+/** Whether files have changed that git was told to ignore with `--assume-unchanged` or `--skip-worktree`. */
 async function hasHiddenChanges(place: string, run: RunIn): Promise<boolean> {
   const entries = (await run(['ls-files', '-v', '--stage', '-z'])).split('\0').flatMap(entry => {
     const [, id, path] = /^[a-zS] \d+ ([0-9a-f]+) \d\t(.*)$/s.exec(entry) ?? []
@@ -79,8 +79,8 @@ async function hasHiddenChanges(place: string, run: RunIn): Promise<boolean> {
 }
 
 /**
- * Whether a branch, or the one that it follows on its remote, holds all that a commit does. After a squash it has none of the
- * commits, but merging them would change nothing there any more.
+ * Whether the target branch or its upstream contains all changes of a commit. After a squash merge the commits are missing there,
+ * but merging them again would change nothing.
  */
 export async function hasArrived(run: RunIn, head: string, targetBranch: string): Promise<boolean> {
   const target = `refs/heads/${targetBranch}`
@@ -95,7 +95,7 @@ export async function hasArrived(run: RunIn, head: string, targetBranch: string)
   for (const place of [target, followed].filter(Boolean)) {
     const base = await ask('merge-base', place, head)
     if (base && base === own) return true
-    // Commits that take each other back are nowhere else.
+    // Commits that revert each other change nothing in sum, but exist nowhere else.
     if (!base || (await treeOf(base)) === (await treeOf(head))) continue
     const merged = await ask('merge-tree', '--write-tree', '--no-messages', place, head)
     if (merged && merged === (await treeOf(place))) return true
@@ -108,7 +108,7 @@ async function countLostCommits(
   { branch, head }: Pick<Worktree, 'branch' | 'head'>,
   targetBranch: string | null = null,
 ): Promise<number> {
-  // Any other branch stays when its worktree goes.
+  // A branch that Orvo didn't create remains when the worktree is removed.
   const staysReachable = branch !== null && !branch.startsWith(OWN_BRANCHES)
   if (staysReachable || /^0*$/.test(head)) return 0
   const others = [...(branch ? [`--exclude=${branch}`] : []), '--branches', '--remotes', '--tags']
@@ -116,7 +116,10 @@ async function countLostCommits(
   return count && targetBranch && (await hasArrived(run, head, targetBranch)) ? 0 : count
 }
 
-/** Whether a submodule holds anything that isn't on its remote. It knows its folder only by the name that this had. */
+/**
+ * Whether a submodule has work that isn't on its remote. Its folders are given to git, because its settings name the path from
+ * before the move.
+ */
 async function hasOwnWork(module: string): Promise<boolean> {
   try {
     const [, gitDir = ''] = /^gitdir: (.*)$/m.exec(readFileSync(join(module, '.git'), 'utf8')) ?? []
@@ -128,7 +131,7 @@ async function hasOwnWork(module: string): Promise<boolean> {
     return true
   }
 }
-/** Repositories within, but for submodules of which all is on a remote. */
+/** Nested repositories, except submodules whose work is all on a remote. */
 async function findRepositories(place: string, run: RunIn): Promise<string[]> {
   const found = surveyFolder(place).repositories.map(path => path.slice(place.length + 1))
   if (!found.length) return []
@@ -139,7 +142,7 @@ async function findRepositories(place: string, run: RunIn): Promise<string[]> {
   return found.filter((_, at) => own[at])
 }
 
-/** What only looks, such as our own git or the prompt of a shell, is over by then. */
+/** Programs that end sooner, such as git or the prompt of a shell, don't count. */
 const LOOK_MS = 300
 async function findWorker(place: string): Promise<string | null> {
   if (!findProgramIn(place)) return null
@@ -148,13 +151,13 @@ async function findWorker(place: string): Promise<string | null> {
 }
 
 export interface Checkout {
-  /** Where its files lie now. */
+  /** Current path of the files, which may have been moved. */
   place: string
   gitDir: string
   branch: string | null
-  /** The checkout with which copied files are compared. */
+  /** The project's checkout, with which ignored files are compared. */
   projectRoot: string
-  /** Where its work is meant to go. */
+  /** The branch that the work is to be merged into. */
   targetBranch?: string | null
 }
 export async function readUnsavedWork({
@@ -191,7 +194,7 @@ export async function readUnsavedWork({
 export interface WorktreePlace {
   cwd: string
   path: string
-  /** Where its work is meant to go, if that is known. */
+  /** The branch that the work is to be merged into, if known. */
   targetBranch?: string | null
 }
 export async function findUnsavedWork({ cwd, path, targetBranch }: WorktreePlace): Promise<UnsavedWork> {
@@ -207,7 +210,7 @@ export async function findUnsavedWork({ cwd, path, targetBranch }: WorktreePlace
   return await readUnsavedWork({ place: path, gitDir, branch, projectRoot: root, targetBranch })
 }
 
-/** In words, each a part of "It holds …". */
+/** Phrases that follow "It holds". */
 export function describeUnsavedWork(work: UnsavedWork): string[] {
   const { uncommitted, commits, ignored, repositories } = work
   const name = ([first, ...more]: string[], why: string) =>

@@ -15,12 +15,12 @@ import { type Status, type StatusEntry, parseStatus } from '../reads/parse-statu
 import { type Repository, findRepository } from '../repository.ts'
 import { runGit, untrustedPrograms } from '../run-git.ts'
 
-/** Lines of new files are counted in this many files, and no further in each: a folder full of data must not hold us up. */
+/** Limits for counting the lines of new files, so that a folder full of data doesn't delay the status. */
 const MAX_COUNTED_FILES = 2000
 const MAX_COUNTED_BYTES = 256 * 1024 * 1024
 const PIECE = 1024 * 1024
 const MAX_KEPT = 200
-/** As many files are opened at once. */
+/** Number of files that are opened at once. */
 const AT_ONCE = 32
 
 /** Git takes a file with a NUL in its first 8,000 bytes for binary. */
@@ -39,16 +39,16 @@ async function listConflicted(root: string): Promise<string[]> {
   return [...new Set(listed.map(entry => entry.slice(entry.indexOf('\t') + 1)))]
 }
 
-/** The settings may hold passwords. Without the key nobody can try guesses against what stands for them. */
+/** Settings may contain passwords, so the page gets only a keyed hash, which nobody can match against guesses. */
 const key = randomBytes(32)
-const standFor = (settings: readonly string[]) =>
+const hashSettings = (settings: readonly string[]) =>
   createHmac('sha256', key).update(settings.join('\0')).digest('base64')
 
 export async function summarize(repository: Repository, status: Status): Promise<GitRepoSummary> {
   const { branch, upstream, ahead, behind, headSha, entries } = status
   const conflicted = entries.filter(entry => entry.conflictStatus).map(({ path }) => path)
   const operation = await readWaiting(repository.gitDir, conflicted)
-  // It may have stopped at them only since the status was read.
+  // Git may have stopped at conflicts after the status was read.
   if (operation && !conflicted.length) operation.conflictedPaths = await listConflicted(repository.root)
   const untrusted = await untrustedPrograms.list(repository)
   return {
@@ -63,7 +63,7 @@ export async function summarize(repository: Repository, status: Status): Promise
     unstagedCount: entries.filter(entry => entry.unstagedKind).length,
     operation,
     rootPath: repository.root,
-    ...(untrusted.length > 0 && { untrustedPrograms: standFor(untrusted) }),
+    ...(untrusted.length > 0 && { untrustedPrograms: hashSettings(untrusted) }),
   }
 }
 
@@ -82,7 +82,7 @@ async function mapSome<T, R>(items: readonly T[], map: (item: T) => Promise<R>):
 
 type LineCount = Pick<GitDiffFile, 'additions' | 'binary'>
 const NOTHING: LineCount = { additions: 0, binary: false }
-/** Long files, counted once for each of their states. */
+/** Line counts of long files, by path and state. */
 const counted = new Map<string, LineCount>()
 
 async function countNewFile(path: string, key: string): Promise<LineCount> {
@@ -119,7 +119,7 @@ async function countNewFile(path: string, key: string): Promise<LineCount> {
   }
 }
 
-/** What changes whenever the file on the disk does. */
+/** A key that changes whenever the file does. */
 async function readFileKey(path: string): Promise<{ key: string; isFile: boolean }> {
   const stats = await lstat(path).catch(() => null)
   if (!stats) return { key: '', isFile: false }
@@ -127,9 +127,9 @@ async function readFileKey(path: string): Promise<{ key: string; isFile: boolean
   return { key: `${stats.size}:${stats.mtimeMs}:${stats.ctimeMs}:${link}`, isFile: stats.isFile() }
 }
 
-/** The changes of the checkout around a folder, with their numbers of lines; null outside of a repository. */
+/** The changes of the checkout that contains a folder, with their numbers of lines; null outside of a repository. */
 export async function readWorktree({ cwd }: { cwd: string }): Promise<GitWorktreeSnapshot | null> {
-  // Begun before it is known where they are read: the paths are those from the root in any case.
+  // The reads start before the root is known, to save time. Git gives paths relative to the root in any case.
   const reads = Promise.all([
     readGitStatus({ root: cwd }, 'all'),
     runGit(cwd, ['diff', '--cached', ...LIST_FILES]),
@@ -167,14 +167,14 @@ export async function readWorktree({ cwd }: { cwd: string }): Promise<GitWorktre
       const isCounted = entry.unstagedKind === 'untracked' && isFile && looked++ < MAX_COUNTED_FILES
       const file = isCounted ? await countNewFile(path, key) : unstagedFiles.get(entry.path)
       const change = describe(entry, file, `${entry.indexId}:${key}`)
-      // A staged move is no part of what changed since.
+      // A staged move isn't part of the unstaged change.
       return entry.unstagedKind === 'renamed' ? change : { ...change, previousPath: null }
     },
   )
   return { staged, unstaged, summary: await summarize(repository, status) }
 }
 
-/** Where the checkout around a folder stands; null outside of one. */
+/** Branch and state of the checkout that contains a folder; null outside of one. */
 export async function readStatus({ cwd }: { cwd: string }): Promise<GitStatus | null> {
   const repository = await findRepository(cwd)
   if (!repository) return null

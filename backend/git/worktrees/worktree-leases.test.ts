@@ -18,7 +18,7 @@ beforeEach(async () => {
   notices = []
   leases = new WorktreeLeases(change => notices.push(change), { settleMs: 30, betweenMs: 200 })
   await leases.add({ cwd: repo.cwd, leaseId: 'a' })
-  // Told once it is watched, as what changed before that was seen by nobody.
+  // A new watch reports once, because earlier changes may have been missed.
   await vi.waitUntil(() => notices.length, { timeout: 5000 })
 })
 afterEach(async () => {
@@ -26,7 +26,7 @@ afterEach(async () => {
   await repo.remove()
 })
 
-/** What is told of a change, when all of it was told; the first of it may take its time on a busy machine. */
+/** All notices after a change. The first one may take long on a busy machine. */
 async function noticesOf(change: () => unknown, isTold = true): Promise<WorktreeChange[]> {
   await sleep(250)
   notices = []
@@ -36,7 +36,7 @@ async function noticesOf(change: () => unknown, isTold = true): Promise<Worktree
   return notices
 }
 
-test('tells of files, branches and new folders, not of what is ignored or only read', async () => {
+test('reports changes of files, branches and new folders, not of ignored files, and not after a read', async () => {
   const files = { cwd: repo.cwd, refsChanged: false }
   const refs = { cwd: repo.cwd, refsChanged: true }
   expect(await noticesOf(() => repo.write('src/file', '2'))).toEqual([files])
@@ -45,10 +45,10 @@ test('tells of files, branches and new folders, not of what is ignored or only r
   expect(await noticesOf(() => repo.git('add', '--all'))).toEqual([files])
   expect(await noticesOf(() => repo.git('commit', '-qm', 'second'))).toEqual([refs])
   expect(await noticesOf(() => repo.git('branch', 'fix/one'))).toEqual([refs])
-  // Made at once, so that nobody could watch the folders in between.
+  // Created at once, before the folders in between can be watched.
   expect(await noticesOf(() => repo.write('a/b/c/file', '1'))).toContainEqual(files)
   expect(await noticesOf(() => repo.write('a/b/c/file', '2'))).toEqual([files])
-  // Deleted and made again, as by a checkout, they are other folders.
+  // Folders that are deleted and created again need new watchers.
   await noticesOf(async () => {
     await rm(join(repo.cwd, 'a'), { recursive: true })
     repo.write('a/b/c/file', '3')
@@ -59,7 +59,7 @@ test('tells of files, branches and new folders, not of what is ignored or only r
   expect(await noticesOf(() => repo.git('branch', 'fix/three'))).toEqual([refs])
 })
 
-test('a worktree that is made where another one was is watched like that', async () => {
+test('a worktree that is created where a former one was is watched again', async () => {
   const cwd = join(repo.cwd, 'built/fix')
   const make = () => {
     repo.git('worktree', 'add', '-fB', 'fix', cwd)
@@ -72,7 +72,7 @@ test('a worktree that is made where another one was is watched like that', async
   await leases.remove({ cwd, leaseId: 'a' })
 })
 
-test('steady writing is told of now and then, and to nobody without a lease', async () => {
+test('steady writing causes few notices, and none without a lease', async () => {
   const write = async () => {
     for (let n = 0; n < 30; n++) {
       repo.write('src/file', `${n}`)
@@ -82,7 +82,7 @@ test('steady writing is told of now and then, and to nobody without a lease', as
   const start = Date.now()
   const { length } = await noticesOf(write)
   expect(length).toBeGreaterThanOrEqual(2)
-  // The first ones come sooner after each other.
+  // The first notices follow each other faster.
   expect(length).toBeLessThanOrEqual(3 + (Date.now() - start) / 200)
   await leases.remove({ cwd: repo.cwd, leaseId: 'a' })
   expect(await noticesOf(() => repo.write('src/file', 'x'), false)).toEqual([])

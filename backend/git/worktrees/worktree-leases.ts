@@ -16,11 +16,11 @@ export interface Lease {
 interface Watched {
   repository: Repository
   watch: TreeWatch
-  /** The folders asked for, each as it was written, with the time until which each lease lasts. */
+  /** When each lease ends, by the folder as the page wrote it and the lease's id. */
   leases: Map<string, Map<string, number>>
 }
 
-/** Watches checkouts as long as somebody has a lease on them. */
+/** Watches checkouts as long as a page holds a lease on them. */
 export class WorktreeLeases {
   private readonly byRoot = new Map<string, Watched>()
   private readonly reads = new Map<string, number>()
@@ -32,7 +32,7 @@ export class WorktreeLeases {
   ) {}
 
   async add({ cwd, leaseId }: Lease): Promise<null> {
-    // A lease is renewed every half minute: nothing needs to be started for that.
+    // Pages renew their leases every half minute, which shouldn't start git each time.
     const isHeld = ({ leases, watch }: Watched) => leases.has(cwd) && !watch.isLost
     const held = [...this.byRoot.values()].find(isHeld)?.repository
     if (held) await whenAnswering(held.gitDir)
@@ -61,7 +61,7 @@ export class WorktreeLeases {
     return null
   }
 
-  /** A notice waits for the end of a read, which it would make worthless. */
+  /** Delays notices until a read has ended, because they would outdate its answer. */
   async whileReading<T>(cwd: string, read: () => Promise<T>): Promise<T> {
     this.reads.set(cwd, (this.reads.get(cwd) ?? 0) + 1)
     try {

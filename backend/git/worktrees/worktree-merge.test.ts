@@ -31,7 +31,7 @@ const merge = (message: string, targetBranch = 'main') =>
   })
 const preview = () => previewWorktreeMerge({ projectCwd: cwd, worktreePath: tree, targetBranch: 'main' })
 
-test('shows and merges commits as well as what is not committed, and needs a message only for that', async () => {
+test('previews and merges commits and uncommitted changes, which need a message', async () => {
   writeFileSync(join(tree, 'new'), 'x\n')
   inTree('add', '.')
   inTree('commit', '-qm', 'add new')
@@ -55,7 +55,7 @@ test('shows and merges commits as well as what is not committed, and needs a mes
 test.each([
   ['Merge task#2: Notes', 'task#2: Notes', 'Merge task#2: Notes'],
   ['Add notes\n\nThey were missing.', 'Add notes', "Merge branch 'fix' into main"],
-])('what is committed first can be told from its merge: %s', async (message, committed, merged) => {
+])('a commit and its merge have different subjects: %s', async (message, committed, merged) => {
   repo.write('notes', 'n\n')
   repo.commit('notes')
   writeFileSync(join(tree, 'new'), 'x\n')
@@ -64,7 +64,7 @@ test.each([
   expect(subjects.slice(0, 2)).toEqual([merged, committed])
 })
 
-test('nobody is asked to settle a merge whose hooks still run', async () => {
+test('a merge whose hooks still run is not shown as waiting for the person', async () => {
   writeFileSync(join(tree, 'new'), 'x\n')
   inTree('add', '.')
   inTree('commit', '-qm', 'add new')
@@ -82,9 +82,9 @@ test('nobody is asked to settle a merge whose hooks still run', async () => {
 })
 
 test.each([
-  ['the merge does not', 'file', false],
-  ['one is told of the merge that has to stay with it', 'new', true],
-])('what others write while a hook refuses the merge stays, and %s', async (_, file, hasMerge) => {
+  ['the merge is undone', 'file', false],
+  ['the error names the merge that has to stay', 'new', true],
+])('changes made while a hook refuses the merge are kept, and %s', async (_, file, hasMerge) => {
   writeFileSync(join(tree, 'new'), 'x\n')
   inTree('add', '.')
   inTree('commit', '-qm', 'add new')
@@ -102,9 +102,9 @@ test.each([
 })
 
 test.each([
-  ['went to another branch', 'git switch -q -c elsewhere', 'main is not checked out any more', 'first'],
-  ['began a merge', 'git merge -q --no-ff --no-commit other', 'A merge is under way here', 'of others'],
-])('who %s while the hooks of a worktree ran keeps that', async (_, command, refusal, left) => {
+  ['a checkout', 'git switch -q -c elsewhere', 'main is not checked out any more', 'first'],
+  ['a merge', 'git merge -q --no-ff --no-commit other', 'A merge is under way here', 'of others'],
+])('%s in the project folder during the hooks of a worktree is kept', async (_, command, refusal, left) => {
   repo.git('switch', '-q', '-c', 'other')
   repo.write('theirs', 'x\n')
   repo.commit('of others')
@@ -127,7 +127,7 @@ test('a conflict leaves both sides as they were', async () => {
   expect([repo.git('rev-parse', 'main').trim(), inTree('rev-parse', 'HEAD')]).toEqual([head, before])
   expect([repo.git('status', '--porcelain'), inTree('status', '--porcelain')]).toEqual(['', ' M file\n'])
 
-  // Once it is settled there, the message has its commit already.
+  // After the conflict is resolved, the worktree has a commit with this message already.
   inTree('commit', '-qam', 'change file')
   inTree('merge', '-q', '-m', 'merge main', '-X', 'ours', 'main')
   await merge('change file')
@@ -154,7 +154,7 @@ test.each([
   expect(repo.git('rev-parse', 'main').trim()).toBe(head)
 })
 
-test('changes beside the merged files stay, and are no reason to refuse', async () => {
+test("uncommitted changes in other files are kept and don't prevent the merge", async () => {
   writeFileSync(join(tree, 'file'), 'theirs\n')
   repo.write('notes', 'half done\n')
   repo.git('add', '.')
@@ -165,14 +165,14 @@ test('changes beside the merged files stay, and are no reason to refuse', async 
   ])
 })
 
-test('what is staged is not committed alone, as the rest would keep the merge from being done', async () => {
+test('refuses to commit only what is staged, as the rest would be left behind', async () => {
   for (const name of ['staged', 'loose']) writeFileSync(join(tree, name), 'x\n')
   inTree('add', 'staged')
   await expect(merge('add files')).rejects.toMatchObject({ reason: 'unfinished' })
   expect(inTree('status', '--porcelain')).toBe('A  staged\n?? loose\n')
 })
 
-test('merges into a branch that nobody has checked out', async () => {
+test('merges into a branch that is not checked out anywhere', async () => {
   repo.git('branch', 'release')
   repo.git('checkout', '-q', 'release')
   repo.write('notes', 'n\n')
@@ -188,7 +188,7 @@ test('merges into a branch that nobody has checked out', async () => {
 test.each([
   ['Merge task#2: Notes', 'Merge task#2: Notes', true],
   ['', "Merge branch 'fix' into main", true],
-  // The branch could just move on, and the words would be lost.
+  // A fast-forward would lose the message.
   ['Merge task#2: Notes', 'Merge task#2: Notes', false],
   ['', 'add new', false],
 ])('with everything committed, the merge itself has the message "%s"', async (message, subject, hasMoved) => {
@@ -207,7 +207,7 @@ test.each([
   }
 })
 
-test('with a file that the person has not seen nothing is committed or merged', async () => {
+test('commits and merges nothing when there is a file that the person has not seen', async () => {
   for (const name of ['seen', 'late']) writeFileSync(join(tree, name), 'x\n')
   const before = [repo.git('rev-parse', 'main'), inTree('log', '--oneline')]
   const mergeSeen = (...only: string[]) =>
@@ -225,7 +225,7 @@ test('with a file that the person has not seen nothing is committed or merged', 
   expect(existsSync(join(cwd, 'late'))).toBe(true)
 })
 
-test('a log that is written all the time is merged as far as it was committed', async () => {
+test('a log that is written continuously is merged as it was committed', async () => {
   repo.write('.git/hooks/post-commit', '#!/bin/sh\necho more >> server.log\n')
   chmodSync(join(cwd, '.git/hooks/post-commit'), 0o755)
   writeFileSync(join(tree, 'server.log'), 'up\n')
@@ -243,7 +243,7 @@ test.each([
   ['a rebase', 'git rebase --autostash --exec false HEAD~2', 'a rebase in progress'],
   ['a cherry-pick', 'git cherry-pick other', 'a cherry-pick in progress'],
   ['a merge that put changes aside', 'git merge --autostash other', 'a merge in progress'],
-])('a part of the work is not merged as if it were all: %s', async (_, command, refusal) => {
+])('refuses to merge only a part of the work: %s', async (_, command, refusal) => {
   repo.git('switch', '-q', '-c', 'other')
   repo.write('one', 'of others\n')
   repo.commit('other')
@@ -260,7 +260,7 @@ test.each([
   expect(repo.git('rev-parse', 'main')).toBe(before)
 })
 
-test('a commit that is checked out by itself is merged when its branch holds no more', async () => {
+test('a detached commit is merged when its branch has no more commits', async () => {
   inTree('switch', '-q', '--detach')
   writeFileSync(join(tree, 'new'), 'x\n')
   await merge('add new')

@@ -17,10 +17,7 @@ import { currentBranch, findWorktree, readWorktrees, requireStill, type Worktree
 const MAX_COMMITS = 100
 const OPTIONS = { env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
 
-/**
- * A commit of all that is in a checkout, also what isn't committed. No branch knows it, and neither the files nor what is
- * staged are touched.
- */
+/** Commits everything in a checkout, also uncommitted changes, without touching branches, files or the index. */
 export async function captureState(path: string): Promise<string> {
   const { root, gitDir } = await requireRepository(path)
   const head = await requireCommit(root, 'HEAD')
@@ -33,7 +30,7 @@ export async function captureState(path: string): Promise<string> {
   })
 }
 
-/** The branch that a checkout had before a commit was checked out by itself. */
+/** The last branch of a checkout whose HEAD is detached. */
 async function findLastBranch(root: string): Promise<string | null> {
   const notes = await runGit(root, ['log', '--walk-reflogs', '--format=%gs', 'HEAD', '--'])
   const left = [...notes.matchAll(/^checkout: moving from (\S+) to /gm)].map(([, name]) => name!)
@@ -48,13 +45,13 @@ const OPERATIONS = {
   bisect: 'bisect',
 }
 /**
- * Why the checked-out commit and the files of a worktree are only a part of what `target` lacks; null when they are all of
- * it. Merging a part would count as success, and the worktree would be deleted.
+ * Why the checked out commit and files are only a part of what `target` lacks; null when they are all of it. Merging a part would
+ * look like success, and the worktree would be deleted.
  */
 export async function findMissingWork(worktreePath: string, target: string): Promise<Failure | null> {
   const { gitDir, root } = await requireRepository(worktreePath)
   const { kind = 'merge' } = (await readOperation(gitDir, [])) ?? {}
-  // Merging a worktree commits what is merged there, but git brings back what it put aside only after that commit.
+  // A merge in progress is committed along with the worktree's changes. But git restores its autostash only after that commit.
   if (kind !== 'merge' || (await hasAutostash(gitDir)))
     return {
       message: `The worktree has a ${OPERATIONS[kind]} in progress. Finish or abort it there first.`,
@@ -80,7 +77,7 @@ export interface WorktreeMerge {
   worktreePath: string
   targetBranch: string
 }
-/** What the merge of a worktree would bring. */
+/** The files and commits that merging a worktree would bring. */
 export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWorktreeMergePreview> {
   const { projectCwd, worktreePath } = merge
   const [branch] = await Promise.all([
@@ -108,13 +105,13 @@ export async function previewWorktreeMerge(merge: WorktreeMerge): Promise<GitWor
 const nameFew = (files: readonly string[]) =>
   files.slice(0, 5).join(', ') + (files.length > 5 ? ' and others' : '')
 
-/** The tree that both sides give together; conflicts are a failure, and nothing has changed. */
+/** Merges two commits in memory and returns the tree. Conflicts are an error. */
 export async function mergeTrees(
   cwd: string,
   target: string,
   ours: string,
   theirs: string,
-  /** Where conflicts are settled. */
+  /** The worktree in which the person can resolve conflicts. */
   worktreePath?: string,
 ): Promise<string> {
   const { tree, conflicts: files } = await tryMerge(cwd, ours, theirs)
@@ -148,14 +145,14 @@ export async function requireRoom(
 
 export interface WrittenMerge extends WorktreeMerge {
   message: string
-  /** The files that the person saw when they asked for it. With others beside them nothing is merged. */
+  /** The files that the person saw. If there are others, nothing is merged. */
   only?: readonly string[]
-  /** The person wrote it: it is kept in a commit also where the branch could just move on. */
+  /** The person wrote the message, so it gets a merge commit even where a fast-forward would do. */
   isWritten?: boolean
 }
-/** Reasons that a commit or a stash settles. */
+/** Reasons that go away once the person commits or stashes. */
 const HELD_UP: readonly unknown[] = ['changedFiles', 'manyChangedFiles']
-/** Finds out all that can be known before anything changes, and refuses what can't be done. */
+/** Checks everything that could prevent the merge, before anything changes. */
 async function prepareMerge(request: WrittenMerge) {
   const { projectCwd, worktreePath, message, only, isWritten = false } = request
   const worktree = await findWorktree(projectCwd, worktreePath)
@@ -169,10 +166,11 @@ async function prepareMerge(request: WrittenMerge) {
   const tree = await mergeTrees(projectCwd, target, before, state, worktreePath)
   const [heading = ''] = message.trim().split('\n')
   const title = workTitle(heading)
-  // Of a merge that is tried again the work may be committed already. Two commits of one name say nothing.
+  // When a failed merge is tried again, the work may be committed already. A second commit with the same subject would say
+  // nothing.
   const own = await runGit(worktreePath, ['log', '--no-show-signature', '--format=%s', `${before}..HEAD`])
   const isOnWork = entries.length > 0 || own.split('\n').includes(title)
-  // The merge of a task's work is called otherwise than that.
+  // For a task, the heading differs from the commit's subject, so it can name the merge.
   const besideWork = heading === title ? '' : heading
   const mergeMessage = isOnWork ? besideWork : message.trim()
   const needsCommit = isWritten && !isOnWork && mergeMessage !== ''
@@ -181,7 +179,7 @@ async function prepareMerge(request: WrittenMerge) {
   const base = await findBase(state)
   const places = await readWorktrees(projectCwd)
   const place = places.find(({ branch, prunable }) => branch === target && !prunable)
-  // Where all of it has arrived already nothing will move.
+  // When the target contains all of the work already, no files change.
   const moves = base !== state
   if (place && moves) {
     const isAhead = !needsCommit && (await isFastForward(place.path, base, before))
@@ -191,7 +189,7 @@ async function prepareMerge(request: WrittenMerge) {
   if (entries.length) {
     if (!message.trim()) throw new GitError('The worktree has uncommitted changes. Write a message for them.')
     const left = 'Some changes of the worktree are still not committed. Commit or discard them first.'
-    // With something staged only that would be committed.
+    // With some files staged, only those would be committed.
     if (entries.some(({ stagedKind }) => stagedKind) && entries.some(({ unstagedKind }) => unstagedKind))
       throw new GitError(left, 'unfinished')
     if (only && entries.some(({ path }) => !only.includes(path))) throw new GitError(left, 'unfinished')
@@ -199,7 +197,7 @@ async function prepareMerge(request: WrittenMerge) {
   return { before, entries, findBase, mergeMessage, moves, needsCommit, place, target, worktree }
 }
 
-/** Whether files would change where the branch is checked out: not if the merge is refused, or all of it has arrived already. */
+/** Whether the merge would change files where the target is checked out. It doesn't when it is refused or was done already. */
 export const wouldMergeWorktree = (request: WrittenMerge): Promise<boolean> =>
   prepareMerge(request).then(
     ({ moves }) => moves,
@@ -207,8 +205,8 @@ export const wouldMergeWorktree = (request: WrittenMerge): Promise<boolean> =>
   )
 
 /**
- * Brings the work of a worktree into a branch. When that can't be done, both sides stay as they are. The message is for
- * what isn't committed yet, or else for the merge.
+ * Merges the work of a worktree into a branch. On failure both stay as they are. The message is for uncommitted changes, or else
+ * for the merge.
  */
 export async function mergeWorktree(request: WrittenMerge & { autoStageAll: boolean }): Promise<null> {
   const { projectCwd, worktreePath, message, autoStageAll, only } = request
@@ -216,7 +214,7 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
   const { before, entries, findBase, mergeMessage, needsCommit, place, target, worktree } = plan
   const targetRef = `refs/heads/${target}`
   if (entries.length) {
-    // What a hook, or a server that keeps a log, has written by then stays in the worktree, and that with it.
+    // Files that a hook or a running server writes during the commit stay in the worktree, which is then kept.
     await commitChanges({
       cwd: worktreePath,
       message: workTitle(message),
@@ -228,14 +226,14 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
   const head = await requireCommit(worktreePath, 'HEAD')
   // A tag may have the same name.
   const source = worktree.branch ? `refs/heads/${worktree.branch}` : head
-  // It stays in the history, where nobody knows what stands before the name of a branch that goes with its worktree.
+  // The message stays in the history, so it names branches without the prefix that Orvo gives them.
   const name = worktree.branch ? `branch '${branchLabel(worktree.branch)}'` : `commit '${head}'`
   const text = mergeMessage || `Merge ${name} into ${branchLabel(target)}`
   if (place) {
     const repository = await requireRepository(place.path)
     const { root, gitDir } = repository
     const how = needsCommit ? ['--no-ff'] : []
-    // While the hooks of the commit ran, others may have begun something there, or gone to another branch.
+    // During the hooks of the commit, somebody may have switched branches there or begun another operation.
     const left = entries.length
       ? 'the changes are committed in the worktree, but not merged'
       : 'nothing was merged'
@@ -248,10 +246,10 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
         await runGit(root, ['merge', '--quiet', ...how, '-m', text, source], OPTIONS)
       } catch (error) {
         const fault = isOurs && (await takeBackBegun(repository).then(() => '', toErrorMessage))
-        // The next commit there would conclude it.
+        // The merge couldn't be undone, and the next commit there would conclude it.
         const begun = fault ? ` The merge is still under way there: ${fault}` : ''
         const done = entries.length ? ' The changes of the worktree are committed there.' : ''
-        // What is in the way lies in the branch's own folder, not in the worktree that the person looks at.
+        // Names the folder, because the changes in the way are there and not in the worktree.
         throw new GitError(
           `In ${place.path}, where ${target} is checked out: ${toErrorMessage(error)}${done}${begun}`,
           HELD_UP.includes(reasonOf(error)) ? 'unfinishedAtTarget' : 'failedAtTarget',
@@ -261,7 +259,7 @@ export async function mergeWorktree(request: WrittenMerge & { autoStageAll: bool
     await whileEndingBySelf(gitDir, merge)
     return null
   }
-  // Nobody has the branch checked out, so that it moves without any files.
+  // The target isn't checked out anywhere, so only its ref moves.
   let merged = head
   const common = await findBase(head)
   if (common === head) return null

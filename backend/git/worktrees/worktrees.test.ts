@@ -21,9 +21,9 @@ beforeEach(() => {
   mkdirSync(join(cwd, 'packages', 'app'), { recursive: true })
   git('init', '-q', '-b', 'main')
 })
-// Git may still tidy up in the background.
+// Git may still collect garbage in the background.
 afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }))
-// Each test counts as one command, which asks git only once where a folder's repository lies.
+// Caches the locations of repositories for the duration of a test, as for a command.
 aroundEach(run => inOneCommand(run))
 
 test('reads awkward paths, detached and pruned worktrees', () => {
@@ -38,7 +38,7 @@ test('reads awkward paths, detached and pruned worktrees', () => {
   ])
 })
 
-test('a worktree named after a branch holds that branch, unless it is checked out elsewhere', async () => {
+test('a worktree named after a branch checks it out, unless it is checked out elsewhere', async () => {
   writeFileSync(join(cwd, 'file'), 'x')
   git('add', '.')
   git('commit', '-qm', 'first')
@@ -57,7 +57,7 @@ test('a worktree named after a branch holds that branch, unless it is checked ou
   expect(git('branch', '--list', 'sale')).toContain('sale')
 })
 
-test('a worktree of a project in a subfolder begins at a branch and goes with its own', async () => {
+test('a worktree of a project in a subfolder starts from a branch, and is removed with its own', async () => {
   const parent = join(folder, 'trees')
   const project = join(cwd, 'packages', 'app')
   const add = (start: string | null) => addWorktree({ cwd: project, parent, name: 'fix', start })
@@ -67,7 +67,7 @@ test('a worktree of a project in a subfolder begins at a branch and goes with it
   git('commit', '-qm', 'first')
   await expect(add('--upload-pack=x')).rejects.toThrow('is no branch')
   const first = await add('main')
-  // Pushed by somebody, and nowhere else by now.
+  // Exists only on the remote.
   git('update-ref', 'refs/remotes/origin/velmora/fix-2', 'main')
   const second = await add(null)
   expect([first.branch, second.branch]).toEqual(['velmora/fix', 'velmora/fix-3'])
@@ -89,14 +89,14 @@ test('a worktree of a project in a subfolder begins at a branch and goes with it
   expect(await add('main')).toMatchObject({ head: git('rev-parse', 'HEAD').trim(), base: 'main' })
 })
 
-test('what begins on a branch that only the remote has goes back into that', async () => {
+test('a worktree that starts from a remote branch is merged back into that branch', async () => {
   git('commit', '-q', '--allow-empty', '-m', 'first')
   git('remote', 'add', 'origin', join(folder, 'remote'))
   for (const name of ['next', 'sale/old', 'main']) git('update-ref', `refs/remotes/origin/${name}`, 'main')
   git('symbolic-ref', 'refs/remotes/origin/HEAD', 'refs/remotes/origin/main')
   const baseOf = async (start: string, name = 'new') =>
     (await addWorktree({ cwd, parent: join(folder, 'trees'), name, start })).base
-  // Several agents begin at once.
+  // Several agents start at once.
   const bases = await Promise.all(['a', 'b', 'c'].map(name => baseOf('origin/next', name)))
   expect(bases).toEqual(['next', 'next', 'next'])
   expect(await baseOf('sale/old')).toBe('sale/old')
@@ -106,7 +106,7 @@ test('what begins on a branch that only the remote has goes back into that', asy
   await expect(baseOf('old')).rejects.toThrow('There is no branch old')
 })
 
-test('a hook that fails once all is checked out leaves a worktree, and a branch, that can be used', async () => {
+test('a failing post-checkout hook leaves a usable worktree and branch', async () => {
   git('commit', '-q', '--allow-empty', '-m', 'first')
   git('branch', 'other')
   writeFileSync(join(cwd, '.git/hooks/post-checkout'), '#!/bin/sh\necho no key >&2\nexit 3\n', {
@@ -120,7 +120,7 @@ test('a hook that fails once all is checked out leaves a worktree, and a branch,
   await expect(checkoutReference({ cwd, name: 'velmora/fix', kind: 'local', limit: 1 })).rejects.toThrow(path)
 })
 
-test('work whose branch was merged and deleted goes where the project is now', async () => {
+test('after the target branch was merged and deleted, work goes where the project is now', async () => {
   git('commit', '--allow-empty', '-qm', 'first')
   for (const branch of ['tips', 'tips-old/more']) git('branch', branch)
   git('update-ref', 'refs/remotes/origin/next', 'main')
@@ -128,7 +128,7 @@ test('work whose branch was merged and deleted goes where the project is now', a
   expect(await findGoneTargets({ cwd, targets })).toEqual({ gone: ['tips-old'], current: 'main' })
 })
 
-test('commits of a worktree have arrived with its target branch or the project, whatever else is checked out', async () => {
+test('work counts as merged when the target branch or the project contains it', async () => {
   const commit = (name: string) => git('commit', '-q', '--allow-empty', '-m', name)
   commit('first')
   git('branch', 'old')
@@ -147,7 +147,7 @@ test('commits of a worktree have arrived with its target branch or the project, 
   expect(await ask('gone')).toBe(true)
 })
 
-test('a worktree on a disk that is away outlives the removal of another one', async () => {
+test('a worktree on an unplugged disk survives the removal of another', async () => {
   git('commit', '--allow-empty', '-qm', 'first')
   const add = (name: string) => addWorktree({ cwd, parent: join(folder, 'trees'), name, start: null })
   const [gone, away] = [await add('gone'), await add('away')]
@@ -159,7 +159,7 @@ test('a worktree on a disk that is away outlives the removal of another one', as
   expect(git('-C', away.path, 'status', '--porcelain')).toBe('')
 })
 
-test('says where a checkout stands, also without commits, detached or outside of one', async () => {
+test('reads branch and state of a checkout, also without commits, detached or outside of one', async () => {
   const state = (fields: object) => ({
     branch: 'main',
     dirty: false,
@@ -183,7 +183,7 @@ test('says where a checkout stands, also without commits, detached or outside of
   )
 })
 
-test('tells what would be lost with a worktree', async () => {
+test('lists what would be lost with a worktree', async () => {
   git('commit', '--allow-empty', '-qm', 'first')
   const add = async (start: string | null) =>
     (await addWorktree({ cwd, parent: join(folder, 'trees'), name: 'fix', start })).path
@@ -200,7 +200,7 @@ test('tells what would be lost with a worktree', async () => {
   writeFileSync(join(path, 'app', '.gitignore'), 'build\n.env\n')
   writeFileSync(join(path, 'app', '.env'), 'KEY=1')
   expect(await loss(path)).toMatchObject({ ignored: ['app/.env'] })
-  // The folder is gone, the commit isn't yet.
+  // The folder is deleted, but the commit still exists.
   rmSync(path, { recursive: true })
   expect(await loss(path)).toMatchObject({ uncommitted: false, commits: 1 })
   git('branch', 'kept', 'velmora/fix')
@@ -210,12 +210,12 @@ test('tells what would be lost with a worktree', async () => {
   git('-C', detached, 'checkout', '-q', '--detach')
   commit(detached)
   expect(await loss(detached)).toMatchObject({ uncommitted: false, commits: 1 })
-  // A branch of the person's own stays.
+  // A branch that the person created remains.
   git('-C', detached, 'checkout', '-q', '-b', 'own')
   expect(await loss(detached)).toMatchObject({ uncommitted: false, commits: 0 })
 })
 
-test('work that went into its target branch as one commit is not lost with its worktree', async () => {
+test('work that was squash-merged into its target is not lost with its worktree', async () => {
   git('commit', '--allow-empty', '-qm', 'first')
   const { path, base } = await addWorktree({ cwd, parent: join(folder, 'trees'), name: 'fix', start: null })
   const countLost = async () => (await findUnsavedWork({ cwd, path, targetBranch: base })).commits
@@ -226,7 +226,7 @@ test('work that went into its target branch as one commit is not lost with its w
   }
   commit(path, 'fix', 'a try')
   git('-C', path, 'revert', '--no-edit', 'HEAD')
-  // In sum it changes nothing, but nobody has it.
+  // The commits change nothing in sum, but exist nowhere else.
   expect(await countLost()).toBe(2)
   commit(path, 'fix', 'the fix')
   git('merge', '-q', '--squash', 'velmora/fix')

@@ -13,14 +13,14 @@ export interface Worktree {
   head: string
   dirty: boolean
   prunable: boolean
-  /** Where the project lies in it. */
+  /** The project's folder within the worktree. */
   folder: string
 }
 
-/** Branches of our own; they go with their worktree. */
+/** Prefix of the branches that Orvo creates. They are deleted with their worktree. */
 export const OWN_BRANCHES = 'velmora/'
 
-/** Reads `git worktree list --porcelain -z`. */
+/** Parses `git worktree list --porcelain -z`. */
 export function parseWorktrees(output: string): Omit<Worktree, 'dirty' | 'folder'>[] {
   return output
     .split('\0\0')
@@ -29,7 +29,7 @@ export function parseWorktrees(output: string): Omit<Worktree, 'dirty' | 'folder
       const lines = entry.split('\0')
       const find = (name: string) => lines.find(line => line.startsWith(`${name} `))?.slice(name.length + 1)
       return {
-        // Git for Windows writes C:/…, everybody else C:\…
+        // Git for Windows writes C:/…, Node C:\…
         path: resolve(find('worktree') ?? ''),
         branch: find('branch')?.replace('refs/heads/', '') ?? null,
         head: find('HEAD') ?? '',
@@ -38,7 +38,7 @@ export function parseWorktrees(output: string): Omit<Worktree, 'dirty' | 'folder
     })
 }
 
-/** All checkouts of a repository, its own first. */
+/** All checkouts of a repository, the main one first. */
 export async function readWorktrees(cwd: string): Promise<ReturnType<typeof parseWorktrees>> {
   const args = ['worktree', 'list', '--porcelain']
   const output = await runGit(cwd, [...args, '-z']).catch(async (error: GitError) => {
@@ -48,17 +48,17 @@ export async function readWorktrees(cwd: string): Promise<ReturnType<typeof pars
   return parseWorktrees(output)
 }
 
-/** Null when a commit is checked out by itself. */
+/** Null when HEAD is detached. */
 export async function currentBranch(cwd: string): Promise<string | null> {
-  // Where a tag has the same name, git's short one is another.
+  // `--short` would add "heads/" when a tag has the same name.
   const head = await runGit(cwd, ['symbolic-ref', '--quiet', 'HEAD'], { goodCodes: [1] })
   return head.trim().replace(/^refs\/heads\//, '') || null
 }
 
-/** While a remote or a person takes their time, another branch may be checked out, for which nothing was asked. */
+/** Refuses to go on when another branch was checked out while the request waited for a remote or a person. */
 export async function requireStill(
   root: string,
-  /** Undefined where any will do. */
+  /** Undefined accepts any branch. */
   branch: string | null | undefined,
   left: string,
 ): Promise<void> {
@@ -67,11 +67,11 @@ export async function requireStill(
 }
 
 export async function isDirty({ cwd }: { cwd: string }): Promise<boolean> {
-  // Some people have git leave out new files.
+  // The person's settings may hide untracked files.
   return (await runGit(cwd, ['status', '--porcelain', '-z', '--untracked-files=normal'])) !== ''
 }
 
-/** The place of a project in its repository, which may be a folder below the top one. */
+/** The project's path within its repository; empty at the top. */
 export async function readPrefix(cwd: string): Promise<string> {
   return (await runGit(cwd, ['rev-parse', '--show-prefix'])).replace(/\/?\r?\n$/, '')
 }
@@ -89,7 +89,7 @@ export async function listWorktrees({ cwd }: { cwd: string }): Promise<Worktree[
   )
 }
 
-/** Of branches into which worktrees were to be merged, those that are gone: merged themselves, say, and deleted. */
+/** Target branches of worktrees that no longer exist, for example because they were merged and deleted. */
 export async function findGoneTargets({
   cwd,
   targets,
@@ -107,12 +107,12 @@ export async function findGoneTargets({
 export interface WorktreeWork {
   /** The project's folder. */
   cwd: string
-  /** What the worktree has checked out. */
+  /** The commit that the worktree has checked out. */
   headSha: string
   targetBranch: string | null
   worktreePath: string
 }
-/** Whether a worktree has work that neither the branch for which it was made nor the project's folder has. */
+/** Whether a worktree has work that neither its target branch nor the project's folder contains. */
 export async function hasUnmergedWork({
   cwd,
   headSha,
@@ -121,29 +121,29 @@ export async function hasUnmergedWork({
 }: WorktreeWork): Promise<boolean> {
   if (await isDirty({ cwd: worktreePath })) return true
   const places = targetBranch ? [`^refs/heads/${targetBranch}`, `^refs/remotes/${targetBranch}`] : []
-  // Most names stand for a branch here or at a remote, not both.
+  // The target is either a local branch or a remote one, so one of the refs is usually missing.
   const args = ['rev-list', '--max-count=1', '--ignore-missing', '--end-of-options']
   return (await runGit(cwd, [...args, headSha, '^HEAD', ...places, '--'])) !== ''
 }
 
-/** The repository was moved, and its worktrees still point to where it was. */
+/** Corrects the paths recorded in worktrees after their repository was moved. */
 export async function repairWorktrees({ cwd }: { cwd: string }): Promise<void> {
   await runGit(cwd, ['worktree', 'repair'])
 }
 
 export interface AddWorktree {
   cwd: string
-  /** The folder in which the worktree gets its own. */
+  /** The folder in which the worktree's own is created. */
   parent: string
-  /** A plain name for folder and branch; a number is added when it is taken. */
+  /** Name of the folder and the branch; a number is appended when it is taken. */
   name: string
-  /** Where its branch begins; the current commit when null. */
+  /** Where the new branch starts; the current commit when null. */
   start: string | null
-  /** Checked out there as it is, if it exists and is free, in place of a branch of its own. */
+  /** A branch to check out instead of a new one, if it exists and isn't checked out elsewhere. */
   existing?: string
 }
 
-/** A branch can be checked out in one place at a time. */
+/** Whether a branch exists and can be checked out, which git allows in one worktree at a time. */
 export async function isFree(cwd: string, branch: string): Promise<boolean> {
   const refs = await runGit(cwd, ['for-each-ref', '--format=%(refname)', `refs/heads/${branch}`])
   if (!refs.split('\n').includes(`refs/heads/${branch}`)) return false
@@ -151,8 +151,8 @@ export async function isFree(cwd: string, branch: string): Promise<boolean> {
 }
 
 /**
- * The branch here that stands for one of a remote, named with the remote or without. It is made where only the remote has it: what
- * begins there goes back into it. Any other name stays as it is.
+ * The local branch for a remote one, which may be named with or without its remote. It is created if missing, so that work can be
+ * merged back into it. Any other name is returned as it is.
  */
 export async function bringBranchHere({ cwd, name }: { cwd: string; name: string }): Promise<string> {
   if (await findCommit(cwd, `refs/heads/${name}`)) return name
@@ -164,12 +164,12 @@ export async function bringBranchHere({ cwd, name }: { cwd: string; name: string
   if (!theirs) return name
   const [, branch = ''] = /^refs\/remotes\/[^/]+\/(.+)$/.exec(theirs) ?? []
   if (await findCommit(cwd, `refs/heads/${branch}`)) return branch
-  // Another branch may be in the way of its name, such as one that is called like its folder; or others made it just now.
+  // Fails when another branch blocks the name, as "a" blocks "a/b", or when the branch was created at the same time.
   await runGit(cwd, ['branch', '--track', '--', branch, theirs]).catch(() => {})
   return (await findCommit(cwd, `refs/heads/${branch}`)) ? branch : name
 }
 
-/** Makes a worktree with a branch of its own; `base` is the branch from which it comes. */
+/** Creates a worktree with a new branch. `base` is the branch that its work is to be merged back into. */
 export async function addWorktree({
   cwd,
   parent,
@@ -191,10 +191,10 @@ export async function addWorktree({
         : 'A worktree needs a commit to begin with. Make a first commit.',
     )
   })
-  // No branch goes back into itself.
+  // A branch can't be merged back into itself.
   const goesBack = begun !== known && begun
   const [prefix, base] = await Promise.all([readPrefix(cwd), goesBack || currentBranch(cwd)])
-  // One that a remote still has couldn't be pushed there.
+  // A branch that a remote still has under this name couldn't be pushed.
   const places = [`refs/heads/${OWN_BRANCHES}*`, `refs/remotes/*/${OWN_BRANCHES}*`]
   const refs = (await runGit(cwd, ['for-each-ref', '--format=%(refname)', ...places])).split('\n')
   const taken = new Set(refs.map(ref => ref.slice(ref.indexOf(OWN_BRANCHES))))
