@@ -33,7 +33,7 @@ async function listRepositories(
   return listing
 }
 
-/** Commands about the person's accounts. Their payloads may hold a token: none of them is ever logged. */
+/** Commands for the person's forge accounts. Arguments may contain a token, so they are never logged. */
 export function accountHandlers(accounts: ForgeAccounts): Handlers {
   const signIn = new DeviceSignIn()
   return {
@@ -73,7 +73,7 @@ export function accountHandlers(accounts: ForgeAccounts): Handlers {
       try {
         return await gitClient.run('cloneRepository', request)
       } catch (error) {
-        // Only now: to ask for accounts may take a while, and most repositories need none.
+        // Accounts are looked up only after a refusal: that may take a while, and most repositories need no login.
         const login = isRefused(error as Error) ? await accounts.gitLoginAt(request.url) : null
         if (!login) throw error
         return await gitClient.run('cloneRepository', { ...request, login })

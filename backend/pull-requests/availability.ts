@@ -6,14 +6,14 @@ import { listProjects } from '../workspace/app-data.ts'
 import type { ForgeAccounts } from './accounts/accounts.ts'
 import { ForgeError } from './forges/http.ts'
 
-/** What was asked for. */
+/** The repository, or one of its pull requests, that a request was about. */
 export interface Subject {
   cwd: string
   repo: ForgeRepo
   number?: number
 }
 
-/** Remembers which forges don't answer, and tells the page when that changes. */
+/** Records which forges can't be reached or refuse access, and reports changes to the page. */
 export class AvailabilityBook {
   private readonly known = new Map<string, ForgeAvailability>()
 
@@ -22,7 +22,7 @@ export class AvailabilityBook {
     private readonly accounts: ForgeAccounts,
   ) {}
 
-  /** Without a folder, of all projects. */
+  /** The projects of a folder; all projects without one. */
   private projectIds(cwd: string | null): string[] {
     const projects = listProjects(this.backend.database.documents)
     return projects.flatMap(({ id, path }) => (cwd === null || path === cwd ? id : []))
@@ -38,7 +38,7 @@ export class AvailabilityBook {
     for (const projectId of this.projectIds(cwd)) {
       const key = `${projectId} ${number ?? ''}`
       const before = this.known.get(key)
-      // Each failure is told, also one like the last: a refresh waits for it, and a rate limit ends at another time.
+      // Repeated failures are reported as well: a refresh waits for the answer, and a rate limit may end at another time.
       if (problem === 'ok' && (before?.kind ?? 'ok') === 'ok') continue
       const now: ForgeAvailability = {
         projectId,
@@ -60,7 +60,7 @@ export class AvailabilityBook {
     this.known.set(key, now)
     this.backend.emit('git:pull-request-availability', now)
   }
-  /** One answer shows that a forge is there again, also for what wasn't asked since. */
+  /** One answer shows that the forge is reachable again, also for projects that haven't asked since. */
   private noteReached(repo: ForgeRepo): void {
     for (const [key, known] of this.known)
       if (known.kind === 'offline' && isSameForge(known, repo))

@@ -3,7 +3,7 @@ import type { Backend, Handlers } from '../service.ts'
 import { listProjects } from '../workspace/app-data.ts'
 import { createSharedTexts } from '../workspace/shared-texts.ts'
 
-/** What people are about to say about pull requests: begun on the phone, it is ended at the desk. */
+/** Drafts of comments on pull requests, shared by all pages: a person begins one on the phone and ends it at the desk. */
 export function createCommentDrafts(backend: Pick<Backend, 'database' | 'emit'>) {
   const { list, update } = createSharedTexts(backend, ['pull-requests', 'comment-drafts'], {
     fromPages: ({ paneDrafts }) => listUnsentComments((paneDrafts ?? []) as never[]),
@@ -16,8 +16,8 @@ export function createCommentDrafts(backend: Pick<Backend, 'database' | 'emit'>)
       update_pull_request_comment_draft: update,
     } satisfies Handlers,
     /**
-     * Posts one once, and takes it out of its field. The page that sent it may be loaded anew before the answer: it shows the
-     * words again until then, and somebody may send them again.
+     * Posts a comment and clears its draft. A page that is reloaded before the answer still shows the draft, so a second call
+     * with the same text shares the first one's request.
      */
     post<T>(
       { cwd }: { cwd: string },

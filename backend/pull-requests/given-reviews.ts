@@ -6,17 +6,17 @@ const keyOf = ({ forge, instance, repoFullName }: ForgeRepo, number: number) =>
   `${forge}:${instance}/${repoFullName}#${number}`
 
 /**
- * Reviews that were sent from here. A forge's lists may ask for them for a while after that, and some always do: until
- * something else happens to the pull request, it waits for nobody here.
+ * Reviews sent from here. Forges may still list them as requested for a while, some of them forever. Such a request is hidden
+ * until the pull request changes again.
  */
 export class GivenReviews {
-  /** How the pull request stood then. */
+  /** The time of the pull request's last change when the review was sent. */
   private readonly given = new Map<string, string>()
 
   note(repo: ForgeRepo, { number, updatedAt }: PullRequestSummary): void {
     this.given.set(keyOf(repo, number), updatedAt)
   }
-  /** The lists without what was answered. */
+  /** Removes answered review requests from the lists. */
   leaveOut(repo: ForgeRepo, lists: Lists): Lists {
     const { reviewRequested } = lists
     if (!reviewRequested || !this.given.size) return lists
@@ -24,7 +24,7 @@ export class GivenReviews {
       updatedAt > (this.given.get(keyOf(repo, number)) ?? '')
     const asked = new Set(reviewRequested.map(({ number }) => keyOf(repo, number)))
     const left = { ...lists, reviewRequested: reviewRequested.filter(waits) }
-    // The forge knows by now: whoever is asked again is asked.
+    // The forge no longer lists the request, so a later one is new.
     for (const key of this.given.keys())
       if (key.startsWith(keyOf(repo, 0).slice(0, -1)) && !asked.has(key)) this.given.delete(key)
     return left

@@ -2,7 +2,7 @@ import type { SemanticChunk, SemanticGroupSpec } from '@shared/pull-requests/sem
 import type { AgentTool } from '../ai/tools/tool-server.ts'
 import type { PullChunks } from './git/pull-chunks.ts'
 
-/** What the agent of a grouping works on. */
+/** The pull request that an agent groups. */
 export interface GroupingDesk {
   changes: PullChunks
   readPatch: (path: string) => Promise<string>
@@ -12,7 +12,7 @@ export interface GroupingDesk {
 const TEXT = { type: 'string' }
 const MAX_GROUPS = 30
 
-/** Each part is in one group at most; what is in none comes last, in the diff's order. */
+/** Checks the agent's groups: no chunk may be in two of them. Chunks without a group are returned in the diff's order. */
 export function checkGroups(
   chunks: readonly SemanticChunk[],
   given: unknown,
@@ -33,7 +33,7 @@ export function checkGroups(
   return { groups: filled, otherChunkIds: [...left] }
 }
 
-/** With these the agent looks at the changes and hands in its groups; it can do nothing else. */
+/** The only tools of an agent that groups changes. */
 export function createGroupingTools(deskOf: (threadId: string) => GroupingDesk | undefined): AgentTool[] {
   const at =
     <T>(work: (desk: GroupingDesk, args: Record<string, unknown>) => T) =>

@@ -1,7 +1,7 @@
 import type { Backend } from '../service.ts'
 
 const MAX_KEPT = 2000
-/** So many more are let grow before the oldest go. */
+/** The table may grow by this many rows before the oldest are deleted. */
 const ROOM = 200
 
 export interface Kept<T> {
@@ -9,7 +9,7 @@ export interface Kept<T> {
   fetchedAtMs: number
 }
 
-/** What forges said last, so that it shows at once when it is opened again, also after a restart and without a network. */
+/** The last answers of forges, stored so that they show at once, also after a restart and without a network. */
 export class KeptAnswers {
   private readonly recent = new Map<string, Kept<unknown>>()
   private count: number | undefined
@@ -28,7 +28,7 @@ export class KeptAnswers {
     this.remember(key, kept)
     return kept
   }
-  /** The time never goes back: pages drop what is older than what they have. */
+  /** Stores an answer. Its time is always later than the last one's, because pages ignore older answers. */
   put<T>(key: string, value: T): Kept<T> {
     const fetchedAtMs = Math.max(Date.now(), (this.get(key)?.fetchedAtMs ?? 0) + 1)
     const kept = { value, fetchedAtMs }
@@ -45,11 +45,11 @@ export class KeptAnswers {
         this.count = undefined
       }
     } catch {
-      // A full disk only costs the copy.
+      // On a full disk only the stored copy is missing.
     }
     return kept
   }
-  /** All that was kept of a forge, whose account is another now. */
+  /** Deletes all answers of a forge, after its account was changed. */
   forget(prefix: string): void {
     for (const key of this.recent.keys()) if (key.startsWith(prefix)) this.recent.delete(key)
     this.backend.database.sql

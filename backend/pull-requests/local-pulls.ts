@@ -13,10 +13,10 @@ import { moveLine, nearLine, placeComment } from './place-comment.ts'
 import type { Place, PullReader } from './pull-reader.ts'
 import { siblingUrl } from './project-repos.ts'
 
-/** A diff of more files is read on the forge, or in parts. */
+/** Larger diffs are cut. */
 const MAX_FILES = 3000
 const MAX_DIFFS = 30
-/** For a remote, before the comments are shown without what it could tell. */
+/** Time to wait for a fetch before comments are shown at their old lines. */
 const PATIENCE_MS = 5000
 
 interface Range {
@@ -25,12 +25,12 @@ interface Range {
   baseSha: string
 }
 
-/** What git itself can tell of a pull request: quicker than any forge, and whole. */
+/** Reads commits, files and diffs of pull requests with git, which is faster than the forges' APIs and has no limits. */
 export class LocalPulls {
-  /** The commits of the last head of each, once they are here. */
+  /** By pull request, the fetch of its last known commits. */
   private readonly fetched = new Map<string, { wanted: string; range: Promise<Range> }>()
 
-  /** The last commits of each that came. */
+  /** By pull request, the last commits that were fetched. */
   private readonly here = new Map<string, Range>()
 
   constructor(
@@ -39,7 +39,7 @@ export class LocalPulls {
   ) {}
 
   private readonly coming = new Map<string, Promise<Error | null>>()
-  /** Begins to fetch what the page will ask for next. */
+  /** Starts fetching the head, which the page will soon need. */
   prepare(place: Place, number: number): void {
     const key = `${place.repo.root}#${number}`
     const pullRef = place.forge.pullRef(number)
@@ -54,7 +54,7 @@ export class LocalPulls {
     this.coming.set(key, fetch)
   }
 
-  /** Makes sure that the commits are here. */
+  /** Fetches the pull request's commits unless they are here. */
   async range(place: Place, number: number, force: boolean): Promise<Range> {
     const { value } = await this.reader.facts(place, number, force)
     const key = `${place.repo.root}#${number}`
@@ -71,7 +71,7 @@ export class LocalPulls {
   }
   private async fetch(place: Place, number: number, facts: PullRequestFacts): Promise<Range> {
     const { repo, forge, cwd } = place
-    // Any other failure is tried and told again here.
+    // Only a stop ends the request. After any other failure the fetch is tried again.
     const failure = await this.coming.get(`${repo.root}#${number}`)
     if (reasonOf(failure) === 'stopped') throw failure
     const { headSha, headRef, baseRef, headRepoFullName, isCrossRepository } = facts.detail
@@ -101,7 +101,7 @@ export class LocalPulls {
       .then(({ length }) => this.reader.noteCounts(place, number, headSha, { ...lines, commits: length }))
       .catch(() => {})
   }
-  /** For forges that leave comments at the lines where they were written. */
+  /** Updates the lines of comments for forges that don't do so after a push. */
   followLines = async (place: Place, number: number, threads: ToldThread[]): Promise<ToldThread[]> => {
     const from = new Set(threads.flatMap(({ writtenAt }) => writtenAt ?? []))
     if (!from.size) return threads
@@ -111,7 +111,7 @@ export class LocalPulls {
       () => '',
     )
     const headSha = await Promise.race([coming, sleep(PATIENCE_MS, null)])
-    // Better at their old lines than not at all. They are told anew once the commits are here.
+    // The fetch takes too long: show the comments at their old lines, and read them again after it.
     if (headSha === null)
       void range.then(() => this.reader.refreshParts(place, number, ['threads'])).catch(() => {})
     const moves = new Map<string, LineMoves | null>()
@@ -122,7 +122,7 @@ export class LocalPulls {
       }
     return threads.map(({ writtenAt, ...thread }) => {
       const moved = moves.get(writtenAt ?? '')
-      // The old side moves only with the base.
+      // Lines of the old file change only with the base.
       if (moved === undefined || thread.line === null || thread.side === 'LEFT') return thread
       const line = moved && moveLine(moved[thread.path], thread.line)
       return { ...thread, line, outdated: line === null }
@@ -141,7 +141,7 @@ export class LocalPulls {
     }))
   }
 
-  /** By range, what the last ones change: their files are read one by one, and all need to know where it begins. */
+  /** The last diffs by range, because every file's text needs the merge base. */
   private readonly diffs = new Map<string, Promise<GitRefDiff>>()
   private readDiff(range: Range): Promise<GitRefDiff> {
     const key = `${range.baseSha} ${range.headSha}`
@@ -156,10 +156,10 @@ export class LocalPulls {
     if (this.diffs.size > MAX_DIFFS) this.diffs.delete(this.diffs.keys().next().value!)
     return diff
   }
-  /** The page has read the pull request right before, so its head is the newest. */
+  /** The page has just read the pull request, so its head is current. */
   async diff(place: Place, number: number): Promise<PullRequestDiff> {
     const diff = await this.readDiff(await this.range(place, number, false))
-    // Some forges tell only the beginning of an id; the page compares it.
+    // Some forges shorten ids, and the page compares them.
     const { commits, headSha: told } = (await this.reader.facts(place, number, false)).value.detail
     const headSha = told && diff.headSha.startsWith(told) ? told : diff.headSha
     if (!commits) this.count(place, number, headSha, diff.files)
@@ -197,10 +197,10 @@ export class LocalPulls {
     if (!comments.length) return []
     const read = (range: Range) =>
       gitClient.run('readShownLines', { ...range, headSha: commitId }).catch(() => null)
-    // Written on commits that are here, they needn't wait for those that were pushed since.
+    // If the commented commit is here, newer ones needn't be fetched.
     const here = this.here.get(`${place.repo.root}#${number}`)
     const shown = (here && (await read(here))) ?? (await read(await this.range(place, number, false)))
-    // Without an answer the forge itself decides.
+    // Without the commit, the forge checks the lines.
     if (!shown) return comments.map(comment => ({ ...comment, previousPath: null, at: null, startsAt: null }))
     return comments.map(comment => placeComment(shown, comment))
   }

@@ -18,7 +18,7 @@ const MAX_PATCH = 60_000
 const MAX_TITLE = 120
 const MAX_BODY = 6000
 
-/** Opens pull requests, for a person and for what works in their name. */
+/** Opens pull requests, for the person or for a task. */
 export class NewPulls {
   constructor(
     private readonly backend: Backend,
@@ -27,7 +27,7 @@ export class NewPulls {
   ) {}
 
   private readHead({ repo, cwd }: Place, head: string): Promise<HeadFacts> {
-    // One's own branches go to one's fork where there is one.
+    // Prefers the person's fork, if there is one.
     const own = repo.remotes.filter(({ repoFullName }) => repoFullName !== repo.repoFullName)
     const remotes = [...own, ...repo.remotes.filter(remote => !own.includes(remote))].map(({ name }) => name)
     return gitClient.run('readHeadFacts', { cwd, head, remotes })
@@ -67,7 +67,7 @@ export class NewPulls {
     return await gitClient.run('previewPull', { cwd, base, head, remote })
   }
 
-  /** Once stopped, it neither pushes nor opens any more. */
+  /** Pushes the branch if needed and opens the pull request. An aborted `signal` prevents both. */
   async create(
     cwd: string,
     draft: PullRequestCreateDraft,
@@ -134,7 +134,7 @@ export class NewPulls {
   }
 }
 
-/** What tasks that end with a pull request want. */
+/** What tasks need to open a pull request. */
 export const createTaskForge = (reader: PullReader, created: NewPulls): TaskForge => ({
   findRepo: async cwd => (await reader.find(cwd))?.repo.repoFullName ?? null,
   async open({ cwd, head, base, title, body, draft, signal }) {
@@ -154,7 +154,7 @@ export const createTaskForge = (reader: PullReader, created: NewPulls): TaskForg
   },
 })
 
-/** The first line is the title, whatever an agent put around it. */
+/** Splits an agent's answer into title and description, without quotes and code fences. */
 export function normalizeDescription(raw: string): { title: string; body: string } | null {
   const text = raw
     .replaceAll('\r\n', '\n')

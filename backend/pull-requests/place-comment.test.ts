@@ -3,7 +3,7 @@ import { TestRepository } from '../git/test-repository.ts'
 import { readLineMoves } from './git/pull-heads.ts'
 import { moveLine, nearLine, placeComment } from './place-comment.ts'
 
-// Line 2 was replaced, and two lines came after line 4.
+// Line 2 was replaced, and two lines were added after line 4.
 const shown = {
   'a.txt': { previousPath: 'old.txt', hunks: [{ oldStart: 1, newStart: 1, marks: ' -+  ++ ' }] },
 }
@@ -13,10 +13,10 @@ test.each([
   ['RIGHT', 2, { mark: '+', oldLine: 3, newLine: 2 }],
   ['LEFT', 2, { mark: '-', oldLine: 2, newLine: 2 }],
   ['RIGHT', 7, { mark: ' ', oldLine: 5, newLine: 7 }],
-] as const)('a comment at %s %i knows both numbers', (side, line, at) => {
+] as const)('a comment at %s %i gets the line numbers of both files', (side, line, at) => {
   expect(placeComment(shown, { ...comment, side, line })).toMatchObject({ at, previousPath: 'old.txt' })
 })
-test('a line that the diff does not show is named', () => {
+test('a line that the diff does not show is refused by name', () => {
   const place = () => placeComment(shown, { ...comment, side: 'RIGHT', line: 30 })
   expect(place).toThrow('Line 30 of a.txt is no longer part of the changes')
 })
@@ -27,7 +27,7 @@ test.each([
   [3, 3],
   [4, 4],
   [5, 7],
-])('line %i is line %s now', (before, now) => {
+])('line %i moves to line %s', (before, now) => {
   const moves = [
     { start: 2, was: 1, now: 1 },
     { start: 4, was: 0, now: 2 },
@@ -36,7 +36,7 @@ test.each([
   expect(nearLine(moves, before)).toBe(now ?? before)
 })
 
-test('a line of a file that has another name by now is gone, and one beside it is not', async () => {
+test('all lines of a renamed file are gone, and those of another file are not', async () => {
   const repo = new TestRepository()
   repo.write('old.txt', 'one\ntwo\n')
   repo.write('other.txt', 'one\ntwo\n')

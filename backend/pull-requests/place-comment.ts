@@ -15,7 +15,7 @@ function findLine({ hunks }: ShownFile, line: number, side: ReviewSide): PlacedL
   return null
 }
 
-/** Names the comment that the forge would refuse, before any of them is sent. */
+/** Finds a comment's position in the diff. Refuses a line that the forge wouldn't accept, before anything is sent. */
 export function placeComment(shown: Record<string, ShownFile>, comment: ReviewLineComment): PlacedComment {
   const { path, line, side, startLine, startSide = side } = comment
   const file = shown[path]
@@ -29,17 +29,17 @@ export function placeComment(shown: Record<string, ShownFile>, comment: ReviewLi
   return { ...comment, previousPath: file!.previousPath, at, startsAt }
 }
 
-/** Where a line of an earlier text stands now; null when it was changed since. */
+/** The current number of an earlier line; null when the line was changed since. */
 export function moveLine(moves: LineMoves[string] | undefined, line: number): number | null {
   let shift = 0
   for (const { start, was, now } of moves ?? []) {
     if (line >= start && line < start + was) return null
-    // Without an old line, what is new stands after the one that is named.
+    // Git names the line before an insertion, so only later lines move.
     if (line > start + Math.max(was, 1) - 1) shift += now - was
   }
   return line + shift
 }
-/** The same for one that was changed itself: it stands after those before it. */
+/** Like `moveLine`, but for a changed line it gives a place after the last unchanged line before it. */
 export function nearLine(moves: LineMoves[string] | undefined, line: number): number {
   for (let back = 0; back < line; back++) {
     const now = moveLine(moves, line - back)

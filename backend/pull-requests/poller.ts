@@ -18,16 +18,16 @@ import type { Place, PullReader } from './pull-reader.ts'
 
 const MINUTE = 60_000
 const USUAL_MINUTES = 5
-/** How often what a pane shows is looked at; less often while the person looks elsewhere. */
+/** How often shown pull requests are read; less often while the window has no focus. */
 const PANE_MS = 30_000
 const AWAY_MS = 5 * MINUTE
-/** A little less than two looks at the panes. */
+/** Slightly less than two rounds of `PANE_MS`. */
 const LISTS_MS = 55_000
-/** Of so many projects a forge tells the lists at once. */
+/** Number of projects whose lists are read together. */
 const LISTS_AT_ONCE = 3
-/** A forge that works out whether it can merge is asked again after these times. */
+/** Delays before asking again whether a pull request can be merged, which forges compute in the background. */
 const MERGEABLE_MS = [1000, 2000, 4000, 8000]
-/** More are seen in the list itself. */
+/** The person sees the others in the list itself. */
 const MOST_SIGNALLED = 50
 const MAX_EVENTS = 50
 const EVENT_AGE_MS = 14 * 24 * 60 * MINUTE
@@ -38,21 +38,21 @@ const WATCHED: PullRequestFilter[] = ['reviewRequested', 'yours']
 
 interface Signals extends Omit<PullRequestSignals, 'forge' | 'instance'> {
   own: PullRequestSummary[]
-  /** Of whom it tells. */
+  /** The account that the lists belong to. */
   viewer?: string
-  /** Whatever has a higher number was opened since. */
+  /** The highest known number. Pull requests with a higher one are new. */
   lastNumber?: number
 }
 const toEntry = ({ number, title, htmlUrl }: PullRequestSummary) => ({ number, title, htmlUrl })
 
-/** What a page shows of pull requests. */
+/** The pull requests that a page shows. */
 interface Demand {
   panes: readonly PullRequestPaneDemand[]
   assignedCwds: readonly string[]
   until: number
 }
 
-/** Looks at the forges from time to time: at what the page shows, and at what may concern the person. */
+/** Reads the forges regularly: what pages show, and what may concern the person. */
 export class Poller {
   private readonly demands = new Map<Client, Demand>()
   private readonly status: PullRequestPollStatus = {
@@ -78,13 +78,13 @@ export class Poller {
   ) {
     reader.onReviewed = (place, number) => this.dropRequest(place, number)
     backend.onClientGone(client => this.demands.delete(client))
-    // Who comes back sees what happened meanwhile.
+    // When the window gets the focus again, it soon shows current data.
     backend.onFocusChange(focused => focused && this.plan(this.lookedAt + PANE_MS - Date.now()))
     backend.onEvent('settings:changed', ({ pullRequestPollIntervalMinutes: minutes }) => {
-      // Any other setting puts nothing off.
+      // Other settings must not delay the next round.
       if (minutes !== this.plannedMinutes) this.trySchedule()
     })
-    // Automations wait for news, too, when no page asks.
+    // Automations need news even when no page is open.
     this.tick = setTimeout(() => this.trySchedule(0), FIRST_LOOK_MS)
     this.tick.unref()
   }
@@ -100,7 +100,7 @@ export class Poller {
     return typeof minutes === 'number' && minutes >= 0 ? minutes : USUAL_MINUTES
   }
   readStatus(): PullRequestPollStatus {
-    // Now somebody is there to be told.
+    // The first page is open and can be told.
     if (this.status.lastTickAtMs === null && !this.hasBegun) this.schedule(0)
     this.hasBegun = true
     return { ...this.status, enabled: this.minutes > 0 }
@@ -110,7 +110,7 @@ export class Poller {
     this.backend.emit('git:pull-request-poll-status', { ...this.status })
   }
 
-  /** Stored records may be under repair; they say themselves what is wrong. */
+  /** Retries after a minute when reading the settings fails, as while stored records are repaired. */
   private trySchedule(delay?: number): void {
     try {
       this.schedule(delay)
@@ -128,7 +128,6 @@ export class Poller {
       if (this.status.enabled) this.setStatus({ nextTickAtMs: null })
       return
     }
-    // A forge that has had enough isn't asked until then; the others are.
     const until = Date.now() + delay
     this.tick = setTimeout(() => {
       if (this.isLooking) return
@@ -146,13 +145,13 @@ export class Poller {
     if (delay) this.setStatus({ nextTickAtMs: until })
   }
 
-  /** What waits in a project or for an account that has just come waits in the inbox, too. */
+  /** Reads all forges now, because a new project or account may have something for the inbox. */
   lookNow(): void {
-    // A look that is under way may not know of it.
+    // A running round may not include the new project or account.
     void this.looking.then(() => this.trySchedule(0))
   }
 
-  /** One question an account, whatever the number of projects. */
+  /** Reads each account's lists in one request, however many projects there are. */
   private async look(): Promise<void> {
     const projects = listProjects(this.backend.database.documents)
     let fault: { error: ForgeError; projectId: string } | undefined
@@ -162,11 +161,11 @@ export class Poller {
         const place = await this.reader.find(path)
         if (place) places.set(place.forge, [...(places.get(place.forge) ?? []), { place, projectId: id }])
       } catch {
-        // A folder that is away, or a forge without an account, is told where it is shown.
+        // A missing folder or account is reported where the project is shown.
       }
     for (const [forge, own] of places)
       try {
-        // One repository may be open as several projects.
+        // Several projects may belong to the same repository.
         const names = [...new Set(own.map(({ place }) => place.repo.repoFullName))]
         const wanted = names.map(repoFullName => {
           const isAwaited = own.some(
@@ -197,7 +196,7 @@ export class Poller {
       : null
   }
 
-  /** Everybody's pull requests are only asked for where an automation or an agent's monitor waits for them. */
+  /** Whether an automation or monitor waits for new pull requests. Only then everybody's are read. */
   private awaitsOpened(projectId: string): boolean {
     const { documents } = this.backend.database
     const isWatched = isMonitored(
@@ -235,7 +234,7 @@ export class Poller {
     const signals: Signals = {
       projectId,
       repoFullName: place.repo.repoFullName,
-      // What a forge didn't answer this time still waits.
+      // If the forge didn't answer this time, the earlier requests still count.
       reviewRequested: reviewRequested?.map(toEntry) ?? (isSameRepo ? before.reviewRequested : []),
       checksFailing: own.filter(({ checks }) => checks === 'failing').map(toEntry),
       recentReviewEvents: [...news, ...known].filter(isRecent).slice(0, MAX_EVENTS),
@@ -247,7 +246,7 @@ export class Poller {
     documents.put(KIND, projectId, signals)
     this.backend.emit('git:pull-request-signals', this.toSignals(place, signals))
   }
-  /** The person has answered what they were asked for. */
+  /** Removes a review request that the person has answered. */
   private dropRequest({ repo }: Place, number: number): void {
     const { documents } = this.backend.database
     for (const { id } of listProjects(documents)) {
@@ -268,7 +267,7 @@ export class Poller {
     return { ...signals, forge: repo.forge, instance: repo.instance }
   }
 
-  /** What happened to the person's own pull requests since the last look, told the same way for every forge. */
+  /** Finds what happened to the person's pull requests, by comparing with the last lists. Works the same for all forges. */
   private async findEvents(
     place: Place,
     before: PullRequestSummary[],
@@ -293,13 +292,13 @@ export class Poller {
       }
       if (was && checks === 'failing' && was.checks !== 'failing') tell('checksFailed', pull)
     }
-    // The list is cut: what merely left it isn't closed.
+    // A pull request missing from a full list may just be beyond its end, and not closed.
     const gone =
       now.length < MOST_SIGNALLED ? before.filter(was => !now.some(pull => pull.number === was.number)) : []
     for (const { number } of gone) {
       const facts = await this.reader.factsAnew(place, number).catch(() => null)
       const detail = facts?.value.detail
-      // Who merged it knows.
+      // Someone who merges their own pull request needs no notice.
       if (!detail?.summary.merged || detail.mergedBy === detail.summary.authorLogin) continue
       note('merged', detail.summary)
       tell('merged', detail.summary)
@@ -313,7 +312,7 @@ export class Poller {
     const found = projects.map(async ({ id, path }) => {
       const signals = documents.get<Signals>(KIND, id)
       if (!signals) return []
-      // A folder that doesn't answer keeps back nobody else's; its own come with the next look at the forge.
+      // A folder that doesn't answer is left out, so that the others aren't delayed. Its signals come with the next round.
       const patience = sleep(FOLDER_MS, null, { ref: false })
       const place = await Promise.race([this.reader.find(path).catch(() => null), patience])
       return place ? [this.toSignals(place, signals)] : []
@@ -321,14 +320,14 @@ export class Poller {
     return (await Promise.all(found)).flat()
   }
 
-  /** Each page names all that it shows, and says so again from time to time. */
+  /** Stores what a page shows. Pages repeat this regularly, so that a closed one is forgotten. */
   setDemand(client: Client, shown: Pick<Demand, 'panes' | 'assignedCwds'>): void {
     if (!this.demand.panes.length) this.lookedAt = Date.now()
     this.demands.set(client, { ...shown, until: Date.now() + 2 * PULL_REQUEST_DEMAND_RENEW_MS })
-    // Many changes at once must not put it off for ever.
+    // Planned from the last round, so that frequent changes don't delay the next one again and again.
     this.plan(this.lookedAt + this.paneDelay() - Date.now())
   }
-  /** What any page shows. */
+  /** What all pages show together. */
   private get demand(): Pick<Demand, 'panes' | 'assignedCwds'> {
     const all = [...this.demands.values()].filter(({ until }) => Date.now() <= until)
     const panes = new Map<string, PullRequestPaneDemand>()
@@ -375,13 +374,13 @@ export class Poller {
       if ((isRunning || !isSame) && families.includes('checks')) await this.reader.checks(place, number, true)
       await this.reader.refreshParts(place, number, parts)
     })
-    // What fails is told by the notice of the pane.
+    // Errors are shown in the pane by its availability notice.
     await Promise.allSettled([...reads, this.lookAtLists(assignedCwds)])
   }
 
   private listedAt = 0
   private turn = 0
-  /** One question a minute for each account: where many projects are open, each has its turn. */
+  /** Reads lists about once a minute. With many projects, only a few are read each time, in turn. */
   private async lookAtLists(cwds: readonly string[]): Promise<void> {
     if (Date.now() - this.listedAt < LISTS_MS) return
     this.listedAt = Date.now()
@@ -396,7 +395,7 @@ export class Poller {
     await Promise.all(reads)
   }
 
-  /** Goes on asking while the forge works out whether it can merge what a pane shows. */
+  /** Asks again until the forge knows whether a shown pull request can be merged. */
   awaitMergeability(place: Place, number: number): void {
     const key = `${place.cwd}#${number}`
     if (this.rechecks.has(key)) return

@@ -17,11 +17,11 @@ test.each([
 ])('reads the address %s', (url, host, path) => {
   expect(parseRemoteUrl(url)).toEqual({ host, path })
 })
-test.each(['/srv/git/app.git', '../app', 'file:///srv/app.git', ''])('%j lies at no forge', url => {
+test.each(['%j belongs to no forge', '../app', 'file:///srv/app.git', ''])('%j lies at no forge', url => {
   expect(parseRemoteUrl(url)).toBeNull()
 })
 
-test("a host is a forge's by an account there, its fame or its name", () => {
+test("a host is recognized as a forge by the person's accounts, as a public host, or by its name", () => {
   const known = [{ forge: 'gitea' as const, instance: 'code.firm.test:3000' }]
   expect(findOrigin('code.firm.test', known)?.forge).toBe('gitea')
   expect(findOrigin('codeberg.org', [])?.forge).toBe('forgejo')
@@ -52,7 +52,7 @@ test.each([
     'o/q/app',
     'https://dev.azure.com/o/q/_git/app',
   ],
-] as const)('a fork of %s is reached the same way', (url, forge, repoFullName, fork, expected) => {
+] as const)('the address of a fork of %s has the same form', (url, forge, repoFullName, fork, expected) => {
   const instance = forge === 'github' ? 'github.com' : 'dev.azure.com'
   expect(siblingUrl({ url, forge, instance, repoFullName } as ProjectRepo, fork)).toBe(expected)
 })

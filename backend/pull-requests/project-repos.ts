@@ -3,9 +3,9 @@ import type { ForgeRepo } from '@shared/pull-requests/forge-accounts.ts'
 import { gitClient } from '../git/git-client.ts'
 import { cloneAddress, githubAddress } from './forges/http.ts'
 
-/** What git was told last is asked again after this time. */
+/** How long a folder's remotes are cached. */
 const FRESH_MS = 15_000
-/** A forge's git may answer at another host than its pages. */
+/** Hosts at which a forge's git answers, and those of its website. */
 const ALIASES: Record<string, string> = {
   'ssh.github.com': 'github.com',
   'altssh.gitlab.com': 'gitlab.com',
@@ -25,13 +25,13 @@ export function parseRemoteUrl(url: string): RemoteAddress | null {
   const short = /^(?:[^@/\s]+@)?([^:/\s]+):(?!\/\/)(.+)$/.exec(url)
   const parsed = !short && URL.canParse(url) ? new URL(url) : null
   if (!short && (!parsed || !/^(https?|ssh|git|git\+ssh):$/.test(parsed.protocol))) return null
-  // The port of git's own protocols says nothing about that of the pages.
+  // The port of an SSH address isn't that of the website.
   const host = short ? short[1]! : /^https?:$/.test(parsed!.protocol) ? parsed!.host : parsed!.hostname
   const path = decode(short ? short[2]! : parsed!.pathname)
     .replace(/^\/+|\/+$/g, '')
     .replace(/\.git$/, '')
   const known = ALIASES[host.toLowerCase()] ?? host.toLowerCase()
-  // Where organizations had hosts of their own; their old addresses still work.
+  // Azure DevOps organizations once had hosts of their own, which still work.
   const organization = /^([\w-]+)\.visualstudio\.com$/.exec(known)?.[1]
   if (organization && path)
     return { host: 'dev.azure.com', path: `${organization}/${path.replace(/^DefaultCollection\//, '')}` }
@@ -45,7 +45,7 @@ function decode(path: string): string {
   }
 }
 
-/** A company's forge mostly says in its name what it is. */
+/** Guesses a self-hosted forge by its name, such as gitlab.company.com. */
 function guessForge(host: string): ForgeKind | null {
   const labels = host.split('.')
   return (
@@ -68,30 +68,30 @@ export function findOrigin(host: string, known: readonly ForgeRef[]): ForgeRef |
 
 function repoPath({ forge }: ForgeRef, path: string): string | null {
   const segments = path.split('/')
-  // It becomes part of the forge's own addresses.
+  // Strict, because the path becomes part of the forge's addresses.
   if (!segments.every(segment => /^[\w.~ -]+$/.test(segment) && !/^\.+$/.test(segment))) return null
   if (forge === 'azure-devops') {
     // "org/project/_git/repo", or over SSH "v3/org/project/repo".
     const parts = segments[0] === 'v3' ? segments.slice(1) : segments.filter(part => part !== '_git')
-    // A project's first repository has its name, and goes without saying.
+    // The project name is omitted when the repository has the same name.
     if (parts.length === 2) parts.push(parts[1]!)
     return parts.length === 3 ? parts.join('/') : null
   }
   return segments.length === 2 || (forge === 'gitlab' && segments.length > 2) ? path : null
 }
 
-/** A repository of a forge as a project's folder knows it. */
+/** The repository of a project's folder at its forge. */
 export interface ProjectRepo extends ForgeRepo {
   root: string
   remote: string
   url: string
   branch: string | null
   branchRemote: string | null
-  /** All remotes that lie at this forge, the one of the pull requests first. */
+  /** All remotes at this forge, the one for pull requests first. */
   remotes: { name: string; url: string; repoFullName: string }[]
 }
 
-/** A fork's pull requests go to where it came from, which people call "upstream". */
+/** Pull requests of a fork go to the original repository, whose remote is usually called "upstream". */
 const ORDER = ['upstream', 'origin']
 const rank = (name: string) => (ORDER.indexOf(name) + ORDER.length + 1) % (ORDER.length + 1)
 
@@ -100,13 +100,13 @@ export class ProjectRepos {
 
   constructor(private readonly origins: () => Promise<ForgeRef[]>) {}
 
-  /** Null when no remote of the folder lies at a forge that we know. */
+  /** Null when no remote of the folder belongs to a known forge. */
   find(cwd: string): Promise<ProjectRepo | null> {
     const found = this.known.get(cwd)
     if (found && Date.now() - found.readAt < FRESH_MS) return found.repo
     const repo = this.read(cwd)
     this.known.set(cwd, { readAt: Date.now(), repo })
-    // Who finds none looks again because there may be one now.
+    // Only repositories are cached, because a remote may be added at any time.
     const forget = () => this.known.delete(cwd)
     repo.then(isFound => isFound || forget(), forget)
     return repo
@@ -118,7 +118,7 @@ export class ProjectRepos {
   private async read(cwd: string): Promise<ProjectRepo | null> {
     const read = await gitClient.run('readForgeRemotes', { cwd })
     if (!read) return null
-    // Who is at home where matters only for hosts that nobody knows by name.
+    // Accounts are needed only to recognize self-hosted forges.
     const hosts = read.remotes.flatMap(({ url }) => parseRemoteUrl(url)?.host ?? [])
     const isFamous = hosts.every(host => isPublicHost(host))
     const origins = isFamous ? [] : await this.origins()
@@ -142,7 +142,7 @@ export class ProjectRepos {
   }
 }
 
-/** Another repository at the same forge, reached the same way. */
+/** The address of another repository at the same forge, in the same form. */
 export function siblingUrl(repo: ProjectRepo, sibling: string): string {
   const { forge, url, repoFullName } = repo
   if (forge !== 'azure-devops') return url.replace(repoFullName, () => sibling)

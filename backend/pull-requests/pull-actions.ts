@@ -2,7 +2,7 @@ import type { ForgeTerminology } from '@shared/pull-requests/forge-accounts.ts'
 import type { PullRequestActions } from '@shared/pull-requests/records.ts'
 import type { PullRequestFacts } from './forges/forge.ts'
 
-/** Why the forge wouldn't merge now, with what to do about it. */
+/** Why the forge wouldn't merge now, and what to do about it. */
 function blockedReason({ detail, rights }: PullRequestFacts, noun: string): string | null {
   const { summary, mergeable, mergeableState, baseRef } = detail
   if (rights.queued) return `This ${noun} waits in the merge queue. It is merged when its turn comes.`
@@ -15,7 +15,7 @@ function blockedReason({ detail, rights }: PullRequestFacts, noun: string): stri
   return null
 }
 
-/** What the person may do with a pull request, by how it stands and what the forge allows them. */
+/** What the person may do with a pull request in its current state. */
 export function listActions(facts: PullRequestFacts, terms: ForgeTerminology = {}): PullRequestActions {
   const { detail, rights } = facts
   const { summary, baseRef, headRef } = detail
@@ -51,7 +51,7 @@ export function listActions(facts: PullRequestFacts, terms: ForgeTerminology = {
       confirmColor: doubts.length ? 'warning' : 'primary',
     },
     deleteBranchOnMergeDefault: rights.deleteBranchOnMerge && rights.deleteHeadBranch,
-    // A branch in the queue is still needed.
+    // The merge queue still needs the branch.
     canDeleteHeadBranch: rights.deleteHeadBranch && !rights.mergeQueue,
     canMarkReady: change && rights.draft && summary.draft,
     canConvertToDraft: change && rights.draft && !summary.draft,

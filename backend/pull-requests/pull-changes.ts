@@ -7,14 +7,14 @@ import type { Kept } from './kept-answers.ts'
 import type { LocalPulls } from './local-pulls.ts'
 import type { Place, PullReader } from './pull-reader.ts'
 
-/** As the page sends them, before the diff says where comments stand. */
+/** Comments as the page sends them, without their position in the diff. */
 export type ReviewChange =
   | Extract<PullRequestChange, { kind: 'reply' | 'resolve' }>
   | { kind: 'review'; submission: ReviewSubmission }
   | { kind: 'lineComment'; commitId: string; comment: ReviewLineComment }
 
 type Part = 'timeline' | 'threads' | 'checks'
-/** What is another beside the pull request itself. */
+/** The parts of a pull request that each change affects, and that are read again after it. */
 const TOUCHED: Record<PullRequestChange['kind'], readonly Part[]> = {
   merge: ['timeline'],
   enableAutoMerge: [],
@@ -37,7 +37,7 @@ const TOUCHED: Record<PullRequestChange['kind'], readonly Part[]> = {
   viewed: [],
 }
 
-/** The answer says nothing of them: whoever has it finds the new words in place. */
+/** Their results are only in the parts, which the page must have before the answer. */
 const SHOWN_BY_PARTS: ReadonlySet<PullRequestChange['kind']> = new Set([
   'comment',
   'editComment',
@@ -53,7 +53,7 @@ export function difference(known: readonly string[], wanted: readonly string[]):
   }
 }
 
-/** They become part of an address at the forge. */
+/** Ids become part of the forge's addresses, so they must be plain. */
 function requirePlainIds(change: PullRequestChange | ReviewChange): void {
   const target = 'target' in change ? change.target : undefined
   const ids = [
@@ -66,7 +66,7 @@ function requirePlainIds(change: PullRequestChange | ReviewChange): void {
     throw new Error('This has no valid id.')
 }
 
-/** Why a merge was refused, by how the pull request stands by now. */
+/** Explains a refused merge by the pull request's current state. */
 function explainMerge(error: ForgeError, { detail }: PullRequestFacts, headSha: string): Error {
   const by = detail.mergedBy ? `${detail.mergedBy} has` : 'Somebody has'
   if (detail.summary.merged) return new Error(`${by} merged this a moment ago.`)
@@ -80,7 +80,7 @@ function explainMerge(error: ForgeError, { detail }: PullRequestFacts, headSha: 
   return error
 }
 
-/** Changes pull requests at their forge, and tells the page what became of it. */
+/** Changes pull requests at their forge, and sends the result to the page. */
 export class PullChanges {
   private readonly last = new Map<string, Promise<unknown>>()
 
@@ -89,7 +89,7 @@ export class PullChanges {
     private readonly local: LocalPulls,
   ) {}
 
-  /** Two changes of one thing would undo each other, as two taps on a reaction. */
+  /** Runs changes with the same key one after the other, because two clicks on a reaction would undo each other. */
   private async inTurn<T>(key: string, change: () => Promise<T>): Promise<T> {
     const before = this.last.get(key) ?? Promise.resolve()
     const run = before.then(change, change)
@@ -103,7 +103,7 @@ export class PullChanges {
     await this.reader.refreshParts(place, number, TOUCHED[kind])
   }
 
-  /** What went unanswered may be done all the same: to send a comment again would write it twice. */
+  /** Sends a change. After a timeout it isn't repeated, because the forge may have done it, and a comment would appear twice. */
   private async send(place: Place, number: number, change: PullRequestChange): Promise<ChangeResult> {
     try {
       return await place.forge.change(place.repo.repoFullName, number, change)
@@ -115,7 +115,7 @@ export class PullChanges {
     }
   }
 
-  /** Answers the pull request as it is then; its parts follow as events. */
+  /** Applies a change and returns the updated pull request. Its other parts follow as events. */
   async apply(
     cwd: string,
     number: number,
@@ -133,14 +133,14 @@ export class PullChanges {
       } catch (error) {
         if (change.kind !== 'merge' || !(error instanceof ForgeError)) throw error
         const now = await this.reader.factsAnew(place, number).catch(() => before)
-        // Whoever was quicker is in the conversation.
+        // The conversation shows who merged or closed it meanwhile.
         void this.refresh(place, number, change).catch(() => {})
         const isDone = error.isUnanswered && now.value.detail.summary.merged
         if (!isDone) throw explainMerge(error, now.value, change.request.headSha)
         if (change.request.deleteBranch) result = { headBranchDeleteError: error.message }
       }
       const told = this.refresh(place, number, change).catch(() => {})
-      // It is done, even if the forge can't be asked about it just now.
+      // The change is done, even if the forge can't be read just now.
       const after: Kept<PullRequestFacts> = await this.reader.factsAnew(place, number).catch(() => before)
       if (SHOWN_BY_PARTS.has(change.kind)) await told
       return { ...result, pullRequest: this.reader.toDetail(place, after) }
@@ -159,7 +159,7 @@ export class PullChanges {
       throw new Error('Write a comment first, or choose another verdict.')
     if (event === 'approve') {
       const { headSha } = (await this.reader.factsAnew(place, number)).value.detail
-      // Some forges cut it short.
+      // Some forges shorten commit ids.
       if (!commitId.startsWith(headSha) && !headSha.startsWith(commitId))
         throw new Error('It has new commits that you may not have seen. Look at them, then approve again.')
     }
@@ -167,7 +167,7 @@ export class PullChanges {
     return { kind: 'review', submission: { ...submission, comments: placed } }
   }
 
-  /** For what the page shows only by the event: that comes before the answer. */
+  /** Sends a review or comment, and answers only after the event that shows it. */
   async review(cwd: string, number: number, wanted: ReviewChange): Promise<null> {
     requirePlainIds(wanted)
     const place = await this.reader.require(cwd)
@@ -179,9 +179,12 @@ export class PullChanges {
     return null
   }
 
-  /** Per pull request, the files whose marks wait for those that are being sent. */
+  /** Files that wait to be marked as viewed, by pull request. */
   private readonly marks = new Map<string, { paths: string[]; viewed: boolean; sent: Promise<void> }>()
-  /** A group of files is marked one by one here, and goes to the forge in a few requests: it refuses hundreds. */
+  /**
+   * Marks a file as viewed. The page marks a group file by file, but forges refuse hundreds of requests, so they are sent
+   * together.
+   */
   async markViewed(place: Place, number: number, path: string, viewed: boolean): Promise<null> {
     const key = `${place.repo.repoFullName}#${number} viewed`
     const waiting = this.marks.get(key)
@@ -207,7 +210,7 @@ export class PullChanges {
     { event }: { event: ReviewVerdict },
   ): Promise<void> {
     const { value } = await this.reader.factsAnew(place, number)
-    // Elsewhere a comment leaves the question open.
+    // On other forges a comment doesn't answer the review request.
     if (event !== 'comment' || place.repo.forge === 'github') this.reader.noteReview(place, value)
   }
 

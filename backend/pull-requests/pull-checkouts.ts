@@ -24,7 +24,7 @@ import type { Place, PullReader } from './pull-reader.ts'
 
 const RECENT_COMMITS = 10
 
-/** Pull requests in folders of the person's own. */
+/** Checks out pull requests in the project's folder or in worktrees. */
 export class PullCheckouts {
   private readonly worktrees: LinkedWorktrees
 
@@ -37,7 +37,7 @@ export class PullCheckouts {
     this.worktrees = new LinkedWorktrees(backend)
   }
 
-  /** Where the branch of a pull request is pulled from and pushed to. */
+  /** Where to pull a pull request's branch from and push it to. */
   private async branch(cwd: string, number: number): Promise<{ place: Place; pull: PullBranch }> {
     const place = await this.reader.require(cwd)
     const { headSha } = await this.local.range(place, number, true)
@@ -56,13 +56,13 @@ export class PullCheckouts {
       return { place, pull: { ...own, remote, mergeRef: `refs/heads/${headRef}`, push: 'fork' } }
     }
     const pullRef = forge.pullRef(number)
-    // A fork's branch may have the name of one here, which must not be taken for it.
+    // The fork's branch may have the same name as one of this repository, so the fork itself is used.
     const remote = pullRef || !headRepoFullName ? repo.remote : siblingUrl(repo, headRepoFullName)
     const mergeRef = pullRef ?? (headRepoFullName ? `refs/heads/${headRef}` : `refs/pull/${number}/head`)
     return { place, pull: { ...own, remote, mergeRef, push: 'blocked' } }
   }
 
-  /** The same for what the person can stop while the forge is silent: nothing is checked out then. */
+  /** Like `branch`, but the person can stop it while the forge doesn't answer. Then nothing is checked out. */
   private async branchUntilStopped(cwd: string, number: number): Promise<{ place: Place; pull: PullBranch }> {
     return await whileStoppable(pullRequestPlace(cwd, number), async () => {
       const signal = remoteStop.getStore()!

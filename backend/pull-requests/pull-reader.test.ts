@@ -30,7 +30,7 @@ function makeReader(forge: Partial<Forge>, emit: (name: string, news: never) => 
   return { reader, place }
 }
 
-test('the checks of a commit are those of now, as nobody is told of them later', async () => {
+test('checks of a commit are read again after a while, because no event reports their changes', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const names = ['build', 'test']
@@ -43,7 +43,7 @@ test('the checks of a commit are those of now, as nobody is told of them later',
   expect(await ask()).toBe('test')
 })
 
-test('an answer that was overtaken takes back nothing that the person wrote meanwhile', async () => {
+test("a late answer doesn't replace a newer one", async () => {
   const waiting: ((texts: string[]) => void)[] = []
   const forge = {
     readFacts: () => Promise.resolve({ detail: { headSha: 'a', summary: { number: 1 } } }),
@@ -71,11 +71,11 @@ test('an answer that was overtaken takes back nothing that the person wrote mean
   waiting[0]!(['question'])
   expect((await slow).threads.map(({ id }) => id)).toEqual(['question', 'reply'])
   expect(told).toEqual([['question', 'reply']])
-  // The forge itself doesn't count them.
+  // This forge doesn't count unresolved threads, so they are counted here.
   expect(counts.at(-1)).toBe(2)
 })
 
-test('a long list stays whole when its beginning is read anew, without what was closed', async () => {
+test('a long list stays complete when only its first page is read again, without closed entries', async () => {
   let pulls = Array.from({ length: 250 }, (_, i) => ({
     number: 250 - i,
     updatedAt: new Date(1e12 - i * 1000).toISOString(),

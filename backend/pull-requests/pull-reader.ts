@@ -21,9 +21,9 @@ import { GivenReviews } from './given-reviews.ts'
 import type { Kept, KeptAnswers } from './kept-answers.ts'
 import type { ProjectRepo, ProjectRepos } from './project-repos.ts'
 
-/** After this time what is kept is shown, and read anew behind it. */
+/** Older answers are still returned at once, but refreshed in the background. */
 const FRESH_MS = 15_000
-/** One page: a list shows 25, and the rest follows. */
+/** First part of a list. The page shows 25 entries, and the rest is read afterwards. */
 const FIRST_PAGE = 100
 const MOST = 1000
 const WHOLE_MS = 5 * 60_000
@@ -36,34 +36,34 @@ export interface Place {
   login: string
 }
 export type PullCounts = Pick<PullRequestDetail, 'commits' | 'additions' | 'deletions' | 'changedFiles'>
-/** What is read beside the pull request itself. */
+/** Parts of a pull request that are read separately. */
 type Part = 'timeline' | 'threads'
 interface Read<T> {
   subject: Subject
   family: string
   ask: () => Promise<T>
   force: boolean
-  /** What was kept won't do, unless the forge is away: nobody is told of a newer answer. */
+  /** Waits for a new answer unless the forge can't be reached, because no event reports a later one. */
   isNewestWanted?: boolean
-  /** Told when it is another than before. */
+  /** Called when the answer differs from the stored one. */
   tell?: (kept: Kept<T>) => void
 }
 
 const placeKey = ({ forge, instance, repoFullName }: ForgeRepo) => `${forge}:${instance}/${repoFullName}`
-/** What isn't set doesn't outlive being stored. */
+/** Compares with a stored record, which has lost its undefined fields. */
 const isSameRecord = (a: unknown, b: unknown) => isDeepStrictEqual(a, JSON.parse(JSON.stringify(b)))
 /** A forge that doesn't answer takes nothing back; one that says "not found" does. */
 const keepsOld = (error: unknown) =>
   error instanceof ForgeError && /^(offline|failed|rateLimited|unauthorized)$/.test(error.kind)
 
-/** A long list begins with what changed last; what follows was read before. */
+/** Completes a first page with the entries that were read before. */
 function withRest(lists: Lists, before: Lists = {}): Lists {
   const whole = PULL_REQUEST_FILTERS.flatMap(filter => {
     const now = lists[filter]
     if (!now) return []
     const known = new Set(now.map(({ number }) => number))
     const last = now.length < FIRST_PAGE ? '' : now.at(-1)!.updatedAt
-    // What changed later and isn't on the page was closed.
+    // An entry that was changed later than the page's last one, but isn't on the page, was closed.
     const rest = (before[filter] ?? []).filter(
       ({ number, updatedAt }) => updatedAt <= last && !known.has(number),
     )
@@ -72,12 +72,12 @@ function withRest(lists: Lists, before: Lists = {}): Lists {
   return Object.fromEntries(whole)
 }
 
-/** Reads pull requests: from what was kept first, from the forge behind it, and tells the page what changed. */
+/** Reads pull requests: returns stored answers at once, refreshes them in the background and reports changes to the page. */
 export class PullReader {
   readonly given = new GivenReviews()
   private readonly running = new Map<string, Promise<Kept<unknown>>>()
 
-  /** Finds where the lines are now that a forge leaves where they were. */
+  /** Updates the lines of comments, for forges that don't do so themselves. */
   followLines: (place: Place, number: number, threads: ToldThread[]) => Promise<ToldThread[]> = (
     _place,
     _number,
@@ -95,7 +95,7 @@ export class PullReader {
   onMerged: PullListener['merged'] = () => {}
   onReviewed: (place: Place, number: number) => void = () => {}
 
-  /** Null for a folder at no forge that we know. */
+  /** Null for a folder without a known forge. */
   async find(cwd: string): Promise<Place | null> {
     const repo = await this.repos.find(cwd)
     if (!repo) return null
@@ -118,9 +118,9 @@ export class PullReader {
   }
 
   private lastQuestion = 0
-  /** By key, the latest question that was answered. */
+  /** The number of the latest answered request, by key. */
   private readonly answered = new Map<string, number>()
-  /** An answer that was overtaken by a later one would take back what the person has just done. */
+  /** Ignores an answer that arrives after that of a newer request: it could undo what the person has just done. */
   private async ask<T>(key: string, ask: () => Promise<T>): Promise<Kept<T>> {
     const question = ++this.lastQuestion
     const value = await ask()
@@ -158,7 +158,7 @@ export class PullReader {
     settled.catch(() => {})
     return before
   }
-  /** Reads anew whatever was kept, and tells it even if it is the same: the page waits for it. */
+  /** Reads again and reports the answer even if it is unchanged, because the page waits for it. */
   private async readAnew<T>({ subject, family, ask, tell }: Omit<Read<T>, 'force'>): Promise<Kept<T>> {
     const kept = await this.ask(this.keyOf(subject, family), ask)
     this.availability.note(subject, null)
@@ -166,7 +166,7 @@ export class PullReader {
     return kept
   }
 
-  /** Some forges don't count commits and lines. Git does, and its numbers are kept for the head that was counted. */
+  /** Numbers of commits and lines as git counted them, for forges that don't. Valid only for the same head. */
   private readCounts(place: Place, { headSha, summary }: PullRequestFacts['detail']): PullCounts | undefined {
     const key = this.keyOf({ ...place, number: summary.number }, 'counts')
     const counted = this.kept.get<{ headSha: string; counts: PullCounts }>(key)?.value
@@ -188,7 +188,7 @@ export class PullReader {
     const summary = { ...detail.summary, ...lines, unresolvedThreads }
     return { ...detail, ...counts, summary, forge, instance, fetchedAtMs }
   }
-  /** Few forges count them, and none more than its first page. */
+  /** Counts unresolved threads, because most forges don't. */
   private countUnresolved(place: Place, number: number): number | null {
     const kept = this.kept.get<ToldThreads>(this.keyOf({ ...place, number }, 'threads'))
     return kept?.value.threads.filter(({ isResolved }) => !isResolved).length ?? null
@@ -224,16 +224,16 @@ export class PullReader {
     const { headSha, summary } = kept?.value.detail ?? {}
     return summary && `${headSha} ${summary.updatedAt}`
   }
-  /** How the pull request stood when its parts were read last, by their keys. */
+  /** The pull request's state when each part was last read. */
   private readonly partStates = new Map<string, string | undefined>()
   private async askPart<T>(place: Place, number: number, part: Part, ask: () => Promise<T>): Promise<T> {
     const state = this.stateOf(place, number)
     const answer = await ask()
-    // All is read side by side when it is first opened.
+    // When a pull request is first opened, its parts are read at the same time as its facts.
     this.partStates.set(this.keyOf({ ...place, number }, part), state ?? this.stateOf(place, number))
     return answer
   }
-  /** Whether something happened to the pull request since a part of it was read. */
+  /** Whether the pull request changed after one of its parts was read. */
   isBehind(place: Place, number: number, part: Part): boolean {
     return this.partStates.get(this.keyOf({ ...place, number }, part)) !== this.stateOf(place, number)
   }
@@ -318,7 +318,7 @@ export class PullReader {
   async branchStatus(place: Place, branch: string, force: boolean): Promise<BranchPrStatus> {
     const { repo } = place
     const { forge, instance, repoFullName } = repo
-    // One's own branches lie in one's fork where there is one.
+    // The person's own branches may be in a fork.
     const own = repo.remotes.find(({ name }) => name === repo.branchRemote) ?? repo.remotes.at(-1)!
     const toStatus = ({ value, fetchedAtMs }: Kept<PullRequestSummary | null>): BranchPrStatus => ({
       forge,
@@ -338,7 +338,7 @@ export class PullReader {
     return toStatus(kept)
   }
 
-  /** Reads the parts anew that a change touched, after the pull request itself. */
+  /** Reads again those parts that a change affected. */
   async refreshParts(
     place: Place,
     number: number,
@@ -359,10 +359,10 @@ export class PullReader {
     const kept = await this.read({ subject, family: 'viewed', ask, force, isNewestWanted: true })
     return { viewedPaths: kept.value, fetchedAtMs: kept.fetchedAtMs }
   }
-  /** The forge has the mark: what was kept before must not take it back. */
+  /** Updates the stored marks, so that an older answer doesn't undo them. */
   async noteViewed(place: Place, number: number, paths: readonly string[], viewed: boolean): Promise<void> {
     const key = this.keyOf({ ...place, number }, 'viewed')
-    // It may have been asked before.
+    // A running read may still return the old marks.
     await this.running.get(key)?.catch(() => {})
     const before = this.kept.get<string[]>(key)
     const others = before?.value.filter(known => !paths.includes(known))
@@ -388,7 +388,7 @@ export class PullReader {
       if (kept.value[filter] && !isDeepStrictEqual(kept.value[filter], before?.[filter]))
         this.backend.emit('git:pull-requests', this.toList(place, filter, kept))
   }
-  /** All lists of a project are one question; a long one is completed behind the answer. */
+  /** Reads all lists of a project in one request. Long ones are completed in the background. */
   async list(place: Place, filter: PullRequestFilter, force: boolean): Promise<PullRequestList> {
     const { repoFullName } = place.repo
     const wanted = [{ repoFullName, filters: PULL_REQUEST_FILTERS }]
@@ -410,7 +410,7 @@ export class PullReader {
       tell: now => this.tellLists(place, now),
     })
     const longest = Math.max(...Object.values(kept.value).map(list => list.length))
-    // Of what follows the first page only a whole reading tells what was closed.
+    // Beyond the first page, closed entries are only noticed by reading the whole list.
     const isOld = Date.now() - (this.completedAt.get(placeKey(place.repo)) ?? 0) > WHOLE_MS
     if (longest === FIRST_PAGE || (longest > FIRST_PAGE && isOld))
       void this.completeLists(place).catch(() => {})
@@ -432,7 +432,7 @@ export class PullReader {
       this.completing.delete(key)
     }
   }
-  /** The lists of several projects of one account, in one question. */
+  /** Reads the lists of several projects of one account in one request. */
   async listTogether(places: readonly Place[]): Promise<void> {
     const question = ++this.lastQuestion
     const wanted = places.map(({ repo }) => ({
@@ -453,7 +453,7 @@ export class PullReader {
       for (const place of places) this.availability.note(place, error)
     }
   }
-  /** Tells at once that a pull request no longer waits for the person's review. */
+  /** Removes the review request at once, before the forge does. */
   noteReview(place: Place, { detail }: PullRequestFacts): void {
     this.given.note(place.repo, detail.summary)
     const kept = this.kept.get<Lists>(this.keyOf(place, 'lists'))

@@ -38,17 +38,17 @@ interface PullRequestsService extends Service {
   taskForge: TaskForge
   ownerPicture: (cwd: string) => Promise<Buffer | null>
   lookNow: () => void
-  /** Asks the forges at once about the pull requests that panes show. */
+  /** Reads the shown pull requests at once, because a push has changed them. */
   notePushed: () => void
-  /** With what git may speak to a folder's remotes. */
+  /** Logins for the remotes of a folder. */
   gitLogins: (cwd: string) => Promise<GitLogin[]>
-  /** Who follows what becomes of pull requests. */
+  /** Sets the listener for opened and merged pull requests. */
   tell: (listener: PullListener) => void
-  /** Lets it ask what agents are at, and say what a thread belongs to. */
+  /** Gives access to agents' sessions and to the links of threads. */
   followAgents: (invoke: Invoke, linkThread: LinkThread) => void
 }
 
-/** Code forges: the person's accounts there, and the pull requests of their projects. */
+/** Code forges: the person's accounts, and the pull requests of projects. */
 export function createPullRequestsService(backend: Backend, work: AgentWork): PullRequestsService {
   const accounts = new ForgeAccounts(backend)
   const repos = new ProjectRepos(() => accounts.origins())
@@ -66,12 +66,12 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
   let listener: PullListener | undefined
   accounts.onChange = ({ forge, instance }) => {
     repos.forget()
-    // It was told to somebody else.
+    // Stored answers belong to the former account.
     kept.forget(`${forge}:${instance}/`)
     poller.lookNow()
   }
 
-  /** Null for a folder at no known forge. */
+  /** Null for a folder without a known forge. */
   async function read<T>(cwd: string, ask: (place: Place) => Promise<T>): Promise<T | null> {
     const place = await reader.find(cwd)
     return place && (await ask(place))
@@ -80,13 +80,13 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     (await changes.apply(cwd, number, change)).pullRequest
   const review = ({ cwd, number }: OfPull, change: ReviewChange) => changes.review(cwd, number, change)
 
-  /** What the forge doesn't keep is kept here. */
+  /** Marks of viewed files, for forges that don't store them. */
   const marks = new ViewedMarks(backend)
   const keepsMarks = ({ forge }: Place) => forge.capabilities.support['threads.viewedFiles'] === 'emulated'
   const headOf = async (place: Place, number: number) =>
     (await reader.facts(place, number, false)).value.detail.headSha
 
-  /** What a forge can do is known without an account. */
+  /** Capabilities don't depend on an account. */
   async function capabilities(cwd: string): Promise<ForgeCapabilities | null> {
     const repo = await repos.find(cwd)
     return repo ? createForge(repo, { token: '' }).capabilities : null
@@ -102,7 +102,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
       read(cwd, place => reader.list(place, filter, forceRefresh)),
     get_pull_request: ({ cwd, number, forceRefresh }) =>
       read(cwd, async place => {
-        // What was opened before has its commits here.
+        // The commits of a pull request that was opened before are here already.
         if (!reader.isKept(place, number)) local.prepare(place, number)
         return reader.toDetail(place, await reader.facts(place, number, forceRefresh))
       }),
@@ -146,7 +146,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     get_pull_request_signals: ({ cwd }) => poller.readSignals(cwd),
     get_pull_request_poll_status: () => poller.readStatus(),
     async refresh_pull_requests({ cwd, filters }) {
-      // All lists are one question, and each is told when it is another than before.
+      // All lists are read in one request, and those that changed are sent as events.
       const place = await reader.find(cwd)
       if (place) await reader.list(place, filters?.[0] ?? PULL_REQUEST_FILTERS[0], true)
       return null
@@ -243,7 +243,7 @@ export function createPullRequestsService(backend: Backend, work: AgentWork): Pu
     },
     get_pull_request_chat: of => ({ chatThreadId: readChat(of) }),
     link_ai_thread_to_pull_request_chat({ threadId, ...of }) {
-      // Of two panes that begin one at once, the first keeps it.
+      // Two panes may begin a chat at the same time: the first one's thread is kept.
       if (!readChat(of)) {
         const { number: pullRequestNumber, repoFullName } = of
         linkThread(threadId, { kind: 'pullRequestChat', repoFullName, pullRequestNumber })

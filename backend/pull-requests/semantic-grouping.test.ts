@@ -9,7 +9,7 @@ afterAll(() => repository.remove())
 const lines = (changes: Record<number, string>) =>
   Array.from({ length: 30 }, (_, i) => `${changes[i + 1] ?? `line ${i + 1}`}\n`).join('')
 
-test('a grouping goes on after a push: what stayed keeps its group, what is new is counted', async () => {
+test('after a push, unchanged chunks keep their group and new ones are listed', async () => {
   const { cwd } = repository
   repository.write('a.txt', lines({}))
   const baseSha = repository.commit('Begin')

@@ -4,10 +4,10 @@ import type { Backend } from '../service.ts'
 import type { Place } from './pull-reader.ts'
 
 const KIND = 'viewed-files'
-/** Each path with the commit at which it was viewed. */
+/** The commit at which each file was viewed, by path. */
 type Marks = Record<string, string>
 
-/** Viewed files for forges that don't keep them. A file that changed since isn't viewed any more. */
+/** Marks of viewed files, for forges that don't store them. A mark ends when the file changes. */
 export class ViewedMarks {
   constructor(private readonly backend: Backend) {}
 

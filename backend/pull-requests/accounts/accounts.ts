@@ -24,20 +24,20 @@ import { Secrets } from '../../storage/secrets.ts'
 import { cannotConnect, GITHUB_SCOPES, tokenHint } from './token-hints.ts'
 
 const KIND = 'forge-account'
-/** The command-line clients may have signed in or out since. */
+/** The person may sign in or out with a command-line client at any time. */
 const CLI_FRESH_MS = 60_000
 const MAX_CHECKS = 20
-/** Only its rights may change meanwhile. */
+/** The owner of a token never changes, but its rights may. */
 const VIEWER_FRESH_MS = 10 * 60_000
 
-/** What is stored of an account; its token is elsewhere. */
+/** The stored part of an account, without its token. */
 interface StoredAccount extends ForgeAccount {
   username?: string
   scopes: string[] | null
 }
 interface CliAccount {
   account: StoredAccount
-  /** Held for a minute at most, and never written down: it stays the client's. */
+  /** Cached in memory for a minute and never stored: the token belongs to the client. */
   token: string
 }
 interface Connected {
@@ -54,7 +54,7 @@ function requireForge({ forge, instance }: ForgeOrigin): ForgeRef {
 const toRecord = ({ username: _username, scopes: _scopes, ...account }: StoredAccount): ForgeAccount =>
   account
 
-/** What a granted scope holds besides itself. */
+/** Scopes that include another one. */
 const WIDER: Record<string, string[]> = { 'read:org': ['admin:org', 'write:org'] }
 const lacks = (granted: readonly string[], scope: string) =>
   ![scope, ...(WIDER[scope] ?? [])].some(known => granted.includes(known))
@@ -65,7 +65,7 @@ export class ForgeAccounts {
   private readonly forges = new Map<string, { token: string; forge: Forge }>()
   private readonly checks = new Map<string, { origin: ForgeRef; login: Login; check: ForgeAccountCheck }>()
   private cli: { readAt: number; accounts: Promise<CliAccount[]>; found?: CliAccount[] } | undefined
-  /** Told when a forge can be asked with another account than before. */
+  /** Called when a forge's account was added or removed, so that cached answers are dropped. */
   onChange: (origin: ForgeOrigin) => void = () => {}
 
   constructor(private readonly backend: Backend) {
@@ -80,8 +80,8 @@ export class ForgeAccounts {
   }
 
   /**
-   * The logins of command-line clients. What was found last is answered at once and looked at again behind it: such a
-   * client may take its time, the more so without a network.
+   * Accounts of command-line clients. Returns the last result at once and refreshes it in the background, because these clients
+   * are slow without a network.
    */
   private async findCli(): Promise<CliAccount[]> {
     const isFresh = this.cli && Date.now() - this.cli.readAt < CLI_FRESH_MS
@@ -106,7 +106,7 @@ export class ForgeAccounts {
     const lists = await Promise.allSettled([find('github'), find('gitlab')])
     return lists.flatMap(list => (list.status === 'fulfilled' ? list.value : []))
   }
-  /** Whose token it is, by that token. */
+  /** Accounts by token, because asking the forge takes time. */
   private readonly viewers = new Map<string, { askedAt: number; account: StoredAccount }>()
   private async readCliAccount(origin: ForgeRef): Promise<CliAccount | null> {
     const token = await gitClient.run('readCliLogin', { forge: origin.forge, host: origin.instance })
@@ -118,7 +118,7 @@ export class ForgeAccounts {
     const nobody = { login: '', avatarUrl: null, scopes: null, error: null }
     const viewer = await forge.whoAmI().catch((error: ForgeError) => ({
       ...nobody,
-      // Nothing is known about a token while the forge can't be reached.
+      // While the forge can't be reached, nothing is known about the token.
       error: error.kind === 'unauthorized' ? error.message : null,
     }))
     const { login, avatarUrl, scopes } = viewer
@@ -132,7 +132,7 @@ export class ForgeAccounts {
     const cli = (await this.findCli()).map(({ account }) => account)
     return [...this.stored(), ...cli].map(toRecord)
   }
-  /** Every host at which the person has an account; those are known to be forges. */
+  /** Hosts where the person has an account, and which therefore are forges. */
   async origins(): Promise<ForgeRef[]> {
     return (await this.list()).map(({ forge, instance }) => ({ forge, instance }))
   }
@@ -146,7 +146,7 @@ export class ForgeAccounts {
     return forge
   }
 
-  /** Null without an account at this forge. */
+  /** The adapter for a forge with the person's account; null without one. */
   async connect(origin: ForgeRef): Promise<Connected | null> {
     const account = this.stored().find(known => isSameForge(known, origin))
     const secret = account && this.secrets.get(keyOf(origin))
@@ -165,13 +165,13 @@ export class ForgeAccounts {
     const name = forgeDisplayName(origin)
     throw new ForgeError('signedOut', `You aren't connected to ${name}. Connect an account in Settings.`)
   }
-  /** Of the account at the host of a repository's address. */
+  /** The login for a repository's address; null without an account there. */
   async gitLoginAt(address: string): Promise<GitLogin | null> {
     const host = URL.parse(address)?.origin.replace(/[\w-]+\.visualstudio\.com$/, 'dev.azure.com')
     const origin = (await this.origins()).find(one => new URL(webBase(one)).origin === host)
     return origin ? await this.gitLogin(origin) : null
   }
-  /** Of the accounts at the remotes of a folder. */
+  /** Logins for the remotes of a folder. */
   async gitLoginsIn(cwd: string): Promise<GitLogin[]> {
     const { remotes } = (await gitClient.run('readForgeRemotes', { cwd })) ?? { remotes: [] }
     const logins = await Promise.all(remotes.map(({ url }) => this.gitLoginAt(url)))
@@ -182,12 +182,12 @@ export class ForgeAccounts {
     const connected = await this.connect(origin)
     if (!connected) return null
     const { login } = connected
-    // Git asks for a name; with a token the forges take any.
+    // Git needs a user name. With a token most forges accept any.
     const username = origin.forge === 'bitbucket' ? 'x-bitbucket-api-token-auth' : 'oauth2'
     return { origin: webBase(origin), username, token: login.token }
   }
 
-  /** A token that was refused, or works again. */
+  /** Records that a token was refused, or that it works again. */
   noteFault(origin: ForgeRef, error: string | null): void {
     const account = this.stored().find(known => isSameForge(known, origin))
     if (!account || (account.error ?? null) === error) return
@@ -203,7 +203,7 @@ export class ForgeAccounts {
       this.backend.emit('forge-accounts:changed', await this.list())
       if (isDefaultForgeRef(origin)) this.backend.emit('github-auth:changed', await this.githubStatus())
     }
-    // The program may be ending.
+    // Fails when the backend is closing.
     tell().catch(() => {})
   }
   add(origin: ForgeRef, login: Login, viewer: ForgeViewer, source: 'oauth' | 'pat'): void {
@@ -230,7 +230,7 @@ export class ForgeAccounts {
       if (account.source !== 'cli') this.put(now)
       return toRecord(now)
     } catch (error) {
-      // A forge that can't be reached says nothing about the token.
+      // An unreachable forge says nothing about the token.
       if ((error as ForgeError).kind !== 'unauthorized') throw error
       this.noteFault(origin, (error as Error).message)
       return toRecord({ ...account, error: (error as Error).message })
@@ -266,7 +266,7 @@ export class ForgeAccounts {
     if (!found) throw new Error('This token is no longer held. Paste it again.')
     return found
   }
-  /** What was added meanwhile stays. */
+  /** Forgets a checked token. An account that was added with it stays. */
   discard(checkId: string): void {
     this.checks.delete(checkId)
   }

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 
-/** The person may be signed in with the command-line client of a forge already. */
+/** Command-line clients of forges, in which the person may be signed in already. */
 const CLIENTS: Record<string, { program: string; token: (host: string) => string[]; status: string[] }> = {
   github: {
     program: 'gh',
@@ -24,7 +24,7 @@ function run(program: string, args: readonly string[]): Promise<string> {
   })
 }
 
-/** The hosts at which a client is signed in; it names each on a line of its own. */
+/** The hosts at which a client is signed in. It prints each on a line of its own. */
 export async function readCliHosts({ forge }: { forge: string }): Promise<string[]> {
   const client = CLIENTS[forge]
   if (!client) return []
@@ -34,7 +34,7 @@ export async function readCliHosts({ forge }: { forge: string }): Promise<string
   ]
 }
 
-/** The token is asked for whenever it is needed and never kept: it stays the client's. */
+/** Reads the client's token. */
 export async function readCliLogin({ forge, host }: { forge: string; host: string }): Promise<string | null> {
   const client = CLIENTS[forge]
   if (!client) return null

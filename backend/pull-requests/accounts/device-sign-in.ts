@@ -7,7 +7,7 @@ import { GITHUB_SCOPES } from './token-hints.ts'
 const TIMEOUT_MS = 20_000
 const USUAL_INTERVAL_S = 5
 
-/** Names this program to GitHub. Without one only its command-line client can sign in. */
+/** Orvo's id at GitHub. Without one the person has to sign in with GitHub's command-line client. */
 export const githubClientId = () => process.env.ORVO_GITHUB_CLIENT_ID || null
 
 interface DeviceCode {
@@ -36,9 +36,9 @@ async function post<T>(path: string, body: object): Promise<T> {
   return (await response.json()) as T
 }
 
-/** Signs in at GitHub by a code that the person types there. */
+/** Signs in at GitHub with a code that the person enters there. */
 export class DeviceSignIn {
-  /** The page asks at its own pace; GitHub wants to be asked at its own. */
+  /** When GitHub may be asked next. The page polls more often than GitHub allows. */
   private running: { code: string; intervalMs: number; nextAt: number } | undefined
 
   async start(): Promise<GitHubDeviceFlow> {
@@ -53,7 +53,7 @@ export class DeviceSignIn {
     if (!answer.device_code || !answer.user_code || !verificationUri)
       throw new Error('GitHub gave no code to sign in with. Try again in a moment.')
     const interval = answer.interval ?? USUAL_INTERVAL_S
-    // The first question, too, must wait a whole interval.
+    // GitHub refuses a first poll before the interval has passed, too.
     const nextAt = Date.now() + interval * 1000
     this.running = { code: answer.device_code, intervalMs: interval * 1000, nextAt }
     return {
@@ -66,7 +66,10 @@ export class DeviceSignIn {
     }
   }
 
-  /** The token, once the person has finished. The page ends the sign-in on any failure: only an end is told as one. */
+  /**
+   * The token, once the person has entered the code. Throws only when the sign-in has failed for good, because the page ends it
+   * on any error.
+   */
   async poll(deviceCode: string): Promise<string | null> {
     const { running } = this
     if (!running || running.code !== deviceCode || Date.now() < running.nextAt) return null

@@ -9,11 +9,10 @@ import { createGitLab } from './gitlab/gitlab.ts'
 
 export interface Login {
   token: string
-  /** Only for forges that need it beside the token. */
+  /** Only for forges that need it in addition to the token. */
   username?: string
 }
 
-/** The adapter of a forge. */
 export function createForge(origin: ForgeRef, { token, username }: Login): Forge {
   switch (origin.forge) {
     case 'github':

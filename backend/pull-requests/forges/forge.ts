@@ -25,24 +25,24 @@ import type {
   ReviewThreadsResult,
 } from '@shared/pull-requests/reviews.ts'
 
-/** What an adapter knows of a record; where it is from and when it was read is added for all forges alike. */
+/** A record as an adapter returns it. Its origin and the time of reading are added for all forges alike. */
 type Told<T> = Omit<T, keyof ForgeRef | 'repoFullName' | 'number' | 'fetchedAtMs'>
 export type ToldTimeline = Told<PullRequestTimelineData>
 export interface ToldThread extends ReviewThread {
-  /** The commit whose lines it names, where the forge doesn't move comments along. */
+  /** The commit to which the line numbers belong, if the forge doesn't adjust them after a push. */
   writtenAt?: string
 }
 export type ToldThreads = Omit<Told<ReviewThreadsResult>, 'threads'> & { threads: ToldThread[] }
 
-/** What the signed-in person may do, as far as the forge tells. */
+/** What the signed-in person may do, as far as the forge says. */
 export interface PullRequestRights {
   /** May write to the repository. */
   push: boolean
-  /** May write to the repository that it comes from. */
+  /** May write to the repository with the pull request's branch. */
   pushHead: boolean
   /** May change title, description and state. */
   update: boolean
-  /** False where what was closed stays so. */
+  /** False if the forge can't reopen closed pull requests. */
   reopen?: boolean
   label: boolean
   mergeMethods: MergeMethod[]
@@ -50,18 +50,18 @@ export interface PullRequestRights {
   deleteHeadBranch: boolean
   enableAutoMerge: boolean
   disableAutoMerge: boolean
-  /** Merging only puts it into a queue. */
+  /** Merging only adds the pull request to a merge queue. */
   mergeQueue: boolean
   queued: boolean
-  /** The forge knows drafts. */
+  /** Whether the forge supports drafts. */
   draft: boolean
 }
 export interface PullRequestFacts {
   detail: Omit<PullRequestDetail, keyof ForgeRef | 'fetchedAtMs'>
   rights: PullRequestRights
-  /** The last commit of the branch that it goes to, before it was merged. */
+  /** The target branch's commit, before the merge. */
   baseSha: string | null
-  /** Where git finds the head when the forge keeps no ref for it. */
+  /** Where git can fetch the head, if the forge has no ref for it. */
   headCloneUrl: string | null
 }
 
@@ -69,7 +69,7 @@ export interface ForgeViewer {
   login: string
   name: string | null
   avatarUrl: string | null
-  /** Null when the forge doesn't tell what the token allows. */
+  /** Null if the forge doesn't say what the token allows. */
   scopes: string[] | null
 }
 
@@ -78,7 +78,7 @@ export interface NewPullRequest {
   body: string
   base: string
   head: string
-  /** Another repository than the one it goes to. */
+  /** The fork with the branch; null when it is in the same repository. */
   headRepoFullName: string | null
   draft: boolean
 }
@@ -87,13 +87,13 @@ export interface Difference {
   add: string[]
   remove: string[]
 }
-/** A line of a diff, as both files count it: what only one of them has stands before the other's next line. */
+/** A line of a diff with its number in both files. A line that only one file has gets the number of the other's next line. */
 export interface PlacedLine {
   mark: '+' | '-' | ' '
   oldLine: number
   newLine: number
 }
-/** A comment with its place in the diff, which some forges want to know exactly. */
+/** A comment with its position in the diff, which some forges need in detail. */
 export interface PlacedComment extends ReviewLineComment {
   previousPath: string | null
   at: PlacedLine | null
@@ -121,9 +121,9 @@ export type PullRequestChange =
   | { kind: 'viewed'; paths: readonly string[]; viewed: boolean }
 
 export interface ChangeResult {
-  /** After a reaction. */
+  /** The reactions after a change of one of them. */
   reactions?: ReactionSummary
-  /** A branch that should have gone with the merge. */
+  /** Why the branch couldn't be deleted after the merge. */
   headBranchDeleteError?: string
 }
 
@@ -133,16 +133,19 @@ export interface WantedLists {
 }
 export type Lists = Partial<Record<PullRequestFilter, PullRequestSummary[]>>
 
-/** One code forge, with the account that speaks to it. All else is the same for every forge. */
+/** Adapter for a forge and account. Everything above it works the same for all forges. */
 export interface Forge {
   readonly capabilities: ForgeCapabilities
   /** The ref under which git can fetch a pull request's head; null when the forge has none. */
   pullRef(number: number): string | null
-  /** The ref of what its merge gives, where the forge has only that. It outlives the branch. */
+  /** The ref of the merge result, for forges that have no ref for the head. It outlives the branch. */
   mergeRef?(number: number): string
   whoAmI(): Promise<ForgeViewer>
   findRepositories(query: string | null, limit: number): Promise<ForgeRepository[]>
-  /** Asks as few questions as the forge allows, in the order of `wanted`. A list that can't be read is absent. */
+  /**
+   * Reads lists of several repositories in as few requests as possible, in the order of `wanted`. A list that can't be read is
+   * missing.
+   */
   readLists(wanted: readonly WantedLists[], most: number): Promise<Lists[]>
   readFacts(repoFullName: string, number: number): Promise<PullRequestFacts>
   readTimeline(repoFullName: string, number: number): Promise<ToldTimeline>
@@ -151,29 +154,29 @@ export interface Forge {
   readThreads(repoFullName: string, number: number): Promise<ToldThreads>
   readViewedFiles(repoFullName: string, number: number): Promise<string[]>
   readOptions(repoFullName: string): Promise<PullRequestMetadataOptions>
-  /** The newest of a branch, open ones first. */
+  /** The pull request of a branch: an open one, or else the newest. */
   findForBranch(
     repoFullName: string,
     headRepoFullName: string,
     branch: string,
   ): Promise<PullRequestSummary | null>
   defaultBranch(repoFullName: string): Promise<string>
-  /** The address of the picture of who owns a repository. */
+  /** The address of the avatar of a repository's owner. */
   ownerPicture(repoFullName: string): Promise<string | null>
-  /** Answers the number. */
+  /** Returns the new pull request's number. */
   open(repoFullName: string, wanted: NewPullRequest): Promise<number>
   change(repoFullName: string, number: number, change: PullRequestChange): Promise<ChangeResult>
-  /** Answers the Markdown that shows the file. */
+  /** Returns the Markdown that shows the uploaded file. */
   upload?(repoFullName: string, file: { name: string; contentType: string; data: Buffer }): Promise<string>
 }
 
-/** A decimal id as a number while that holds it: what the page reads back from an attribute must be the same. */
+/** A decimal id as a number, unless it is too large to be exact. The page reads ids back from attributes and compares them. */
 export function toItemId(id: string | number): ForgeItemId {
   const number = Number(id)
   return /^[1-9]\d*$/.test(String(id)) && Number.isSafeInteger(number) ? number : id
 }
 
-/** Times in UTC, to the second: they are compared as text. */
+/** Times in UTC without fractions, because they are compared as text. */
 export const toTime = (time: string | number | Date): string =>
   new Date(time).toISOString().replace(/\.\d+Z$/, 'Z')
 export const toTimeOrNull = (time: string | null | undefined): string | null => (time ? toTime(time) : null)

@@ -56,12 +56,12 @@ test.each<[what: string, answer: RequestListener, kind: string, words: RegExp]>(
     'failed',
     /^Too long\. Too odd\.$/,
   ],
-])('%s is told in plain words', async (_what, answer, kind, words) => {
+])('%s gives an error in plain words', async (_what, answer, kind, words) => {
   const fault = speakTo(await listen(answer)).ask('/x')
   await expect(fault).rejects.toMatchObject({ kind, message: expect.stringMatching(words) })
 })
 
-test('a forge that has had enough is left alone until it said', async () => {
+test('after a rate limit no request is sent until the given time', async () => {
   let asked = 0
   const http = speakTo(
     await listen((_, response) => {
@@ -75,7 +75,7 @@ test('a forge that has had enough is left alone until it said', async () => {
   expect(asked).toBe(1)
 })
 
-test('the token goes along within the forge and to nobody else', async () => {
+test('the token is sent to redirects within the forge, and to no other host', async () => {
   const told: (string | undefined)[] = []
   const stranger = await listen((request, response) => {
     told.push(request.headers.authorization)

@@ -4,20 +4,20 @@ import type { ForgeAvailabilityKind } from '@shared/pull-requests/availability.t
 const TIMEOUT_MS = 20_000
 const KEPT_ANSWERS = 200
 const MAX_REDIRECTS = 3
-/** Without a word of the forge on when it answers again. */
+/** Pause after a rate limit, if the forge doesn't say how long it lasts. */
 const USUAL_PAUSE_MS = 60_000
 
 export type ForgeProblem = Exclude<ForgeAvailabilityKind, 'ok'>
 
 interface MoreOfFault {
-  /** It was asked, but nobody knows whether it did it. */
+  /** The request was sent, but whether the forge acted on it is unknown. */
   isUnanswered?: boolean
   status?: number
   retryAtMs?: number
   actionUrl?: string
   org?: string
 }
-/** A forge that didn't do what it was asked, in words for the person. */
+/** A failed request to a forge, with a message for the person. */
 export class ForgeError extends Error {
   readonly isUnanswered?: boolean
   readonly status?: number
@@ -35,39 +35,38 @@ export class ForgeError extends Error {
   }
 }
 
-/** An address that a forge names is opened by the person's browser: only web pages may be. */
+/** Accepts only web addresses, because those from a forge are opened in the person's browser. */
 export function webAddress(value: unknown): string | null {
   if (typeof value !== 'string' || !URL.canParse(value)) return null
   return /^https?:$/.test(new URL(value).protocol) ? value : null
 }
 
-/** Only this machine may be spoken to without encryption. */
+/** Unencrypted connections are allowed only to this machine. */
 export const isLoopback = (instance: string) =>
   /^(localhost|127\.\d+\.\d+\.\d+|\[::1\])(:\d+)?$/.test(instance)
 
-/** Another address at which GitHub's public host is to be found, as in tests. */
+/** Replaces the address of GitHub's public host, as in tests. */
 export const githubAddress = () => process.env.ORVO_GITHUB_ADDRESS?.replace(/\/$/, '')
 
-/** Where a forge's pages lie. */
+/** The address of a forge's website. */
 export function webBase(origin: ForgeRef): string {
   if (isDefaultForgeRef(origin)) return githubAddress() ?? 'https://github.com'
   return `${isLoopback(origin.instance) ? 'http' : 'https'}://${origin.instance}`
 }
 
-/** The page of a repository. */
 export function repositoryPage(origin: ForgeRef, repoFullName: string): string {
   const parts = repoFullName.split('/').map(encodeURIComponent)
   if (origin.forge === 'azure-devops') parts.splice(-1, 0, '_git')
   return `${webBase(origin)}/${parts.join('/')}`
 }
 
-/** Where git finds it. */
+/** The address for `git clone`. */
 export const cloneAddress = (origin: ForgeRef, repoFullName: string): string =>
   `${repositoryPage(origin, repoFullName)}${origin.forge === 'azure-devops' ? '' : '.git'}`
 
 export interface HttpOptions {
   origin: ForgeRef
-  /** All paths follow it. */
+  /** Prefix of all paths. */
   base: string
   headers: Record<string, string>
 }
@@ -78,11 +77,11 @@ export interface HttpAnswer<T> {
 interface Request {
   method?: string
   body?: unknown
-  /** In place of a JSON body. */
+  /** Sent instead of a JSON body. */
   form?: FormData
 }
 
-/** What the words of a refusal come from: the forges' answers differ, these fields are what they share. */
+/** Fields with an error message, which differ between forges. */
 interface Told {
   message?: unknown
   error?: unknown
@@ -95,7 +94,7 @@ function wordsOf(value: unknown): string[] {
   if (!value || typeof value !== 'object') return []
   const { message, detail, ...others } = value as Record<string, unknown>
   if (message || detail) return [...wordsOf(message), ...wordsOf(detail)]
-  // Such as {"base": ["Another open merge request exists"]}.
+  // For answers such as {"base": ["Another open merge request exists"]}.
   return Object.entries(others).flatMap(([, part]) => (Array.isArray(part) ? wordsOf(part) : []))
 }
 export function refusalText(answer: unknown): string {
@@ -103,12 +102,12 @@ export function refusalText(answer: unknown): string {
   const { message, error, error_description: description, errors } = answer as Told
   const general = wordsOf(message)
   const exact = [...wordsOf(errors), ...wordsOf(description)]
-  // "Validation Failed" says nothing beside what failed.
+  // A general message such as "Validation Failed" is left out when there are exact ones.
   const said = exact.length ? exact : [...general, ...wordsOf(error)]
   return [...new Set(said)].join(' ')
 }
 
-/** The only place that speaks to forges. One for each account. */
+/** Sends all requests to a forge, with one instance for each account. */
 export class ForgeHttp {
   private readonly kept = new Map<string, { etag: string; answer: HttpAnswer<unknown> }>()
   private pausedUntil = 0
@@ -123,7 +122,7 @@ export class ForgeHttp {
     return (await this.send<T>(path, request)).body
   }
 
-  /** Walks the pages that the forge links to, until it has enough. */
+  /** Follows the links to the next page until there are enough records. */
   async askPages<T>(path: string, most = 1000): Promise<T[]> {
     const found: T[] = []
     for (let next: string | undefined = path; next && found.length < most;) {
@@ -135,7 +134,7 @@ export class ForgeHttp {
     return found.slice(0, most)
   }
 
-  /** A forge may name itself by another address than the one we know it by; another host gets no token. */
+  /** The address, if it is on the forge's own host; no other host may get the token. */
   ownPath(address: string): string | undefined {
     const base = new URL(this.options.base)
     if (!address) return undefined
@@ -195,7 +194,7 @@ export class ForgeHttp {
       )
     if (redirects === MAX_REDIRECTS)
       throw new ForgeError('failed', `${this.name} sends us around in a circle.`)
-    // Anything but a read must reach the very place that was meant.
+    // A redirected change is followed only with status 307 or 308, which keep its method and body.
     if (init.method !== 'GET' && response.status !== 307 && response.status !== 308)
       throw new ForgeError(
         'failed',
@@ -230,7 +229,7 @@ export class ForgeHttp {
     try {
       return JSON.parse(text)
     } catch {
-      // A page of a proxy or of a forge that is being mended.
+      // An error page of a proxy, or of a forge under maintenance.
       if (!response.ok || isSignInPage(response)) return undefined
       throw new ForgeError('failed', `${this.name} gave an answer that can't be read. Try again in a moment.`)
     }
@@ -242,7 +241,7 @@ export class ForgeHttp {
       retryAtMs: this.pausedUntil,
     })
   }
-  /** When a refused request may be made again; 0 when it wasn't refused for their number. */
+  /** When a rate-limited request may be repeated; 0 for other refusals. */
   private retryTime({ status, headers }: Response): number {
     const after = headers.get('retry-after')
     const isSpent = (headers.get('x-ratelimit-remaining') ?? headers.get('ratelimit-remaining')) === '0'
@@ -285,10 +284,10 @@ export class ForgeHttp {
   }
 }
 
-/** Azure DevOps may show one to a token that has expired, as if nothing were wrong. */
+/** Azure DevOps may answer an expired token with a sign-in page and a status of success. */
 const isSignInPage = ({ status }: Response) => status === 203
 
-/** An organization may let in only the programs that it knows. */
+/** The organization that admits only approved applications, according to GitHub's message. */
 export const restrictingOrg = (text: string): string | undefined =>
   /the `([^`]+)` organization has enabled OAuth App access restrictions/.exec(text)?.[1]
 
@@ -300,7 +299,7 @@ function missingScopes(headers: Headers): string[] {
       .filter(Boolean)
   const granted = list('x-oauth-scopes')
   const accepted = list('x-accepted-oauth-scopes')
-  // Any one of those that it accepts is enough; "repo" holds the others of its family.
+  // Any accepted scope is enough, and "repo" includes the others that begin so.
   if (!headers.has('x-oauth-scopes') || !accepted.length || accepted.some(scope => granted.includes(scope)))
     return []
   return granted.includes('repo') ? [] : accepted.slice(0, 1)

@@ -2,7 +2,7 @@ import { NETWORK } from '../../git/remotes.ts'
 import { remoteStop } from '../../git/remote-stops.ts'
 import { type GitError, remoteEnvironment, runGit } from '../../git/run-git.ts'
 
-/** An account's token, for git at that forge alone. */
+/** An account's token, which git uses only at that forge. */
 export interface GitLogin {
   /** Scheme and host. */
   origin: string
@@ -10,12 +10,12 @@ export interface GitLogin {
   token: string
 }
 
-/** A forge whose git also answers at older addresses. */
+/** Older addresses at which a forge's git still answers. */
 const OLDER: Record<string, string> = { 'https://dev.azure.com': 'https://*.visualstudio.com' }
 
 /**
- * Git asks this helper in place of the person's own, which would keep our token as theirs. The token stands in the
- * environment: others can read a program's arguments.
+ * Environment with a credential helper that gives git the account's token. It replaces the person's own helpers, which would
+ * store the token as theirs. The token isn't an argument, because other users can read those.
  */
 function loginEnvironment(given: readonly GitLogin[]): Record<string, string> {
   const logins = given.flatMap(login => {
@@ -38,25 +38,25 @@ function loginEnvironment(given: readonly GitLogin[]): Record<string, string> {
   }
   return environment
 }
-/** For all that a task does at remotes. */
+/** Gives the logins to all git commands within `run` that call a remote. */
 export const withLogins = <T>(logins: readonly GitLogin[], run: () => T): T =>
   logins.length ? remoteEnvironment.run(loginEnvironment(logins), run) : run()
 
-/** Git says so where the person has no login, or one that sees nothing there. */
+/** Git's errors when the person has no login, or one without access. */
 const REFUSED =
   /asks for a login|could not read (Username|Password)|Authentication failed|\b40[13]\b|Repository not found|not found/i
 
 export const isRefused = ({ message, output = '' }: Partial<GitError>): boolean =>
   REFUSED.test(`${message}\n${output}`)
 
-/** Fetches or pushes with the person's own login, and only when that is refused with their account's token. */
+/** Fetches or pushes with the person's own login first, and with the account's token if that is refused. */
 export async function runAtForge(
   cwd: string,
   args: readonly string[],
   login: GitLogin | null,
   { timeoutMs }: { timeoutMs: number } = NETWORK,
 ): Promise<string> {
-  // No program may ask for a password where nobody sees it.
+  // Password prompts are disabled, because nobody would see them.
   const env = { ...NETWORK.env, GIT_ASKPASS: '', SSH_ASKPASS: '', GCM_INTERACTIVE: 'never' }
   try {
     return await runGit(cwd, args, { timeoutMs, env })

@@ -8,7 +8,7 @@ beforeEach(() => {
 })
 afterEach(() => repo.remove())
 
-test("a description is drafted from the branch's own changes, also after its base was merged in", async () => {
+test("a description is drafted only from the branch's own changes, also after its base was merged in", async () => {
   const commit = (path: string) => {
     repo.write(path, `${path}\n`)
     repo.commit(`Add ${path}`)

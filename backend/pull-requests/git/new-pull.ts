@@ -14,14 +14,14 @@ import { type GitLogin, runAtForge } from './network.ts'
 
 const MAX_COMMITS = 250
 export const MAX_TEMPLATE = 256 * 1024
-/** Where the forges look for the text with which a description begins. */
+/** Names of template files for descriptions. */
 const TEMPLATE = /^(pull|merge)_request_template(\.(md|markdown|txt))?$/i
 const TEMPLATE_FOLDERS = ['.github', '.forgejo', '.gitea', '.gitlab/merge_request_templates', '.', 'docs']
 
 export interface HeadFacts {
   branch: string
   sha: string
-  /** The remote that it is pushed to. */
+  /** The remote that the branch is pushed to. */
   remote: string
   needsPush: boolean
   dirtyPaths: string[]
@@ -34,23 +34,23 @@ async function readTemplate(root: string): Promise<string> {
     const names = await readdir(join(root, folder)).catch(() => [])
     const isDefault = folder.startsWith('.gitlab') ? /^default\.md$/i : TEMPLATE
     const name = names.find(known => isDefault.test(known))
-    // What a link leads to outside of the repository is nobody's business at the forge.
+    // Ignores links that lead out of the repository, because the template becomes public.
     const path = name && resolveInside(root, join(folder, name))
     if (path) return (await readPlainFile(path, MAX_TEMPLATE).catch(() => null))?.toString() ?? ''
   }
   return ''
 }
 
-/** What is known here of the branch from which a pull request shall come. */
+/** Local facts about the branch of a new pull request. */
 export async function readHeadFacts({
   cwd,
   head,
   remotes,
 }: {
   cwd: string
-  /** The one that is checked out when empty. */
+  /** The current branch when empty. */
   head: string
-  /** Those of the forge, the usual one first. */
+  /** The remotes at the forge, the preferred one first. */
   remotes: readonly string[]
 }): Promise<HeadFacts> {
   const { root } = await requireRepository(cwd)
@@ -92,7 +92,7 @@ interface BranchPair {
   cwd: string
   base: string
   head: string
-  /** The forge's own base branch is compared with, where it was fetched. */
+  /** The remote whose base branch is compared, if it was fetched; otherwise the local one is. */
   remote: string | null
 }
 async function findPair({ cwd, base, head, remote }: BranchPair) {
@@ -104,7 +104,7 @@ async function findPair({ cwd, base, head, remote }: BranchPair) {
   return baseSha && headSha ? { root, baseSha, headSha } : null
 }
 
-/** The commits and files of a pull request between two branches; null when one of the branches doesn't exist. */
+/** The commits and files of a pull request between two branches; null when one of them doesn't exist. */
 export async function previewPull(branches: BranchPair): Promise<BranchMergePreview | null> {
   const pair = await findPair(branches)
   if (!pair) return null
@@ -119,7 +119,7 @@ export async function previewPull(branches: BranchPair): Promise<BranchMergePrev
   }
 }
 
-/** The commits' subjects and the changes as text, for the agent that drafts a description. */
+/** The commits' subjects and the diff, for the agent that drafts a description. */
 export async function readPullPatch({
   most,
   ...branches
@@ -129,7 +129,7 @@ export async function readPullPatch({
   const { root, baseSha, headSha } = pair
   const commits = await readLog(root, [headSha, `^${baseSha}`], MAX_COMMITS)
   if (!commits.length) return null
-  // Three dots compare with the merge base: what the branch merged in from its base isn't its own change.
+  // Three dots compare with the merge base, which leaves out changes that the branch merged in from its base.
   const options = ['--no-color', '--no-ext-diff', '--no-textconv']
   const patch = await runGit(root, ['diff', ...options, `${baseSha}...${headSha}`, '--']).catch(() => '')
   return {

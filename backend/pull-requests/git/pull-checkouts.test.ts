@@ -10,7 +10,7 @@ beforeEach(() => {
 })
 afterEach(() => repo.remove())
 
-test('a checkout with a merge that was settled by hand is not rebased, and one without is', async () => {
+test('a checkout is rebased unless it has a merge with manually resolved conflicts', async () => {
   const commit = (text: string) => {
     repo.write('file', text)
     return repo.commit(text)
@@ -45,7 +45,7 @@ test('a checkout with a merge that was settled by hand is not rebased, and one w
   expect(await sync()).toMatchObject({ outcome: { kind: 'updated', commits: 1 } })
   expect(repo.git('log', '--format=%s').trim().split('\n')).toEqual(['ours', 'pushed', 'base'])
 
-  // An agent writes there just after it began, so that git doesn't go on.
+  // An agent edits a file right after the rebase has started, and git stops.
   repo.git('switch', '-q', '--detach', headSha)
   const later = commit('pushed later')
   repo.git('switch', '-q', 'search')

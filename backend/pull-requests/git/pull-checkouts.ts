@@ -19,14 +19,14 @@ import { pullRefHere } from './pull-heads.ts'
 
 const FILES = { env: { GIT_EDITOR: 'true' }, timeoutMs: 30 * 60_000 }
 
-/** The branch of a pull request, as git can pull from it and, where the person may, push to it. */
+/** The branch of a pull request, from which git can pull and to which the person may be allowed to push. */
 export interface PullBranch {
   number: number
   headRef: string
   headSha: string
-  /** A remote's name, or the address of the fork. */
+  /** Name of a remote, or address of the fork. */
   remote: string
-  /** What is followed there: the branch, or where one may not push the forge's own ref. */
+  /** The ref to pull from: the branch, or the forge's own ref if the person may not push. */
   mergeRef: string
   push: PullRequestPush
 }
@@ -34,7 +34,7 @@ export interface PullBranch {
 const config = async (root: string, key: string) =>
   (await runGit(root, ['config', '--get', key], { goodCodes: [1] })).trim()
 
-/** Whether a branch here is that of the pull request. */
+/** Whether a local branch belongs to the pull request. */
 async function follows(root: string, branch: string | null, pull: PullBranch): Promise<boolean> {
   if (!branch) return false
   const [remote, merge] = await Promise.all([
@@ -62,7 +62,7 @@ async function readDirt(path: string): Promise<{ dirty: boolean; trackedDirty: b
   return { dirty: entries.length > 0, trackedDirty: entries.some(entry => !entry.startsWith('??')) }
 }
 
-/** The worktrees whose pull request has commits that they lack, as far as they were fetched. */
+/** The worktrees that lack fetched commits of their pull request. */
 export async function findWorktreesBehind({
   worktrees,
 }: {
@@ -78,7 +78,7 @@ export async function findWorktreesBehind({
   return behind.flat()
 }
 
-/** Everywhere that the pull request is checked out. */
+/** The checkouts of the pull request, in the project and in worktrees. */
 export async function readPullCheckouts({ cwd, pull }: InPull): Promise<PullRequestCheckout[]> {
   const { root } = await requireRepository(cwd)
   const worktrees = (await readWorktrees(root)).filter(({ path, prunable }) => !prunable && existsSync(path))
@@ -96,7 +96,9 @@ export async function readPullCheckouts({ cwd, pull }: InPull): Promise<PullRequ
   return checkouts.filter(checkout => checkout !== null)
 }
 
-/** Git takes what its own copy of the remote lacks for the person's, to be pushed. */
+/**
+ * Updates the remote-tracking branch. Otherwise git would count the pull request's new commits as local ones that need a push.
+ */
 async function noteRemoteHead(root: string, pull: PullBranch): Promise<void> {
   const { headRef, headSha, mergeRef, remote } = pull
   const remotes = (await runGit(root, ['remote'])).split('\n')
@@ -106,7 +108,7 @@ async function noteRemoteHead(root: string, pull: PullBranch): Promise<void> {
   if (missing) await runGit(root, ['update-ref', known, headSha])
 }
 
-/** A branch here that follows the pull request: one that does already, or a new one. */
+/** Finds or creates a local branch for the pull request. */
 async function prepareBranch(root: string, pull: PullBranch): Promise<string> {
   const sha = await requireCommit(root, pull.headSha)
   await noteRemoteHead(root, pull)
@@ -114,7 +116,7 @@ async function prepareBranch(root: string, pull: PullBranch): Promise<string> {
     () => !pull.headRef.startsWith('-'),
     () => false,
   )
-  // Of another's branch only the name is taken over: "main" of a fork isn't ours.
+  // A local branch of the same name may be unrelated, such as "main" of a fork. Then another name is used.
   const names = [...(isValid ? [pull.headRef] : []), `pull-${pull.number}`]
   for (let n = 2; ; n++) {
     for (const name of names) {
@@ -130,14 +132,14 @@ async function prepareBranch(root: string, pull: PullBranch): Promise<string> {
   }
 }
 
-/** Moves a branch forward that lacks commits of the pull request; one with commits of its own stays. */
+/** Fast-forwards a branch to the pull request's head, unless it has commits of its own. */
 async function fastForward(path: string, sha: string): Promise<void> {
   const [localAhead, remoteAhead] = await countApart(path, 'HEAD', sha)
   if (remoteAhead && !localAhead) await runGit(path, ['merge', '--quiet', '--ff-only', sha], FILES)
 }
 
 export interface CheckOutPull extends InPull {
-  /** The branch from which the person asked, before the commits were fetched. */
+  /** The branch that was checked out when the person asked. */
   from: string | null
 }
 export async function checkOutPull({
@@ -153,7 +155,7 @@ export async function checkOutPull({
   return { branch, headSha: await requireCommit(root, 'HEAD') }
 }
 
-/** In a new folder within `parent`. */
+/** Creates a worktree for the pull request in a new folder within `parent`. */
 export async function addPullWorktree({
   cwd,
   pull,
@@ -179,10 +181,10 @@ export async function addPullWorktree({
 export interface SyncPullCheckout extends InPull {
   path: string
   mode: PullRequestSyncMode
-  /** Those that a reset may throw away; undefined for any. */
+  /** How many local commits the person agreed to discard; any number when undefined. */
   localAhead?: number
 }
-/** Looked at again right before: the person, or an agent, may have worked there since the page last asked. */
+/** Reads the checkout's state again, because the person or an agent may have worked there since. */
 async function requireCheckout({ cwd, pull }: InPull, path: string): Promise<PullRequestCheckout> {
   const checkout = (await readPullCheckouts({ cwd, pull })).find(known => known.path === path)
   if (!checkout) throw new GitError(`Pull request #${pull.number} is no longer checked out in ${path}.`)
@@ -202,7 +204,7 @@ export async function syncPullCheckout(
   await noteRemoteHead(path, pull)
   const tell = (outcome: PullRequestSyncOutcome) => ({ outcome, previousSha })
   if (!remoteAhead && (mode !== 'reset' || !localAhead)) return tell({ kind: 'upToDate' })
-  // New files are in nobody's way unless the pull request has them too; then git itself refuses.
+  // Untracked files don't prevent a fast-forward; git refuses if the pull request has a file of the same name.
   if (mode === 'fastForward' ? trackedDirty : dirty) return tell({ kind: 'dirty' })
   switch (mode) {
     case 'fastForward':
@@ -212,7 +214,7 @@ export async function syncPullCheckout(
     case 'rebase':
       await requireNoSettledMerge(path, [sha], 'Merge in a terminal instead.')
       try {
-        // There was nothing to put aside a moment ago. What an agent writes just now stays where it is.
+        // The checkout was clean a moment ago. Without autostash, git refuses if an agent has written something since.
         await runGit(path, ['-c', 'rebase.autoStash=false', 'rebase', '--quiet', sha], FILES)
       } catch (error) {
         await takeBackBegun(await requireRepository(path))
@@ -224,10 +226,10 @@ export async function syncPullCheckout(
       }
       return tell({ kind: 'updated', commits: remoteAhead })
     case 'reset':
-      // One more was made since the person was asked.
+      // There are more local commits than the person agreed to discard.
       if (localAhead !== (request.localAhead ?? localAhead))
         return tell({ kind: 'notFastForward', localAhead, remoteAhead })
-      // Nothing was changed here a moment ago. What an agent writes just now stays.
+      // `--keep` refuses to overwrite what an agent has written since the check.
       await runGit(path, ['reset', '--quiet', '--keep', sha], FILES)
       return tell({ kind: 'reset', discarded: localAhead })
   }
@@ -236,7 +238,7 @@ export async function syncPullCheckout(
 export interface ForcePushPull extends InPull {
   path: string
   expectedHeadSha: string
-  /** Those that may be published; undefined for any. */
+  /** How many local commits the person agreed to publish; any number when undefined. */
   localAhead?: number
   login: GitLogin | null
 }

@@ -25,8 +25,7 @@ const HUNK = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/
 const rangeOf = (start = '0', count = '1') => ({ start: Number(start), count: Number(count) })
 
 /**
- * The changes in parts that can belong to different subjects. A part is named after its text, so that it has the same name
- * after others were pushed.
+ * Splits the changes into chunks that can be grouped. A chunk's id is a hash of its text, so that it stays the same after a push.
  */
 export async function readPullChunks({ cwd, baseSha, headSha }: Range): Promise<PullChunks> {
   const { root } = await requireRepository(cwd)

@@ -11,9 +11,9 @@ import { type GitLogin, runAtForge } from './network.ts'
 export interface RepositoryRemotes {
   root: string
   remotes: { name: string; url: string }[]
-  /** Null when none is checked out. */
+  /** Null when HEAD is detached. */
   branch: string | null
-  /** Where that branch comes from. */
+  /** The remote of that branch. */
   branchRemote: string | null
 }
 const readConfig = async (cwd: string, key: string) =>
@@ -33,24 +33,24 @@ export async function readForgeRemotes({ cwd }: { cwd: string }): Promise<Reposi
   return { root, remotes, branch, branchRemote }
 }
 
-/** Where a pull request's head and base are found, and what git calls them here. */
+/** Where to fetch a pull request's head and base. */
 export interface PullHead {
-  /** By which it can be stopped. */
+  /** Name by which the fetch can be stopped. */
   place: string
   cwd: string
   number: number
   headSha: string
-  /** The last commit of the branch that it goes to; unknown at some forges. */
+  /** The target branch's last commit; some forges don't give it. */
   baseSha: string | null
   baseRef: string
   remote: string
-  /** A ref of that remote; null when the head is only found in its own repository. */
+  /** A ref on that remote; null when only the fork has the head. */
   pullRef: string | null
-  /** Where the forge keeps what a merge gives, with the head behind it. */
+  /** The forge's ref of the merge result, whose history contains the head. */
   mergeRef: string | null
   headUrl: string | null
   headRef: string
-  /** The same repository by the address that the account's token opens. */
+  /** The repository's web address, which works with the account's token. */
   webUrl: string
   login: GitLogin | null
 }
@@ -63,12 +63,12 @@ const FETCH = [
   '--no-tags',
   '--no-write-fetch-head',
   '--no-recurse-submodules',
-  // Tidying up can wait for the person's own next fetch.
+  // Maintenance may delay the fetch, and can wait for the person's own next one.
   '--no-auto-maintenance',
   '--',
 ]
 
-/** Brings a head while the forge is still being asked about it. */
+/** Fetches a head in advance, while the forge is still asked about the pull request. */
 export async function fetchPullRef({
   cwd,
   number,
@@ -80,7 +80,7 @@ export async function fetchPullRef({
   return null
 }
 
-/** Fetches what isn't here yet, and tells the commits that were found. */
+/** Fetches missing commits, and returns the ids of head and base. */
 export async function fetchPull(pull: PullHead): Promise<{ headSha: string; baseSha: string }> {
   const { baseSha: base, cwd, headSha: head, number, login } = pull
   const find = () => Promise.all([head, base ?? ''].map(sha => findCommit(cwd, sha)))
@@ -92,7 +92,7 @@ export async function fetchPull(pull: PullHead): Promise<{ headSha: string; base
     baseSha ??= (await findCommit(cwd, baseRefHere(number))) ?? headSha
   }
   if (!headSha || !baseSha) throw new Error(`The commits of pull request #${number} can't be found.`)
-  // Git tidies up what no ref holds. Nobody needs to wait for it.
+  // Keeps the head from git's garbage collection. Nobody needs to wait for that.
   runGit(cwd, ['update-ref', pullRefHere(number), headSha]).catch(() => {})
   return { headSha, baseSha }
 }
@@ -102,7 +102,7 @@ async function fetchMissing(pull: PullHead, login: GitLogin | null): Promise<voi
     try {
       await runAtForge(cwd, [...FETCH, from, ...refs], login)
     } catch (error) {
-      // The person's key may be locked, or not be on this machine.
+      // The person's SSH key may be locked or missing, so the web address is tried with the token.
       const isLocked = /publickey|Host key|read from remote/.test((error as GitError).output ?? '')
       if (!login || from !== remote || !isLocked) throw error
       await runAtForge(cwd, [...FETCH, pull.webUrl, ...refs], login)
@@ -112,17 +112,17 @@ async function fetchMissing(pull: PullHead, login: GitLogin | null): Promise<voi
   const head = `:${pullRefHere(number)}`
   if (pullRef) {
     await fetch(remote, [`+${pullRef}${head}`, base]).catch(async (error: Error) => {
-      // The branch that it went to may be gone after the merge.
+      // The target branch may be deleted after the merge.
       if (!/couldn't find remote ref refs\/heads/.test(error.message)) throw error
       await fetch(remote, [`+${pullRef}${head}`])
     })
     return
   }
   await fetch(remote, [base])
-  // After the merge its branch may be gone, and its commits are in the base.
+  // After the merge the branch may be deleted, but the target contains its commits.
   if (await findCommit(cwd, pull.headSha)) return
   await fetch(headUrl ?? remote, [`+refs/heads/${headRef}${head}`]).catch(async (error: Error) => {
-    // After a squash they aren't.
+    // After a squash merge the target lacks them, and only the merge ref leads to them.
     if (!pull.mergeRef) throw error
     await fetch(remote, [`+${pull.mergeRef}${head}`]).catch(() => {})
     if (!(await findCommit(cwd, pull.headSha))) throw error
@@ -138,7 +138,7 @@ export const readPullDiff = ({ cwd, baseSha, headSha }: Range): Promise<GitRefDi
   readRefDiff({ cwd, base: baseSha, head: headSha, mergeBase: true })
 
 const MAX_COMMITS = 250
-/** Oldest first, as a conversation is read. */
+/** Oldest first. */
 export async function readPullCommits({ cwd, baseSha, headSha }: Range): Promise<PullRequestCommit[]> {
   const commits = await readLog(cwd, [headSha, `^${baseSha}`], MAX_COMMITS)
   return commits.toReversed().map(commit => ({
@@ -152,18 +152,18 @@ export async function readPullCommits({ cwd, baseSha, headSha }: Range): Promise
   }))
 }
 
-/** What a forge's diff shows of a file. */
+/** The part of a file that a forge's diff shows. */
 export interface ShownFile {
   previousPath: string | null
   hunks: {
     oldStart: number
     newStart: number
-    /** One sign a line: "+", "-" or a blank. */
+    /** A character for each line: "+", "-" or a blank. */
     marks: string
   }[]
 }
 
-/** The lines of each changed file that a forge's diff shows: comments stand on no others. */
+/** The lines of each file that the forge's diff shows, because comments are allowed only there. */
 export async function readShownLines({ cwd, baseSha, headSha }: Range): Promise<Record<string, ShownFile>> {
   const { root } = await requireRepository(cwd)
   const common = (await runGit(root, ['merge-base', baseSha, headSha], { goodCodes: [1] })).trim() || baseSha
@@ -189,7 +189,7 @@ export async function readShownLines({ cwd, baseSha, headSha }: Range): Promise<
 }
 
 export type LineMoves = Record<string, { start: number; was: number; now: number }[]>
-/** What was changed in each file, or in one, from one head to a later one; null when the earlier is gone. */
+/** How lines moved in each file between two heads; null when the older one isn't here any more. */
 export async function readLineMoves({
   cwd,
   from,
@@ -199,7 +199,7 @@ export async function readLineMoves({
   cwd: string
   from: string
   to: string
-  /** Renamed since, it has lost all its lines. */
+  /** Only this file. If it was renamed since, all of its lines count as deleted. */
   path?: string
 }): Promise<LineMoves | null> {
   const [before, after] = await Promise.all([findCommit(cwd, from), findCommit(cwd, to)])

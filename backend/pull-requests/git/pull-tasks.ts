@@ -30,7 +30,7 @@ const stoppable =
   (request: R): Promise<T> =>
     whileStoppable(request.place, () => fetch(request))
 
-/** What the git process does for pull requests. Only what changes files waits for others; the network makes nobody wait. */
+/** Tasks of the git process for pull requests. Only those that change files take the checkout's lock. */
 export const pullTasks = {
   addPullWorktree,
   checkOutPull: (request: CheckOutPull) => runAlone(request.cwd, () => checkOutPull(request)),

@@ -50,11 +50,11 @@ import type {
 const PAGE = 100
 const MOST_CHANGES = 2000
 const FRESH_MS = 5 * 60_000
-/** A merge is only begun by the answer. */
+/** A merge continues after the forge has answered, so its state is polled. */
 const MERGE_LOOKS = 30
 const MERGE_LOOK_MS = 1000
 const NOBODY = '00000000-0000-0000-0000-000000000000'
-/** Whom the forge takes for anybody without a sign-in. */
+/** The user id that the forge reports for requests without a valid login. */
 const ANONYMOUS = 'aaaaaaaa-aaaa-aaaa-aaaa-aaaaaaaaaaaa'
 const VOTES = { approve: 10, requestChanges: -5 }
 
@@ -63,7 +63,7 @@ interface Viewer {
   login: string
   name: string | null
 }
-/** People copy the address of their organization as well as its name. */
+/** People may type the organization's address instead of its name. */
 const toOrganization = (typed: string) =>
   typed
     .trim()
@@ -81,7 +81,7 @@ function toPlace({ path, side, line, startLine }: PlacedComment) {
     : { filePath, rightFileStart: start, rightFileEnd: end }
 }
 
-/** Azure DevOps, whose repositories lie in projects of an organization. */
+/** Azure DevOps. Its repositories belong to projects, and those to an organization. */
 export function createAzureDevOps(origin: ForgeRef, token: string, organization = ''): Forge {
   const web = webBase(origin)
   const http = new ForgeHttp({
@@ -89,11 +89,11 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
     base: web,
     headers: {
       Authorization: `Basic ${Buffer.from(`:${token}`).toString('base64')}`,
-      // Else it answers a refused token with a page to sign in at.
+      // Without this header a refused token gets a sign-in page instead of an error.
       'X-TFS-FedAuthRedirect': 'Suppress',
     },
   })
-  /** Every question names the version of the interface that it means. */
+  /** Adds the API version, which every request needs. */
   function ask<T>(
     path: string,
     query: Record<string, string | number> = {},
@@ -137,7 +137,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
   const readPull = (repo: string, number: number) => ask<PullRecord>(pullPath(repo, number))
 
   const kept = new Map<string, { readAt: number; value: Promise<unknown> }>()
-  /** For what hardly ever changes. */
+  /** Caches answers that hardly ever change. */
   function once<T>(key: string, read: () => Promise<T>): Promise<T> {
     const known = kept.get(key)
     if (known && Date.now() - known.readAt < FRESH_MS) return known.value as Promise<T>
@@ -147,7 +147,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
     return value
   }
   const readRepo = (repo: string) => once(`repo ${repo}`, () => ask<RepositoryRecord>(partsOf(repo).repo))
-  /** A person has an id of their own in each organization. */
+  /** A person has a different id in each organization. */
   const viewer = (org: string): Promise<Viewer> =>
     once(`viewer ${org}`, async () => {
       const { authenticatedUser: user } = await ask<ConnectionRecord>(`${org}/_apis/connectionData`, {
@@ -184,7 +184,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
       const fits: Record<PullRequestFilter, (pull: PullRecord) => boolean> = {
         reviewRequested: ({ reviewers = [] }) =>
           reviewers.some(reviewer => reviewer.id === id && !reviewer.vote && !reviewer.hasDeclined),
-        // Nobody is assigned there.
+        // Azure DevOps has no assignees.
         assigned: () => false,
         yours: ({ createdBy }) => createdBy?.id === id,
         allOpen: () => true,
@@ -208,7 +208,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
     const [record, repo, policies, threads] = await Promise.all([
       readPull(repoName, number),
       readRepo(repoName),
-      // Without them the rest still tells enough.
+      // Policies and threads are optional: without them the facts are still useful.
       readPolicies(repoName, number).catch(() => []),
       readCommentThreads(repoName, number).catch(() => []),
     ])
@@ -266,7 +266,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
         mergedBy: summary.merged ? nameOf(record.closedBy) : null,
       },
       rights: {
-        // Whether one may isn't told: the forge itself decides then.
+        // The API doesn't say what the person may do. The forge refuses it if necessary.
         push: true,
         pushHead: !fork,
         update: true,
@@ -311,13 +311,13 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
     if (now.status === 'active')
       throw new ForgeError('failed', 'Azure DevOps is still merging it. Refresh in a moment.')
   }
-  /** It can't be told which head is meant. */
+  /** The API takes no expected commit for auto-merge, so it is compared here. */
   async function requireHead(repo: string, number: number, headSha: string): Promise<void> {
     if ((await readPull(repo, number)).lastMergeSourceCommit?.commitId !== headSha)
       throw new ForgeError('failed', 'It has new commits.')
   }
 
-  /** Opens a thread at a line, as the diff of that commit shows it. */
+  /** Opens threads at lines of the diff that belongs to `commitId`. */
   async function commentOnLines(
     repo: string,
     number: number,
@@ -348,7 +348,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
           threadContext,
           pullRequestThreadContext: {
             ...(change?.changeTrackingId && { changeTrackingId: change.changeTrackingId }),
-            // Both the same: what the whole pull request changed until then.
+            // The same iteration twice means all changes of the pull request up to then.
             iterationContext: { firstComparingIteration: id, secondComparingIteration: id },
           },
         }
@@ -364,7 +364,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
     for (const { id, comments } of threads)
       await send('DELETE', `${path}/threads/${id}/comments/${comments?.[0]?.id ?? 1}`).catch(() => {})
   }
-  /** Without a state: an open thread may hold up the merge, and nobody could close it here. */
+  /** Posts a comment without a thread status: an active thread may block the merge, and can't be resolved in Orvo. */
   const say = (path: string, content: string) =>
     send<ThreadRecord>('POST', `${path}/threads`, {
       comments: [{ parentCommentId: 0, content, commentType: 'text' }],
@@ -384,7 +384,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
     }
   }
 
-  /** Who can be asked: those of the project's usual team. */
+  /** Possible reviewers: the members of the project's default team. */
   const readPeople = (repo: string): Promise<PersonRecord[]> =>
     once(`people ${repo}`, async () => {
       const project = `${partsOf(repo).org}/_apis/projects/${(await readRepo(repo)).project?.id}`
@@ -443,7 +443,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
             ...(title !== undefined && { title }),
             ...(body !== undefined && { description: body }),
           })
-        // It takes no other change together with this.
+        // The API accepts a new target branch only in a request of its own.
         if (base !== undefined) await update({ targetRefName: `refs/heads/${base}` })
         break
       }
@@ -522,7 +522,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
       if (ownOrg === '/') throw new ForgeError('notFound', 'Azure DevOps has no organization without a name.')
       kept.delete(`viewer ${ownOrg}`)
       const { login, name } = await viewer(ownOrg)
-      // Any token tells whose it is; only one that may read code is of use here.
+      // Any token gives its owner; this checks that it can also read code.
       await listRepositories(ownOrg).catch((error: ForgeError) => {
         if (error.kind !== 'unauthorized') throw error
         throw new ForgeError('insufficientScopes', 'Its token may not read code.')
@@ -603,7 +603,7 @@ export function createAzureDevOps(origin: ForgeRef, token: string, organization 
         $top: 20,
       })
       const isFork = headRepo.toLowerCase() !== repo.toLowerCase()
-      // Branches of several forks may have the same name.
+      // Forks may have branches with the same name.
       const forkId = isFork && pulls.length ? (await readRepo(headRepo)).id : undefined
       const own = pulls.filter(({ forkSource }) => forkSource?.repository?.id === forkId)
       const found = own.find(({ status }) => status === 'active') ?? own[0]

@@ -19,7 +19,7 @@ import type {
   ThreadRecord,
 } from './records.ts'
 
-/** People are told apart by their address. Their pictures are shown only to who is signed in there. */
+/** The unique name, usually an email address, identifies a person. Their avatars need a login and can't be shown. */
 export const nameOf = (person: PersonRecord | null | undefined): string | null =>
   (person?.isContainer ? person.displayName : person?.uniqueName) || person?.displayName || null
 export const branchOf = (ref = '') => ref.replace(/^refs\/heads\//, '')
@@ -43,7 +43,7 @@ export const readSummary = (
   authorLogin: nameOf(record.createdBy),
   authorAvatarUrl: null,
   labels: (record.labels ?? []).flatMap(({ name }) => (name ? { name, color: '' } : [])),
-  // When it last changed is told by its threads alone.
+  // The record has no time of the last change; only the threads do.
   updatedAt: toTime(record.closedDate ?? record.creationDate ?? 0),
   htmlUrl,
   repoFullName,
@@ -53,19 +53,19 @@ export const readSummary = (
   mergeable: record.mergeStatus === 'succeeded' ? true : record.mergeStatus === 'conflicts' ? false : null,
 })
 
-/** Kinds of policies have the same ids everywhere. */
+/** Ids of policy types, which are the same in all organizations. */
 const MERGE_STRATEGY = 'fa4e907d-c16b-4a4c-9dfa-4916e5d171ab'
 const BUILD = '0609b952-1397-4640-95ec-e00a01b2c241'
 const STATUS = 'cbdc66da-9728-4af8-aada-9a5a32e4a226'
 const isOfKind = ({ configuration }: PolicyRecord, kind: string) => configuration?.type?.id === kind
 
-/** How the forge calls what the branch allows. */
+/** The forge's names of the merge methods that the branch allows. */
 export function readStrategies(policies: readonly PolicyRecord[]): Partial<Record<MergeMethod, string>> {
   const rules = policies.filter(policy => isOfKind(policy, MERGE_STRATEGY))
   const allows = (setting: string) =>
     rules.every(({ configuration }) => {
       const { useSquashMerge, ...settings } = configuration?.settings ?? {}
-      // Older rules know only these two ways.
+      // Older policies have only this setting.
       if (
         typeof useSquashMerge === 'boolean' &&
         !Object.keys(settings).some(name => name.startsWith('allow'))
@@ -95,7 +95,7 @@ const POLICIES: Partial<Record<string, CheckConclusion>> = {
   rejected: 'failure',
   broken: 'error',
 }
-/** Builds and other services that a branch waits for; what people owe it isn't a check. */
+/** Checks from build and status policies. Policies about people, such as required reviewers, aren't checks. */
 export function readPolicyChecks(policies: readonly PolicyRecord[], project: string): CheckRun[] {
   return policies.flatMap(policy => {
     const { status = '', configuration, context, evaluationId } = policy
@@ -127,7 +127,7 @@ const STATES: Partial<Record<string, CheckConclusion>> = {
   failed: 'failure',
   error: 'error',
 }
-/** The last word of each. */
+/** The latest status of each check. */
 export function readStatusChecks(records: readonly StatusRecord[]): CheckRun[] {
   const last = new Map<string, StatusRecord>()
   for (const record of records.toSorted((a, b) => (a.id ?? 0) - (b.id ?? 0))) {
@@ -151,7 +151,7 @@ export function readStatusChecks(records: readonly StatusRecord[]): CheckRun[] {
   })
 }
 
-/** Comments are counted within their thread. */
+/** Comment ids are unique only within their thread. */
 export const toCommentId = (thread: number, comment: number) => `${thread}-${comment}`
 export function readCommentId(id: string | number): { thread: string; comment: string } {
   const [thread = '', comment = '1'] = String(id).split('-')
@@ -201,7 +201,7 @@ export function readThreads(
 }
 
 type Event = Partial<PullRequestTimelineItem>
-/** What the forge tells in threads of its own, by names that never change; its sentences do. */
+/** Reads an event from a system thread. Its property names are stable, while its text may change. */
 function readEvent({ properties = {}, identities = {} }: ThreadRecord): Event | null {
   const valueOf = (name: string) => String(properties[name]?.$value ?? '')
   const personOf = (name: string) => nameOf(identities[valueOf(name)]) ?? undefined

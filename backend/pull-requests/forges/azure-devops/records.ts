@@ -1,13 +1,13 @@
-// What Azure DevOps answers, as far as it is read. Any field may be missing.
+// Answers of Azure DevOps, with the fields that are used. Any of them may be missing.
 
 export interface PersonRecord {
   id?: string
   displayName?: string
-  /** An address for people; for teams a name that nobody reads. */
+  /** An email address for people; an unreadable name for teams. */
   uniqueName?: string
   isContainer?: boolean
 }
-/** Who a token belongs to, in the words of another part of the forge. */
+/** The owner of a token. */
 export interface ConnectionRecord {
   authenticatedUser?: {
     id?: string
@@ -23,7 +23,7 @@ export interface RepositoryRecord {
   id: string
   name: string
   project?: { id?: string; name?: string; visibility?: string; lastUpdateTime?: string }
-  /** With "refs/heads/". */
+  /** Begins with "refs/heads/". */
   defaultBranch?: string
   isDisabled?: boolean
 }
@@ -59,7 +59,7 @@ export interface PullRecord {
   repository?: RepositoryRecord
 }
 export interface CommentRecord {
-  /** Counted anew in each thread. */
+  /** Unique only within the thread. */
   id: number
   parentCommentId?: number
   author?: PersonRecord
@@ -78,7 +78,7 @@ export interface ThreadRecord {
   publishedDate?: string
   lastUpdatedDate?: string
   isDeleted?: boolean
-  /** Of what the forge itself tells. */
+  /** Details of an event, in threads that the forge writes itself. */
   properties?: Record<string, { $value?: string | number } | undefined>
   identities?: Record<string, PersonRecord>
   threadContext?: {
@@ -90,7 +90,7 @@ export interface ThreadRecord {
   } | null
   pullRequestThreadContext?: { iterationContext?: { secondComparingIteration?: number } } | null
 }
-/** What one push brought. */
+/** The state of a pull request after a push. */
 export interface IterationRecord {
   id: number
   sourceRefCommit?: CommitEnd
@@ -104,7 +104,7 @@ export interface CommitRecord {
   comment?: string
   author?: { name?: string; date?: string }
 }
-/** What a branch asks of a pull request, and how that stands. */
+/** A rule of the target branch, and whether the pull request meets it. */
 export interface PolicyRecord {
   evaluationId?: string
   status?: 'queued' | 'running' | 'approved' | 'rejected' | 'notApplicable' | 'broken'

@@ -37,7 +37,7 @@ import type {
 } from './records.ts'
 
 const PAGE = 50
-/** A long merge is only begun by the answer. */
+/** A long merge continues after the answer, so its state is polled. */
 const MERGE_LOOKS = 30
 const MERGE_LOOK_MS = 1000
 
@@ -47,7 +47,6 @@ const toInline = ({ path, side, line, startLine }: PlacedComment) => ({
   ...(startLine && startLine < line && { [side === 'LEFT' ? 'start_from' : 'start_to']: startLine }),
 })
 
-/** Bitbucket's public host. */
 export function createBitbucket(origin: ForgeRef, token: string, username = ''): Forge {
   const web = webBase(origin)
   const http = new ForgeHttp({
@@ -82,7 +81,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
       reviewRequested: ({ participants = [], reviewers = [] }) =>
         reviewers.some(reviewer => reviewer.uuid === uuid) &&
         !participants.some(one => one.state && one.user?.uuid === uuid),
-      // Nobody is assigned at Bitbucket.
+      // Bitbucket has no assignees.
       assigned: () => false,
       yours: ({ author }) => author?.uuid === uuid,
       allOpen: () => true,
@@ -121,7 +120,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
         additions: 0,
         deletions: 0,
         changedFiles: 0,
-        // Bitbucket only tells when it is asked to merge.
+        // Bitbucket reports conflicts only when it is asked to merge.
         mergeable: isOpen ? true : null,
         mergeableState: summary.draft ? 'draft' : isOpen ? 'clean' : 'unknown',
         requestedReviewers: (record.reviewers ?? [])
@@ -137,7 +136,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
         mergedBy: summary.merged ? nameOf(record.closed_by) : null,
       },
       rights: {
-        // Whether one may isn't told either.
+        // The API doesn't say what the person may do.
         push: true,
         pushHead: !isFork,
         update: true,
@@ -160,7 +159,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
   async function merge(repo: string, number: number, request: PullRequestMergeRequest): Promise<void> {
     const { method, commitTitle, commitMessage, headSha, deleteBranch } = request
     const head = (await readPull(repo, number)).source?.commit?.hash ?? ''
-    // Their ids may be told in part.
+    // Bitbucket may shorten commit ids.
     if (!headSha.startsWith(head)) throw new ForgeError('failed', 'It has new commits.')
     const message = [commitTitle, commitMessage].filter(Boolean).join('\n\n')
     const { headers } = await http.send(`${pullPath(repo, number)}/merge`, {
@@ -180,7 +179,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
     }
   }
 
-  /** Comments are sent one by one: what was sent is taken back when a later one is refused. */
+  /** Sends a review's comments one by one. If one is refused, those sent before are deleted. */
   async function submitReview(repo: string, number: number, review: PlacedReview): Promise<void> {
     const path = pullPath(repo, number)
     const sent: number[] = []
@@ -201,7 +200,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
     }
   }
 
-  /** Who can be asked, as far as the repository has named them. */
+  /** Possible reviewers: the repository's default reviewers. */
   const readPeople = async (repo: string) => {
     const path = `/repositories/${repo}/effective-default-reviewers`
     return (await readAll<{ user?: AccountRecord }>(path).catch(() => [])).flatMap(({ user }) => user ?? [])
@@ -209,7 +208,7 @@ export function createBitbucket(origin: ForgeRef, token: string, username = ''):
 
   async function change(repo: string, number: number, wanted: PullRequestChange): Promise<ChangeResult> {
     const path = pullPath(repo, number)
-    /** Its title must always be told. */
+    /** Every update has to include the title. */
     const update = async (body: object) => {
       const { title } = await readPull(repo, number)
       await http.ask(path, { method: 'PUT', body: { title, ...body } })

@@ -46,7 +46,7 @@ export const readSummary = (record: PullRecord, repoFullName: string): PullReque
   commentsCount: record.comment_count,
 })
 
-/** By the words for merge strategies; those that we have no word for are chosen on the forge's page. */
+/** Bitbucket's merge strategies. Those without a counterpart here can only be chosen on its website. */
 export const STRATEGIES: Record<MergeMethod, string> = {
   merge: 'merge_commit',
   squash: 'squash',
@@ -68,7 +68,7 @@ const readComment = (record: CommentRecord): ReviewComment => ({
   createdAt: toTime(record.created_on),
   htmlUrl: webAddress(record.links?.html?.href) ?? '',
 })
-/** Answers name the comment that they answer, which may itself be an answer. */
+/** Groups comments into threads. A reply names the comment it answers, which may be a reply itself. */
 export function readThreads(records: readonly CommentRecord[]): ReviewThread[] {
   const threads = new Map<number, ReviewThread>()
   for (const record of records.toSorted((a, b) => a.id - b.id)) {

@@ -1,4 +1,4 @@
-// What Bitbucket answers, as far as it is read. Any field may be missing.
+// Answers of Bitbucket, with the fields that are used. Any of them may be missing.
 
 interface Link {
   href?: string

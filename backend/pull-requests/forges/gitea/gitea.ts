@@ -36,7 +36,7 @@ import type {
   UserRecord,
 } from './records.ts'
 
-/** More than this no server gives at once, unless it is set up so. */
+/** The largest page that servers allow by default. */
 const PAGE = 50
 const VERDICTS: Record<ReviewVerdict, string> = {
   comment: 'COMMENT',
@@ -50,7 +50,7 @@ const toReviewComment = ({ path, side, line, body }: PlacedComment) => ({
   ...(side === 'LEFT' ? { old_position: line } : { new_position: line }),
 })
 
-/** Gitea and Forgejo, which speak alike. */
+/** Gitea and Forgejo, which have the same API. */
 export function createGitea(origin: ForgeRef, token: string): Forge {
   const web = webBase(origin)
   const http = new ForgeHttp({ origin, base: `${web}/api/v1`, headers: { Authorization: `token ${token}` } })
@@ -72,13 +72,13 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
     const { login } = await viewer()
     const isMe = (people: readonly UserRecord[] | null | undefined) =>
       (people ?? []).some(person => person.login === login)
-    // Whoever has reviewed stays among the requested reviewers: only the search knows who still waits.
+    // Reviewers remain in `requested_reviewers` after their review, so only the search tells who still has to review.
     const fits: Record<Exclude<PullRequestFilter, 'reviewRequested'>, (pull: PullRecord) => boolean> = {
       assigned: pull => isMe(pull.assignees),
       yours: pull => pull.user?.login === login,
       allOpen: () => true,
     }
-    // What concerns the person is one question for all projects.
+    // Searches find the person's pull requests in all repositories, so each is made once.
     const searches: Record<Exclude<PullRequestFilter, 'allOpen'>, string> = {
       reviewRequested: 'review_requested',
       assigned: 'assigned',
@@ -104,7 +104,7 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
           const isHere = ({ repository }: PullRecord) =>
             repository?.full_name?.toLowerCase() === repoFullName.toLowerCase()
           const found = (await search(filter)).filter(isHere)
-          // The list tells more of each.
+          // Records of the list have more fields than those of a search.
           lists[filter] = toList(found.map(one => all?.find(({ number }) => number === one.number) ?? one))
         }
       }
@@ -133,7 +133,7 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
     ])
     const { head, base } = record
     const headSha = head?.sha ?? ''
-    // Without a status the rest still tells enough.
+    // Checks are optional: without them the facts are still useful.
     const checks = await readStatuses(repoName, headSha).catch(() => [])
     const requested = readAwaited(record, reviews)
     const summary = readSummary(record, repoName)
@@ -304,7 +304,7 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
         await submitReview(repo, number, 'comment', null, [wanted.comment], wanted.commitId)
         break
       case 'reply': {
-        // An answer is another comment at the same line.
+        // The API has no replies: a comment at the same line joins the thread.
         const comments = await readComments(repo, number)
         const first = comments.find(({ id }) => String(id) === String(wanted.inReplyTo))
         if (!first) throw new ForgeError('notFound', 'This thread is gone. Refresh to see what is left.')
@@ -402,7 +402,7 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
       }
     },
     async findForBranch(repo, headRepo, branch) {
-      // There is no question for one branch; the latest hundred hold it in all likelihood.
+      // The API can't filter by branch. The latest hundred pull requests most likely include it.
       const path = `/repos/${repo}/pulls?state=all&sort=recentupdate&limit=${PAGE}`
       const pulls = (await http.askPages<PullRecord>(path, 2 * PAGE)).filter(
         ({ head }) =>

@@ -49,7 +49,7 @@ const STATES: Record<string, ReviewState> = {
   REQUEST_CHANGES: 'changesRequested',
   COMMENT: 'commented',
 }
-/** Each reviewer's last word counts. */
+/** The decision from each reviewer's latest review. */
 export function readDecision(reviews: readonly ReviewRecord[], isAsked: boolean): ReviewDecision | null {
   const last = new Map<string, ReviewState>()
   for (const { state = '', user, dismissed } of reviews)
@@ -61,7 +61,7 @@ export function readDecision(reviews: readonly ReviewRecord[], isAsked: boolean)
   return isAsked ? 'reviewRequired' : null
 }
 
-/** Those who were asked and haven't answered since. */
+/** Requested reviewers who haven't reviewed since the request. */
 export function readAwaited({ requested_reviewers: asked }: PullRecord, reviews: readonly ReviewRecord[]) {
   const isAnswer = ({ state, dismissed }: ReviewRecord) =>
     !dismissed && (state === 'APPROVED' || state === 'REQUEST_CHANGES')
@@ -81,7 +81,7 @@ const readComment = (record: ReviewCommentRecord): ReviewComment => ({
   createdAt: toTime(record.created_at),
   htmlUrl: webAddress(record.html_url) ?? '',
 })
-/** Comments that stand at one line are one thread; the forge has no other name for it. */
+/** Groups comments at the same line into a thread, because the forge has no thread ids. */
 export function readThreads(records: readonly ReviewCommentRecord[]): ToldThread[] {
   const threads = new Map<string, ToldThread>()
   for (const record of records.toSorted((a, b) => a.id - b.id)) {
@@ -118,7 +118,7 @@ function readEvent(record: TimelineRecord, reviews: readonly ReviewRecord[]): Ev
       return { kind: 'review', body: body ?? '', state: STATES[review?.state ?? ''] ?? 'commented' }
     }
     case 'label':
-      // Its text says whether the label came.
+      // The event has text if the label was added.
       return {
         kind: body ? 'labeled' : 'unlabeled',
         label: { name: label?.name ?? '', color: label?.color ?? '' },
@@ -184,7 +184,7 @@ const CONCLUSIONS: Record<string, CheckConclusion> = {
   warning: 'neutral',
   skipped: 'skipped',
 }
-/** The last word of each; the newest stand first. */
+/** The latest status of each check. */
 export function readChecks(records: readonly StatusRecord[]): CheckRun[] {
   const last = new Map<string, StatusRecord>()
   for (const record of records.toSorted((a, b) => b.id - a.id))

@@ -1,4 +1,4 @@
-// What Gitea and Forgejo answer, as far as it is read. Any field may be missing.
+// Answers of Gitea and Forgejo, with the fields that are used. Any of them may be missing.
 
 export interface UserRecord {
   id?: number
@@ -32,7 +32,7 @@ export interface BranchRecord {
   sha?: string
   repo?: RepositoryRecord | null
 }
-/** An issue search tells the first part only. */
+/** An issue search returns only the first half of these fields. */
 export interface PullRecord {
   number: number
   title: string
@@ -78,9 +78,9 @@ export interface ReviewCommentRecord {
   id: number
   body?: string
   path: string
-  /** A line of the new file, or none. */
+  /** Line in the new file, or 0. */
   position?: number
-  /** A line of the old one. */
+  /** Line in the old file, or 0. */
   original_position?: number
   commit_id?: string
   user?: UserRecord | null

@@ -18,7 +18,7 @@ import type { CommentRecord, CommitRecord, PullRecord, RepositoryRecord, UserRec
 
 const PAGE = 100
 
-/** Gitee. What its interface leaves open stays on its web page. */
+/** Gitee. What its API doesn't offer is only possible on its website. */
 export function createGitee(origin: ForgeRef, token: string): Forge {
   const web = webBase(origin)
   const http = new ForgeHttp({ origin, base: `${web}/api/v5`, headers: { Authorization: `Bearer ${token}` } })
@@ -46,7 +46,7 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
     const { login } = await viewer()
     const fits: Record<PullRequestFilter, (pull: PullRecord) => boolean> = {
       reviewRequested: ({ assignees }) => (assignees ?? []).some(one => one.login === login && !one.accept),
-      // Who is assigned there reviews.
+      // Gitee's assignees are reviewers.
       assigned: () => false,
       yours: ({ user }) => user?.login === login,
       allOpen: () => true,
@@ -121,7 +121,7 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
 
   async function merge(repo: string, number: number, request: PullRequestMergeRequest): Promise<void> {
     const { method, commitTitle, commitMessage, headSha, deleteBranch } = request
-    // It can't be told which head is meant.
+    // The API takes no expected commit, so it is compared here.
     if ((await readPull(repo, number)).head?.sha !== headSha)
       throw new ForgeError('failed', 'It has new commits.')
     const body = {
@@ -181,7 +181,7 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
       case 'editComment': {
         const comment = `/repos/${repo}/pulls/comments/${wanted.target.id}`
         const { path: file } = await http.ask<CommentRecord>(comment)
-        // We put the name of its file before the words ourselves.
+        // `nameFile` has put the file's name before the text; the forge gets it without.
         const shown = file ? nameFile(file, null, '') : ''
         const body = wanted.body.startsWith(shown) ? wanted.body.slice(shown.length) : wanted.body
         await http.ask(comment, { method: 'PATCH', body: { body } })
@@ -281,7 +281,7 @@ export function createGitee(origin: ForgeRef, token: string): Forge {
       }
     },
     readChecks: () => Promise.resolve([]),
-    // Comments at lines stand in the conversation, with their file.
+    // Line comments are shown in the conversation, with their file.
     readThreads: async () => ({ threads: [], truncated: false, viewerLogin: (await viewer()).login }),
     readViewedFiles: () => Promise.resolve([]),
     async readOptions(repo) {

@@ -29,7 +29,7 @@ export function readSummary(record: PullRecord, repoFullName: string): PullReque
   }
 }
 
-/** Where a comment stands in the changes is counted in a way of its own: its file is told with its words. */
+/** Puts the file's name before a comment's text, because Gitee counts line positions in a way of its own. */
 export const nameFile = (path: string, line: number | null, body: string) =>
   `\`${path}\`${line ? `, line ${line}` : ''}:\n\n${body}`
 export const readComment = (record: CommentRecord): PullRequestTimelineItem => ({
@@ -41,7 +41,7 @@ export const readComment = (record: CommentRecord): PullRequestTimelineItem => (
   createdAt: toTime(record.created_at),
   htmlUrl: webAddress(record.html_url),
 })
-/** It isn't told when that was. */
+/** The API doesn't say when somebody approved. */
 export const readApproval = ({
   accept,
   login,

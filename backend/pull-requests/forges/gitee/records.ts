@@ -1,4 +1,4 @@
-// What Gitee answers, as far as it is read. Any field may be missing.
+// Answers of Gitee, with the fields that are used. Any of them may be missing.
 
 export interface UserRecord {
   id?: number
@@ -7,7 +7,7 @@ export interface UserRecord {
   avatar_url?: string
 }
 export interface ReviewerRecord extends UserRecord {
-  /** Has agreed. */
+  /** Has approved. */
   accept?: boolean
 }
 export interface RepositoryRecord {
@@ -38,7 +38,7 @@ export interface PullRecord {
   merged_at?: string | null
   mergeable?: boolean
   user?: UserRecord | null
-  /** Those who are asked to review it. */
+  /** The requested reviewers. */
   assignees?: ReviewerRecord[] | null
   labels?: { name: string; color?: string }[] | null
   milestone?: { title: string; html_url?: string } | null
@@ -49,7 +49,7 @@ export interface PullRecord {
 export interface CommentRecord {
   id: number
   body?: string
-  /** Only of one that stands in the changes. */
+  /** Only for line comments. */
   path?: string | null
   user?: UserRecord | null
   created_at: string

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { expect, test } from 'vitest'
 import { createGitHub } from './github.ts'
 
-test("a company's older server is asked without what it doesn't know", async () => {
+test("a field that an older server doesn't know is left out of all later requests", async () => {
   const asked: string[] = []
   const pullRequest = {
     id: 'PR_1',

@@ -35,12 +35,12 @@ const SEARCHES: Record<PullRequestFilter, string> = {
   yours: ' author:@me',
   allOpen: '',
 }
-/** More lists in one question take GitHub too long. */
+/** GitHub times out with more lists in one request. */
 const LISTS_AT_ONCE = 12
 const PAGE = 100
 /** Files marked as viewed in one request. */
 const MARKED_AT_ONCE = 50
-/** Enough to read back; the rest is on the forge's page. */
+/** At most this many pages of the conversation are read. */
 const TIMELINE_PAGES = 5
 const VERDICTS: Record<ReviewVerdict, string> = {
   comment: 'COMMENT',
@@ -83,7 +83,7 @@ const toThread = ({ path, side, line, startLine, startSide, body }: ReviewLineCo
   ...(startLine && startLine < line && { startLine, startSide: startSide ?? side }),
 })
 
-/** GitHub, on its public host or a company's own. */
+/** GitHub, on its public host or a company's server. */
 export function createGitHub(origin: ForgeRef, token: string): Forge {
   const base = restBase(origin)
   const http = new ForgeHttp({
@@ -96,7 +96,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     },
   })
   const graphql = isDefaultForgeRef(origin) ? `${base}/graphql` : `${webBase(origin)}/api/graphql`
-  /** What reactions are given to, by kind and id. */
+  /** GraphQL ids of comments, needed for reactions, by kind and REST id. */
   const nodeIds = new Map<string, string>()
 
   function explain({ type = '', message, extensions }: QuestionError): ForgeError {
@@ -109,7 +109,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       return new ForgeError(kind, "GitHub doesn't have this, or your account can't see it.")
     return new ForgeError(kind, message)
   }
-  /** Companies' own servers are older than our questions: what one doesn't know is asked without from then on. */
+  /** Fields that an older company server has refused. Later requests leave them out. */
   const unknownFields = new Set<string>()
   const withoutUnknown = (query: string) =>
     [...unknownFields].reduce(
@@ -117,7 +117,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       query,
     )
 
-  /** Errors come with status 200, often beside the rest of the data. */
+  /** GraphQL errors come with status 200, often together with partial data. */
   async function askWhole<T>(
     query: string,
     variables: object,
@@ -182,7 +182,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       const closed = new Set<number>()
       for (const error of errors) {
         const at = /^repo(\d+)$/.exec(String(error.path?.[0]))?.[1]
-        // Of many, the others can still be read.
+        // With several repositories, the others can still be read.
         if (wanted.length === 1) throw explain(error)
         if (at) closed.add(Number(at))
       }
@@ -213,7 +213,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       if (hasPreviousPage && before && page < TIMELINE_PAGES) continue
       for (const { __typename, id, fullDatabaseId } of items)
         if (__typename === 'IssueComment') nodeIds.set(`issueComment ${fullDatabaseId}`, id!)
-      // GitHub tells of each merge a second time, as its closing.
+      // GitHub adds a "closed" event after each merge.
       const told = items.filter(
         ({ __typename }, i) => __typename !== 'ClosedEvent' || items[i - 1]?.__typename !== 'MergedEvent',
       )
@@ -226,7 +226,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     }
   }
 
-  /** Walks a long list from both ends at once, which takes half as many rounds. */
+  /** Reads a long list from both ends at the same time, which halves the number of requests in a row. */
   async function readBothEnds<T>(question: string, repo: string, number: number, keyOf: (node: T) => string) {
     type Answer = InPull<{ start?: Nodes<T>; end?: Nodes<T> }>
     const fromStart: T[] = []
@@ -242,7 +242,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       before = end?.pageInfo?.startCursor ?? null
       const total = start?.totalCount ?? 0
       if (start?.pageInfo?.hasNextPage && fromStart.length + fromEnd.length < total) continue
-      // Both may have met within a page.
+      // Both ends may have met within a page.
       const known = new Set(fromStart.map(keyOf))
       const nodes = [...fromStart, ...fromEnd.filter(node => !known.has(keyOf(node)))]
       return { nodes, total, viewerLogin: answer.viewer?.login ?? null }
@@ -282,7 +282,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     return nodes.flatMap(({ path, viewerViewedState }) => (viewerViewedState === 'VIEWED' ? path : []))
   }
 
-  /** What a reaction is given to has an id of another kind than comments are named by. */
+  /** Reactions need the GraphQL id, while comments have their REST id here. */
   async function reactionSubject(repo: string, number: number, { kind, id }: ReactionTarget) {
     if (kind === 'pullRequest') return await pullId(repo, number)
     const known = nodeIds.get(`${kind} ${id}`)
@@ -321,7 +321,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
     const body = { merge_method: method, sha: headSha, ...texts }
     await http.ask(`/repos/${repo}/pulls/${number}/merge`, { method: 'PUT', body })
     if (!request.deleteBranch) return {}
-    // In the repository that it comes from: the base may have a branch of the same name.
+    // Deletes the branch in the head's repository, because the base may have one of the same name.
     const from = pull.headRepository
     if (!from || pull.headRefName === from.defaultBranchRef?.name)
       return { headBranchDeleteError: 'It is no branch that can be deleted.' }
@@ -329,7 +329,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       const ref = (pull.headRefName ?? '').split('/').map(encodeURIComponent).join('/')
       await http.ask(`/repos/${from.nameWithOwner}/git/refs/heads/${ref}`, { method: 'DELETE' })
     } catch (error) {
-      // Repositories may delete it themselves.
+      // The repository may delete merged branches itself.
       if (!/Reference does not exist/.test((error as Error).message))
         return { headBranchDeleteError: (error as Error).message }
     }
@@ -355,7 +355,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       await ask(questions.markFilesQuestion(inputs.length, viewed), Object.fromEntries(inputs))
     }
   }
-  /** One request adds, another removes. */
+  /** People are added by one request and removed by another. */
   async function setPeople(path: string, field: string, add: string[], remove: string[]): Promise<void> {
     if (add.length) await http.ask(path, { method: 'POST', body: { [field]: add } })
     if (remove.length) await http.ask(path, { method: 'DELETE', body: { [field]: remove } })
@@ -427,7 +427,7 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       }
       case 'review': {
         const { event, body, comments, commitId } = wanted.submission
-        // The other interface demands a text for some verdicts.
+        // The REST API would require a text for some verdicts.
         await withPull(MUTATIONS.review, {
           event: VERDICTS[event],
           commitOID: commitId,
@@ -499,7 +499,8 @@ export function createGitHub(origin: ForgeRef, token: string): Forge {
       const size = `per_page=${Math.min(limit, PAGE)}`
       if (!query)
         return (await http.ask<RepositoryRecord[]>(`/user/repos?sort=updated&${size}`)).map(toRepository)
-      // Only names: a search in descriptions finds half the world. Other qualifiers in the text are only words.
+      // Searches only names, because descriptions match far too much. Quotes and colons are removed, so that the text contains no
+      // qualifiers.
       const words = query.replaceAll(/[":]/g, ' ').trim()
       const search = encodeURIComponent(`${words} in:name fork:true`)
       const path = `/search/repositories?q=${search}&${size}`

@@ -1,4 +1,4 @@
-// All that we ask GitHub's GraphQL interface. `npm run forge:describe` holds it against the maker's schema.
+// All GraphQL queries for GitHub. `npm run forge:describe` checks them against GitHub's schema.
 
 const PERSON = 'login avatarUrl'
 const REACTIONS = 'reactionGroups { content viewerHasReacted reactors(first: 1) { totalCount } }'
@@ -9,8 +9,8 @@ const SUMMARY = `
   labels(first: 20) { nodes { name color } } statusCheckRollup { state }`
 
 /**
- * One question for any number of lists: `search0`, `search1` … A search finds nothing where the account may not look, and
- * doesn't say so: the repositories themselves do, as `repo0`, `repo1` …
+ * Searches for any number of lists (`search0`, `search1`, …). A search in a repository without access finds nothing and gives no
+ * error, so each repository is read as well (`repo0`, …).
  */
 export function listsQuestion(count: number, repositories: number): string {
   const range = (length: number) => Array.from({ length }, (_, i) => i)
@@ -84,7 +84,7 @@ const REVIEWER =
   'requestedReviewer { ... on User { login } ... on Bot { login } ... on Mannequin { login } ... on Team { teamName: name } }'
 const SOURCE = 'number url repository { nameWithOwner }'
 
-/** The newest part of the conversation; it is walked backwards. */
+/** Reads the conversation backwards from its newest part. */
 export const TIMELINE = `${PULL}, $before: String) {
   viewer { login }
   ${IN_PULL} { ${REACTIONS}
@@ -136,7 +136,7 @@ export const PULL_CHECKS = `query PullChecks(${COMMIT}, $number: Int!) {
 const THREAD = `id path line startLine originalLine diffSide isOutdated isResolved viewerCanResolve viewerCanUnresolve
   comments(first: 50) { nodes { id fullDatabaseId body createdAt url author { ${PERSON} } ${REACTIONS} } }`
 const PAGE = 'totalCount pageInfo { hasNextPage endCursor hasPreviousPage startCursor }'
-/** Both ends at once: half as many rounds for a long list. */
+/** A page from each end of a list. */
 const bothEnds = (list: string, node: string) => `
   start: ${list}(first: 100, after: $after) @include(if: $fromStart) { ${PAGE} nodes { ${node} } }
   end: ${list}(last: 100, before: $before) @include(if: $fromEnd) { ${PAGE} nodes { ${node} } }`
@@ -189,7 +189,7 @@ export const MUTATIONS = {
   unreact: mutation('removeReaction', 'RemoveReaction', REACTIONS),
 }
 
-/** Marks many files in one request, each by a variable of its own. */
+/** Marks many files in one request, with a variable for each. */
 export function markFilesQuestion(count: number, viewed: boolean): string {
   const [name, type] = viewed
     ? ['markFileAsViewed', 'MarkFileAsViewed']

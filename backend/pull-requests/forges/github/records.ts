@@ -1,4 +1,4 @@
-// What GitHub answers, as far as it is read. Self-hosted servers are older: any field may be missing.
+// Answers of GitHub, with the fields that are used. Companies' servers may be older, so any of them may be missing.
 
 export interface Nodes<T> {
   totalCount?: number

@@ -56,7 +56,7 @@ const endOfRange = (path: string, line: PlacedLine) => ({
   ...(line.mark !== '-' && { new_line: line.newLine }),
 })
 
-/** GitLab, on its public host or one's own. */
+/** GitLab, on its public host or a self-hosted server. */
 export function createGitLab(origin: ForgeRef, token: string): Forge {
   const web = webBase(origin)
   const headers = { Authorization: `Bearer ${token}` }
@@ -96,7 +96,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
           most,
         )
       ).map(readSummary)
-    // What concerns the person is one question for all projects.
+    // These searches cover all projects, so each is made once.
     const shared = new Map<string, ReturnType<typeof read>>()
     const readOwn = (filter: keyof typeof who) => {
       const found = shared.get(filter) ?? read('', who[filter])
@@ -122,7 +122,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     const [record, project, approvals] = await Promise.all([
       readRequest(repo, number),
       readProject(repo),
-      // Only the paid editions may need some; all tell who approved.
+      // Required approvals are a paid feature, but every edition lists who has approved.
       http.ask<Approvals>(`${requestPath(repo, number)}/approvals`).catch((): Approvals => ({})),
     ])
     const summary = { ...readSummary(record), repoFullName: project.path_with_namespace }
@@ -190,7 +190,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     const path = requestPath(repo, number)
     const [record, notes, commits, labels, { username }] = await Promise.all([
       readRequest(repo, number),
-      // The newest first, so that a very long talk is cut at its beginning.
+      // Newest first, so that a very long conversation is cut at its beginning.
       http.askPages<NoteRecord>(`${path}/notes?per_page=${PAGE}&sort=desc`, MOST_NOTES),
       http.askPages<CommitRecord>(`${path}/commits?per_page=${PAGE}`, 250),
       http.askPages<LabelEventRecord>(`${path}/resource_label_events?per_page=${PAGE}`, PAGE).catch(() => []),
@@ -222,7 +222,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     return found.id
   }
 
-  /** Both files count a line that neither changed; GitLab wants to know both numbers. */
+  /** For an unchanged line GitLab needs its number in both files. */
   function toPosition(record: RequestRecord, comment: PlacedComment) {
     const { path, previousPath, side, line, at, startsAt } = comment
     const place = at ?? { mark: side === 'LEFT' ? '-' : '+', oldLine: line, newLine: line }
@@ -237,7 +237,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     }
   }
 
-  /** Everything is written as drafts and published together: a review is there whole or not at all. */
+  /** Creates the comments as drafts and publishes them together, so that a failure leaves no part of the review. */
   async function submitReview(repo: string, number: number, review: PlacedReview): Promise<void> {
     const path = requestPath(repo, number)
     const { event, body, comments, commitId } = review
@@ -280,7 +280,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     const kept = (record[kind] ?? []).filter(({ username }) => !remove.includes(username))
     const ids = [...new Set([...kept.map(({ id }) => id), ...(await userIds(add))])]
     const field = kind === 'assignees' ? 'assignee_ids' : 'reviewer_ids'
-    // An empty list is read as none given; a nought clears it.
+    // GitLab ignores an empty list; [0] clears the field.
     const body = { [field]: ids.length ? ids : [0] }
     await http.ask(requestPath(repo, number), { method: 'PUT', body })
   }
@@ -310,7 +310,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
         await http.ask(`${path}/cancel_merge_when_pipeline_succeeds`, { method: 'POST' })
         break
       case 'setDraft': {
-        // The title says whether it is one.
+        // GitLab marks drafts by a prefix of the title.
         const title = (await readRequest(repo, number)).title.replace(/^(\[?(draft|wip)\]?:?\s*)+/i, '')
         await update({ title: wanted.draft ? `Draft: ${title}` : title })
         break
@@ -419,7 +419,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
       type Token = { scopes?: string[] }
       const [user, own] = await Promise.all([
         http.ask<UserRecord>('/user'),
-        // Only personal tokens can be asked about themselves.
+        // Only personal access tokens can read their own scopes.
         http.ask<Token>('/personal_access_tokens/self').catch((): Token => ({})),
       ])
       return {
@@ -480,7 +480,7 @@ export function createGitLab(origin: ForgeRef, token: string): Forge {
     async ownerPicture(repo) {
       const { avatar_url: own, namespace } = await readProject(repo)
       const address = own ?? namespace?.avatar_url
-      // Groups are told without the host.
+      // Addresses of group avatars lack the host.
       return address ? webAddress(new URL(address, web).href) : null
     },
     async open(repo, { title, body, base, head, headRepoFullName, draft }) {

@@ -36,7 +36,7 @@ const DECISIONS: Record<string, ReviewDecision> = {
   not_approved: 'reviewRequired',
   requested_changes: 'changesRequested',
 }
-/** In the words of the merge box. */
+/** GitLab's merge states by the names that the merge box knows. */
 const MERGE_STATES: Record<string, string> = {
   mergeable: 'clean',
   conflict: 'dirty',
@@ -82,7 +82,7 @@ export function readSummary(record: RequestRecord): PullRequestSummary {
   }
 }
 
-/** GitLab decides by project how the target gets the commits; only squashing is chosen each time. */
+/** The merge method is a setting of the GitLab project; only squashing can be chosen each time. */
 export function readMergeMethods({
   merge_method: usual,
   squash_option: squash,
@@ -94,7 +94,7 @@ export function readMergeMethods({
 }
 export function canPush({ permissions }: ProjectRecord): boolean {
   const levels = [permissions?.project_access?.access_level, permissions?.group_access?.access_level]
-  // Developers and above. Older servers tell nothing; the forge itself decides then.
+  // 30 is the access level of a developer. Older servers report no levels; then the forge decides.
   return !permissions || levels.some(level => (level ?? 0) >= 30)
 }
 
@@ -107,7 +107,7 @@ const readComment = (note: NoteRecord, url: string): ReviewComment => ({
   htmlUrl: `${url}#note_${note.id}`,
 })
 
-/** Null for what stands in the conversation. */
+/** Null for a discussion without a position in the diff. */
 export function readThread(
   { id, notes }: DiscussionRecord,
   request: RequestRecord,
@@ -120,7 +120,7 @@ export function readThread(
   const line = position.new_line ?? position.old_line ?? null
   const start = position.line_range?.start
   const startLine = (isOld ? start?.old_line : start?.new_line) ?? null
-  // GitLab moves the position along while it can.
+  // GitLab updates the position after a push unless the line has changed.
   const outdated = position.head_sha !== undefined && position.head_sha !== request.diff_refs?.head_sha
   const mayResolve = request.user?.can_merge || viewer === request.author?.username
   return {
@@ -140,7 +140,7 @@ export function readThread(
 
 const firstName = (text: string) => /@([\w.-]+)/.exec(text)?.[1]
 type Event = Partial<PullRequestTimelineItem>
-/** How GitLab's sentences on what happened begin. */
+/** GitLab records events only as text; these are the beginnings. */
 const EVENTS: [start: string, read: (body: string) => Event][] = [
   ['approved this merge request', () => ({ kind: 'review', state: 'approved' })],
   ['requested changes', () => ({ kind: 'review', state: 'changesRequested' })],
@@ -158,7 +158,7 @@ function readSystemNote({ body }: NoteRecord): Event | null {
   const [, fromTitle, toTitle] =
     /^changed title from \*\*(.*)\*\* to \*\*(.*)\*\*$/s.exec(body.replaceAll(/\{[-+]|[-+]\}/g, '')) ?? []
   if (toTitle !== undefined) return { kind: 'renamed', fromTitle, toTitle }
-  // Commits stand for themselves, and what else it tells is for its own page.
+  // Commits are listed separately. Other notes are only shown on GitLab's page.
   return EVENTS.find(([start]) => body.startsWith(start))?.[1](body) ?? null
 }
 
@@ -211,7 +211,7 @@ export function readCheck(record: StatusRecord): CheckRun {
     id: record.id,
     name: record.name,
     status: conclusion ? 'completed' : isRunning ? 'in_progress' : 'queued',
-    // One that may fail doesn't hold anything up.
+    // A job that may fail doesn't block the merge.
     conclusion: conclusion === 'failure' && record.allow_failure ? 'neutral' : conclusion,
     htmlUrl: webAddress(record.target_url),
     detailsUrl: webAddress(record.target_url),

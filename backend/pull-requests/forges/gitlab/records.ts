@@ -1,4 +1,4 @@
-// What GitLab answers, as far as it is read. Self-hosted servers are older: any field may be missing.
+// Answers of GitLab, with the fields that are used. Self-hosted servers may be older, so any of them may be missing.
 
 export interface UserRecord {
   id: number
