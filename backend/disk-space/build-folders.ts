@@ -5,8 +5,8 @@ const NODE = ['package.json']
 const PYTHON = ['pyproject.toml', 'requirements.txt', 'setup.py', 'Pipfile']
 const JVM = ['build.gradle', 'build.gradle.kts', 'pom.xml']
 /**
- * Names that builds and tools give, with the files of which one must stand beside them: people keep data in ignored folders,
- * too. Null for a name that nothing else has.
+ * Folder names of build output and caches. People keep data in ignored folders too, so one of the listed files has to be beside
+ * the folder; null for names that only tools use.
  */
 const MADE_FOLDERS = new Map<string, readonly string[] | null>([
   ['node_modules', NODE],
@@ -33,7 +33,7 @@ const MADE_FOLDERS = new Map<string, readonly string[] | null>([
 ])
 const MADE_FILES = /^(\.DS_Store|Thumbs\.db|\.(eslint|stylelint|prettier)cache|.*\.(tsbuildinfo|pyc|log))$/
 
-/** Whether a build or a tool makes this again; the path is that from a checkout's root. */
+/** Whether a build or tool creates this path again. The path is relative to the checkout's root. */
 export function canBeRebuilt(root: string, path: string): boolean {
   const names = path.split('/').filter(Boolean)
   return (

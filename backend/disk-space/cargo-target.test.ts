@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { sharedCargoTarget } from './cargo-target.ts'
 
-test('the checkouts of a Rust project build where the person wants it, all others as ever', async () => {
+test('all checkouts of a Rust project build into the folder that the person chose', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-test-'))
   const make = (name: string) => mkdirSync(join(folder, name), { recursive: true })
   for (const name of ['engine/.git', 'engine/crate', 'trees/fix', 'shop/.git']) make(name)

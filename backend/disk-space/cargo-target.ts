@@ -7,7 +7,7 @@ import { readSettings } from '../settings/settings-service.ts'
 import { findGitFolder } from '../workspace/git-folder.ts'
 import { findProjectAround } from '../workspace/project-around.ts'
 
-/** Below the folder of the profile, by what shares them. */
+/** Folders of shared build output in the profile. */
 const FOLDERS = { perProject: 'cargo-targets', perTask: 'task-targets' } as const
 export const listSharedCargoTargets = (folder: string): string[] =>
   Object.values(FOLDERS).map(name => join(folder, name, '*'))
@@ -15,8 +15,8 @@ export const listSharedCargoTargets = (folder: string): string[] =>
 const NAME = 'CARGO_TARGET_DIR'
 
 /**
- * Lets Cargo build the checkouts of a project, or those of a task, into one folder, if the person wants that: each of their
- * own would take gigabytes.
+ * Lets Cargo build all checkouts of a project, or of a task, into one folder if the person chose so, because each of them would
+ * take gigabytes.
  */
 export async function sharedCargoTarget(
   { database, folder }: Pick<Backend, 'database' | 'folder'>,
@@ -24,7 +24,7 @@ export async function sharedCargoTarget(
   findTask: (checkout: string) => Promise<Pick<Task, 'id'> | null>,
 ): Promise<Record<string, string>> {
   const { diskSpaceSharedCargoTarget: mode = 'off', globalVariables = [] } = readSettings(database.documents)
-  // Who names a folder for it means that one.
+  // The person's own `CARGO_TARGET_DIR` takes precedence.
   if (mode === 'off' || process.env[NAME] || globalVariables.some(({ name }) => name === NAME)) return {}
   await whenAnswering(cwd)
   const project = findProjectAround(database.documents, cwd)

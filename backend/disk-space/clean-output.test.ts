@@ -29,9 +29,9 @@ const put = (path: string, text = 'x') => {
 const at = (path: string) => join(repo.cwd, path)
 const shell = (command: string) =>
   execFileSync('bash', ['-c', command], { cwd: repo.cwd, stdio: ['ignore', 'pipe', 'ignore'] }).toString()
-/** As if nobody had touched anything for a day. */
+/** Makes all files a day old. */
 const age = () => shell(`find . -depth -exec touch -h -d '1 day ago' {} + || true`)
-/** Some are only there once they have said something. */
+/** With `speaks`, waits for the program's first output, because it isn't ready before. */
 async function start(program: string, args: string[], cwd = '/', speaks = false): Promise<void> {
   const child = spawn(program, args, { cwd, stdio: ['ignore', 'pipe', 'ignore'] })
   started.push(child)
@@ -158,7 +158,7 @@ describe('leaves', () => {
       expect(await clean('node_modules')).toMatchObject({ kind: 'process' })
     },
   )
-  test('what a person accepted goes, and nothing else that is in use', async () => {
+  test('what the person accepted is removed, but not if something else uses it', async () => {
     await start('sleep', ['60'], at('node_modules/a'))
     age()
     const place = { root: repo.cwd, relativePath: 'node_modules' }
@@ -167,7 +167,7 @@ describe('leaves', () => {
     await start('sleep', ['60'], at('node_modules/b'))
     const agreed = [{ kind: 'process', name: 'sleep', pid: 1 }] as const
     expect(await clean('node_modules', { agreed })).toMatchObject({ kind: 'process' })
-    // The second began after the question.
+    // The second program started after the person was asked.
     expect(await clean('node_modules', { agreed: uses })).toMatchObject({ kind: 'process' })
     const { uses: all } = await findOutputHolders(place)
     expect(all.length).toBe(2)
@@ -229,7 +229,7 @@ describe('leaves', () => {
   })
 })
 
-test('measures what deleting frees: files with a name elsewhere stay', async () => {
+test('measures what deleting frees: files with links elsewhere take no extra space', async () => {
   repo.write('node_modules/big', 'x'.repeat(100_000))
   linkSync(at('node_modules/big'), join(outside, 'store'))
   repo.write('node_modules/own', 'x'.repeat(50_000))

@@ -19,30 +19,30 @@ import { createProtection, findProtection } from './matches-pattern.ts'
 import { joinPlace, listEntries, surveyFolder, walkFolders } from './survey-folder.ts'
 import { deleteTree, takeAway } from './take-away.ts'
 
-/** A build that has just ended may go on in a moment. */
+/** A build that has just ended may continue soon. */
 const RECENT_MS = 10 * 60_000
 const MINUTE = 60_000
 
 export interface OutputPlace {
   /** The checkout. */
   root: string
-  /** The folder in it that a build has made; empty for a folder that stands by itself, such as a cache. */
+  /** The build output, relative to `root`; empty for a folder outside of a checkout, such as a cache. */
   relativePath: string
-  /** Further folders that builds make. */
+  /** The person's own patterns for build output. */
   patterns?: readonly string[]
-  /** What the person never wants deleted. */
+  /** Patterns of files that are never deleted. */
   protect?: readonly string[]
-  /** The newest thing in it that whoever wants it deleted knows of. */
+  /** Time of the newest file that the person knows of. With a newer one the folder is kept. */
   newestMs?: number
-  /** It stands by itself, and only its content tells that Cargo made it. */
+  /** A Cargo target outside of any checkout, which only its content identifies. */
   isCargoTarget?: boolean
-  /** Git knows the project around it, or a folder above. */
+  /** Whether the project may be in a subfolder of its repository. */
   mayLieDeeper?: boolean
-  /** Nobody was asked: what can't be found out counts against it. */
+  /** The person wasn't asked, so the folder is kept if its use can't be determined. */
   isUnasked?: boolean
-  /** What the person was told of, and accepted. */
+  /** Uses of the folder that the person has seen and accepted. */
   agreed?: readonly DiskHolder[]
-  /** Where it waits to be deleted, on the same disk. */
+  /** Where the folder is moved before it is deleted, on the same disk. */
   trash?: string
 }
 const guard = (error: string): DiskHolder => ({ kind: 'guard', error })
@@ -50,9 +50,9 @@ const guard = (error: string): DiskHolder => ({ kind: 'guard', error })
 export interface UsedPlace {
   root: string
   folder: string
-  /** All of the checkout is meant: then shells that wait in it count, too. */
+  /** The whole checkout is to be removed, so idle shells in it count as well. */
   isWhole?: boolean
-  /** Nobody was asked: what can't be found out counts against it. */
+  /** The person wasn't asked, so the folder counts as used if that can't be determined. */
   isUnasked?: boolean
 }
 function listUsers(
@@ -71,7 +71,10 @@ function listUsers(
   })
   return [...(container ? [{ kind: 'process' as const, ...container }] : []), ...users]
 }
-/** The first that uses each, of programs and containers. Whoever works in the checkout around an output may read it at any time. */
+/**
+ * The first program or container that uses each place. Any program that runs in the checkout counts, because it may read the
+ * output at any time.
+ */
 export function findOutputUsers(places: readonly UsedPlace[]): (DiskHolder | null)[] {
   const [programs, foreign] = [listPrograms(), listForeignMounts()]
   return places.map(place => {
@@ -83,7 +86,7 @@ export function findOutputUsers(places: readonly UsedPlace[]): (DiskHolder | nul
 interface Content {
   files: number
   newestMs: number
-  /** Something in it that the person protects, with the pattern. */
+  /** A protected file in the folder, in a message with its pattern. */
   guarded: string | null
 }
 function countContent(folder: string, protect: readonly string[] = []): Content {
@@ -103,19 +106,19 @@ function countContent(folder: string, protect: readonly string[] = []): Content 
   }
   return content
 }
-/** What is as true of the folder under another name. */
+/** Uses that can be found after the folder was renamed as well. */
 function findUses(folder: string, { isUnasked, root }: OutputPlace): DiskHolder[] {
   const programs = listPrograms()
   if (!programs && isUnasked) return [{ kind: 'partialActivity' }]
   return listUsers({ root, folder }, programs ?? [])
 }
-/** Whether two tell of the same: a minute more makes no difference. */
+/** Whether two holders are the same. The minutes since a change may differ. */
 export const isSameHolder = (one: DiskHolder, other: DiskHolder): boolean =>
   one.kind === other.kind && (!('pid' in one) || !('pid' in other) || one.pid === other.pid)
 const withoutAgreed = (holders: readonly DiskHolder[], agreed: readonly DiskHolder[] = []) =>
   holders.filter(holder => !agreed.some(known => isSameHolder(known, holder)))
 
-/** Why a folder can't be deleted whatever anybody says. */
+/** Why a folder may never be deleted, even if the person asks for it. */
 async function findBlock(place: OutputPlace): Promise<DiskHolder | null> {
   const { root, relativePath } = place
   const isAlone = relativePath === ''
@@ -137,7 +140,7 @@ async function findBlock(place: OutputPlace): Promise<DiskHolder | null> {
   if (repositories.length || existsSync(join(path, '.git'))) return { kind: 'dirty' }
   return foreign ? guard(`${foreign} belongs to another user.`) : null
 }
-/** Whether something in a checkout is anything but a build's output. */
+/** Why a folder in a checkout isn't mere build output. */
 async function findOwner({
   mayLieDeeper,
   patterns = [],
@@ -159,17 +162,16 @@ async function findOwner({
     '--',
     relativePath,
   ])
-  // It says nothing of what it doesn't ignore.
+  // `check-ignore` prints nothing for a path that isn't ignored.
   const ignored = await runGit(root, ['check-ignore', '--', `${relativePath}/`], { goodCodes: [1] })
   return tracked || !ignored ? { kind: 'dirty' } : null
 }
 
 export interface OutputHolders {
-  /** It stays whatever the person says. */
+  /** Why the folder can't be deleted, even if the person wants it. */
   block: DiskHolder | null
-  /** Who may still need it. */
+  /** Programs and other reasons why it may still be needed. */
   uses: DiskHolder[]
-  /** How many files are in it. */
   files: number
 }
 async function look(place: OutputPlace): Promise<OutputHolders & { newestMs: number }> {
@@ -181,7 +183,7 @@ async function look(place: OutputPlace): Promise<OutputHolders & { newestMs: num
   if (pattern) return held(guard(`The settings protect ${pattern}.`))
   const { files, guarded, newestMs } = countContent(path, place.protect)
   if (guarded) return held(guard(guarded))
-  // Whoever chose it saw it as it was then.
+  // The person chose the folder as it was at the scan.
   if (place.newestMs !== undefined && newestMs > place.newestMs) return held({ kind: 'changedSinceScan' })
   const age = Date.now() - newestMs
   const minutesAgo = Math.max(0, Math.floor(age / MINUTE))
@@ -194,7 +196,7 @@ export async function findOutputHolders(place: OutputPlace): Promise<OutputHolde
 }
 
 export const countFiles = (folder: string): number => countContent(folder).files
-/** For a plan: whether an output may go now, and how many files would. */
+/** Whether an output can be deleted now, and how many files it has. */
 export async function checkOutput(place: OutputPlace): Promise<{ holder: DiskHolder | null; files: number }> {
   const { block, files, uses } = await look(place)
   const holder = block ?? withoutAgreed(uses, place.agreed)[0] ?? null
@@ -202,12 +204,12 @@ export async function checkOutput(place: OutputPlace): Promise<{ holder: DiskHol
 }
 
 export interface CleanedOutput {
-  /** Why it stays. */
+  /** Why it was kept. */
   holder: DiskHolder | null
-  /** What it took to delete it. */
+  /** Set when write protection had to be removed first. */
   fallback?: 'chmod'
 }
-/** Deletes a build's output. Whoever comes in between finds it whole. */
+/** Deletes a build's output. It is moved away first and checked again, and moved back if it is in use. */
 export async function cleanOutput(place: OutputPlace): Promise<CleanedOutput> {
   const { agreed, root, relativePath } = place
   const path = join(root, relativePath)
@@ -215,7 +217,7 @@ export async function cleanOutput(place: OutputPlace): Promise<CleanedOutput> {
   const held = before.block ?? withoutAgreed(before.uses, agreed)[0]
   if (held) return { holder: held }
   let holder: DiskHolder | null = null
-  // Beside the checkout: within it git would tell of all that is being deleted.
+  // Moved out of the checkout, or git would list its files while they are deleted.
   const taken = await takeAway(
     path,
     async moved => {
@@ -231,7 +233,7 @@ export async function cleanOutput(place: OutputPlace): Promise<CleanedOutput> {
   return { holder: null, ...(hadToUnlock && { fallback: 'chmod' }) }
 }
 
-/** Something that the person protects among what builds have made in a checkout, which would go with it. */
+/** Finds a protected file in the build output of a worktree that is to be removed. */
 export async function findProtectedOutput({
   path,
   protect,
@@ -258,7 +260,7 @@ const MAX_ENTRIES = 40
 export interface InspectedOutput extends OutputHolders {
   entries: { name: string; isDir: boolean }[]
 }
-/** For a question about one folder: what is in it, and who needs it. */
+/** The content and uses of a folder, for the question before it is deleted. */
 export async function inspectOutput(place: OutputPlace): Promise<InspectedOutput> {
   const holders = await findOutputHolders(place)
   if (holders.block) return { ...holders, entries: [] }

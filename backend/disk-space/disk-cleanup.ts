@@ -32,14 +32,14 @@ export interface CleanupStep {
   worktree: DiskWorktree | null
   relativePath: string
   item?: DiskItem
-  /** Nobody was asked about it. */
+  /** The person wasn't asked about this step. */
   isUnasked?: boolean
-  /** A folder outside of our worktrees. */
+  /** A folder that isn't in one of the worktrees. */
   place?: OutputPlace
 }
 type Trigger = DiskCleanupLogEntry['trigger']['kind']
 type Outcome = Pick<DiskCleanupOutcome, 'result' | 'fallback'>
-/** Asked before each step: why it isn't taken. */
+/** Called before each step; returns a reason to skip it. */
 export type FindObjection = (step: CleanupStep) => Promise<DiskHolder | null>
 const skipped = (reason: DiskHolder): Outcome => ({ result: { kind: 'skipped', reason } })
 const REMOVED: Outcome = { result: { kind: 'removed' } }
@@ -51,7 +51,7 @@ const skip = (path: string, bytes: number, reason: DiskHolder): DiskCleanupActio
   reason,
 })
 
-/** Deletes what was planned, and writes down what became of it. Each folder is checked again right before it goes. */
+/** Runs planned cleanups and logs their results. Each folder is checked again right before it is deleted. */
 export class DiskCleanup {
   private readonly plans = new Map<string, { plan: DiskCleanupPlan; steps: CleanupStep[] }>()
   private readonly removals: RemovalNotes
@@ -65,7 +65,7 @@ export class DiskCleanup {
     this.removals = new RemovalNotes(backend)
   }
 
-  /** `isUnasked` where no person chose what goes. */
+  /** With `isUnasked`, the selection isn't the person's own. */
   async plan(ids: readonly string[], logAsDryRun: boolean, isUnasked = false): Promise<DiskCleanupPlan> {
     const worktrees = this.scan.report?.worktrees ?? []
     const chosen = new Set(ids)
@@ -80,7 +80,7 @@ export class DiskCleanup {
         continue
       }
       const path = join(worktree.path, relativePath)
-      // One that can't be looked at keeps nobody from the others.
+      // An error in one folder doesn't affect the others.
       const { holder, files } = await this.check(worktree, item, chosen, isUnasked).catch(
         (error: unknown) => ({
           holder: { kind: 'guard' as const, error: toErrorMessage(error) },
@@ -129,7 +129,7 @@ export class DiskCleanup {
       ...(isCargoTarget && { isCargoTarget }),
     }
   }
-  /** Why a worktree can't go as a whole, whatever its folder looked like at the last scan. */
+  /** Why a worktree can't be removed, checked anew because the last scan may be outdated. */
   private async findWholeHolder(worktree: DiskWorktree, isUnasked: boolean): Promise<DiskHolder | null> {
     const { path, projectId } = worktree
     const own = await this.scan.work.findUser(path, true)
@@ -163,7 +163,7 @@ export class DiskCleanup {
     const whole = await this.findWholeHolder(worktree, isUnasked)
     return whole ? held(whole) : { holder: null, files: await diskClient.run('countFiles', { folder: path }) }
   }
-  /** What the person said, and who of ours is at work. */
+  /** Whether the person keeps the worktree, or a task, thread or terminal uses it. */
   private async findRefusal({ path: worktree }: DiskWorktree, path: string): Promise<DiskHolder | null> {
     if (Object.hasOwn(this.scan.keep.paths, worktree)) return { kind: 'kept' }
     const pattern = this.scan.findProtection(path)
@@ -219,7 +219,7 @@ export class DiskCleanup {
     const { action, isUnasked = false, item, place, worktree } = step
     if (place) return await this.clean(place, action.path)
     if (action.reason || !worktree || !item) return skipped(action.reason ?? { kind: 'unknownItem' })
-    // Much may have begun since the plan, or since the folder before this one.
+    // Something may have started since the plan was made, or while the previous folder was deleted.
     const reason = (await findObjection(step)) ?? (await this.findRefusal(worktree, action.path))
     if (reason) return skipped(reason)
     if (action.kind !== 'removeWorktree')
@@ -228,14 +228,14 @@ export class DiskCleanup {
     if (holder) return skipped(holder)
     const { path: projectCwd } = findProject(this.backend.database.documents, worktree.projectId!)
     await this.invoke('delete_git_worktree', { projectCwd, worktreePath: worktree.path, unasked: true })
-    // Until then nothing is won.
+    // Space is free only after the deletion.
     await RemovalNotes.whenDeleted(worktree.path)
     return REMOVED
   }
   private async clean(place: OutputPlace, path: string): Promise<Outcome> {
     const removal = { path, folder: place.trash ?? dirname(place.root) }
     this.removals.begin(removal)
-    // The settings may have changed since the plan.
+    // The settings may have changed since the plan was made.
     const request = { ...place, protect: this.scan.protect }
     const { holder, ...rest } = await diskClient.run('cleanOutput', request).catch(async (error: unknown) => {
       await this.removals.settle(removal)
@@ -270,7 +270,7 @@ export class DiskCleanup {
       const old = this.entries().slice(MAX_LOG)
       for (const { id } of old) documents.delete(LOG, id)
     } catch (error) {
-      // What was deleted may not have made enough room.
+      // The disk may still be full.
       console.error('[disk] the cleanup could not be written down:', error)
     }
   }

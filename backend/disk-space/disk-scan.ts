@@ -31,10 +31,10 @@ import type { WorktreeWork } from './worktree-work.ts'
 
 const KIND = 'disk'
 const DAY = 86_400_000
-/** What every person's settings hold until they say otherwise. */
+/** Protected until the person changes the setting. */
 const NEVER_TOUCH = ['**/.env*']
 const LABELS = new Map<string, string>(PROJECT_BUILD_FOLDER_KINDS.map(({ key, label }) => [key, label]))
-/** The group of folders outside of projects that the person allowed. */
+/** Label for folders outside of projects that the person allowed to clean. */
 const ALLOWED = 'Allowed folders'
 const isExternal = ({ items }: DiskWorktree) => items.some(({ kind }) => kind === 'externalTarget')
 const NO_REPORT: DiskReport = {
@@ -54,7 +54,10 @@ interface Place {
   path: string
 }
 
-/** What could be had back, each folder counted once: of a finished worktree, what no build has made in it. */
+/**
+ * Sums up what could be freed, counting each folder once. For a finished worktree that includes everything that isn't build
+ * output.
+ */
 function sumByEcosystem(worktrees: readonly DiskWorktree[]): DiskReport['byEcosystem'] {
   const sums = new Map<DiskEcosystem, number>()
   const add = (ecosystem: DiskEcosystem, bytes: number) =>
@@ -69,15 +72,14 @@ function sumByEcosystem(worktrees: readonly DiskWorktree[]): DiskReport['byEcosy
   return [...sums]
 }
 
-/** Knows what the worktrees and their build output take, and who uses them. */
+/** Measures worktrees and their build output, and finds out what uses them. */
 export class DiskScan {
   private last: Promise<unknown> = Promise.resolve()
   private cancelled = 0
-  /** Where a scan that runs now is. */
   private isMeasuring = false
-  /** What was last measured outside: only that can be run or deleted. */
+  /** Caches from the last measurement. Only these can be cleaned. */
   private caches: readonly OutsideCache[] = []
-  /** Who used what when it was last looked up. */
+  /** By item, what used it at the last look. */
   inUse: ReadonlyMap<string, DiskHolder> = new Map()
 
   constructor(
@@ -92,17 +94,17 @@ export class DiskScan {
   get patterns(): readonly string[] {
     return this.settings.diskSpaceCustomPatterns ?? []
   }
-  /** What is never deleted. */
+  /** Patterns of files that are never deleted. */
   get protect(): readonly string[] {
     return this.settings.diskSpaceNeverTouch ?? NEVER_TOUCH
   }
-  /** The pattern of the person that keeps a folder from being deleted. */
+  /** The pattern that protects a folder; null without one. */
   findProtection(path: string): string | null {
     return findProtection(path, this.protect)
   }
-  /** Nothing but what was measured here can be run or deleted. */
+  /** Finds a measured cache, because only those may be cleaned. */
   async findCache(fits: (entry: DiskOutsideEntry) => boolean): Promise<OutsideCache | null> {
-    // The report lives longer than this program.
+    // After a restart the stored report is there, but the list of caches isn't.
     if (!this.caches.length && this.report?.outside.some(fits)) await this.refreshOutside()
     return this.caches.find(({ entry }) => fits(entry)) ?? null
   }
@@ -129,7 +131,7 @@ export class DiskScan {
     if (this.isMeasuring)
       for (const client of measureClients) void client.run('cancelMeasures', null).catch(() => {})
   }
-  /** One scan at a time: two would only slow each other down. */
+  /** Runs one scan at a time, because two would slow each other down. */
   scan(paths: readonly string[] | null): Promise<DiskReport> {
     return this.enqueue(() => this.measureAll(paths))
   }
@@ -143,7 +145,7 @@ export class DiskScan {
         return await work()
       } finally {
         this.isMeasuring = false
-        // They hold memory, and the next scan may be a day away.
+        // The processes use memory, and the next scan may be a day away.
         for (const client of measureClients) client.close()
       }
     }
@@ -166,7 +168,6 @@ export class DiskScan {
     )
     return found.flat()
   }
-  /** Measures caches outside of any project. */
   private async measureOutside(): Promise<DiskOutsideEntry[]> {
     this.caches = await outsideClient.run('measureOutsideCaches', null)
     const outside = this.caches.map(({ entry }) => entry)
@@ -197,7 +198,7 @@ export class DiskScan {
           ...this.describeProtection(path),
           ...sizes,
         })),
-      // These are cleaned as what builds make in worktrees: after one question, but never by themselves.
+      // The person can clean these folders like those of worktrees, but they are never cleaned automatically.
       allowed: found.filter(isAllowed).map(({ path, ...sizes }) => ({
         path,
         projectName: ALLOWED,
@@ -260,7 +261,7 @@ export class DiskScan {
     const isOutside = isWhole || paths?.some(isCache)
     const outside = (isOutside && (await this.measureOutside().catch(failed))) || before.outside
     const isCancelled = this.cancelled !== own
-    // What a cancelled scan didn't reach stands as it was.
+    // Folders that a cancelled scan didn't reach keep their old values.
     const kept = ({ path, projectId }: DiskUnattributedEntry) =>
       projectId
         ? ![...measured].some(folder => isPathInside(path, folder))
@@ -270,7 +271,7 @@ export class DiskScan {
     )
     const all = [...worktrees, ...left, ...allowed]
     const report: DiskReport = {
-      // A look at one folder says nothing of the others.
+      // Only a scan of all folders renews the report's time.
       scannedAtMs: paths === null ? Date.now() : before.scannedAtMs,
       complete: paths === null ? !isCancelled : before.complete,
       cancelled: isCancelled,
@@ -293,7 +294,7 @@ export class DiskScan {
     } = settings
     if (settings.diskSpaceProjectBuild === false || withoutProjects.includes(id)) return []
     const before = Date.now() - idleDays * DAY
-    // Nothing else could tell what of it can be made again.
+    // Without git nothing tells whether these files can be rebuilt.
     const isInGit = findGitFolder(path) !== null
     return outputs.flatMap(
       ({ ecosystem: _, folderKind, relativePath, ...sizes }): DiskUnattributedEntry[] => {
@@ -354,7 +355,7 @@ export class DiskScan {
       ],
     }
   }
-  /** Who uses the items of the last report. */
+  /** Finds out what uses the items of the last report. */
   async listInUse(): Promise<[string, DiskHolder][]> {
     const worktrees = this.report?.worktrees ?? []
     const items = [
@@ -366,7 +367,7 @@ export class DiskScan {
           isWhole: kind === 'wholeWorktree',
         })),
       ),
-      // Who works in a project needn't use what was built there long ago.
+      // A program in the project's folder doesn't necessarily use its old build output.
       ...(this.report?.unattributed ?? []).map(({ id, path }) => ({
         id,
         root: path,

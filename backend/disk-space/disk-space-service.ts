@@ -25,24 +25,24 @@ import { findMountPoint } from './folder-use.ts'
 import { readFreeSpace } from './free-space.ts'
 import { isAtWork, WorktreeWork } from './worktree-work.ts'
 
-/** File systems that keep equal parts of files only once: btrfs, XFS, bcachefs. */
+/** File systems whose files can share data: btrfs, XFS and bcachefs. */
 const SHARING = [0x9123683e, 0x58465342, 0xca451a4e]
 const GB = 1024 ** 3
 const WARN_BELOW_GB = 100
-/** Who uses what is looked up so often while somebody sees it. */
+/** How often the use of folders is checked while a page shows it. */
 const LOOK_MS = 10_000
-/** All build output may be proposed to who asks for room. */
+/** When the person needs space, all build output may be suggested. */
 const ANY_OUTPUT = {
   diskSpaceSoftIdleHours: 1,
   diskSpaceHardIdleMinutes: 60,
   diskSpaceEcosystems: { cargo: true, node: true, web: true, python: true, jvm: true },
 }
 
-/** What the disk has room for, what worktrees take of it, and what of that can be had back. */
+/** Free space, the size of worktrees, and what of it can be cleaned. */
 export function createDiskSpaceService(
   backend: Backend,
   invoke: Invoke,
-  /** The terminals and threads of now. */
+  /** Current terminals and threads. */
   listActivity: () => readonly ActivityItem[],
 ): Service {
   const work = new WorktreeWork(invoke, listActivity)
@@ -91,7 +91,7 @@ export function createDiskSpaceService(
       return !!targetBranch && verdict === 'safe'
     },
   )
-  // Another limit makes another state of the same disk.
+  // New limits may change the disk's tier.
   backend.onEvent('settings:changed', ({ diskSpaceUi }) => {
     if (diskSpaceUi)
       void readStatus().then(
@@ -129,7 +129,7 @@ export function createDiskSpaceService(
   async function checkRoom(projectId: string): Promise<DiskPreflight> {
     const { diskSpaceWarnBelowGb = WARN_BELOW_GB, ...rest } = settings()
     const { tier, freeBytes } = await readFreeSpace(watched(), rest)
-    // From the last report: the person waits.
+    // Uses the last report, because the person is waiting.
     const { inUse, keep, report } = scan
     const worktrees = report?.worktrees ?? []
     const sizes = worktrees.flatMap(({ projectId: id, worktreeBytes }) =>
@@ -171,7 +171,7 @@ export function createDiskSpaceService(
       set_disk_keep: ({ worktreePath, keep }) => scan.setKeep(worktreePath, keep),
       async scan_disk({ worktreePaths }) {
         const report = await scan.scan(worktreePaths)
-        // Nobody waits for the rest.
+        // The page doesn't wait for these events.
         void tellRest().catch(error => console.error('[disk] who uses what is not known:', error))
         return report
       },

@@ -41,7 +41,7 @@ interface Case {
   tier?: DiskTier
   postponed?: boolean
   unmerged?: boolean
-  /** A task was taken up again since the scan. */
+  /** The task was reopened after the scan. */
   reopened?: boolean
   worktrees: DiskWorktree[]
   gone: string[]
@@ -115,7 +115,7 @@ test.each<[string, Case]>([
     },
   ],
 ])(
-  'a sweep takes %s',
+  'a sweep removes %s',
   async (_, { gone, postponed, reopened, settings, tier = 'ok', unmerged, worktrees }) => {
     let planned: string[] = []
     const taken: string[] = []

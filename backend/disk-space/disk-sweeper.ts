@@ -18,11 +18,11 @@ import type { DiskScan } from './disk-scan.ts'
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 const GB = 1024 ** 3
-/** What is known of the worktrees is measured anew after that. */
+/** Older reports are renewed before a sweep. */
 const MAX_REPORT_AGE = 12 * HOUR
 type Trigger = DiskCleanupLogEntry['trigger']['kind']
 
-/** What holds until the person's settings say otherwise. */
+/** Used until the person changes the settings. */
 const DEFAULTS = {
   diskSpaceCheckIntervalMinutes: 5,
   diskSpaceSweeper: true,
@@ -37,7 +37,7 @@ const DEFAULTS = {
   diskSpaceWorktreeCapGb: 30,
 } satisfies Partial<AppSettings>
 
-/** Cleans what nobody needs, as far as the person lets it. While they don't have their disk watched it does nothing. */
+/** Cleans unused folders automatically, as far as the settings allow. Does nothing while disk monitoring is off. */
 export class DiskSweeper {
   private readonly timer: ReturnType<typeof setInterval>
   private lastCheckAt = Date.now()
@@ -50,9 +50,9 @@ export class DiskSweeper {
     private readonly scan: DiskScan,
     private readonly cleanup: DiskCleanup,
     private readonly readStatus: () => Promise<DiskStatus>,
-    /** Whether nobody goes on in a worktree, as of now. */
+    /** Whether the work in a worktree is finished, checked anew. */
     private readonly isFinished: (path: string) => Promise<boolean>,
-    /** Whether all work of a worktree has arrived where it was meant to go. */
+    /** Whether all work of a worktree is in its target branch. */
     private readonly isMerged: (path: string) => Promise<boolean>,
   ) {
     this.timer = setInterval(() => void this.check(), MINUTE)
@@ -65,7 +65,7 @@ export class DiskSweeper {
   private get settings() {
     return { ...DEFAULTS, ...readSettings(this.backend.database.documents) }
   }
-  /** Asked again before each folder: the person may turn it off at any time. */
+  /** Checked before each folder, because the person may turn it off at any time. */
   private readonly isWanted = () => this.settings.diskSpaceUi === true
 
   private get interval(): number {
@@ -80,7 +80,7 @@ export class DiskSweeper {
   postpone(minutes: number): void {
     this.postponedUntil = Date.now() + minutes * MINUTE
   }
-  /** Hears of the disk from whoever asked, so that a sweep is planned before it comes. */
+  /** Notes a newly read status, so that a sweep can be announced before it starts. */
   note(status: DiskStatus): void {
     if (status.tier !== 'ok' && this.status?.tier !== status.tier) this.lastCheckAt = Date.now()
     this.status = status
@@ -99,7 +99,7 @@ export class DiskSweeper {
     }
   }
 
-  /** One round. Each thing that would go is checked again by the cleanup itself. */
+  /** Runs one sweep. The cleanup checks each folder again before deleting it. */
   async sweep(): Promise<void> {
     if (!this.isWanted()) return
     const status = await this.readStatus()
@@ -126,7 +126,7 @@ export class DiskSweeper {
     if (after.tier !== 'ok') this.backend.emit('disk-space:still-full', after)
   }
 
-  /** What nobody uses, of the kinds that the person lets us clean. */
+  /** Unused items of the kinds that the settings allow. */
   private listFree(worktree: DiskWorktree) {
     const { inUse, keep } = this.scan
     const { diskSpaceEcosystems: kinds } = this.settings
@@ -136,7 +136,7 @@ export class DiskSweeper {
         canSelectDiskItem(item, worktree, inUse, keep),
     )
   }
-  /** Worktrees whose work is over for long enough, or else what was built in them. */
+  /** Worktrees that were finished long enough ago, or their build output if the worktree is to stay. */
   private async listFinished(): Promise<string[]> {
     const { settings } = this
     const now = Date.now()
@@ -145,7 +145,7 @@ export class DiskSweeper {
       const { kind, sinceMs } = worktree.lifecycle
       if (kind !== 'finished' || !sinceMs) continue
       const free = this.listFree(worktree)
-      // Whoever builds or writes there once more begins the time anew.
+      // New files in the folder restart the waiting time.
       const isOver = (hours: number, { newestMtimeMs }: DiskItem) =>
         now - Math.max(sinceMs, newestMtimeMs) >= hours * HOUR
       const whole = free.find(item => item.kind === 'wholeWorktree')
@@ -163,7 +163,7 @@ export class DiskSweeper {
     }
     return ids
   }
-  /** Of worktrees that have built too much, what was left alone longest. */
+  /** The oldest build output of worktrees that exceed the size limit. */
   private listOverCap(): string[] {
     const { settings } = this
     if (!settings.diskSpaceWorktreeCap) return []
@@ -183,7 +183,7 @@ export class DiskSweeper {
     })
   }
 
-  /** The report may be hours old: a task may have been taken up again, and the person may have turned all of it off. */
+  /** The report may be hours old: the task may have been reopened, or sweeps turned off. */
   private async findObjection(
     { action, worktree }: CleanupStep,
     trigger: Trigger,
@@ -204,10 +204,10 @@ export class DiskSweeper {
       const isChanged = new Set(
         plan.actions.filter(({ reason }) => reason?.kind === 'changedSinceScan').map(({ path }) => path),
       )
-      // A sweep that finds nothing is no news, however often it looks.
+      // A sweep without anything to remove isn't logged.
       if (plan.actions.some(({ kind }) => kind !== 'skip'))
         await this.cleanup.run(plan.id, trigger, step => this.findObjection(step, trigger))
-      // What was built anew has its time before it, which must be known.
+      // Folders that have changed are measured again, to know when they can go.
       const worktrees = (this.scan.report?.worktrees ?? []).filter(({ items, path }) =>
         items.some(({ relativePath }) => isChanged.has(join(path, relativePath))),
       )

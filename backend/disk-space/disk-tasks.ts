@@ -17,7 +17,7 @@ import { reviewWorktree } from './review-worktree.ts'
 import { cancelCommands, runCommand } from './run-command.ts'
 import { deleteTree, settleRemoval } from './take-away.ts'
 
-/** What the disk process can do: plain data in, plain data out. */
+/** All tasks of the disk process. Arguments and results are sent as JSON. */
 export const diskTasks = {
   cancelCommands,
   checkOutput,
@@ -28,7 +28,7 @@ export const diskTasks = {
   findProtectedOutput,
   findUnsavedWork,
   inspectOutput,
-  // While one is looked at under another name, it is gone for who comes second: git would forget it.
+  // During its second check a worktree is renamed. A removal running at the same time would not find it and make git forget it.
   removeWorktree: (request: RemoveWorktree) => runAlone(request.cwd, () => removeWorktree(request)),
   reviewWorktree,
   runCommand: ({ args }: { args: readonly string[] }) => runCommand(args),
@@ -36,9 +36,9 @@ export const diskTasks = {
 }
 export type DiskTasks = typeof diskTasks
 
-/** Counts the scans that were given up. */
+/** Number of cancelled scans. */
 let given = 0
-/** What the processes do that only look, and that everybody else goes before. */
+/** Tasks of the processes that only measure. They run with low priority. */
 export function createMeasureTasks() {
   setPriority(constants.priority.PRIORITY_LOW)
   return {

@@ -36,7 +36,7 @@ function describeBlock(holder: DiskHolder): string {
 const isSameList = (one: readonly DiskHolder[], other: readonly DiskHolder[]) =>
   one.length === other.length && one.every(holder => other.some(known => isSameHolder(holder, known)))
 
-/** Deletes folders outside of our worktrees, of which each was found by a scan and agreed to by the person. */
+/** Deletes folders outside of the worktrees. Each was found by a scan and confirmed by the person. */
 export class ExternalCleanup {
   constructor(
     private readonly backend: Backend,
@@ -58,12 +58,13 @@ export class ExternalCleanup {
             root: project.path,
             relativePath: getRelativePath(path, project.path) ?? '',
             mayLieDeeper: true,
-            // Beside the project is the person's own folder, or one that git looks through.
+            // Not beside the project, where the person or the status of an outer repository would see it. The `.git` folder is used, or
+            // for a linked worktree the folder around it.
             trash:
               git && !existsSync(join(git, 'HEAD')) ? dirname(dirname(git)) : (git ?? dirname(project.path)),
           }
         : { ...seen, root: path, relativePath: '', isCargoTarget: true }
-      // The project itself is no output.
+      // The project's own folder is never build output.
       if (project && !place.relativePath) return null
       return {
         kind,

@@ -4,11 +4,11 @@ import { isAbsolute, join } from 'node:path'
 import { matchesPattern } from './matches-pattern.ts'
 import { type Measure, measureFolder } from './measure-folder.ts'
 
-/** Where people put the output of builds that shouldn't fill a project. */
+/** Where people usually keep build output outside of projects. */
 const USUAL = [join(tmpdir(), '*')]
 const hasSigns = (part: string) => /[*?]/.test(part)
 
-/** Folders that fit a pattern, part by part: it is never searched in whole trees. */
+/** The folders that match a pattern. "**" isn't supported, because it would search whole trees. */
 function expand(pattern: string): string[] {
   if (!isAbsolute(pattern) || pattern.includes('**')) return []
   return pattern
@@ -29,7 +29,7 @@ function expand(pattern: string): string[] {
       ['/'],
     )
 }
-/** Whether the person allowed a folder by its name or a pattern, part by part. */
+/** Whether a folder matches a path or pattern that the person allowed. */
 export function fitsPattern(path: string, pattern: string): boolean {
   const parts = pattern.trim().split('/').filter(Boolean)
   const names = path.split('/').filter(Boolean)
@@ -40,7 +40,7 @@ export function fitsPattern(path: string, pattern: string): boolean {
   )
 }
 
-/** What Cargo itself leaves at the top of each, in a folder of the person. */
+/** Cargo leaves this file in each of its target folders. Only the person's own folders count. */
 export function isCargoTarget(path: string): boolean {
   const found = lstatSync(path, { throwIfNoEntry: false })
   return (
@@ -54,7 +54,7 @@ export function isCargoTarget(path: string): boolean {
 export interface CargoTarget extends Measure {
   path: string
 }
-/** Build output of Cargo outside of any checkout. */
+/** Cargo's build output outside of checkouts. */
 export async function findCargoTargets({
   patterns,
 }: {

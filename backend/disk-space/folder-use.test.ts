@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { readOpenFiles } from './folder-use.ts'
 
-test('where programs work is read from the list of open files, as other systems tell it', () => {
+test('finds where programs run from the output of `lsof`', () => {
   const text = `p10 R1 czsh fcwd n/home/me/shop f0 n/dev/ttys001
 p11 R1 czsh fcwd n/home/me
 p12 R11 cnode fcwd n/home/me/shop/web ftxt n/usr/bin/node f20 n*:3000`.replaceAll(' ', '\n')

@@ -27,11 +27,11 @@ const list = (path: string): string[] => {
 
 interface Mount {
   device: string
-  /** The folder of that device which is seen at `place`. */
+  /** The folder of the device that is mounted at `place`. */
   root: string
   place: string
 }
-/** The system writes blanks and the like as three digits, in bytes. */
+/** Linux writes blanks and other special characters as octal codes. */
 const unescape = (text: string) =>
   Buffer.from(
     text.replace(/\\([0-7]{3})/g, (_, digits: string) => String.fromCharCode(parseInt(digits, 8))),
@@ -45,12 +45,12 @@ const readMounts = (table: string): Mount[] =>
 const OWN_MOUNTS = '/proc/self/mountinfo'
 const isIn = (path: string, folder: string) => path !== '' && (folder === '/' || isPathInside(path, folder))
 
-/** What is mounted in a folder, or is the folder itself: what lies there belongs to another place. Only Linux tells. */
+/** What is mounted in a folder, or at the folder itself. Deleting it would delete files elsewhere. Only Linux provides this. */
 export function findMount(folder: string): string | null {
   return readMounts(read(OWN_MOUNTS)).find(({ place }) => isIn(place, folder))?.place ?? null
 }
 
-/** Where the disk is mounted that holds a folder. */
+/** The mount point of the disk that contains a folder. */
 export function findMountPoint(folder: string): string {
   const around = readMounts(read(OWN_MOUNTS)).filter(({ place }) => isIn(folder, place))
   return around.toSorted((one, other) => other.place.length - one.place.length)[0]?.place ?? folder
@@ -59,17 +59,17 @@ export function findMountPoint(folder: string): string {
 export interface Program {
   pid: number
   name: string
-  /** Where it works. */
+  /** The current working folder. */
   folder: string
-  /** Itself, and what it has open. */
+  /** The program's own file and its open files. */
   files: string[]
   isOurs: boolean
-  /** A shell that waits for a command: of what builds make it needs nothing. */
+  /** A shell that waits for a command needs no build output. */
   isWaiting: boolean
 }
-/** What we and our agents run is asked elsewhere. */
+/** Marks programs that Orvo's agents run, whose use is determined elsewhere. */
 const OURS = /(^|\0)ORVO_AGENT_RUN=/
-/** A git without locks only looks. */
+/** Marks a git command that only reads, such as Orvo's own. */
 const ONLY_LOOKS = /(^|\0)GIT_OPTIONAL_LOCKS=0/
 const SHELL = /^-?(ba|da|fi|k|z)?sh$/
 
@@ -88,7 +88,7 @@ function listOnLinux(): Program[] {
     return [{ pid: Number(pid), name, folder, files, isOurs: OURS.test(environment), isWaiting }]
   })
 }
-/** What `lsof -FpRcfn` tells: a line for each fact, those of a program after its number. */
+/** Parses `lsof -FpRcfn`, which prints a line for each fact and begins each program with its number. */
 export function readOpenFiles(text: string): Program[] {
   const programs: (Program & { parent: number })[] = []
   let file = ''
@@ -136,8 +136,8 @@ function askForOpenFiles(): Program[] | null {
   }
 }
 /**
- * The person's programs; null where the system doesn't tell of them. Those that keep even their folder from the person, such as
- * keepers of keys, are left out: one of them always runs, and none builds anything.
+ * The person's programs; null where the system doesn't list them. Programs that hide their folder, such as key agents, are left
+ * out: one of them always runs, and they build nothing.
  */
 export function listPrograms(): Program[] | null {
   if (process.platform === 'linux') return listOnLinux()
@@ -149,7 +149,7 @@ interface ForeignMounts {
   name: string
   mounts: Mount[]
 }
-/** What the programs of containers see of the disk. Their tables can be read by everybody. */
+/** The mounts of programs in containers, which every user may read. */
 export function listForeignMounts(): ForeignMounts[] {
   const seen = new Set([read(OWN_MOUNTS)])
   return list('/proc').flatMap(pid => {
@@ -159,7 +159,7 @@ export function listForeignMounts(): ForeignMounts[] {
     return [{ pid: Number(pid), name: read(`/proc/${pid}/comm`).trim(), mounts: readMounts(table) }]
   })
 }
-/** A program of a container that was given the folder, something in it or what it lies in. */
+/** A program in a container to which the folder, a part of it or a folder around it is mounted. */
 export function findContainerWith(
   folder: string,
   foreign: readonly ForeignMounts[] = listForeignMounts(),
@@ -177,7 +177,7 @@ export function findContainerWith(
   const [wanted, home] = [placeOnDisk(folder), placeOnDisk(homedir())]
   if (!wanted) return null
   const known = new Set(own.filter(({ device }) => device === wanted.device).map(({ root }) => root))
-  // Services and packed applications see the whole of it, and work elsewhere.
+  // System services and sandboxed applications see the whole disk, but don't work there.
   const isEverything = (root: string) => home?.device === wanted.device && isIn(home.path, root)
   const found = foreign.find(({ mounts }) =>
     mounts.some(
@@ -190,10 +190,10 @@ export function findContainerWith(
   return found ? { pid: found.pid, name: found.name } : null
 }
 
-/** What works in a folder, or has a file in it open, beside our own agents: a program or a container. */
+/** A program or container that runs in a folder or has a file there open, except for Orvo's agents. */
 export function findProgramIn(folder: string): string | null {
   const works = (program: Program) => [program.folder, ...program.files].some(path => isIn(path, folder))
-  // Elsewhere nobody can tell our own from others.
+  // On other systems Orvo's own programs can't be recognized.
   const programs = process.platform === 'linux' ? listOnLinux() : []
   const found = programs.find(program => !program.isOurs && !program.isWaiting && works(program))
   return found?.name ?? findContainerWith(folder)?.name ?? null
@@ -209,6 +209,6 @@ function readLibraries(program: Program): readonly string[] {
   loaded.set(program, libraries)
   return libraries
 }
-/** Whether a program has loaded a library from a folder, whose file may be closed by now. */
+/** Whether a program has loaded a library from a folder. Its file needn't be open any more. */
 export const hasLibraryFrom = (program: Program, folder: string): boolean =>
   readLibraries(program).some(path => path.startsWith(`${folder}/`))

@@ -21,7 +21,7 @@ export interface FreeSpace {
   hardBytes: number
 }
 
-/** How much room the disk of a folder has, which needn't exist yet. */
+/** The free space on the disk of a folder, which needn't exist yet. */
 export async function readFreeSpace(folder: string, settings: Partial<AppSettings>): Promise<FreeSpace> {
   let place = folder
   while (!existsSync(place) && dirname(place) !== place) place = dirname(place)
@@ -35,11 +35,11 @@ export async function readFreeSpace(folder: string, settings: Partial<AppSetting
   return { tier, freeBytes, totalBytes, softBytes, hardBytes }
 }
 
-/** By this the window knows that it may ask the person. */
+/** Prefix of the error after which the page asks the person whether to go on. */
 export const DISK_IS_FULL = 'disk-space-hard:'
 /**
- * Refuses a new worktree on a disk that is nearly full, unless the person accepted that. Where they don't let the
- * application watch their disk they are never asked, and so could never accept it.
+ * Refuses a new worktree on a nearly full disk, unless the person agreed. With disk monitoring off it never refuses, because the
+ * person wouldn't be asked.
  */
 export async function requireSpace(
   folder: string,

@@ -11,14 +11,14 @@ function toExpression(pattern: string): RegExp {
   })
   return new RegExp(`^${parts.join('')}$`)
 }
-/** Whether a path fits a pattern of the settings: "*" stands for a part of a name, "**" for any folders. */
+/** Whether a path matches a pattern of the settings: "*" matches within a name, "**" any folders. */
 export const matchesPattern = (path: string, pattern: string): boolean =>
   toExpression(pattern).test(path.replaceAll('\\', '/'))
 
 const ANYWHERE = '**/'
-/** What a package brought comes back with it. */
+/** Files of installed packages, which are installed again with them. */
 const IN_PACKAGE = /\/(node_modules\/(@[^/]+\/)?[^/.@][^/]*|site-packages)\//
-/** Finds the pattern that keeps a file or a folder from being deleted; one without a beginning protects it in any place. */
+/** Returns a function that finds the pattern protecting a path. A relative pattern matches in any folder. */
 export function createProtection(
   patterns: readonly string[],
 ): (path: string, isWithin?: boolean) => string | null {
@@ -39,7 +39,7 @@ export function createProtection(
     )
   }
 }
-/** Protecting a folder protects all that is in it. */
+/** The pattern that protects a path or one of the folders around it. */
 export function findProtection(path: string, patterns: readonly string[]): string | null {
   const protects = createProtection(patterns)
   for (let place = path; ; place = dirname(place)) {

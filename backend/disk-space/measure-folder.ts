@@ -3,25 +3,25 @@ import { setImmediate as breathe } from 'node:timers/promises'
 import { findOutputKind, type FoundOutput, isCustomOutput } from './build-outputs.ts'
 import { joinPlace, listEntries, type Place } from './survey-folder.ts'
 
-/** Others get their turn after so many files. */
+/** Number of files after which other work gets a turn. */
 const AT_ONCE = 4000
 const BLOCK = 512
 
 export interface Measure {
-  /** What deleting it frees: a file with other names elsewhere stays. */
+  /** Bytes that deleting it would free, so without files that have hard links elsewhere. */
   uniqueBytes: number
   apparentBytes: number
   newestMtimeMs: number
 }
 export interface MeasuredOutput extends Measure, FoundOutput {
-  /** From the folder that was measured. */
+  /** Relative to the measured folder. */
   relativePath: string
 }
 export interface MeasuredFolder extends Measure {
   outputs: MeasuredOutput[]
 }
 
-/** Adds up files; those with several names count once all of these were seen. */
+/** Adds up files. One with several hard links counts only when all of them were found. */
 class Sum implements Measure {
   uniqueBytes = 0
   apparentBytes = 0
@@ -45,11 +45,11 @@ class Sum implements Measure {
   }
 }
 
-/** The size of a folder and of what builds have made in it. Follows no link; what can't be read counts nothing. */
+/** The size of a folder and of the build output in it. Follows no links and skips what can't be read. */
 export async function measureFolder(
   path: string,
   isCancelled: () => boolean,
-  /** Further folders that builds make. */
+  /** The person's own patterns for build output. */
   patterns: readonly string[] = [],
 ): Promise<MeasuredFolder | null> {
   const whole = new Sum()

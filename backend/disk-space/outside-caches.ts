@@ -8,9 +8,9 @@ import { runCommand } from './run-command.ts'
 interface Cache {
   kind: DiskOutsideKind
   label?: string
-  /** Of these the first that is there. */
+  /** Possible locations; the first that exists is used. */
   places: string[]
-  /** Absent where the folder is simply deleted. */
+  /** The command that cleans it. Without one the folder is deleted. */
   args?: [program: string, ...args: string[]]
 }
 
@@ -63,7 +63,7 @@ const quote = (word: string) => (isSafe.test(word) ? word : `'${word.replaceAll(
 
 export interface OutsideCache {
   entry: DiskOutsideEntry
-  /** What the entry's command stands for. */
+  /** The entry's command as separate arguments. */
   args: string[]
 }
 
@@ -92,13 +92,13 @@ async function measureCache({ args, kind, label, places }: Cache): Promise<Outsi
 }
 
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
-/** Reads "1.2GB" and "3.4kB (56%)"; undefined for anything else. */
+/** Parses "1.2GB" and "3.4kB (56%)"; undefined for anything else. */
 function readSize(text: string): number | undefined {
   const [, number, unit = ''] = /^([\d.]+)\s*([kKMGT]?B)/.exec(text) ?? []
   const power = UNITS.indexOf(unit.toUpperCase())
   return number && power >= 0 ? Math.round(Number(number) * 1000 ** power) : undefined
 }
-/** A service that hangs keeps nobody from the rest. */
+/** Keeps a hanging container service from delaying the rest. */
 const LIMIT_MS = 20_000
 const LOSES_CONTAINERS = 'Stopped containers go as well, with everything that was written in them.'
 async function measureContainers(program: 'docker' | 'podman'): Promise<OutsideCache[]> {
@@ -116,7 +116,7 @@ async function measureContainers(program: 'docker' | 'podman'): Promise<OutsideC
     }
   })
   const reclaimable = (type: string) => readSize(rows.find(({ Type }) => Type === type)?.Reclaimable ?? '')
-  // Of images that no container uses, only those without a name go.
+  // Of unused images, `prune` removes only those without a name.
   const nameless = await runCommand(
     [program, 'images', '--filter', 'dangling=true', '--format', '{{.Size}}'],
     LIMIT_MS,

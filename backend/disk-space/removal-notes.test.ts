@@ -5,13 +5,13 @@ import { expect, test } from 'vitest'
 import type { Backend } from '../service.ts'
 import { RemovalNotes } from './removal-notes.ts'
 
-test('a full disk has room for the note of a removal', () => {
+test('a removal can be recorded on a full disk', () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-notes-'))
   const notes = new Map<string, unknown>()
   let isFull = false
   const documents = {
     put(_kind: string, id: string, value: unknown) {
-      // What was kept free is all that there is.
+      // Writing works again once the reserve file is deleted.
       if (isFull && existsSync(join(folder, 'removal-reserve'))) throw new Error('ENOSPC')
       notes.set(id, value)
     },

@@ -7,17 +7,17 @@ import { diskClient } from './disk-client.ts'
 const KIND = 'removal'
 interface Removal {
   path: string
-  /** Where it waits to be deleted, if that isn't beside its place. */
+  /** Where it is moved before it is deleted, if not beside its place. */
   folder?: string
 }
-/** What this program removes right now. */
+/** Paths of removals that are running in this process. */
 const running = new Set<string>()
-/** What was taken from its place and is being deleted. */
+/** Running deletions, by the original path. */
 const deletions = new Map<string, Promise<unknown>>()
-/** Room for the notes on a disk that is full, which must be cleaned all the same. */
+/** Space reserved for records of removals, because a full disk has to be cleaned as well. */
 const RESERVE_BYTES = 64 * 1024
 
-/** Remembers folders that are being removed, for the next start. */
+/** Records running removals, so that the next start can complete them after a crash. */
 export class RemovalNotes {
   constructor(private readonly backend: Backend) {}
 
@@ -39,14 +39,14 @@ export class RemovalNotes {
         rmSync(reserve)
         work()
       }
-      // Bytes of which no file system can make less.
+      // Random bytes, which no file system can compress.
       if (!existsSync(reserve)) writeFileSync(reserve, randomBytes(RESERVE_BYTES))
     } catch (error) {
       console.error('[disk] a removal could not be noted:', error)
     }
   }
 
-  /** Deletes a folder that was taken from its place; nobody needs to wait for many files. */
+  /** Deletes a moved folder in the background, because many files take a while. */
   deleteLater({ path }: Removal, folder: string): void {
     const deletion = diskClient.run('deleteTree', { folder }).then(() => this.end(path))
     deletions.set(path, deletion)
@@ -59,14 +59,14 @@ export class RemovalNotes {
     await deletions.get(path)
   }
 
-  /** Puts back what was only moved, and deletes what was to go. */
+  /** Completes an interrupted removal: puts a moved folder back, or deletes it if that was decided. */
   async settle(removal: Removal): Promise<void> {
     await diskClient.run('settleRemoval', removal).then(
       () => this.end(removal.path),
       error => console.error('[disk] an interrupted removal could not be settled:', error),
     )
   }
-  /** Ends what an earlier program didn't. */
+  /** Completes the removals that were interrupted when Orvo last ended. */
   async settleAll(): Promise<void> {
     for (const removal of this.backend.database.documents.list<Removal>(KIND))
       if (!running.has(removal.path)) await this.settle(removal)

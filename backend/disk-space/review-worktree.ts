@@ -9,7 +9,7 @@ export interface WorktreeToReview {
   path: string
   targetBranch: string | null
 }
-/** What is in a worktree that may be nowhere else, in detail. */
+/** Lists the work in a worktree that may exist nowhere else. */
 export async function reviewWorktree({
   cwd,
   path,
@@ -42,7 +42,7 @@ export async function reviewWorktree({
       return { sha, subject }
     })
   const reasons = describeUnsavedWork(unsaved)
-  // A target that can't be found says nothing about what it holds.
+  // If the target can't be found, nothing is known to be merged.
   const isMerged = hasAllArrived && !unsaved.commits
   return {
     verdict: reasons.length || !isMerged ? (isMerged ? 'mergedDirty' : 'unmerged') : 'safe',

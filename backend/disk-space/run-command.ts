@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { startOf } from '@system/programs.ts'
 
-/** More of what a command says is of no use to a person. */
+/** Only the last part of longer output is kept. */
 const MAX_OUTPUT = 64 * 1024
 
 export interface CommandEnd {
@@ -12,7 +12,7 @@ export interface CommandEnd {
 }
 const running = new Map<ChildProcess, () => void>()
 
-/** Runs a program as it is, without a shell that would read more into its words. */
+/** Runs a program without a shell, which could interpret its arguments. */
 export function runCommand(
   [program = '', ...given]: readonly string[],
   limitMs?: number,

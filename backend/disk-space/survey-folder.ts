@@ -1,6 +1,6 @@
 import { type Dirent, lstatSync, readdirSync } from 'node:fs'
 
-/** Folders as text, or as bytes where a name isn't UTF-8: as text it wouldn't be found again. */
+/** A path as text, or as bytes if a name in it isn't UTF-8 and couldn't be found again as text. */
 export type Place = string | Buffer
 
 export function listEntries(place: Place): { name: Place; isFolder: boolean }[] {
@@ -19,7 +19,7 @@ export function joinPlace(folder: Place, name: Place): Place {
     : Buffer.concat([Buffer.from(folder), Buffer.from('/'), Buffer.from(name)])
 }
 
-/** All folders in a folder and itself, those above first, each opened before it is read. Follows no link. */
+/** Visits a folder and all folders in it, parents first. `open` is called before each is read. Follows no links. */
 export function* walkFolders(
   folder: string,
   open?: (place: Place) => void,
@@ -35,9 +35,9 @@ export function* walkFolders(
 }
 
 export interface FolderSurvey {
-  /** Folders in it that are repositories of their own. */
+  /** Nested repositories. */
   repositories: string[]
-  /** One that belongs to another user, as containers leave them: it couldn't be removed. */
+  /** A folder of another user, as containers leave them. It couldn't be deleted. */
   foreign: string | null
 }
 export function surveyFolder(folder: string): FolderSurvey {
@@ -50,7 +50,7 @@ export function surveyFolder(folder: string): FolderSurvey {
     for (const { place, names } of walkFolders(folder, noteOwner))
       if (place !== folder && names.includes('.git')) survey.repositories.push(place.toString())
   } catch (error) {
-    // Others may keep theirs closed. It stays for that reason, whatever else there is.
+    // The other user's folder may not be readable. It prevents the removal in any case.
     if (!survey.foreign) throw error
   }
   return survey

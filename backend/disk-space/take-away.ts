@@ -7,24 +7,24 @@ import { findMount } from './folder-use.ts'
 import { surveyFolder, walkFolders } from './survey-folder.ts'
 
 /**
- * A folder goes by one rename to a name beside it, a second look, and only then the slow part. Its name tells how far it is, so
- * that whoever finds it after an accident can put it back or finish: nothing is ever left half. A full disk allows renames.
+ * A folder is removed in steps: it is renamed, checked once more, renamed again and then deleted. Its name shows the step, so
+ * that after a crash it can be put back or deleted, and nothing is left half done. Renaming works on a full disk, too.
  */
 const MOVED = '.orvo-moved-'
 const REMOVED = '.orvo-removed-'
 const MARK_BYTES = 4
-/** Windows gives a folder free some time after the program that used it has ended. */
+/** Windows releases a folder some time after the program that used it has ended. */
 const RELEASE_TRIES = 10
 const RELEASE_MS = 100
-/** The backend that asked; killed, it makes another process our parent. */
+/** The backend that started this process. If it is killed, the parent process changes. */
 const asker = process.ppid
-/** Several folders of one name may wait in one place. */
+/** Tells apart several folders of the same name in the same place. */
 const markOf = (path: string) => createHash('sha1').update(path).digest('hex').slice(0, 8)
 
 const nameIn = (folder: string, path: string, kind: string, mark: string) =>
   join(folder, `${kind}${mark}-${basename(path)}`)
 
-/** What keeps a folder from being removed whole, in a sentence; null when nothing does. */
+/** Why a folder can't be removed completely; null when it can. */
 export function findObstacle(folder: string): string | null {
   const mount = findMount(folder)
   if (mount) return `${mount} is mounted from another place. Unmount it first.`
@@ -32,7 +32,7 @@ export function findObstacle(folder: string): string | null {
   return foreign && `${foreign} belongs to another user, so it can't be deleted from here.`
 }
 
-/** A rename replaces nothing but an empty folder. */
+/** Fails when there is a new folder at the old place: a rename replaces only an empty one. */
 function putBack(from: string, path: string): void {
   try {
     renameSync(from, path)
@@ -42,18 +42,18 @@ function putBack(from: string, path: string): void {
 }
 
 /**
- * Takes a folder from its place. `look` sees it where nobody finds it by its old name any more, so what is true then stays true;
- * with a reason it comes back. Gives where the folder waits to be deleted, or that reason.
+ * Renames a folder and calls `look` to check it once more, as nothing new can use it under its old name. With a reason to keep
+ * it, it is put back; otherwise its new path is returned for the deletion.
  */
 export async function takeAway(
   path: string,
   look: (place: string) => Promise<string | null>,
-  /** Where it waits to be deleted, on the same disk. */
+  /** Where it is kept until its deletion, on the same disk. */
   folder = dirname(path),
 ): Promise<{ gone: string } | { reason: string }> {
   const before = lstatSync(path)
   if (!before.isDirectory()) throw new Error(`${path} is no folder.`)
-  // The next backend may have settled this removal by now, and would never find what we move.
+  // The backend was killed. Its successor may have completed this removal and wouldn't find a folder that is moved now.
   if (process.ppid !== asker) throw new Error('Nobody waits for this removal any more.')
   const mark = markOf(path) + randomBytes(MARK_BYTES).toString('hex')
   const moved = nameIn(folder, path, MOVED, mark)
@@ -93,7 +93,7 @@ export async function takeAway(
   }
 }
 
-/** Deletes a folder that was taken away. On anything that is mounted the system stops it. */
+/** Deletes a folder that `takeAway` has moved. Fails at anything mounted in it. */
 export async function deleteTree(folder: string): Promise<{ hadToUnlock: boolean }> {
   const options = { recursive: true, force: true, maxRetries: 3 }
   try {
@@ -102,7 +102,7 @@ export async function deleteTree(folder: string): Promise<{ hadToUnlock: boolean
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
     if (code !== 'EACCES' && code !== 'EPERM') throw error
-    // Some tools write-protect what they install.
+    // Some tools write-protect the files that they install.
     const folders = walkFolders(folder, place => chmodSync(place, 0o700))
     while (!folders.next().done);
     await rm(folder, options)
@@ -111,8 +111,8 @@ export async function deleteTree(folder: string): Promise<{ hadToUnlock: boolean
 }
 
 /**
- * After an accident: puts back what was only moved, and deletes what was to go. Work whose place was taken meanwhile stays where it
- * is, and is tried again at the next start.
+ * Completes removals after a crash: puts back folders that were only moved, and deletes the others. If there is a new folder at
+ * the old place, the old one stays where it is until the next start.
  */
 export async function settleRemoval({
   path,
@@ -125,7 +125,7 @@ export async function settleRemoval({
     name.startsWith(kind + markOf(path)) && name.endsWith(`-${basename(path)}`)
   const names = readdirSync(parent)
   const errors: unknown[] = []
-  // Work comes back first, and one that can't be dealt with keeps no other waiting.
+  // Puts work back first. An error doesn't affect the other folders.
   for (const name of names)
     if (isOf(name, MOVED))
       try {

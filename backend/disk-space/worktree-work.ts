@@ -9,10 +9,10 @@ import type { Invoke } from '../automations/run-context.ts'
 
 const AT_WORK = ['running', 'awaitingInput']
 export const isAtWork = ({ workflow }: Task): boolean => AT_WORK.includes(workflow.state)
-/** Threads of agents that another thread called are named so. */
+/** Id prefix of threads that agents started. */
 const RUN_THREAD = 'run-'
 
-/** Knows for whom a worktree is, whether that work is over, and who of ours is at it right now. */
+/** Finds out what a worktree is for, whether that work is finished, and which task, thread or terminal uses it. */
 export class WorktreeWork {
   constructor(
     private readonly invoke: Invoke,
@@ -22,7 +22,7 @@ export class WorktreeWork {
   private listTasks(path: string): Promise<Task[]> {
     return this.invoke('list_tasks_in_worktree', { cwd: path })
   }
-  /** For who asks of many worktrees: there may be thousands. */
+  /** The threads, to pass to `describe` for several worktrees: there may be thousands. */
   listThreads(): Promise<AiThreadSummary[]> {
     return this.invoke('list_ai_thread_summaries', null)
   }
@@ -36,10 +36,10 @@ export class WorktreeWork {
     const tasks = await this.listTasks(path)
     const threads = (all ?? (await this.listThreads())).filter(({ cwd }) => isPathInside(cwd, path))
     const isDone = ({ status }: Task) => isDoneStatus(statuses, status)
-    // A task may be done while its parts, or others, go on there.
+    // An unfinished task takes precedence, because subtasks may share the worktree.
     const task = tasks.find(one => !isDone(one)) ?? tasks.find(({ envId }) => envId) ?? tasks[0]
     const thread = threads.find(one => one.threadId === threadId)
-    // What agents did for a task is over with it.
+    // Threads of a task end with it.
     const others = threads.filter(({ archived, link }) => !archived && link?.kind !== 'task')
     const isFinished = (task ? isDone(task) : !!thread?.archived) && !others.length
     return {
@@ -89,20 +89,20 @@ export class WorktreeWork {
         ...(closedAt && { closedAtMs: closedAt }),
       }
     }
-    // Only its forge knows how it stands, and may be far away.
+    // Only the forge knows the pull request's state, and asking it may take long.
     if (pullRequest) return { kind: 'pullRequest', number: pullRequest, state: 'unknown' }
     if (threadId?.startsWith(RUN_THREAD))
       return { kind: 'agentRun', runId: threadId.slice(RUN_THREAD.length) }
     return thread ? { kind: 'thread', title: thread.title, archived: thread.archived } : { kind: 'none' }
   }
 
-  /** Whether nobody goes on there, as of now. */
+  /** Whether the work in a worktree is finished, checked anew. */
   async isFinished(worktree: GitLinkedWorktree): Promise<boolean> {
     const { lifecycle } = await this.describe(worktree)
     return lifecycle.kind === 'finished'
   }
 
-  /** A task, a thread or a terminal of ours at work there; of a whole worktree, an open terminal counts as well. */
+  /** The running task, thread or terminal that uses a worktree. With `isWhole`, an idle terminal counts as well. */
   async findUser(path: string, isWhole = false): Promise<DiskHolder | null> {
     const task = (await this.listTasks(path)).find(isAtWork)
     if (task) return { kind: 'taskLease', taskId: task.id, number: task.number }

@@ -31,7 +31,7 @@ export class AvailabilityBook {
   note({ cwd, repo, number }: Subject, error: unknown): void {
     const { forge, instance } = repo
     const fault = error instanceof ForgeError ? error : null
-    // What fails here, such as git, is no fault of the forge.
+    // Local failures, such as git's, say nothing about the forge.
     if (error && !fault) return
     const problem = fault?.kind ?? 'ok'
     if (problem === 'unauthorized' || problem === 'ok') this.accounts.noteFault(repo, fault?.message ?? null)

@@ -32,7 +32,7 @@ export interface Place {
   cwd: string
   repo: ProjectRepo
   forge: Forge
-  /** Who asks there. */
+  /** The account's user name. */
   login: string
 }
 export type PullCounts = Pick<PullRequestDetail, 'commits' | 'additions' | 'deletions' | 'changedFiles'>
@@ -52,7 +52,7 @@ interface Read<T> {
 const placeKey = ({ forge, instance, repoFullName }: ForgeRepo) => `${forge}:${instance}/${repoFullName}`
 /** Compares with a stored record, which has lost its undefined fields. */
 const isSameRecord = (a: unknown, b: unknown) => isDeepStrictEqual(a, JSON.parse(JSON.stringify(b)))
-/** A forge that doesn't answer takes nothing back; one that says "not found" does. */
+/** Whether the stored answer stays valid after an error. "Not found" makes it invalid. */
 const keepsOld = (error: unknown) =>
   error instanceof ForgeError && /^(offline|failed|rateLimited|unauthorized)$/.test(error.kind)
 

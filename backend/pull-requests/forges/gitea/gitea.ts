@@ -282,7 +282,7 @@ export function createGitea(origin: ForgeRef, token: string): Forge {
         break
       }
       case 'assignees': {
-        // They are only set all at once.
+        // The API can only replace all assignees.
         const known = ((await readPull(repo, number)).assignees ?? []).map(({ login }) => login)
         const assignees = [...known.filter(login => !wanted.remove.includes(login)), ...wanted.add]
         await update({ assignees: [...new Set(assignees)] })
