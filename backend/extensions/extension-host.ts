@@ -26,18 +26,18 @@ import { answerExtension, type AroundServices } from './running/offered-services
 import { ConfigStore, keptSecrets } from './settings/config-store.ts'
 import { SettingsDrafts } from './settings/drafts.ts'
 
-/** So often in ten minutes an extension may have to be ended before it is taken out of service. */
+/** An extension that has to be killed this often within ten minutes is disabled. */
 const MAX_ENDED = 3
 
-/** What a call of an extension is for, which decides what it may do meanwhile. */
+/** What an extension was called for, which decides what it may do meanwhile. */
 type CallKind = 'commands' | 'lookups' | 'pipelines' | 'request' | 'schedules' | 'validate'
 
 class UnlinkedError extends Error {}
 
-/** A version's code never answers for another version. */
+/** Identifies a version, because the code of one version must never answer for another. */
 const keyOf = ({ active, installationId }: ActiveExtension) => `${installationId}/${active.digest}`
 
-/** All that belongs to extensions, tied together: what is installed, what of it runs, and with which settings. */
+/** Connects installed extensions with their settings, running code and frames. */
 export class ExtensionHost {
   readonly records: ExtensionRecords
   readonly config: ConfigStore
@@ -53,11 +53,11 @@ export class ExtensionHost {
   private readonly storage: ExtensionStorage
   private readonly linked: LinkedFolders
   private readonly linkErrors = new Map<string, string>()
-  /** What lay in each linked folder when it was read last. */
+  /** State of each linked folder when it was last read. */
   private readonly linkStamps = new Map<string, string>()
   private followed = ''
   private readonly problems = new Map<string, UnavailableReason>()
-  /** Calls that run now, each with its kind. */
+  /** Running calls. */
   private readonly calls: { installationId: string; kind: CallKind; hasOpened?: boolean }[] = []
   private begun: Promise<void> | undefined
 
@@ -94,7 +94,7 @@ export class ExtensionHost {
       storage: this.storage,
       diagnostics: this.diagnostics,
       inbox: this.inbox,
-      // What was typed is tried before it is saved.
+      // Lookups and validation use settings that were typed but not saved yet.
       configOf: id =>
         this.isCalled(id, 'lookups', 'validate') ? this.drafts.latestConfig(id) : this.config.read(id),
       isCommanded: id => this.isCalled(id, 'commands'),
@@ -136,10 +136,10 @@ export class ExtensionHost {
     backend.onEvent('settings:changed', () => this.begun && this.follow())
   }
 
-  /** Once somebody asks for extensions: who has none pays nothing for them. */
+  /** Starts the schedules and more on first use, so that people without extensions pay nothing. */
   begin(): Promise<void> {
     return (this.begun ??= (async () => {
-      // They lie there as long as they must; nothing runs from them.
+      // Left-over files do no harm, because nothing runs from them.
       await this.installations.removeStrayFiles().catch(() => {})
       this.follow()
     })())
@@ -159,7 +159,7 @@ export class ExtensionHost {
     const { installationId } = extension
     return describeExtension(extension, this.config.read(installationId), this.linkErrors.get(installationId))
   }
-  /** One that may run, or why it can't. */
+  /** The extension, if it may run; otherwise throws the reason. */
   enabled(extension: StoredExtension | undefined): ActiveExtension {
     if (!extension?.active) throw new Error('NotInstalled')
     if (!this.areOn()) throw new Error('Disabled')
@@ -181,7 +181,7 @@ export class ExtensionHost {
     }
   }
 
-  /** The extension whose code this is, while it may run. */
+  /** The extension that this code belongs to, if it may run. */
   private owner(key: string): ActiveExtension {
     const extension = this.enabled(this.records.find(key.slice(0, key.indexOf('/'))))
     if (keyOf(extension) !== key) throw new Error('Another version of this extension runs now.')
@@ -219,7 +219,7 @@ export class ExtensionHost {
     this.follow()
   }
 
-  /** Of projects it hears only while it may know them. */
+  /** The links to projects, if the extension may know the projects. */
   private linksOf(installationId: string) {
     const isAllowed = this.records.find(installationId).active?.manifest.permissions.projects
     return isAllowed ? this.config.read(installationId).links : []
@@ -227,7 +227,7 @@ export class ExtensionHost {
   private areOn(): boolean {
     return !!readSettings(this.backend.database.documents).extensionsEnabled
   }
-  /** Those that work by themselves. */
+  /** Extensions that may run in the background. */
   private working(): ActiveExtension[] {
     if (!this.areOn()) return []
     return this.records
@@ -245,14 +245,14 @@ export class ExtensionHost {
     if (this.followed !== JSON.stringify(paths)) {
       this.followed = JSON.stringify(paths)
       void this.linked.follow(paths)
-      // They may have been built while nobody looked.
+      // The folders may have changed while nothing watched them.
       if (paths.length) void this.readLinked()
     }
     if (extensionsEnabled) return
     this.frames.revokeAll()
     this.runner.close()
   }
-  /** Takes what people have built in their folders since. */
+  /** Reads linked folders that have changed since the last time. */
   private async readLinked(): Promise<void> {
     if (!canLinkFolders(readSettings(this.backend.database.documents))) return
     for (const { active, installationId, pending } of this.records.list()) {
@@ -263,7 +263,7 @@ export class ExtensionHost {
         if (this.linkStamps.get(installationId) === stamp) continue
         const before = pending?.digest
         const taken = await this.installations.take(() => {
-          // It had to wait for its turn, in which the person may have let go of the folder.
+          // The person may have unlinked the folder while this waited for its turn.
           if (!this.isLinked(installationId, path)) throw new UnlinkedError()
           return readFolder(path)
         }, path)

@@ -13,7 +13,7 @@ import { readArchive } from './packages/read-archive.ts'
 import { readFolder } from './packages/read-folder.ts'
 import { createConfigHandlers } from './settings/config-handlers.ts'
 
-/** Programs of others that add panes, buttons, commands and events, and can do only what the person has approved. */
+/** Third-party programs that add panes, buttons, commands and events. They can only do what the person has approved. */
 export function createExtensionsService(backend: Backend, invoke: Invoke): Service {
   const host = new ExtensionHost(backend)
   const { diagnostics, inbox, installations, pipelines, records, schedules } = host

@@ -10,7 +10,7 @@ import type { ActiveExtension, StoredExtension } from '../installations/stored-e
 const EVENTS = 'extension-events'
 const RULES = 'extension-rules'
 const MAX_EVENTS = 100
-/** An extension that tells more isn't read any more. */
+/** More events within a minute are refused. */
 const MAX_A_MINUTE = 30
 
 const id = z.string().min(1).max(200)
@@ -33,7 +33,7 @@ interface StoredRules {
 }
 const NO_RULES: StoredRules = { revision: 0, global: {}, projects: {} }
 
-/** What extensions tell the person, and what the person wants to hear of it. */
+/** Events that extensions report, and the person's rules for notifications. */
 export class ExtensionInbox {
   private readonly toldAt = new Map<string, number[]>()
 
@@ -69,7 +69,7 @@ export class ExtensionInbox {
       ...(linkId && { linkId }),
       atMs: before?.atMs ?? Date.now(),
     }
-    // What is looked at each minute is told each minute.
+    // Extensions report the same state again and again, which is no new event.
     if (before && JSON.stringify(before) === JSON.stringify(next)) return
     this.countTold(installationId)
     const changed = { ...next, sequence: before ? before.sequence + 1 : 0, atMs: Date.now() }

@@ -3,7 +3,7 @@ import type { Backend } from '../../service.ts'
 import type { ActiveExtension } from '../installations/stored-extension.ts'
 
 const KIND = 'extension-runs'
-/** After a start there is more urgent work. */
+/** Gives other work precedence after the start. */
 const FIRST_MS = 10_000
 
 type Runs = Record<string, { lastRunAt: number; lastOutcome: 'ok' | 'error' | 'cancelled' }>
@@ -13,7 +13,7 @@ interface Timer {
   dueAt: number
 }
 
-/** Lets extensions work at the intervals that were approved. */
+/** Runs extensions at their approved intervals. */
 export class Schedules {
   private readonly timers = new Map<string, Timer>()
 
@@ -23,7 +23,7 @@ export class Schedules {
     private readonly tell: (installationId: string) => void,
   ) {}
 
-  /** The extensions that may work now; the others are paused. */
+  /** Starts the schedules of these extensions and stops all others. */
   follow(extensions: readonly ActiveExtension[]): void {
     const wanted = new Set<string>()
     for (const { active, installationId } of extensions)
@@ -58,7 +58,7 @@ export class Schedules {
   }
   private plan(key: string, installationId: string, id: string, intervalMs: number): void {
     const lastRunAt = this.runsOf(installationId)[id]?.lastRunAt ?? 0
-    // A clock that was set back must not pause it for long.
+    // If the clock was set back, the next run would otherwise be far in the future.
     const wait = Math.min(intervalMs, Math.max(FIRST_MS, lastRunAt + intervalMs - Date.now()))
     const timer = setTimeout(() => void this.runOnce(key, installationId, id, intervalMs), wait)
     this.timers.set(key, { timer: timer.unref(), dueAt: Date.now() + wait })
@@ -71,7 +71,7 @@ export class Schedules {
       () => 'ok' as const,
       () => (isPlanned() ? ('error' as const) : ('cancelled' as const)),
     )
-    // It was paused or removed meanwhile.
+    // The schedule was paused or removed meanwhile.
     if (!isPlanned()) return
     this.backend.database.documents.put(KIND, installationId, {
       ...this.runsOf(installationId),

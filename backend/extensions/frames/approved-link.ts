@@ -1,6 +1,6 @@
 import type { ActiveExtension } from '../installations/stored-extension.ts'
 
-/** Whether an extension may lead the person to this address; with `pressed` also where it was approved to ask for data. */
+/** Whether an extension may open this address. After a click (`pressed`), origins approved for requests are allowed, too. */
 export function isApprovedLink({ active }: ActiveExtension, url: string, pressed = false): boolean {
   if (!URL.canParse(url)) return false
   const { origin, protocol, username } = new URL(url)

@@ -7,7 +7,9 @@ import { isApprovedLink } from './approved-link.ts'
 
 const LINK_PAUSE_MS = 1000
 
-/** The pages of extensions: they are opened for one place, and can do nothing once that is gone. */
+/**
+ * Commands for the pages of extensions. Each is opened as a frame for a certain place, and loses all rights when that is closed.
+ */
 export function createFrameHandlers(backend: Backend, host: ExtensionHost): Handlers {
   const { frames, installations, records } = host
   const filesOf = (extension: ActiveExtension) => installations.filesOf(extension, extension.active)

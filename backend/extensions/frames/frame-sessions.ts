@@ -7,7 +7,7 @@ import { isPlainName, PACKAGE_LIMITS } from '../packages/package-files.ts'
 
 const LETTERS = 'abcdefghijklmnopqrstuvwxyz234567'
 const TOKEN_LENGTH = 52
-/** Asked for only to learn whether a token still counts. */
+/** Requested only to check whether a token is still valid. */
 const PROBE = '__orvo_frame__.html'
 const MAX_FRAMES = 1000
 
@@ -29,23 +29,23 @@ const TYPES: Readonly<Record<string, string>> = {
 
 export interface Frame {
   installationId: string
-  /** Where the files of the version lie that it was opened for. */
+  /** Folder of the extension's version for which the frame was opened. */
   folder: string
   projectId?: string
-  /** Of the settings that a setup page edits. */
+  /** The settings draft that a setup page edits. */
   draftId?: string
-  /** Whether a setup page says that nothing is missing. */
+  /** Whether the setup page says that it is complete. */
   isReady?: boolean
-  /** When it opened the person's browser last. */
+  /** When the frame last opened a link in the person's browser. */
   linkedAt?: number
 }
 
-/** 260 random bits; the token is all that a frame has to show. */
+/** 260 random bits. The token is a frame's only proof of its rights. */
 function newToken(): string {
   return Array.from(randomBytes(TOKEN_LENGTH), byte => LETTERS[byte & 31]).join('')
 }
 
-/** The pages of extensions that are open now. Nothing of it outlives this program. */
+/** The open pages of extensions, kept in memory only. */
 export class FrameSessions {
   private readonly frames = new Map<string, Frame>()
 
@@ -60,7 +60,7 @@ export class FrameSessions {
     page: { entry: string; title: string },
     more: Partial<Frame> = {},
   ): ExtensionFrameSession {
-    // Of a page that went away without a word.
+    // Pages that closed without a notice leave their frames behind.
     if (this.frames.size >= MAX_FRAMES) this.close(this.frames.keys().next().value!)
     const token = newToken()
     this.frames.set(token, { installationId, folder, ...more })
@@ -69,7 +69,7 @@ export class FrameSessions {
   find(token: string): Frame {
     const frame = this.frames.get(token)
     if (!frame) throw new Error('Frame closed')
-    // The one that was left alone for longest is the first to go.
+    // Moves the frame to the end, because the least recently used one is closed first.
     this.frames.delete(token)
     this.frames.set(token, frame)
     return frame
@@ -84,7 +84,6 @@ export class FrameSessions {
     for (const [token, frame] of this.frames) if (frame.installationId === installationId) this.close(token)
     this.revoked(installationId)
   }
-  /** None may show anything any more. */
   revokeAll(): void {
     const shown = new Set([...this.frames.values()].map(({ installationId }) => installationId))
     for (const installationId of shown) this.revoke(installationId)

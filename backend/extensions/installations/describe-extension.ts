@@ -15,7 +15,7 @@ export function isEnabled(extension: StoredExtension): extension is ActiveExtens
   return statusOf(extension).kind === 'enabled'
 }
 
-/** Whether it lacks something that it needs to work, or was never set up although it asks for it. */
+/** Whether required settings are missing, or the extension has a setup that was never completed. */
 export function needsSetup({ active, isSetUp }: ActiveExtension, config: WholeConfig): boolean {
   const { settings, setup } = active.manifest
   if (!setup) return false

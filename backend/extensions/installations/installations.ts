@@ -13,16 +13,16 @@ import type { ExtensionRecords, StoredExtension, StoredVersion } from './stored-
 const MAX_APPROVED = 50
 
 export interface AroundInstallations {
-  /** Its frames and its code end; what runs next is another version, or nothing. */
+  /** Stops the extension's code and closes its frames. */
   stop: (extension: StoredExtension) => void
-  /** Another version is about to run with the settings of this one. */
+  /** Called before another version runs with the same settings. */
   beforeSwitch: (extension: StoredExtension, next: StoredVersion) => void
-  /** Forgets everything that was kept for it. */
+  /** Deletes everything that was stored for the extension. */
   forget: (extension: StoredExtension) => void
   changed: () => void
 }
 
-/** Whether a version wants more than the one that runs, and so has to be looked at. */
+/** Whether a version requests more rights than the active one, and so needs a review. */
 export function asksForMore({ active }: StoredExtension, next: StoredVersion): boolean {
   return (
     !active ||
@@ -50,7 +50,7 @@ function reviewOf({ active, installationId }: StoredExtension, next: StoredVersi
   }
 }
 
-/** Which extensions there are. Of a package that somebody has not seen nothing runs. */
+/** Installs packages. Nothing of a package runs before the person has approved it. */
 export class Installations {
   private last: Promise<unknown> = Promise.resolve()
 
@@ -64,7 +64,7 @@ export class Installations {
     return join(this.folder(), installationId, digest)
   }
 
-  /** Takes a package from an archive or a folder. */
+  /** Installs a package, or keeps it for review if it needs approval. */
   take(read: () => Promise<ExtensionPackage>, linkedPath?: string): Promise<ExtensionImport> {
     return this.inTurn(async () => {
       const found = await read()
@@ -85,12 +85,12 @@ export class Installations {
       const { active, installationId, pending } = extension
       const isSame = (version: StoredVersion | null) =>
         version?.digest === next.digest && version.linkedPath === linkedPath
-      // A linked folder is read again whenever anything in it is touched.
+      // A linked folder is read again after every change in it, even if the package is the same.
       if (isSame(pending)) return { activated: false, ...reviewOf(extension, next) }
       if (isSame(active) && !pending && extension.broken === undefined)
         return { activated: true, installationId }
       await storePackage(join(this.folder(), installationId), found)
-      // It may have been switched off or set up meanwhile.
+      // The person may have disabled or set up the extension meanwhile.
       const latest = known ? this.records.find(installationId) : extension
       const isFollowed = linkedPath !== undefined && active?.linkedPath === linkedPath
       const isKnown = latest.approved.includes(next.digest) || (isFollowed && !asksForMore(latest, next))
@@ -125,7 +125,7 @@ export class Installations {
     return this.inTurn(async () => {
       const extension = this.records.find(installationId)
       if (!extension.active) return this.removeWhole(extension)
-      // What lies in the folder still waits there, and can be reviewed later.
+      // The folder still has this version, so it remains available for review.
       if (extension.pending?.linkedPath && extension.pending.linkedPath === extension.active.linkedPath)
         return
       const kept = this.records.change(installationId, { pending: null })
@@ -154,7 +154,7 @@ export class Installations {
   uninstall(installationId: string): Promise<void> {
     return this.inTurn(() => this.removeWhole(this.records.find(installationId)))
   }
-  /** What an end in the middle of an installation left behind. */
+  /** Deletes files that an interrupted installation left behind. */
   removeStrayFiles(): Promise<void> {
     return this.inTurn(async () => {
       const known = new Map(this.records.list().map(one => [one.installationId, one]))
@@ -196,7 +196,7 @@ export class Installations {
     const old = names.filter(name => !kept.includes(name))
     await Promise.all(old.map(name => rm(join(own, name), { recursive: true, force: true })))
   }
-  /** A folder may change while somebody answers the question about it. */
+  /** Runs one change at a time, because a folder may change while the person reviews it. */
   private inTurn<T>(work: () => Promise<T>): Promise<T> {
     const done = this.last.then(work, work)
     this.last = done.catch(() => {})

@@ -10,7 +10,7 @@ export function canLinkFolders(settings: Partial<AppSettings>): boolean {
   return isDevelopment() || !!settings.extensionsDeveloperMode
 }
 
-/** Tells apart two states of a folder without reading its files. */
+/** Describes the state of a folder by its files' sizes and times, without reading them. */
 export async function stampFolder(root: string): Promise<string> {
   const stamps = (await foldersIn(root)).map(async folder => {
     const entries = await readdir(folder, { withFileTypes: true })
@@ -36,14 +36,14 @@ async function foldersIn(root: string): Promise<string[]> {
   return found.slice(0, MAX_FOLDERS)
 }
 
-/** Follows the folders in which people build their own extensions. */
+/** Watches the folders in which people develop extensions. */
 export class LinkedFolders {
   private roots: readonly string[] = []
   private readonly watch: FolderWatch
 
   constructor(private readonly changed: () => void) {
     this.watch = new FolderWatch(() => {
-      // A build may have made new folders.
+      // The new state may include new folders.
       void this.follow(this.roots)
       this.changed()
     })

@@ -4,24 +4,24 @@ import type { Manifest } from '../packages/manifest.ts'
 export interface StoredVersion {
   digest: string
   manifest: Manifest
-  /** The folder from which it was linked. */
+  /** The linked folder that it comes from. */
   linkedPath?: string
 }
 export interface StoredExtension {
   installationId: string
   extensionId: string
-  /** What runs; null until somebody has approved the first version. */
+  /** The version that runs; null until the first one is approved. */
   active: StoredVersion | null
-  /** What waits for approval. */
+  /** The version that waits for approval. */
   pending: StoredVersion | null
   enabled: boolean
-  /** Packages that were looked at: they may come back without a question. */
+  /** Digests of approved packages, which can be installed again without a review. */
   approved: string[]
-  /** Why it was taken out of service. */
+  /** Why the extension was disabled automatically. */
   broken?: string
   isSetUp?: boolean
 }
-/** One that runs, or could. */
+/** An extension with an approved version. */
 export type ActiveExtension = StoredExtension & { active: StoredVersion }
 
 const KIND = 'extension'

@@ -6,7 +6,7 @@ export type PackageFiles = ReadonlyMap<string, Buffer>
 
 export interface ExtensionPackage {
   files: PackageFiles
-  /** Stands for all names and contents. */
+  /** Hash of all names and contents. */
   digest: string
 }
 
@@ -17,26 +17,26 @@ export const PACKAGE_LIMITS = {
   files: 2000,
 }
 
-/** Has a meaning in an address, or none on some system. */
+/** Characters that have a meaning in web addresses or aren't allowed on some system. */
 // oxlint-disable-next-line no-control-regex
 const RESERVED = /[%\\:*?"<>|\u0000-\u001F]/
 const DEVICE = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i
 const MAX_NAME = 400
 
-/** Whether a file of this name lies inside its folder on every system, and can be named in an address. */
+/** Whether this path stays inside its folder on every system and can be used in an address. */
 export function isPlainName(name: string): boolean {
   const isPlain = (part: string) =>
     part !== '' && part !== '.' && part !== '..' && !/[. ]$/.test(part) && !DEVICE.test(part)
   return name.length <= MAX_NAME && !RESERVED.test(name) && name.split('/').every(isPlain)
 }
 
-/** Takes the files of a package one by one, and refuses what can't be one. */
+/** Collects the files of a package and enforces its limits. */
 export class PackageCollector {
   private readonly files = new Map<string, Buffer>()
   private readonly folded = new Set<string>()
   private bytes = 0
 
-  /** Before its content is read. */
+  /** Checks a file before its content is read. */
   expect(name: string, length: number): void {
     if (!isPlainName(name))
       throw new Error(`This package has a file with a name that can’t be used: ${name.slice(0, 200)}`)
@@ -70,7 +70,7 @@ const exists = (path: string) =>
     () => false,
   )
 
-/** Whole or not at all: an end in the middle leaves nothing that looks like a package. */
+/** Stores a package in a new folder that is renamed last, so that an interruption leaves no partial package. */
 export async function storePackage(folder: string, { files, digest }: ExtensionPackage): Promise<void> {
   const place = join(folder, digest)
   if (await exists(place)) return

@@ -3,10 +3,10 @@ import { join } from 'node:path'
 import { readPlainFile } from '../../read-plain-file.ts'
 import { type ExtensionPackage, PACKAGE_LIMITS, PackageCollector } from './package-files.ts'
 
-/** What no package holds: hidden files, and the packages that it was built with. */
+/** Hidden files and installed packages don't belong to an extension. */
 const isLeftOut = (name: string) => name.startsWith('.') || name === 'node_modules'
 
-/** The files of a folder, as they would be packed. Links are refused: they may lead anywhere. */
+/** Reads a folder as if it had been packed. Links are refused, because they may lead anywhere. */
 export async function readFolder(folder: string): Promise<ExtensionPackage> {
   const collector = new PackageCollector()
   async function enter(inside: string): Promise<void> {

@@ -10,7 +10,7 @@ import { readFolder } from './read-folder.ts'
 const folder = mkdtempSync(join(tmpdir(), 'orvo-package-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
-/** One entry of an archive: its name, content and type. */
+/** An archive entry with its name, content and type. */
 function entry(name: string, content: string | Buffer = '', type = '0', length = content.length): Buffer {
   const head = Buffer.alloc(512)
   head.write(name, 0, 100)
@@ -58,7 +58,7 @@ test.each<[string, () => string]>([
   await expect(readArchive(make())).rejects.toThrow(/^This package/)
 })
 
-test('a folder gives what an archive of it gives, and no links', async () => {
+test('a folder gives the same package as its archive, and links are refused', async () => {
   const source = join(folder, 'source')
   mkdirSync(join(source, 'deep', 'node_modules'), { recursive: true })
   writeFileSync(join(source, 'deep', 'a.js'), 'a')
@@ -92,7 +92,7 @@ test.each<[string, object, string]>([
     },
     'no secret',
   ],
-])('a package that %s is refused by what it says of itself', (_, orvo, message) => {
+])('a package that %s is refused because of its manifest', (_, orvo, message) => {
   const manifest = { name: 'a', version: '1.0.0', orvo: { title: 'A', ...orvo } }
   const files = new Map([['package.json', Buffer.from(JSON.stringify(manifest))]])
   expect(() => readManifest(files)).toThrow(message)

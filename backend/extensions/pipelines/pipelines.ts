@@ -13,13 +13,13 @@ import { readRows } from './read-rows.ts'
 import { pageOf, summarize } from './summary.ts'
 
 const CHANNELS: readonly PipelineChannel[] = ['ci', 'cd']
-/** While somebody has the buttons. */
+/** How often pipelines are read while their buttons are shown. */
 const EVERY_MS = 120_000
-/** Whoever opens one view after the other asks each time. */
+/** Opening several views in a row asks each time, so answers are reused for a moment. */
 const FRESH_MS = 5000
 
 interface Around {
-  /** The extensions that may work now. */
+  /** Extensions that may run now. */
   list: () => readonly ActiveExtension[]
   linksOf: (installationId: string) => readonly ExtensionProjectLink[]
   ask: (
@@ -41,7 +41,7 @@ interface Asked {
   done: Promise<void>
 }
 
-/** Builds and deployments of linked projects, as the extensions told them last. */
+/** Builds and deployments of linked projects, as last reported by extensions. */
 export class Pipelines {
   private readonly rows = new Map<string, PipelineRow[]>()
   private readonly asked = new Map<string, Asked>()
@@ -50,7 +50,7 @@ export class Pipelines {
 
   constructor(private readonly around: Around) {}
 
-  /** After extensions, links or the wish to see any of it changed. */
+  /** Updates the sources after a change of extensions, links or settings. */
   follow(isWanted: boolean): void {
     const known = new Set(this.sources().map(({ key }) => key))
     const gone = [...this.rows.keys()].filter(key => !known.has(key))
@@ -62,10 +62,10 @@ export class Pipelines {
       this.refreshAll()
       this.timer = setInterval(() => this.refreshAll(), EVERY_MS).unref()
     } else if (!isNeeded) this.close()
-    // One that has just come; the others have their turn.
+    // Reads only new sources; the others are read by the timer.
     else for (const source of this.sources()) if (!this.asked.has(source.key)) void this.read(source)
   }
-  /** What is linked has changed. */
+  /** Drops cached answers after the links of an extension have changed. */
   forgetAge(installationId: string): void {
     for (const channel of CHANNELS) this.asked.delete(JSON.stringify([installationId, channel]))
     if (this.timer) this.refreshAll()
@@ -134,7 +134,7 @@ export class Pipelines {
         stale: true,
       }))
     }
-    // It was stopped or linked to something else meanwhile.
+    // The source was removed or its links have changed meanwhile.
     if (this.asked.get(key) !== asked || !this.sources().some(one => one.key === key)) return
     if (isDeepStrictEqual(this.rows.get(key), rows)) return
     this.rows.set(key, rows)

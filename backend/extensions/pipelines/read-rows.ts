@@ -27,7 +27,7 @@ const answer = z.array(row).max(MAX_ROWS)
 
 const lastOf = (one: PipelineRun) => one.finishedAtMs ?? one.startedAtMs ?? one.createdAtMs
 
-/** What an extension tells of the things that projects are linked to. */
+/** Reads an extension's report about linked projects. Every link gets a row, even without an entry. */
 export function readRows(
   extension: ActiveExtension,
   channel: string,

@@ -12,7 +12,7 @@ const MAX_ATTENTION = 50
 const MAX_PAGE = 200
 
 type CountedState = Exclude<PipelineChannelState, 'idle'>
-/** What counts first when several hold. */
+/** By precedence, if a channel has rows with several states. */
 const STATES: readonly CountedState[] = ['failed', 'running', 'unavailable', 'succeeded']
 
 function stateOf({ health, runs: [run] }: PipelineRow): CountedState | null {
@@ -33,7 +33,7 @@ function count(rows: readonly PipelineRow[]): PipelineCounts {
   }
   return counts
 }
-/** The worst first, then the newest. */
+/** Sorts by state first, then by time. */
 function byUrgency(a: PipelineRow, b: PipelineRow): number {
   const rank = (row: PipelineRow) => {
     const state = stateOf(row)
@@ -58,7 +58,7 @@ export function summarize(channel: PipelineChannel, rows: readonly PipelineRow[]
   }
 }
 
-/** One page of the rows that match, those of a project together. */
+/** A page of the matching rows, grouped by project. */
 export function pageOf(rows: readonly PipelineRow[], query: PipelinesQuery): PipelinesPage {
   const words = query.query?.trim().toLowerCase() ?? ''
   const matching = rows.filter(

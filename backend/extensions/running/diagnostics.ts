@@ -8,11 +8,11 @@ const TELL_MS = 250
 interface Own {
   logs: ExtensionLogEntry[]
   failedAt: number[]
-  /** Those for which the extension had to be ended. */
+  /** Times at which the extension had to be killed. */
   endedAt: number[]
 }
 
-/** What each extension wrote and how often it failed, since this program started. */
+/** Logs and failures of extensions since the start of the program. */
 export class Diagnostics {
   private readonly known = new Map<string, Own>()
   private readonly untold = new Set<string>()
@@ -26,7 +26,7 @@ export class Diagnostics {
     if (own.logs.length > MAX_ENTRIES) own.logs.splice(0, own.logs.length - MAX_ENTRIES)
     this.tellSoon(installationId)
   }
-  /** Answers how often the extension had to be ended lately. */
+  /** Records a failure, and returns how often the extension had to be killed lately. */
   failed(installationId: string, message: string, wasEnded: boolean): number {
     const own = this.of(installationId)
     const now = Date.now()
@@ -56,7 +56,7 @@ export class Diagnostics {
     if (!own) this.known.set(installationId, (own = { logs: [], failedAt: [], endedAt: [] }))
     return own
   }
-  /** An extension may write line after line. */
+  /** Collects several lines into one event, because an extension may write many. */
   private tellSoon(installationId: string): void {
     if (this.untold.has(installationId)) return
     this.untold.add(installationId)

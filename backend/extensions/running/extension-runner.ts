@@ -3,16 +3,19 @@ import { TaskClient } from '../../task-client.ts'
 import type { CallOutcome, ExtensionTasks, Question } from './extension-tasks.ts'
 import { EXTENSION_PROCESS } from './extension-tasks.ts'
 
-/** Without a call for so long the process isn't worth its memory. */
+/** The process is ended after this time without a call, to free its memory. */
 const IDLE_MS = 60_000
 const PING_MS = 2000
-/** What one extension does in the engine may hold up the others, and no limit of the engine reaches all of it. */
+/**
+ * The process is killed if it doesn't answer for so long: one extension may block the engine for all, and its own limits don't
+ * catch every case.
+ */
 const SILENT_MS = 6000
 
-/** An extension did what none may do, and was ended for it. */
+/** The extension had to be killed, for example for an endless loop. */
 export class ExtensionEndedError extends Error {}
 
-/** Runs the code of all extensions in one process of its own, which is there while something runs. */
+/** Runs the code of all extensions in a separate process, which exists only while it is needed. */
 export class ExtensionRunner {
   private readonly client = new TaskClient<ExtensionTasks, Question>(
     EXTENSION_PROCESS,
@@ -20,9 +23,9 @@ export class ExtensionRunner {
   )
   private readonly starting = new Map<string, Promise<CallOutcome>>()
   private running: string[] = []
-  /** Alone in the process when that had to be killed. */
+  /** The extension that caused the process to be killed, if that is known. */
   private culprit: string | undefined
-  /** Those that ran when the process had to be killed last. */
+  /** The extensions that were running when the process was last killed. */
   private suspects = new Set<string>()
   private idle: NodeJS.Timeout | undefined
   private watch: NodeJS.Timeout | undefined
@@ -72,7 +75,7 @@ export class ExtensionRunner {
   }
 
   private tell(answer: { key: string; id: number; value?: unknown; error?: string }): void {
-    // Whoever asked is gone with the process.
+    // If the process has ended, nothing waits for the answer.
     if (this.running.length) this.client.run('answer', answer).catch(() => {})
   }
   private async start(key: string): Promise<CallOutcome> {
@@ -95,7 +98,7 @@ export class ExtensionRunner {
     let last = this.heardAt
     this.watch = setInterval(() => {
       const now = performance.now()
-      // It was us who didn't listen.
+      // This process itself was blocked, so the silence says nothing.
       if (now - last > 2 * PING_MS) this.heardAt = now
       last = now
       if (now - this.heardAt > SILENT_MS) {

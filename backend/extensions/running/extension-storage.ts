@@ -13,7 +13,9 @@ interface Store {
 
 const sizeOf = (key: string, value: unknown) => JSON.stringify([key, value]).length + 1
 
-/** What extensions keep for themselves. One may ask for hundreds of entries at once: its store is read and written once for all of them. */
+/**
+ * Data that extensions store. An extension may read hundreds of entries in a row, so its store is read and written as a whole.
+ */
 export class ExtensionStorage {
   private readonly open = new Map<string, Store>()
   private timer: NodeJS.Timeout | undefined

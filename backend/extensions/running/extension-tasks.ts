@@ -2,7 +2,7 @@ import { EndedError, Machine } from './machine.ts'
 
 export const EXTENSION_PROCESS = 'extensions'
 
-/** What an extension asks of the backend. */
+/** A call of an extension's code to one of the services that the backend offers. */
 export interface Question {
   key: string
   id: number
@@ -15,13 +15,13 @@ export interface CallRequest {
   name: string
   args: unknown[]
 }
-/** Not thrown, so that it can be told what kind of failure it was. */
+/** Failures are returned instead of thrown, which keeps their kind. */
 export type CallOutcome = { value: unknown } | { error: string; ended: boolean } | { unknown: true }
 
 async function newEngine() {
-  // Only this process needs them.
+  // Loaded here, because only this process needs the engine.
   const { newQuickJSWASMModuleFromVariant } = await import('quickjs-emscripten-core')
-  // One memory for each extension.
+  // A module of its own for each extension, so that they share no memory.
   return newQuickJSWASMModuleFromVariant(import('@jitl/quickjs-wasmfile-release-sync'))
 }
 
@@ -33,7 +33,7 @@ export interface ExtensionTasks extends Record<string, (given: never) => unknown
   ping: (given: null) => Promise<null>
 }
 
-/** What the process that runs the code of extensions can do. */
+/** The tasks of the process that runs extensions. */
 export function createExtensionTasks(tell: (question: Question) => void): ExtensionTasks {
   const machines = new Map<string, Machine>()
   async function outcomeOf(key: string, work: Promise<unknown>): Promise<CallOutcome> {

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Manifest } from '../packages/manifest.ts'
 import { guardedFetch } from './guarded-fetch.ts'
 
-/** What each of two servers was sent last. */
+/** Headers of the last request to each server. */
 const sent: Record<'approved' | 'other', IncomingHttpHeaders | undefined> = {
   approved: undefined,
   other: undefined,
@@ -42,7 +42,7 @@ const ask = (request: object) => {
   return guardedFetch(manifest, { accounts: [{ id: 'mine', label: '' }], secrets }, request, () => {})
 }
 
-test('a secret goes with requests of its account to its own server', async () => {
+test('a secret is sent only with requests for its account and to its own server', async () => {
   const headers = { 'x-api-key': 'forged', cookie: 'a=b', accept: 'text/plain' }
   expect(await ask({ url: `${originOf(approved)}/on`, accountId: 'mine', headers })).toMatchObject({
     status: 200,

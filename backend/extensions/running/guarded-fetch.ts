@@ -6,7 +6,7 @@ import type { WholeConfig } from '../settings/config-edits.ts'
 const MAX_HOPS = 5
 const MAX_BYTES = 4 << 20
 const TIMEOUT_MS = 20_000
-/** Says who speaks or how the connection works, which isn't for the extension to say. */
+/** Headers about the connection or the sender, which extensions can't set. */
 const RESERVED =
   /^(?:host|cookie|connection|content-length|transfer-encoding|upgrade|origin|referer|proxy-.*|sec-.*)$/i
 
@@ -38,8 +38,8 @@ async function readBody(response: Response): Promise<string> {
 const REASONS: Readonly<Record<number, UnavailableReason>> = { 401: 'auth', 403: 'auth', 429: 'quota' }
 
 /**
- * A request of an extension to an origin that was approved, with the secret that was meant for it. Each address that a redirect leads to
- * is looked at in the same way, as the ordinary form would take headers along to anywhere.
+ * Sends an extension's request to an approved origin, with the secret intended for it. Redirects are checked in the same way,
+ * because `fetch` would follow them anywhere with the same headers.
  */
 export async function guardedFetch(
   { permissions: { credentials, network } }: Manifest,
@@ -52,7 +52,7 @@ export async function guardedFetch(
   const { accountId, headers: own } = parsed.data
   let { body, method } = parsed.data
   let url = new URL(parsed.data.url)
-  // Any other name could be that of the secrets which belong to no account.
+  // `accountId` comes from the extension. Look it up first, or "global" would give it the global secrets.
   const account = accounts.find(({ id }) => id === accountId)
   const secretsOf = { global: secrets.global, account: account && secrets[account.id] }
   const signal = AbortSignal.timeout(TIMEOUT_MS)

@@ -4,7 +4,7 @@ import { createExtensionTasks, type ExtensionTasks, type Question } from './exte
 
 type Services = Record<string, (...args: never[]) => unknown>
 
-/** The tasks of the process, with somebody who answers what extensions ask. */
+/** The tasks of the process, with `services` in place of the backend. */
 function run(services: Services = {}): ExtensionTasks {
   const tasks = createExtensionTasks(({ key, id, name, args }: Question) => {
     const service = services[name] as ((...args: unknown[]) => unknown) | undefined
@@ -15,7 +15,7 @@ function run(services: Services = {}): ExtensionTasks {
 const example = (name: string) =>
   readFileSync(new URL(`../../../tests/extensions/${name}/main.js`, import.meta.url), 'utf8')
 
-test('an extension keeps data, tells an event and answers its own page', async () => {
+test('an extension stores data, reports an event and answers its own page', async () => {
   const stored = new Map<string, unknown>()
   const events: unknown[] = []
   const tasks = run({
@@ -45,7 +45,7 @@ test.each([
   ['uses what was not offered', 'await orvo.emit({})', 'NotAllowed'],
   ['answers far too much', 'return "x".repeat(2e6)', 'too large'],
   ['answers more than its memory holds', 'return "x".repeat(3e7)', 'out of memory'],
-])('an extension that %s fails, and another one goes on', async (_, code, message) => {
+])('an extension that %s fails, and another one keeps running', async (_, code, message) => {
   const tasks = run()
   await tasks.start({ key: 'good', code: 'export const request = value => value' })
   await tasks.start({ key: 'bad', code: `export const request = async () => { ${code} }` })
@@ -54,13 +54,13 @@ test.each([
   expect(await tasks.call({ key: 'good', kind: 'request', name: '', args: [1] })).toEqual({ value: 1 })
 })
 
-test('what is no data arrives as nothing', async () => {
+test('a value that is no data arrives as null', async () => {
   const tasks = run()
   await tasks.start({ key: 'a', code: 'export const request = () => () => 1' })
   expect(await tasks.call({ key: 'a', kind: 'request', name: '', args: [] })).toEqual({ value: null })
 })
 
-test('an extension that asks for much at once gets it bit by bit, also what it asks between two calls', async () => {
+test('many requests of an extension are sent a few at a time, also those made between two calls', async () => {
   let open = 0
   let most = 0
   const tasks = createExtensionTasks(async ({ key, id, args }) => {
@@ -83,7 +83,7 @@ test('an extension that asks for much at once gets it bit by bit, also what it a
   expect(most).toBe(16)
 })
 
-test('an extension stands still once its answer is there', async () => {
+test('an extension is suspended once it has answered', async () => {
   let asked = 0
   const tasks = run({ get: () => ++asked })
   const code = 'export const request = () => { (async () => { for (;;) await orvo.get("x") })(); return 1 }'

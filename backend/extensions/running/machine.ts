@@ -2,15 +2,15 @@ import type { QuickJSContext, QuickJSHandle, QuickJSWASMModule } from 'quickjs-e
 
 const MEMORY_BYTES = 32 << 20
 const STACK_BYTES = 512 << 10
-/** Without a pause; code waits for what it asks of us. */
+/** The longest time that code may run without waiting for something. */
 const SLICE_MS = 200
 const CALL_MS = 30_000
 const MAX_ANSWER = 262_144
 const MAX_QUESTION = 4 << 20
-/** Questions at a time; further ones wait inside. */
+/** Requests to the backend at the same time; more are queued inside the engine. */
 const MAX_OPEN = 16
 
-/** What there is inside beside the language itself. Nothing but text passes in either direction. */
+/** Code inside the engine that offers the `orvo` functions. Only text passes between the engine and this program. */
 const INSIDE = `(ask, done) => {
   const { parse, stringify } = JSON
   const waiting = new Map()
@@ -53,7 +53,7 @@ const INSIDE = `(ask, done) => {
   }
 }`
 
-/** The extension was ended for what it did, rather than that it told of a failure. */
+/** The extension was killed for what it did, unlike an error that it reported. */
 export class EndedError extends Error {}
 
 function processorMs(): number {
@@ -68,8 +68,8 @@ interface Running {
 }
 
 /**
- * Runs the code of one extension in an engine of its own: nothing of this program, the system or the network is there.
- * Between two calls it stands still. Once ended it is only let go, as the engine may be in any state.
+ * Runs the code of one extension in an engine of its own, without access to this program, the system or the network. It is
+ * suspended between calls. After a kill it is only released, because the engine's state is unknown.
  */
 export class Machine {
   private readonly context: QuickJSContext
@@ -78,9 +78,9 @@ export class Machine {
   private sliceEnds = 0
   private sliceUsed = 0
   private open = 0
-  /** Questions and answers from after the last call; they go on with the next one. */
+  /** Requests and answers since the last call, which are continued with the next one. */
   private held: (() => void)[] = []
-  /** The code may catch that it was stopped. */
+  /** Set when the time limit was exceeded, because the code can catch the engine's interruption. */
   private isOverdue = false
   private lastCall = 0
   ended: Error | null = null
@@ -96,7 +96,7 @@ export class Machine {
     this.context = runtime.newContext()
   }
 
-  /** Settles when the module has run; it may ask things meanwhile. */
+  /** Runs the module, which may already send requests. */
   load(code: string): Promise<unknown> {
     const { context } = this
     const ask = context.newFunction('ask', (id, name, args) => this.takeQuestion(id, name, args))
@@ -125,7 +125,7 @@ export class Machine {
   }
   answer(id: number, value: unknown, error: string | undefined): void {
     if (this.ended) return
-    // Nobody waits for what it would do with the answer.
+    // No call is running, so the answer waits for the next one.
     if (!this.running.size) return void this.held.push(() => this.answer(id, value, error))
     this.open--
     const { context } = this
@@ -157,7 +157,7 @@ export class Machine {
     const result = context.unwrapResult(context.callFunction(own, inside!, ...given))
     for (const handle of [own, result, ...given]) handle.dispose()
   }
-  /** On a busy machine time passes in which it did nothing. */
+  /** Measures processor time as well, because on a busy machine the code may not have run at all. */
   private hasUsedSlice(): boolean {
     return performance.now() > this.sliceEnds && processorMs() - this.sliceUsed > SLICE_MS
   }
@@ -174,7 +174,7 @@ export class Machine {
     if (this.isOverdue) this.end(new EndedError('It took too much time without a pause.'))
   }
   private takeQuestion(id: QuickJSHandle, name: QuickJSHandle, args: QuickJSHandle): void {
-    // The code can change what keeps the queue inside.
+    // Checked here too, because the extension's code can change the queue inside the engine.
     if (this.open >= MAX_OPEN) throw new Error('This asks too much at once.')
     const text = this.context.getString(args)
     if (text.length > MAX_QUESTION) throw new Error('This is too large.')

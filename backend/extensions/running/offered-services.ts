@@ -17,9 +17,9 @@ export interface AroundServices {
   storage: ExtensionStorage
   inbox: ExtensionInbox
   configOf: (installationId: string) => WholeConfig
-  /** Whether one of its commands runs, which a person has started. */
+  /** Whether one of the extension's commands is running, which only a person can start. */
   isCommanded: (installationId: string) => boolean
-  /** The same, once for each command. */
+  /** Like `isCommanded`, but true only once for each command. */
   takeCommand: (installationId: string) => boolean
   noteProblem: (installationId: string, reason: UnavailableReason) => void
 }
@@ -28,7 +28,7 @@ function refuse(): never {
   throw new Error('NotAllowed')
 }
 
-/** What the code of an extension can ask for. Everything it hands over is foreign. */
+/** Answers a request of an extension's code. The arguments can't be trusted. */
 export async function answerExtension(
   around: AroundServices,
   extension: ActiveExtension,
@@ -84,7 +84,7 @@ export async function answerExtension(
       if (!manifest.panes.some(({ id }) => id === paneId)) throw new Error('PaneNotDeclared')
       if (projectId && !listProjects(documents).some(({ id }) => id === projectId))
         throw new Error('ProjectMissing')
-      // Otherwise it could take the window from somebody who writes, or fill it.
+      // Only after a command, or an extension could open panes at any time and interrupt the person.
       if (!around.takeCommand(installationId)) refuse()
       backend.emit('extensions:open-pane', { extensionId, paneId, ...(projectId && { projectId }) })
       return null

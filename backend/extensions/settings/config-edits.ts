@@ -4,7 +4,7 @@ import type { DraftEditKind, ExtensionConfig, ExtensionFormField } from '@shared
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import type { Manifest } from '../packages/manifest.ts'
 
-/** Settings and secrets of one extension, by scope and field. */
+/** An extension's settings with their secrets, by scope and field. */
 export interface WholeConfig extends ExtensionConfig {
   secrets: Record<string, Record<string, string>>
 }
@@ -19,13 +19,13 @@ const secret = z.string().min(1).max(10_000)
 // oxlint-disable-next-line no-control-regex
 const CONTROL_CHARACTER = /[\u0000-\u001F\u007F]/
 const name = z.string().trim().min(1).max(200)
-/** What each edit needs; it may come from a page of the extension. */
+/** Arguments of each edit. They may come from the extension's own page. */
 const given = {
   stageValues: z.object({ scope: key, values: z.record(key, z.json()) }),
   stageSecret: z.object({ scope: key, key, value: secret }),
   clearSecret: z.object({ scope: key, key }),
   createAccount: z.object({ label: name }),
-  // As it was typed: a word may follow the blank.
+  // Not trimmed while the person types, because another word may follow the blank.
   renameAccount: z.object({ accountId: key, label: key.refine(label => label.trim() !== '') }),
   removeAccount: z.object({ accountId: key }),
   setLinks: z.object({
@@ -39,7 +39,7 @@ export type Edit = { [K in DraftEditKind]: { kind: K; id: string; given: Given[K
 export function isEditKind(kind: string): kind is DraftEditKind {
   return Object.hasOwn(given, kind)
 }
-/** `id` is what the edit makes is called, however often it is made again. */
+/** Parses an edit. `id` is used for a new account, so that applying the edit again gives the same one. */
 export function readEdit(kind: DraftEditKind, args: unknown, id: string): Edit {
   const parsed = given[kind].safeParse(args)
   if (!parsed.success) throw new Error('InvalidArguments')
@@ -89,7 +89,7 @@ function without<T>(record: Record<string, T>, name: string): Record<string, T> 
   return rest
 }
 
-/** The same link keeps its id, so that what was said of it stays with it. */
+/** The same link always gets the same id, so that its reports still belong to it. */
 function linkIdOf(projectId: string, accountId: string, externalId: string): string {
   return createHash('sha256')
     .update(JSON.stringify([projectId, accountId, externalId]))
@@ -117,7 +117,7 @@ function applyEdit(config: WholeConfig, { given: args, id, kind }: Edit, manifes
     case 'clearSecret': {
       const field = fieldsOf(manifest, args.scope, config).find(one => one.key === args.key)
       if (!field?.secret) throw new Error(`${args.key} is no secret.`)
-      // Secrets are sent in a header, which is one line.
+      // Secrets are sent in a header, which can't have line breaks.
       if ('value' in args && CONTROL_CHARACTER.test(args.value))
         throw new Error(`${field.label} can’t hold tabs or line breaks.`)
       const rest = without(secrets[args.scope] ?? {}, args.key)
@@ -165,7 +165,7 @@ const isEmpty = (value: unknown) =>
   (typeof value === 'string' && !value.trim()) ||
   (Array.isArray(value) && !value.length)
 
-/** The name of a field that has to be set and isn't; null when the extension has all it needs. */
+/** The label of the first required field without a value; null when nothing is missing. */
 export function findMissing({ settings }: Manifest, config: WholeConfig): string | null {
   const missingIn = (scope: string, fields: readonly ExtensionFormField[]) =>
     fields.find(

@@ -10,7 +10,7 @@ const options = z
   .array(z.object({ id: z.string(), label: z.string(), detail: z.string().nullish() }))
   .max(10_000)
 
-/** Editing the settings of an extension, from its settings page or from a setup that it leads itself. */
+/** Commands for an extension's settings, used by the settings page and by the extension's own setup page. */
 export function createConfigHandlers(host: ExtensionHost): Handlers {
   const { drafts, frames, installations, records } = host
 
@@ -75,7 +75,7 @@ export function createConfigHandlers(host: ExtensionHost): Handlers {
         return null
       }
       if (isEditKind(method)) {
-        // What was ready before may not be so any more.
+        // After an edit the setup may be incomplete again.
         frame.isReady = false
         drafts.edit(draftId, method, args)
       } else if (method === 'setReady') frame.isReady = isPlainRecord(args) && args.ready === true

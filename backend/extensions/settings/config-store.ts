@@ -9,7 +9,7 @@ interface Stored extends ExtensionConfig {
   revision: number
 }
 
-/** How a secret leaves this machine. Of two that differ in it, the secret was given to one only. */
+/** The origins and headers with which a secret is sent. */
 function waysOut(manifest: Manifest, scope: 'global' | 'account', field: string): string {
   const own = manifest.permissions.credentials.filter(one => one.scope === scope && one.field === field)
   return own
@@ -18,7 +18,7 @@ function waysOut(manifest: Manifest, scope: 'global' | 'account', field: string)
     .join()
 }
 
-/** Which secrets another version may have: those that leave in the same way. */
+/** Returns whether another version may keep a secret: only if it is sent to the same origins in the same headers. */
 export function keptSecrets(before: Manifest, next: Manifest) {
   return (scope: string, field: string): boolean => {
     const kind = scope === 'global' ? 'global' : 'account'
@@ -26,7 +26,7 @@ export function keptSecrets(before: Manifest, next: Manifest) {
   }
 }
 
-/** What the person has set for each extension; secrets lie in a file of their own. */
+/** The person's settings for each extension. Secrets are stored in a separate file. */
 export class ConfigStore {
   private readonly secrets: Secrets
 
@@ -54,8 +54,8 @@ export class ConfigStore {
   }
 
   /**
-   * Before another version runs. Nothing proves who made a package: a secret that would go elsewhere, or be sent as something else,
-   * has to be given again.
+   * Deletes secrets that another version would send elsewhere or in another header. Nothing proves who made a package, so the
+   * person has to enter them again.
    */
   forgetMovedSecrets(installationId: string, isKept: ReturnType<typeof keptSecrets>): void {
     const config = this.read(installationId)

@@ -11,14 +11,14 @@ import type { ConfigStore } from './config-store.ts'
 interface Draft {
   id: string
   installationId: string
-  /** The settings that it began from. */
+  /** Version and revision of the settings that the draft started from. */
   base: string
   edits: Edit[]
 }
 
 const MAX_DRAFTS = 20
 
-/** Settings that are being edited. A draft is what was done since it began, so that it can be done again on newer ones. */
+/** Settings that are being edited. A draft is a list of edits, which can be applied again to newer settings. */
 export class SettingsDrafts {
   private readonly drafts = new Map<string, Draft>()
 
@@ -32,11 +32,11 @@ export class SettingsDrafts {
   begin(installationId: string): string {
     const id = randomUUID()
     this.drafts.set(id, { id, installationId, base: this.baseOf(installationId), edits: [] })
-    // Of a page that went away without a word.
+    // Pages that closed without a notice leave their drafts behind.
     if (this.drafts.size > MAX_DRAFTS) this.drafts.delete(this.drafts.keys().next().value!)
     return id
   }
-  /** Before another version runs, which may send a secret elsewhere: what was typed for the one before was not meant for it. */
+  /** Deletes typed secrets that another version would send elsewhere. */
   forgetSecrets(installationId: string, isKept: (scope: string, field: string) => boolean): void {
     for (const draft of this.drafts.values())
       if (draft.installationId === installationId)
@@ -50,11 +50,13 @@ export class SettingsDrafts {
   edit(draftId: string, kind: DraftEditKind, args: unknown): void {
     const draft = this.find(draftId)
     const edits = [...draft.edits, readEdit(kind, args, randomUUID())]
-    // Throws for what can't be.
+    // Throws if the edit isn't valid.
     applyEdits(this.store.read(draft.installationId), edits, this.manifestOf(draft.installationId))
     draft.edits = edits
   }
-  /** Goes on from what is stored now. Gives why the first of the changes that no longer fit had to go. */
+  /**
+   * Applies the edits to the current settings. Those that no longer fit are dropped, and the reason for the first is returned.
+   */
   rebase(draftId: string): string | null {
     const draft = this.find(draftId)
     const manifest = this.manifestOf(draft.installationId)
@@ -66,7 +68,7 @@ export class SettingsDrafts {
         applyEdits(stored, [...kept, edit], manifest)
         kept.push(edit)
       } catch (error) {
-        // Such as a value for an account that was removed meanwhile.
+        // For example, the account was removed meanwhile.
         problem ??= toErrorMessage(error)
       }
     }
@@ -86,7 +88,7 @@ export class SettingsDrafts {
   missing(draftId: string): string | null {
     return findMissing(this.manifestOf(this.find(draftId).installationId), this.configOf(draftId))
   }
-  /** As the page sees it: of a secret only whether it is set. */
+  /** The draft for the page, which learns only whether a secret is set. */
   view(draftId: string): ExtensionSettingsDraft {
     const { installationId } = this.find(draftId)
     const { secrets, ...config } = this.configOf(draftId)
@@ -106,7 +108,7 @@ export class SettingsDrafts {
         : [],
     }
   }
-  /** What the extension works with: also what was typed but not saved yet, while its settings are open. */
+  /** The settings including unsaved edits, while the person edits them. */
   latestConfig(installationId: string): WholeConfig {
     const open = [...this.drafts.values()].findLast(draft => draft.installationId === installationId)
     return open ? this.configOf(open.id) : this.store.read(installationId)
@@ -119,7 +121,7 @@ export class SettingsDrafts {
   private find(draftId: string): Draft {
     const draft = this.drafts.get(draftId)
     if (!draft) throw new Error('These settings are no longer open.')
-    // The one that was left alone for longest is the first to go.
+    // Moves the draft to the end, because the least recently used one is dropped first.
     this.drafts.delete(draftId)
     this.drafts.set(draftId, draft)
     return draft
