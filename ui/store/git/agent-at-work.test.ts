@@ -42,7 +42,7 @@ async function openShop({ cwd, busy = true }: { cwd: string; busy?: boolean }) {
   return { actions, backend, questions }
 }
 
-test('nothing takes the files from under an agent at work before the person was asked', async () => {
+test('commands that change files under a working agent ask first', async () => {
   const { actions, backend, questions } = await openShop({ cwd: '/shop' })
   const asked = []
   for (const [command, act] of Object.entries(actions)) {
@@ -57,7 +57,7 @@ test('nothing takes the files from under an agent at work before the person was 
   expect(asked).toEqual(Object.keys(actions).map(command => [command, true, 0]))
 })
 
-test('what a remote has waits for the answer of a person who knows who works there and what will be in conflict', async () => {
+test('a pull asks before merging under a working agent, and names the conflicts to expect', async () => {
   const { backend, questions } = await openShop({ cwd: '/shop' })
   const { useGitActions } = await import('./useGitActions.ts')
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
@@ -77,13 +77,13 @@ test('what a remote has waits for the answer of a person who knows who works the
   setConfirmationPresenter(() => Promise.resolve(true))
   await useGitActions().sync('id:/shop/web')
   expect(news.splice(0)).toEqual(['waits', 'waits', 'known'])
-  // Nobody is asked by an automation, which brings no conflicts there.
+  // Automations are never asked; their pull fails if it would bring conflicts.
   const { doByItself } = await import('@/platform/hand.ts')
   expect(await doByItself(() => useGitActions().sync('id:/shop/web'))).toBe(false)
   expect(news).toEqual(['waits'])
 })
 
-test('what is known to wait there is asked about before the remote is, and once', async () => {
+test('known incoming commits are asked about before the remote is contacted, and only once', async () => {
   const { backend, questions } = await openShop({ cwd: '/shop' })
   const { useGitActions } = await import('./useGitActions.ts')
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
@@ -96,12 +96,12 @@ test('what is known to wait there is asked about before the remote is, and once'
   const sent: unknown[] = []
   backend.answers.pull_git_repository = ({ asked, news }) => {
     sent.push([news, asked])
-    // By now it has more than these.
+    // The remote has more commits by now than the person agreed to.
     if (news === 'waits') throw new KnownError('They wait.', 'newsWaits')
     return snapshot
   }
   const pull = () => useGitActions().pull('id:/shop/web')
-  // Pressed again before the question is there.
+  // A second press before the question is shown.
   await Promise.all([pull(), pull()])
   expect([questions.length, sent]).toEqual([1, []])
   let count = 0
@@ -119,7 +119,7 @@ test('what is known to wait there is asked about before the remote is, and once'
   expect(count).toBe(3)
 })
 
-test('a pull into a worktree is over while the person is asked, and goes on for the branch that was meant', async () => {
+test('a pull into a worktree frees the worktree while the person is asked, then continues for the branch it was started on', async () => {
   const { backend } = await openShop({ cwd: '/shop/tree' })
   const { useGitActions } = await import('./useGitActions.ts')
   const { commandUnderWay } = await import('./command-news.ts')
@@ -141,7 +141,7 @@ test('a pull into a worktree is over while the person is asked, and goes on for 
   expect([await pull(), asked]).toEqual([true, ['waits', undefined, 'known']])
 })
 
-test('what git would refuse is tried without a question, and tells why it was not done', async () => {
+test('a command that git would refuse is tried without a question, and its failure is shown', async () => {
   const { actions, backend, questions } = await openShop({ cwd: '/shop' })
   backend.answers.foresee_git_change = () => ({ conflicts: ['till.ts', 'cart.ts'] })
   await actions.merge_git_branch()
@@ -153,12 +153,12 @@ test('what git would refuse is tried without a question, and tells why it was no
     await actions[command]()
     expect([questions, backend.countCalls(command)]).toEqual([[], 1])
   }
-  // What else it may cost is asked about all the same.
+  // Losing commits is asked about even if git would refuse the checkout.
   await actions.checkout_git_commit()
   expect([questions.length, backend.countCalls('checkout_git_commit')]).toEqual([1, 0])
 })
 
-test('who asks for another branch in a worktree, which keeps its own, hears whose folder that is', async () => {
+test("a checkout asked for in a worktree's pane says that it switches the project's own folder", async () => {
   const { backend, questions } = await openShop({ cwd: '/elsewhere' })
   const { useGitBranchActions } = await import('./useGitBranchActions.ts')
   const { checkoutBranch, createBranchFromPicker } = useGitBranchActions()
@@ -169,7 +169,7 @@ test('who asks for another branch in a worktree, which keeps its own, hears whos
 })
 
 test.each([true, false])(
-  'what nobody is asked about tells who goes on with the new files: %s',
+  'a command that needs no question names the agents that continue with the new files: %s',
   async busy => {
     const { backend, questions } = await openShop({ cwd: '/shop', busy })
     const repoSnapshot = { summary: { branch: 'hours', headSha: 'b2', rootPath: '/shop' }, recentCommits: [] }
@@ -190,7 +190,7 @@ test.each([true, false])(
 )
 
 test.each([{ cwd: '/shop', busy: false }, { cwd: '/shop/.worktrees/login' }, { cwd: '/shopping' }])(
-  'an agent that is idle or works elsewhere is no reason to ask: %o',
+  'an agent that is idle or works in another folder causes no question: %o',
   async thread => {
     const { actions, backend, questions } = await openShop(thread)
     for (const command of ['checkout_git_reference', 'checkout_pull_request'] as const) {

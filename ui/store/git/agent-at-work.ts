@@ -8,17 +8,17 @@ import { askConfirmation } from '../app/confirmation.ts'
 import { useVelmora } from '../useVelmora.ts'
 import { hasOrders } from './orders-in-turn.ts'
 
-/** What is said of a thread matters more than all of its name. */
+/** Longer thread titles are cut, so that the rest of the sentence stays readable. */
 const MAX_NAME = 32
 
-/** Says which threads are at work, or wait for an answer, in a project's own folder or in one of its worktrees; null when none is. */
+/** Names the threads that are busy in a project's own folder or in one of its worktrees; null if there are none. */
 function nameAgentsAtWork(
   projectId: string,
   worktreePath: string | null,
   place = 'in this folder',
 ): string | null {
   const { state, getGitRepoSnapshot, getProjectById } = useVelmora()
-  // A project may lie below the top of its repository, whose files change as one.
+  // The project may be a subfolder of its repository, and a checkout changes the whole repository.
   const folders = worktreePath
     ? [worktreePath]
     : [getProjectById(projectId)?.path, getGitRepoSnapshot(projectId)?.summary.rootPath]
@@ -38,7 +38,7 @@ function nameAgentsAtWork(
   return `${first} and ${others.length ? `${others.length + 1} others` : second} work ${place}`
 }
 
-/** Says who works in a folder whose files are about to change, and how they would go on; null when nobody is. */
+/** Sentence that names the agents busy in a folder whose files are about to change; null if there are none. */
 export function describeAgentAtWork(
   projectId: string,
   goesOn: string,
@@ -48,7 +48,7 @@ export function describeAgentAtWork(
   const who = nameAgentsAtWork(projectId, worktreePath, place)
   return who && `${who} and would go on ${goesOn}.`
 }
-/** The same where nobody is asked, as for a pull: joined to what is told once the files have changed. */
+/** Appends the names of busy agents to a success message, for commands such as pull that don't ask first. */
 export function addAgentAtWork(
   projectId: string,
   told: string = '',
@@ -59,13 +59,13 @@ export function addAgentAtWork(
     ? getGitLinkedWorktreeSnapshot(projectId, worktreePath)
     : getGitRepoSnapshot(projectId)
   const branch = snapshot?.summary.branch
-  // A worktree may have been spoken of just before.
+  // Names the branch, as a message about another worktree may have been shown just before.
   const who = nameAgentsAtWork(projectId, worktreePath, branch ? `on ${branchLabel(branch)}` : undefined)
   const sentence = told && !told.endsWith('.') ? `${told}.` : told
   return who ? `${sentence} ${who}, from now on with the new files.`.trim() : told
 }
 
-/** For a question about the project's own folder, or one of its worktrees. */
+/** Creates the function that predicts a change's conflicts in the project's own folder or a worktree. */
 export const foreseeChange =
   (projectId: string, change: Omit<ForeseenChange, 'cwd'>, worktreePath: string | null = null) =>
   async (): Promise<Foreseen | null> => {
@@ -73,7 +73,7 @@ export const foreseeChange =
     return cwd ? await invokeBackend('foresee_git_change', { cwd, ...change }) : null
   }
 
-/** The commits that were made without a branch, and that nobody would find again; null when there are none. */
+/** Describes the commits of a detached HEAD that no branch contains, and a checkout would lose; null if there are none. */
 export async function describeCommitsLeft(projectId: string): Promise<string | null> {
   const { getGitRepoSnapshot, getProjectById } = useVelmora()
   const cwd = getProjectById(projectId)?.path
@@ -83,18 +83,17 @@ export async function describeCommitsLeft(projectId: string): Promise<string | n
 }
 
 type Foresee = () => Promise<Foreseen | null>
-/** Asks git for the conflicts that a change would bring. Where git can't tell, the person is asked without them. */
+/** Predicts the conflicts of a change. If git can't tell, the result has none. */
 async function lookAhead(cwd: string | undefined, foresee?: Foresee): Promise<Foreseen | null> {
   const unknown: Foreseen = { conflicts: [] }
-  // Commands that are still to run in the folder may change the answer.
+  // Queued commands may still change the folder, so a prediction would be wrong.
   if (!foresee || !cwd || hasOrders(cwd)) return unknown
   return await foresee().catch(() => unknown)
 }
 
 /**
- * To be asked before a project's folder goes to another branch or commit: an agent at work there would go on with other
- * files. A reason of its own is asked about in any case, with the same question. Otherwise nobody is asked about what git then
- * refuses: it is tried, and tells why not.
+ * Asks before a checkout changes branch or commit while an agent is busy in it, or if there is a `reason`. Without a `reason` or
+ * `note` the question is skipped if git would refuse the command anyway: then the command runs and shows its error.
  */
 export async function mayMoveCheckout(
   projectId: string,
@@ -103,13 +102,13 @@ export async function mayMoveCheckout(
     confirmLabel: string
     goesOn: string
     reason?: string | null
-    /** What else the person may not know of, by which nothing is lost. */
+    /** Additional information that doesn't concern lost work. */
     note?: string | null
-    /** Of one of its worktrees instead, and how that is called where the person is. */
+    /** A worktree in place of the project's own folder, and how the question names it. */
     at?: [worktreePath: string | null, place: string]
-    /** Gives null where git would refuse it, or has nothing to do. */
+    /** Resolves to null if git would refuse the change or has nothing to do. */
     foresee?: Foresee
-    /** Where that is known already. */
+    /** The prediction, if the caller has it already. */
     foreseen?: Foreseen
   },
 ): Promise<boolean> {
@@ -118,20 +117,20 @@ export async function mayMoveCheckout(
   if (!said.length) return true
   const cwd = at[0] ?? useVelmora().getProjectById(projectId)?.path
   const foreseen = question.foreseen ?? (await lookAhead(cwd, foresee))
-  // Who may mean another place, or could lose commits, is told of it first.
+  // `note` and `reason` must be read even if git would refuse the command.
   if (!foreseen && !note && !reason) return true
   const [first, ...others] = foreseen?.conflicts ?? []
   const files = others.length ? `${first} and ${others.length} more` : first
   const description = [...said, first && `Conflicts are to be resolved in ${files}.`]
     .filter(Boolean)
     .join(' ')
-  // What could cost commits isn't confirmed by the Enter that asked for it.
+  // Losing commits needs a deliberate answer, so the Enter press that started the command doesn't confirm it.
   const confirmColor = reason ? 'error' : 'warning'
   const answer = await askConfirmation({ title, description, confirmLabel, confirmColor, needsAnswer: true })
   return answer === true
 }
 
-/** The same before something is merged into a branch, wherever that is checked out. */
+/** Asks before a merge into a branch that is checked out somewhere. */
 export async function mayMergeInto(
   projectId: string,
   name: string,
@@ -141,7 +140,7 @@ export async function mayMergeInto(
   const { getGitLinkedWorktrees, getGitRepoSnapshot } = useVelmora()
   const isInProject = getGitRepoSnapshot(projectId)?.summary.branch === into
   const worktree = getGitLinkedWorktrees(projectId).find(({ branch }) => branch === into)
-  // Elsewhere the branch moves without any files.
+  // A branch that isn't checked out has no files that could change.
   if (!isInProject && !worktree) return true
   return await mayMoveCheckout(projectId, {
     title: `Merge ${name} into ${into}?`,
@@ -152,7 +151,7 @@ export async function mayMergeInto(
   })
 }
 
-/** The same before what was fetched is taken into a branch that is checked out. */
+/** Asks before fetched commits are merged into the checked out branch, or it is rebased onto them. */
 export async function mayTakeIn(
   projectId: string,
   worktreePath: string | null,
@@ -162,7 +161,7 @@ export async function mayTakeIn(
   const snapshot = worktreePath
     ? getGitLinkedWorktreeSnapshot(projectId, worktreePath)
     : getGitRepoSnapshot(projectId)
-  // A remote takes its time, and they may have gone on to another project.
+  // The question may come late, when another project is shown, so it names the project.
   const where = state.data.projects.length > 1 ? ` of ${getProjectById(projectId)?.name}` : ''
   const { branch, upstream } = snapshot?.summary ?? {}
   const [theirs, ours] = [upstream ?? 'what is new', branch ?? 'HEAD']
@@ -179,13 +178,13 @@ export async function mayTakeIn(
   })
 }
 
-/** Where nobody is asked, no conflicts come under the hands of who works there. */
+/** For automations, which can't be asked: whether the upstream merges without conflicts. */
 export async function canTakeIn(projectId: string, worktreePath: string | null = null): Promise<boolean> {
   const foresee = foreseeChange(projectId, { by: 'merge', name: '@{upstream}' }, worktreePath)
   return !(await foresee().catch(() => null))?.conflicts.length
 }
 
-/** A stash is one's own work, and only told of where it fits. */
+/** Asks before a stash is applied under a busy agent, but only if it would conflict. */
 export async function mayBringBack(
   projectId: string,
   stashId: string,

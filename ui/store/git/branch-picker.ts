@@ -5,7 +5,7 @@ import type { GitStoreContext } from './git-store-context.ts'
 
 type Picker = GitDialogState['branchPicker']
 
-/** The list from which a branch is chosen, for whatever is to be done with it. */
+/** Dialog that lists branches and tags, for checkout and other commands. */
 export interface GitBranchPicker {
   openGitBranchPicker: (
     projectId: string,
@@ -13,12 +13,12 @@ export interface GitBranchPicker {
       mode?: Picker['mode']
       startPoint?: GitStartPoint | null
       term?: string
-      /** Where it was asked for, if not in the project's own folder, which it is always about. */
+      /** The worktree in which the picker was opened. The picker always lists the branches of the project's own folder. */
       worktreePath?: string | null
     },
   ) => Promise<void>
   closeGitBranchPicker: () => void
-  /** What is open shows at once what changed. */
+  /** Reads the lists again if the picker is open for this project. */
   refreshGitBranchPicker: (projectId: string) => Promise<void>
 }
 
@@ -26,7 +26,6 @@ export function createGitBranchPicker({ state, captureScope, fail }: GitStoreCon
   const { git } = state
 
   let lastRead = 0
-  /** Reads the lists anew and leaves all else as it is. */
   async function readLists(projectId: string): Promise<void> {
     const scope = captureScope(projectId)
     if (!scope) return
@@ -44,7 +43,7 @@ export function createGitBranchPicker({ state, captureScope, fail }: GitStoreCon
     } catch (error) {
       fail(error)
     } finally {
-      // The list may have been opened for another project since.
+      // A newer read, maybe for another project, still sets `loading`.
       if (read === lastRead) git.branchPicker.loading = false
     }
   }

@@ -18,17 +18,23 @@ export interface GitBranchOperations {
     newName: string,
     options?: GitActionOptions,
   ) => Promise<boolean>
-  /** "notMerged" when it has commits that no other branch has, and that weren't given up by `sha`. */
+  /** "notMerged" if commits would be lost, unless the branch still ends at `sha`. */
   deleteGitBranch: (
     projectId: string,
     name: string,
-    options?: GitActionOptions & { /** Up to here its commits may be lost. */ sha?: string },
+    options?: GitActionOptions & {
+      /** The person agreed to lose the commits up to this one. */
+      sha?: string
+    },
   ) => Promise<{ status: 'deleted' | 'notMerged'; message: string; sha?: string } | null>
   deleteGitRemoteBranch: (
     projectId: string,
     remote: string,
     name: string,
-    options?: GitActionOptions & { /** Its last commit, as the person knows it. */ sha?: string },
+    options?: GitActionOptions & {
+      /** The last commit that the person saw on the remote branch. */
+      sha?: string
+    },
   ) => Promise<boolean>
   publishGitBranch: (projectId: string, name: string, options?: GitActionOptions) => Promise<boolean>
   mergeGitBranch: (
@@ -63,7 +69,7 @@ export function createGitBranchOperations(
   { mutateProject }: GitMutations,
 ): GitBranchOperations {
   const busy = { progress: context.state.git.mutatingBranchProjectIds }
-  /** Names change, or a remote does. */
+  /** Commands that change no files in the working tree. */
   const onlyNames = { changesFiles: false }
   const withSnapshot = {
     ...busy,
@@ -74,7 +80,7 @@ export function createGitBranchOperations(
     refresh: ({ repoSnapshot }: GitOperationResult) => ({ repoSnapshot, withWorktree: true }),
   }
   const { git } = context.state
-  /** A remote may take long, or never answer. */
+  /** Remote commands have a busy flag of their own, as they may take long or never end. */
   const atRemote = { ...onlyNames, progress: git.loadingRemoteProjectIds }
   const renameGitBranch: GitBranchOperations['renameGitBranch'] = async (
     projectId,
@@ -94,7 +100,7 @@ export function createGitBranchOperations(
     const request = { name, startPoint, checkout, limit: gitRecentCommitLimit(context) }
     const send = (cwd: string) => invokeBackend('create_git_branch', { cwd, ...request })
     const hooked = checkout ? 'checkout' : undefined
-    // Until another branch is checked out no file changes, and nobody waits for them to be read.
+    // Without a checkout no files change, so the dialog needn't wait for the working tree to be read.
     const refresh = (repoSnapshot: GitRepoSnapshot | null) => ({ repoSnapshot, withWorktree: checkout })
     return isDone(await mutateProject(projectId, send, { ...busy, hooked, refresh, ...options }))
   }

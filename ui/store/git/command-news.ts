@@ -5,14 +5,14 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { type Toast, useToastQueue } from '@/platform/toast-queue.ts'
 import { subscribeGitWorktreeChanges } from './worktree-watch.ts'
 
-/** What became of a command that a person gave in a folder, who may have gone on before its end. */
+/** State of a git command started by a person in a folder. */
 export interface CommandNews {
   cwd: string
   name: string
-  /** Why it failed; null while it runs. */
+  /** The failure; null while the command runs. */
   failure: Failure | null
   remedies?: readonly CommandRemedy[]
-  /** The files that held it up are out of its way by now. */
+  /** The files that blocked the command are committed, stashed or deleted by now. */
   isFree?: boolean
 }
 export interface CommandRemedy {
@@ -20,11 +20,11 @@ export interface CommandRemedy {
   run: () => unknown
 }
 
-/** What runs, and what failed until it is seen or done again. */
+/** Running commands, and failed ones until they are dismissed or succeed. */
 export const commandNews = reactive<CommandNews[]>([])
 
 const EXCHANGES = ['Push', 'Pull', 'Pull (rebase)', 'Sync']
-/** Whoever pulls after a refused push knows of it. */
+/** A later pull, push or sync replaces the failure of an earlier one. */
 const isSameDeed = (one: string, other: string) =>
   one === other || (EXCHANGES.includes(one) && EXCHANGES.includes(other))
 
@@ -33,15 +33,15 @@ export function dismissCommandNews(cwd: string, name: string): void {
   if (left.length < commandNews.length) commandNews.splice(0, Infinity, ...left)
 }
 
-/** Such as a checkout: who commits or stashes these files does it for that. */
+/** The command needs a clean working tree: commit or stash the changed files first. */
 export const isHeldUpByFiles = (reason: FailureReason | undefined): boolean =>
   reason === 'changedFiles' || reason === 'manyChangedFiles' || isHeldUpByNewFiles(reason)
-/** A stash may leave these where they are. */
+/** Untracked files block the command. A stash may leave them in place, so committing or deleting them is safer. */
 export const isHeldUpByNewFiles = (reason: FailureReason | undefined): boolean =>
   reason === 'newFiles' || reason === 'manyNewFiles'
-/** Several files are told with commas between them. */
+/** Git's message separates file names with commas. */
 const asWords = (text: string) => ` ${text.replaceAll(',', ' ')} `
-/** Nobody shall read on what is in the way once it isn't. */
+/** Watches the files that blocked a command, to remove the notice once they no longer do. */
 function followObstacle(news: CommandNews): void {
   const { cwd, name } = news
   const { message = '', reason } = news.failure ?? {}
@@ -49,7 +49,7 @@ function followObstacle(news: CommandNews): void {
     const worktree = await invokeBackend('get_git_worktree', { cwd }).catch(() => null)
     if (!worktree || !commandNews.includes(news)) return
     const { staged, unstaged } = worktree
-    // The first window does without it.
+    // Imported lazily, as the first window doesn't need it.
     const { listConflicts } = await import('@/model/git/change-sections.ts')
     const isNamed = ({ path }: { path: string }) => asWords(message).includes(asWords(path))
     const changed = [...staged, ...unstaged]
@@ -60,11 +60,14 @@ function followObstacle(news: CommandNews): void {
     else if (isHeldUpByFiles(reason)) news.isFree = !changed.some(isNamed)
     else if (!listConflicts(staged, unstaged).length) dismissCommandNews(cwd, name)
   }
-  // Once for all that an installation writes, say.
+  // Debounced, as an installation writes thousands of files.
   const end = subscribeGitWorktreeChanges(cwd, useDebounceFn(look, 300))
   watch(() => !news.isFree && commandNews.includes(news), end, { once: true })
 }
-/** Forgets what failed in a folder where the next command is given, but for pushes, pulls and files in the way: those still need work. */
+/**
+ * Removes old failures when the next command starts in the folder, except for refused pushes and pulls and for blocking files:
+ * those still need an action.
+ */
 export function dismissOlderNews(cwd: string): void {
   const isOpen = ({ failure, isFree, name }: CommandNews) =>
     failure === null || EXCHANGES.includes(name) || (isHeldUpByFiles(failure.reason) && !isFree)
@@ -72,16 +75,16 @@ export function dismissOlderNews(cwd: string): void {
   if (left.length < commandNews.length) commandNews.splice(0, Infinity, ...left)
 }
 
-/** What a person's command does in a folder now. */
+/** Name of the command that runs in a folder now. */
 export const commandUnderWay = (cwd: string): string | undefined =>
   commandNews.find(news => news.cwd === cwd && news.failure === null)?.name
 
-/** Most commands have ended by then, and need no word. */
+/** Most commands end sooner and need no toast. */
 const TELL_MS = 1000
 const isSignInSight = () =>
   [...(globalThis.document?.querySelectorAll('[data-at-work]') ?? [])].some(sign => sign.checkVisibility())
 let count = 0
-/** Says that it is under way, unless a row, a button or a pane in sight does; gives the end of it. */
+/** Shows a toast for a long command, unless a visible spinner does; returns the function that removes it. */
 function tellIfLong(name: string): () => void {
   const toasts = useToastQueue()
   const id = `under-way:${++count}`
@@ -96,7 +99,7 @@ function tellIfLong(name: string): () => void {
   }
 }
 
-/** Gives what is to be called at the end, with the reason if it failed. */
+/** Records a command as running. Call the returned function at its end, with the failure if there was one. */
 export function followCommand(
   cwd: string,
   name: string,
@@ -108,7 +111,7 @@ export function followCommand(
   const endTelling = tellIfLong(name)
   return (failure, remedies) => {
     endTelling()
-    // The same was begun again meanwhile, which tells its own end.
+    // The command was started again meanwhile, and that run reports its own end.
     if (!commandNews.includes(news)) return
     if (failure === null) dismissCommandNews(cwd, name)
     else {
@@ -122,7 +125,7 @@ const isToldInPane = (cwd: string) =>
   [...(globalThis.document?.querySelectorAll<HTMLElement>('[data-command-news]') ?? [])].some(
     list => list.dataset.commandNews === cwd && list.checkVisibility(),
   )
-/** Whoever writes elsewhere would miss it: where no pane in sight keeps a failure, its toast stays until it is settled. */
+/** Shows a failure. If no visible pane lists it, the toast stays until the failure is resolved. */
 export function tellFailure(cwd: string, toast: Partial<Toast>): Toast {
   const toasts = useToastQueue()
   const news = commandNews.find(

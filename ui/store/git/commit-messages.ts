@@ -32,13 +32,13 @@ const REQUEST = {
 } as const satisfies Partial<EphemeralAiRequest>
 
 interface InWorktree {
-  /** Of a linked worktree; the project's own when absent. */
+  /** Path of a linked worktree; the project's own folder if absent. */
   cwd?: string
 }
 export interface GitCommitMessages {
-  /** Null when there is nothing to write about. Failures go to the caller. */
+  /** Null if there are no changes. Rejects on failure. */
   generateGitCommitMessage: (projectId: string, options?: InWorktree) => Promise<string | null>
-  /** Gets the agent ready, so that it answers sooner. Never rejects. */
+  /** Starts the AI agent early, so that it answers sooner. Never rejects. */
   prewarmGitCommitMessage: (projectId: string, options?: InWorktree) => Promise<void>
 }
 

@@ -4,7 +4,7 @@ import type { PaneViewState } from '../workspace/panes/pane-view-state.ts'
 type Panes = Pick<WorkspaceSelectors, 'getPane'>
 const viewOf = ({ getPane }: Panes, paneId: string) => getPane(paneId)?.gitCommitSplit
 
-/** Whether a commit pane shows how its changes can be split into commits. */
+/** Whether a commit pane suggests how to split its changes into several commits. */
 export const isGitCommitSplit = (store: Panes, paneId: string): boolean =>
   viewOf(store, paneId)?.active === true
 

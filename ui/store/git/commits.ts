@@ -19,15 +19,15 @@ import { gitRecentCommitLimit, type RepositoryReads } from './repository-reads.t
 interface CommitOptions {
   noVerify?: boolean
   autoStageAll?: boolean
-  /** Of what isn't staged only these files: an agent may have written others that the person hasn't seen. */
+  /** Stages only these unstaged files, as an agent may have written others that the person hasn't seen. */
   only?: readonly string[]
-  /** For which it is meant. */
+  /** The branch shown when the person committed; with another one checked out the commit is refused. */
   branch?: string | null
-  /** Hands the failure to the caller, who shows it. */
+  /** Throws on failure instead of showing it. */
   rethrow?: boolean
 }
 interface LastCommitOptions extends GitActionOptions {
-  /** The commit that is meant; a newer one stays as it is. */
+  /** The commit to change; if it is no longer the last one, the command is refused. */
   sha?: string
 }
 type HookOptions = Pick<CommitOptions, 'noVerify'> & LastCommitOptions
@@ -48,7 +48,7 @@ export interface GitCommits {
   undoLastGitCommit: (projectId: string, options?: LastCommitOptions) => Promise<boolean>
   amendLastGitCommit: (projectId: string, options?: HookOptions) => Promise<boolean>
   amendLastGitCommitMessage: (projectId: string, message: string, options?: HookOptions) => Promise<boolean>
-  /** Conflicts stay there to be settled. `commit`: what is done first with what isn't committed there. */
+  /** Leaves conflicts in the worktree. `commit`: first commits the uncommitted changes there. */
   mergeIntoGitWorktree: (
     projectId: string,
     cwd: string,
@@ -76,7 +76,7 @@ export function createGitCommits(
     context.state.git
   const commit = { progress: committingProjectIds, hooked: 'commit' } as const
   const picking = { progress: mutatingOperationProjectIds, hooked: 'cherry-pick' } as const
-  /** A commit in a worktree is none of the project's own folder. */
+  /** A hook that runs in a worktree doesn't mark the project's own folder as committing. */
   const commitAt = (worktreePath?: string | null) => (worktreePath ? { hooked: commit.hooked } : commit)
   const succeeds = (outcome: GitOutcome<unknown>, rethrow = false) => {
     if (rethrow && outcome.status === 'failed') throw new Error(outcome.message)
@@ -91,7 +91,7 @@ export function createGitCommits(
   ): Promise<boolean> {
     const refresh = async () => {
       markGitWorktreeChanged(cwd)
-      // Where it was done somebody waits for it.
+      // The worktree's pane is in view, so it is refreshed first.
       await reads.refreshGitLinkedWorktree(projectId, cwd)
       await reads.refreshGitStatusAfterMutation(projectId)
     }
@@ -115,7 +115,7 @@ export function createGitCommits(
   ): Promise<void> {
     const request = { cwd, message, noVerify, autoStageAll, only, branch }
     await whileCommitting(cwd, () => invokeBackend('commit_git_changes', request))
-    // It would be shown without this commit until the next one is read.
+    // The merge preview would lack this commit.
     forgetMergePreviews(context.state.git, projectId, cwd)
   }
 

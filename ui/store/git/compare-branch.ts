@@ -1,7 +1,7 @@
 import type { Project } from '@shared/contract/workspace.ts'
 import type { Velmora } from '../useVelmora.ts'
 
-/** What a branch would bring to the one that is checked out, as before a merge. */
+/** Opens the diff that a merge of `branch` into the current branch would bring. */
 export function compareBranch(
   store: Pick<Velmora, 'openGitRefDiffPaneInDedicatedTab'>,
   { id, path }: Pick<Project, 'id' | 'path'>,

@@ -8,18 +8,18 @@ import type { GitStoreContext } from './git-store-context.ts'
 import { forgetMergePreviews } from './linked-worktrees.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
-/** Those of a merge that was given up are never asked for again. */
+/** Drafts of aborted merges are never read again, so old ones are dropped. */
 const MAX_DRAFTS = 10
 
-/** The one conflict that is being settled. */
+/** The conflict editor, which holds one file at a time. */
 export interface GitConflictSlot {
   openGitConflictEditor: (projectId: string, cwd: string, path: string) => Promise<void>
   closeGitConflictEditor: () => void
-  /** What was made of the file comes back with it. */
+  /** Closes the editor and keeps the draft for the next time. */
   setGitConflictEditorAside: () => void
-  /** `before`: the text that this was made of; null forgets it. */
+  /** `before`: the file's text on which the draft is based. Null deletes the draft. */
   keepGitConflictDraft: (draft: Pick<ConflictDraft, 'before' | 'text'> | null) => void
-  /** Null when it has no conflict. With `silent` a failure goes to the caller. */
+  /** Null if the file has no conflict. With `silent` it rejects on failure. */
   loadGitConflictFile: (
     cwd: string,
     path: string,
@@ -33,7 +33,7 @@ export function createGitConflictSlot(
   reads: Pick<RepositoryReads, 'refreshGitStatusAfterMutation' | 'refreshGitLinkedWorktrees'>,
 ): GitConflictSlot {
   const { git } = state
-  /** As they were when somebody wrote in them: their text is no answer to what others have made of the file since. */
+  /** Files with a draft, as they were when it was begun. Resolving one checks that nobody else changed the file since. */
   const aside = new Map<string, GitConflictFile>()
   const keyOf = ({ cwd, path }: { cwd: string | null; path: string | null }) => JSON.stringify([cwd, path])
   function setGitConflictEditorAside(): void {
@@ -73,7 +73,7 @@ export function createGitConflictSlot(
       return null
     })
   }
-  /** Somebody else, such as an agent, may have written to the file while it was open. Null when that shall stay. */
+  /** Asks if the file was changed while it was open, as by an agent. Null if the person keeps that change. */
   async function knowFile(
     resolution: GitConflictResolution,
     cwd: string,
@@ -125,7 +125,7 @@ export function createGitConflictSlot(
         markGitWorktreeChanged(cwd)
         if (store.getProjectById(projectId)?.path === cwd) {
           git.worktrees[projectId] = worktree
-          // The next conflict may be asked for before the rest is read.
+          // The next conflict may be opened before the refresh below is done.
           const known = git.repoSnapshots[projectId]
           if (known) git.repoSnapshots[projectId] = markRaw({ ...known, summary: worktree.summary })
           await reads.refreshGitStatusAfterMutation(projectId)

@@ -15,7 +15,7 @@ function open() {
   return { reads, published, ask }
 }
 
-test('who asks while a read is pending shares it', async () => {
+test('concurrent reads with the same key share one request', async () => {
   const { reads, published, ask } = open()
   const both = [ask('/a'), ask('/a')]
   await settled()
@@ -25,7 +25,7 @@ test('who asks while a read is pending shares it', async () => {
   expect(published).toEqual(['clean', 'clean'])
 })
 
-test('what was read before a change is never published, and the next read waits for its end', async () => {
+test('a read that began before a change is never published, and the next read waits for its end', async () => {
   const { reads, published, ask } = open()
   const early = ask('/b')
   await settled()
@@ -40,7 +40,7 @@ test('what was read before a change is never published, and the next read waits 
   expect(published).toEqual(['new'])
 })
 
-test('what a change overtook is read again for all who wait when nobody else asks for it', async () => {
+test('a read that a change outdated is repeated if no newer call replaces it', async () => {
   const { reads, published, ask } = open()
   const both = [ask('/e'), ask('/e')]
   await settled()
@@ -52,7 +52,7 @@ test('what a change overtook is read again for all who wait when nobody else ask
   expect([reads.length, published]).toEqual([2, ['new', 'new']])
 })
 
-test('a change elsewhere leaves a read alone, and a failed read is followed by a new one', async () => {
+test("a change in another folder doesn't affect a read, and a failed read is followed by a new one", async () => {
   const { reads, published, ask } = open()
   const first = ask('/c')
   await settled()

@@ -1,10 +1,10 @@
 import { createSupersedingReader, type ReadOutcome, type ReadRequest } from '../app/superseding-reader.ts'
 
-/** Counts the changes of each folder since the page was opened. */
+/** Number of known changes in each folder. */
 const revisions = new Map<string, number>()
 const revisionOf = (cwd: string) => revisions.get(cwd) ?? 0
 
-/** What was read there before counts as old. */
+/** Outdates all reads of the folder that are running. */
 export function markGitWorktreeChanged(cwd: string): void {
   revisions.set(cwd, revisionOf(cwd) + 1)
 }
@@ -13,10 +13,10 @@ export interface CwdRevisionReader {
   run: <T>(key: unknown, cwd: string, request: ReadRequest<T>) => Promise<ReadOutcome<T>>
 }
 
-/** Reads as `createSupersedingReader` does; what was read before a change in its folder is read again, never published. */
+/** Like `createSupersedingReader`, but a read that began before a change in its folder is repeated instead of published. */
 export function createCwdRevisionReader(): CwdRevisionReader {
   const reader = createSupersedingReader()
-  /** The revision that the latest caller of a key saw. */
+  /** The revision at the latest call of each key. */
   const seen = new Map<string, { revision: number; isRepeated?: boolean }>()
   return {
     async run<T>(key: unknown, cwd: string, request: ReadRequest<T>): Promise<ReadOutcome<T>> {
@@ -35,7 +35,7 @@ export function createCwdRevisionReader(): CwdRevisionReader {
           const publish = (value: T) => isCurrent() && request.publish?.(value)
           const outcome = await reader.run<T>(key, { ...request, publish })
           if (isCurrent()) return outcome
-          // Whoever asked again meanwhile gets the answer. Nobody may have, and then all who wait still want it.
+          // A newer call with this key replaces this read. Without one, the read is repeated once.
           own.isRepeated ||= seen.get(id) === own
           if (!own.isRepeated) return { status: 'superseded' }
         } finally {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { FakeBackend } from '../app/fake-adapter.ts'
 
-test('the dialog of a tag waits neither for what is read afterwards nor for a remote, and no late answer closes the next one', async () => {
+test("the tag dialog closes before the refresh and the push end, and a late answer doesn't close the next dialog", async () => {
   const backend = new FakeBackend()
   Object.assign(backend.answers, {
     create_git_tag: () => [],
@@ -25,7 +25,7 @@ test('the dialog of a tag waits neither for what is read afterwards nor for a re
   expect(store.state.git.tagDialog).toMatchObject({ open: true, sha: 'b2' })
 })
 
-test('a hard reset takes nothing that was written or committed while it was asked about', async () => {
+test('a hard reset asks again if files were edited or commits made while its question was open', async () => {
   const backend = new FakeBackend()
   let [contentKey, headSha] = ['read', 'known']
   Object.assign(backend.answers, {
@@ -50,6 +50,6 @@ test('a hard reset takes nothing that was written or committed while it was aske
   expect(await store.submitGitResetConfirm({ stashFirst: true })).toBe(false)
   expect(store.state.git.resetConfirm.isMoved).toBe(true)
   expect(backend.countCalls('reset_git_branch')).toBe(0)
-  // By now they have been told.
+  // The dialog now shows the new state.
   expect(await store.submitGitResetConfirm({ stashFirst: false })).toBe(true)
 })

@@ -8,11 +8,11 @@ import { readMainRemote } from './main-remote.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 import type { GitStashesAndTags } from './stashes-and-tags.ts'
 
-/** What the dialogs of git ask for, and what they do with the answer. Each closes only when that succeeded. */
+/** Git dialogs and their submit actions. A dialog closes only if its action succeeded. */
 export interface GitDialogOperations {
   openGitTagDialog: (projectId: string, commit: GitStartPoint) => void
   closeGitTagDialog: () => void
-  /** The tag stands even when it could not be pushed, which is told by itself. */
+  /** If only the push fails, the tag stays; the push shows its own error. */
   submitGitTagDialog: (
     input: { name: string; message?: string | null; push?: boolean },
     options?: GitActionOptions,
@@ -28,7 +28,7 @@ export interface GitDialogOperations {
     last?: { worktreePath: string; commit: GitLogCommit },
   ) => void
   closeGitAmendMessageDialog: () => void
-  /** Reads first what there is to lose: files may have been edited since they were last listed. */
+  /** Refreshes the list of uncommitted changes, which the reset would delete. */
   openGitResetConfirm: (projectId: string, commit: GitStartPoint & { subject: string }) => void
   closeGitResetConfirm: () => void
   submitGitResetConfirm: (options?: { stashFirst?: boolean }) => Promise<boolean>
@@ -42,7 +42,7 @@ export function createGitDialogSlots(
 ): GitDialogOperations {
   const { git } = state
   const fill = <K extends keyof GitDialogSlots>(slot: K, values: Partial<GitDialogSlots[K]> = {}): void =>
-    // Another record each time: what a closed dialog still waits for must not close the next one.
+    // A new object each time, so that a late answer for a closed dialog doesn't close the next one.
     void Object.assign(git, { [slot]: { ...defaultDialogSlots()[slot], ...values } })
 
   async function submit(
@@ -90,7 +90,7 @@ export function createGitDialogSlots(
           (await store.createGitTag(id, { name, sha, message }, { ...options, onDone })) !== null,
       )
       if (!isDone) return null
-      // The dialog is closed: a remote may take its time, and nobody could leave it meanwhile.
+      // The dialog is closed by now, as a push may take long.
       return { isPushed: push && (await store.pushGitTag(projectId!, name)) }
     },
     async openGitTagPalette(projectId) {
@@ -127,7 +127,7 @@ export function createGitDialogSlots(
       return await submit('resetConfirm', async (projectId, onDone) => {
         const dialog = await readWhatIsLost(projectId, sha)
         if (dialog.sha !== sha) return false
-        // What was edited or committed while the question stood there has to be asked about too.
+        // Files edited or commits made while the dialog was open need a new answer.
         dialog.isNewer = wasAsked && !options?.stashFirst && changes !== null && dialog.changes !== changes
         dialog.isMoved = head !== null && dialog.head !== head
         if (dialog.isMoved || (dialog.dirty && (!wasAsked || dialog.isNewer))) return false

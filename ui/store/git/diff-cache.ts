@@ -3,7 +3,7 @@ import { state } from '../app/state.ts'
 
 const DIFF_CACHE_SIZE = 200
 
-/** From the least to the most recently used. */
+/** Ordered from the least to the most recently used. */
 const diffs = new Map<string, unknown>()
 
 interface ChangedFile {
@@ -20,7 +20,7 @@ export const refDiffCacheKey = (projectId: string, base: string, head: string, f
 export const pullRequestDiffCacheKey = (pullRequestKey: string, head: string, file: ChangedFile): string =>
   `pull-request:${pullRequestKey}:${head}:${fileKey(file)}`
 
-/** The revision tells one text of a file from the next. */
+/** `revision` identifies the file's content. */
 export const worktreeDiffCacheKey = (id: string, section: string, path: string, revision: string): string =>
   `worktree:${id}:${section}:${path}:${revision}`
 
@@ -37,7 +37,7 @@ export function setCachedDiff(key: string, diff: unknown): void {
 onAppStateReset(state, () => diffs.clear(), { detached: true })
 
 const MAX_LOOKED_AT = 100
-/** What was looked at longest ago goes; a pane that still shows it reads it again when it is next drawn. */
+/** Stores a record and drops the oldest. A pane that still shows a dropped record reads it again when it renders next. */
 export function putLookedAt<T>(records: Record<string, T | null>, key: string, value: T): void {
   records[key] = value
   const keys = Object.keys(records)

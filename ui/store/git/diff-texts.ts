@@ -6,7 +6,7 @@ interface Texts {
   newText?: string | null
 }
 
-/** A file with its texts, which are read once for all that show them. */
+/** Loads the texts of a changed file, cached by `key`. */
 export async function loadDiffTextsCached(
   key: string,
   file: DiffFile,

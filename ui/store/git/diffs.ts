@@ -9,7 +9,7 @@ import { putLookedAt } from './diff-cache.ts'
 export interface GitDiffReads {
   getGitCommitDiff: (projectId: string, sha: string) => GitCommitDiff | null
   isGitCommitDiffLoading: (projectId: string, sha: string) => boolean
-  /** This and the next comparison reject when they fail: the pane that asks tells why. */
+  /** Rejects on failure, as `refreshGitRefDiff` does: the pane shows the error. */
   refreshGitCommitDiff: (
     projectId: string,
     sha: string,

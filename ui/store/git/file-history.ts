@@ -11,7 +11,7 @@ const TRACKED_FILE_LIMIT = 100
 export interface GitHistoryReads {
   getGitFileHistory: (projectId: string, cwd: string, path: string) => GitFileHistory | null
   isGitFileHistoryLoading: (projectId: string, cwd: string, path: string) => boolean
-  /** With `more` the next page is added to those that are there. This and the next reject when they fail. */
+  /** With `more` the next page is appended. Rejects on failure, as `refreshGitBlame` does. */
   refreshGitFileHistory: (
     projectId: string,
     cwd: string,
@@ -41,7 +41,7 @@ export function createGitHistoryReads(context: GitStoreContext): GitHistoryReads
   const { state, captureScope, fail, whileLoading } = context
   const { git } = state
   const reader = createCwdRevisionReader()
-  /** Of several reads for one place only the last is shown. */
+  /** Only the last of several reads for the same file is published. */
   const latest = new Map<string, string>()
   const publishedBlames = new Map<string, string>()
   let searches = 0
@@ -86,7 +86,7 @@ export function createGitHistoryReads(context: GitStoreContext): GitHistoryReads
     const search = ++searches
     pathPalette.loading = true
     const paths = await listGitTrackedFiles(cwd, query)
-    // An older search must not take the place of a newer one.
+    // A newer search has replaced this one.
     if (search !== searches) return
     if (pathPalette.open && pathPalette.projectId === projectId) pathPalette.paths = paths
     pathPalette.loading = false
@@ -116,7 +116,7 @@ export function createGitHistoryReads(context: GitStoreContext): GitHistoryReads
       if (!cwd || !path) return null
       const key = gitBlameKey(projectId, cwd, path, rev)
       const id = JSON.stringify([captureScope(projectId)?.placeKey, ignoreWhitespace])
-      // Nothing changes any more who wrote the lines of a commit.
+      // The blame of a fixed commit never changes.
       const isFixed = rev !== null && /^[0-9a-f]{40,64}$/i.test(rev)
       if (isFixed && git.blames[key] && publishedBlames.get(key) === id) return git.blames[key]
       const isCurrent = await readLatest('blame', key, [projectId, cwd], [path, rev, ignoreWhitespace], {

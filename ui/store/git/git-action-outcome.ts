@@ -19,66 +19,66 @@ interface GitOutcomeToasts {
     title: string,
     description?: string,
     actions?: Toast['actions'],
-    /** Leads to what has to be done first, if no actions are given. */
+    /** Adds the button that resolves this reason, if no actions are given. */
     reason?: FailureReason,
   ) => void
-  /** For what is done again until it works: the newest word about it takes the place of the one before. */
+  /** Replaces the previous toast for the same folder, for commands that are often repeated. */
   tellLatest: (cwd: string, ...told: Parameters<GitOutcomeToasts['tell']>) => void
-  /** Something waits until the person has settled its conflicts. */
+  /** Reports that an operation stopped at conflicts. */
   tellConflicts: (
     projectId: string,
     name: string,
     operation: GitOperation | null | undefined,
-    /** What to do, in place of how much there is. */
+    /** Shown in place of the number of conflicted files. */
     hint?: string,
   ) => void
-  /** A folder went from one branch to another, or was there already. */
+  /** Reports a checkout; `before` may be the same branch. */
   tellSwitch: (before: string | null, now: string) => void
   /**
-   * For what is done with the last commit or stash, which is only known once all is done that was asked for before: had that
-   * failed, it would be another one.
+   * For commands on the last commit or stash. They wait for all queued commands, and don't run if one of those failed: the last
+   * commit would be another one.
    */
   inTurn: <T>(
     projectId: string,
     failure: { title: string; icon: string; worktreePath?: string | null },
     work: () => Promise<T>,
   ) => Promise<T | null>
-  /** Runs a command in its turn, and tells why it failed if it did: then it gives null or false. */
+  /** Queues and runs a command, and shows its failure. On failure it resolves to null or false. */
   attempt: <T>(
     run: (options: Required<Pick<GitActionOptions, 'onFailure'>>) => Promise<T>,
     failure: {
       title: string
       fallback: string
       icon?: string
-      /** The project in whose git pane it is told, too, as the person may have gone on; and the way to try again. */
+      /** The project whose git pane lists the failure, with `again` as its retry. */
       projectId?: string
-      /** Where it is done, if not in the project's own folder. */
+      /** Path of a worktree, if not the project's own folder. */
       worktreePath?: string | null
       again?: () => unknown
-      /** The branch, commit or stash that it is done with: the same with another one is no repetition. */
+      /** The branch, commit or stash to act on. The same command with another `ref` doesn't count as a repeated press. */
       ref?: string
-      /** It checks out another branch. */
+      /** Checks out another branch. */
       switches?: boolean
-      /** Where it takes its turn, if not in the project's folder; null if it has it already. */
+      /** The folder whose queue to use, if not the project's; null if the caller is queued already. */
       turnIn?: string | null
-      /** What waits for the project's remote, where the person can stop waiting. Nothing else waits for that. */
+      /** Set for commands that contact a remote: they don't block the queue, and the person can stop waiting. */
       remote?: { projectId: string; name: string }
     },
   ) => Promise<T>
 }
 
-/** What a remote was given can't be called back. */
+/** A stopped push may have reached the remote before it was stopped. */
 export const STOPPED_AT_REMOTE = 'The remote may have taken it all the same. A fetch tells.'
 
-/** In place of a title that says that something failed. */
+/** Title for a command whose result is unknown. */
 export const withoutAnswer = (failed: string): string => failed.replace(/ failed$/, ' got no answer')
 
 const latest = new Map<string, Toast['id']>()
 
-/** The banner stands in the panes of the repository, none of which may be open. */
+/** The conflict banner is in the repository's panes, none of which may be open. */
 export const CONFLICTS_HINT = 'Resolve the conflicts, then continue from the banner.'
 
-/** One toast tells how a command of a person ended. */
+/** Toasts that report how a git command ended. */
 export function useGitOutcomeToasts(): GitOutcomeToasts {
   const store = useVelmora()
   const toasts = useToastQueue()
@@ -93,7 +93,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       icon: `i-lucide-${icon}`,
       title,
       ...(description && { description }),
-      // Over a narrow explorer the title would be cut short beside a button.
+      // The toast is narrow, and its title would be truncated beside a button.
       ...(actions && { actions, ui: { title: 'whitespace-normal!' } }),
     }
     return cwd && color === 'error' ? tellFailure(cwd, toast) : toasts.add(toast)
@@ -127,13 +127,13 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       const description = addAgentAtWork(projectId, hint ?? count)
       const actions = project ? [openChanges(project)] : undefined
       const told = add(undefined, 'warning', 'git-merge', `${name} paused on conflicts`, description, actions)
-      // Whoever writes elsewhere would take it for done.
+      // The toast stays, or a person busy in another pane would think that the command is done.
       toasts.update(told.id, { duration: 0 })
       const { conflictEditor } = store.state.git
       const stop = watch(
         () =>
           !store.getGitRepoSnapshot(projectId)?.summary.operation?.conflictedPaths.length ||
-          // Who settles them has no use for it, and it would lie over their lines.
+          // In the conflict editor the toast would only cover the text.
           (conflictEditor.open && conflictEditor.projectId === projectId),
         isKnown => {
           if (!isKnown) return
@@ -169,7 +169,7 @@ export function useGitOutcomeToasts(): GitOutcomeToasts {
       const isFailed = (result === null || result === false) && !wait?.isStopped()
       const { message, reason } = told ?? { message: fallback }
       const isUnanswered = reason === 'unanswered'
-      // As a hook that took too long.
+      // The person stopped it, such as a hook that took too long.
       const isStopped = reason === 'stopped'
       end?.(
         isFailed && !isUnanswered && !isStopped ? { message, reason } : null,

@@ -5,49 +5,48 @@ import type { GitStoreContext } from './git-store-context.ts'
 import { type HookedWork, tellCommitFirst, whileCommitting } from './slow-work.ts'
 import type { RefreshAfterMutation, RepositoryReads } from './repository-reads.ts'
 
-/** What came of a command; "unsent" when its project is gone, or another one runs. */
+/** Result of a command; "unsent" if the project is gone or another command runs. */
 export type GitOutcome<T> =
   | { status: 'done'; value: T }
   | ({ status: 'failed' } & Failure)
   | { status: 'unsent' }
 
-/** For who tells a person how their command ended. */
 export interface GitActionOptions {
-  /** Takes a failure, which otherwise is shown by itself. */
+  /** Receives the failure, which otherwise is shown in a toast. */
   onFailure?: (failure: Failure) => void
-  /** Git has done it. What that changed is still to be read, for which nobody has to wait in a dialog. */
+  /** Called when git is done, before the refresh, so that a dialog can close sooner. */
   onDone?: () => void
-  /** Where it is done, if not in the project's own folder. */
+  /** Path of a worktree, if not the project's own folder. */
   worktreePath?: string | null
 }
 
-/** For what is done to the branch that is checked out. */
+/** Options of commands that change the checked out branch. */
 export interface GitCheckoutOptions extends GitActionOptions {
-  /** The one that the person was asked about; to another nothing is done. */
+  /** The branch that the person saw; the command is refused if another one is checked out. */
   branch?: string | null
 }
 
 export interface GitMutations {
-  /** Sends a command for a project and reads anew what it may have changed. */
+  /** Runs a command for a project, then refreshes what it may have changed. */
   mutateProject: <T>(
     projectId: string,
     send: (cwd: string) => Promise<T>,
     options?: GitActionOptions & {
-      /** Names the project as busy, and keeps a second command out. */
+      /** Marks the project as busy, and rejects a second command meanwhile. */
       busy?: Set<string>
-      /** Only names it. */
+      /** Marks the project as busy, but allows further commands. */
       progress?: Set<string>
       refresh?: (value: T) => RefreshAfterMutation | null
-      /** Unless it is false, a command that failed may have done a part of its work. */
+      /** If true, the working tree is also refreshed after a failure, as a part may have been done. */
       changesFiles?: boolean
       silent?: boolean
-      /** It runs hooks, which the person can stop. */
+      /** The command runs git hooks, which the person can stop. */
       hooked?: HookedWork
     },
   ) => Promise<GitOutcome<T>>
 }
 
-/** Sends a command, and says of one that was lost with the backend that it may have been done. */
+/** Sends a command. If the backend ends before it answers, the error says that the command may have been done. */
 export async function sendToGit<T>(
   { state }: Pick<GitStoreContext, 'state'>,
   send: () => Promise<T>,
@@ -74,7 +73,7 @@ export function createGitMutations(
   ): Promise<void> {
     if (worktreePath) {
       markGitWorktreeChanged(worktreePath)
-      // Where it was done somebody waits for it.
+      // The worktree's pane is in view, so it is refreshed first.
       await reads.refreshGitLinkedWorktree(projectId, worktreePath)
     }
     await reads.refreshGitStatusAfterMutation(projectId, worktreePath ? { silent: wanted.silent } : wanted)

@@ -13,7 +13,7 @@ vi.mock('@/platform/toast-queue.ts', async original => {
 })
 const told = () => toasts.value.filter(({ open }) => open).map(({ title }) => title)
 
-test('a push that works at last leaves no word of the one that failed, and a checkout of what is there says so', async () => {
+test('a push that succeeds removes the earlier failure, and a checkout of the current branch says so', async () => {
   const backend = new FakeBackend()
   backend.addProject('/shop')
   const store = await backend.openPage()
@@ -27,7 +27,7 @@ test('a push that works at last leaves no word of the one that failed, and a che
   backend.answers.push_git_worktree = () => Promise.reject(new KnownError('Others were faster', 'pullFirst'))
   await pushWorktree('id:/shop', '/shop/login')
   expect(told()).toEqual(['Push failed'])
-  // For who has looked elsewhere meanwhile.
+  // The failure is also listed, for a person who missed the toast.
   expect(commandNews).toMatchObject([
     {
       cwd: '/shop/login',
@@ -42,17 +42,17 @@ test('a push that works at last leaves no word of the one that failed, and a che
   expect(told()).toEqual(['Pushed to origin'])
   expect(toasts.value.at(-1)!.description).toBe('origin has all commits of login.')
   expect(commandNews).toEqual([])
-  // What a person has stopped didn't fail.
+  // A command that the person stopped isn't listed as failed.
   backend.answers.push_git_worktree = () => Promise.reject(new KnownError('Stopped', 'stopped'))
   await pushWorktree('id:/shop', '/shop/login')
   expect([told(), commandNews]).toEqual([['Push stopped'], []])
-  // Who goes on in the folder knows what else has failed there.
+  // The next command in the folder removes old failures, but not those that still need an action.
   followCommand('/shop', 'Push')({ message: 'Others were faster' })
   followCommand('/shop', 'Checkout')({ message: 'Not there' })
   followCommand('/shop', 'Merge')({ message: 'In the way: till.ts', reason: 'changedFiles' })
   followCommand('/shop', 'Stash')(null)
   expect(commandNews).toMatchObject([{ name: 'Push' }, { name: 'Merge' }])
-  // Until they are out of the way.
+  // The merge stays blocked until its file is committed or gone.
   backend.answers.watch_git_worktree = () => null
   for (const [path, isFree] of [
     ['till.ts', false],
@@ -77,7 +77,7 @@ test('a push that works at last leaves no word of the one that failed, and a che
   backend.answers.checkout_pull_request = () => ({ branch: (branch = 'cards'), headSha: 'a1' })
   await store.refreshGitProject('id:/shop')
 
-  // Whoever writes elsewhere still learns of it, until it is settled.
+  // The toast stays until the failure is resolved, as no pane lists it.
   toasts.value = []
   const refusal = new KnownError('In the way: till.ts', 'changedFiles')
   backend.answers.checkout_git_reference = () => Promise.reject(refusal)
@@ -99,28 +99,25 @@ test('a push that works at last leaves no word of the one that failed, and a che
 test.each([
   ['manyChangedFiles', 'modified'],
   ['manyNewFiles', 'untracked'],
-] as const)(
-  'what held a command up is out of the way once all of it is: %s',
-  async (reason, unstagedKind) => {
-    const backend = new FakeBackend()
-    backend.addProject('/shop')
-    await (await backend.openPage()).init()
-    const { commandNews, followCommand } = await import('./command-news.ts')
-    const { handleGitWorktreeChanged } = await import('./worktree-watch.ts')
-    backend.answers.watch_git_worktree = () => null
-    followCommand('/shop', 'Checkout')({ message: 'till.ts and 4 more', reason })
-    const unstaged = ['till.ts', 'cart.ts'].map(path => ({ path, unstagedKind }))
-    backend.answers.get_git_worktree = () => ({ staged: [], unstaged })
-    while (unstaged.length) {
-      unstaged.shift()
-      delete commandNews[0]!.isFree
-      handleGitWorktreeChanged({ cwd: '/shop' })
-      await vi.waitFor(() => expect(commandNews[0]!.isFree).toBe(!unstaged.length))
-    }
-  },
-)
+] as const)('a command is blocked until all changed files are gone: %s', async (reason, unstagedKind) => {
+  const backend = new FakeBackend()
+  backend.addProject('/shop')
+  await (await backend.openPage()).init()
+  const { commandNews, followCommand } = await import('./command-news.ts')
+  const { handleGitWorktreeChanged } = await import('./worktree-watch.ts')
+  backend.answers.watch_git_worktree = () => null
+  followCommand('/shop', 'Checkout')({ message: 'till.ts and 4 more', reason })
+  const unstaged = ['till.ts', 'cart.ts'].map(path => ({ path, unstagedKind }))
+  backend.answers.get_git_worktree = () => ({ staged: [], unstaged })
+  while (unstaged.length) {
+    unstaged.shift()
+    delete commandNews[0]!.isFree
+    handleGitWorktreeChanged({ cwd: '/shop' })
+    await vi.waitFor(() => expect(commandNews[0]!.isFree).toBe(!unstaged.length))
+  }
+})
 
-test('a push counts the commits that came just before it and names its remote, and a fetch says what is only here', async () => {
+test('a push counts the commits made just before it and names its remote, and a fetch names unpublished branches', async () => {
   const backend = new FakeBackend()
   backend.addProject('/pub')
   const store = await backend.openPage()
@@ -144,7 +141,7 @@ test('a push counts the commits that came just before it and names its remote, a
   await push('id:/pub')
   expect(toasts.value.at(-1)!.description).toBe('1 commit pushed from taps.')
 
-  // One is being made as it is pressed.
+  // A commit is still being made when sync is pressed.
   backend.answers.sync_git_repository = () => snapshot
   store.state.git.committingProjectIds.add('id:/pub')
   snapshot = { summary: { ...summary, ahead: 0, headSha: 'e' }, recentCommits: commits('e', 'd') }
@@ -165,7 +162,7 @@ test('a push counts the commits that came just before it and names its remote, a
 })
 
 test.each([
-  // Below the same last part of its name it is another branch all the same.
+  // The branch names only end alike.
   [
     'origin/shop/till',
     false,
@@ -175,7 +172,7 @@ test.each([
   ['origin/till', true, 'Published till', 'The branch now tracks its remote.'],
   ['origin/till', false, 'Pushed to origin', '1 commit pushed from till.'],
 ])(
-  'a branch that follows %s (gone: %s) is told to be where it is: %s',
+  'publishing a branch that tracks %s (gone: %s) reports where it is: %s',
   async (upstream, gone, title, text) => {
     const backend = new FakeBackend()
     backend.addProject('/pub')
@@ -199,7 +196,7 @@ test.each([
   },
 )
 
-test('a fetch that somebody asked for is ended by nothing that is asked meanwhile', async () => {
+test("a fetch by the person isn't ended by later commands", async () => {
   const backend = new FakeBackend()
   backend.addProject('/slow')
   const store = await backend.openPage()
@@ -220,7 +217,7 @@ test('a fetch that somebody asked for is ended by nothing that is asked meanwhil
   expect(told()).toContain('Up to date')
 })
 
-test('what is tried again is meant for the branch for which it failed', async () => {
+test('a retry acts on the branch for which the command failed', async () => {
   const backend = new FakeBackend()
   backend.addProject('/again')
   const store = await backend.openPage()
@@ -254,7 +251,7 @@ test('what is tried again is meant for the branch for which it failed', async ()
   expect(sent).toEqual(Array(6).fill('main'))
 })
 
-test('a command whose answer was lost with the backend is not said to have failed', async () => {
+test("a command whose answer was lost with the backend isn't reported as failed", async () => {
   const backend = new FakeBackend()
   backend.addProject('/lost')
   const store = await backend.openPage()
@@ -280,7 +277,7 @@ test('a command whose answer was lost with the backend is not said to have faile
   )
 })
 
-test('the row of a branch shows that it is being checked out, and a second press is left out', async () => {
+test("a branch's row shows that it is being checked out, and a second press is ignored", async () => {
   const backend = new FakeBackend()
   backend.addProject('/twice')
   const store = await backend.openPage()
@@ -309,36 +306,30 @@ test('the row of a branch shows that it is being checked out, and a second press
 test.each([
   ['pull', 0],
   ['push', 1],
-] as const)(
-  'only what may be on its way to a remote is asked about before it is undone: %s',
-  async (command, asked) => {
-    const backend = new FakeBackend()
-    backend.addProject('/way')
-    const store = await backend.openPage()
-    await store.init()
-    const summary = { branch: 'main', upstream: 'origin/main', ahead: 1, headSha: 'a' }
-    const recentCommits = [{ sha: 'a', subject: 'Sell plums' }]
-    backend.answers.get_git_repo_snapshot = () => ({ summary, recentCommits })
-    let answer = (_: null) => {}
-    backend.answers[`${command}_git_repository`] = () => new Promise(done => (answer = done))
-    await store.refreshGitProject('id:/way')
-    const { setConfirmationPresenter } = await import('../app/confirmation.ts')
-    const present = vi.fn(async () => false)
-    setConfirmationPresenter(present)
-    const { useGitActions } = await import('./useGitActions.ts')
-    const exchange = useGitActions()[command]('id:/way')
-    await vi.waitFor(() => expect(backend.countCalls(`${command}_git_repository`)).toBe(1))
-    await useGitActions().undoLastCommit('id:/way')
-    expect([present.mock.calls.length, backend.countCalls('undo_last_git_commit')]).toEqual([
-      asked,
-      1 - asked,
-    ])
-    answer(null)
-    await exchange
-  },
-)
+] as const)('undo asks only if the commit may be on its way to a remote: %s', async (command, asked) => {
+  const backend = new FakeBackend()
+  backend.addProject('/way')
+  const store = await backend.openPage()
+  await store.init()
+  const summary = { branch: 'main', upstream: 'origin/main', ahead: 1, headSha: 'a' }
+  const recentCommits = [{ sha: 'a', subject: 'Sell plums' }]
+  backend.answers.get_git_repo_snapshot = () => ({ summary, recentCommits })
+  let answer = (_: null) => {}
+  backend.answers[`${command}_git_repository`] = () => new Promise(done => (answer = done))
+  await store.refreshGitProject('id:/way')
+  const { setConfirmationPresenter } = await import('../app/confirmation.ts')
+  const present = vi.fn(async () => false)
+  setConfirmationPresenter(present)
+  const { useGitActions } = await import('./useGitActions.ts')
+  const exchange = useGitActions()[command]('id:/way')
+  await vi.waitFor(() => expect(backend.countCalls(`${command}_git_repository`)).toBe(1))
+  await useGitActions().undoLastCommit('id:/way')
+  expect([present.mock.calls.length, backend.countCalls('undo_last_git_commit')]).toEqual([asked, 1 - asked])
+  answer(null)
+  await exchange
+})
 
-test('who writes the next message while a commit is undone keeps that alone, and can still take the old one', async () => {
+test('a message that is written while a commit is undone stays as it is, and the old one can still be restored', async () => {
   const backend = new FakeBackend()
   backend.addProject('/till')
   const store = await backend.openPage()
@@ -362,7 +353,7 @@ test('who writes the next message while a commit is undone keeps that alone, and
   expect(git.pendingCommitMessageRestores['id:/till']).toBe(commit.message)
 })
 
-test('what is done with the last commit or stash of a worktree is done there, and another checkout is asked about', async () => {
+test('commands on the last commit or stash of a worktree run there, and those of another checkout are asked about', async () => {
   const backend = new FakeBackend()
   backend.addProject('/desk')
   const store = await backend.openPage()
@@ -398,7 +389,7 @@ test('what is done with the last commit or stash of a worktree is done there, an
   expect(sent).toHaveLength(2)
 })
 
-test('what is asked for while a commit is made comes after it, and an undo not at all if that was refused', async () => {
+test('commands wait for a running commit, and an undo is skipped if the commit was refused', async () => {
   const backend = new FakeBackend()
   backend.addProject('/row')
   const store = await backend.openPage()
@@ -426,7 +417,7 @@ test('what is asked for while a commit is made comes after it, and an undo not a
     const { undoLastCommit } = useGitActions()
     const orders = [undoLastCommit('id:/row'), undoLastCommit('id:/row')]
     expect(willSwitch('/row')).toBe(false)
-    // Somebody changes their mind twice, and presses once more as nothing seems to happen.
+    // The person switches back and forth, and presses the last one twice.
     for (const name of ['a', 'b', 'a', 'a']) {
       orders.push(switchTo(name).then(() => {}))
       await new Promise(done => setTimeout(done))
@@ -450,7 +441,7 @@ test('what is asked for while a commit is made comes after it, and an undo not a
   }
 })
 
-test('who skips a commit learns what became of their words also where the next one conflicts', async () => {
+test('skipping a commit reports the stash of its edits also if the next commit conflicts', async () => {
   const backend = new FakeBackend()
   backend.addProject('/skip')
   const store = await backend.openPage()

@@ -5,25 +5,25 @@ import { createStaleResultGuard } from '../app/stale-results.ts'
 import { whileLoading } from '../app/while-loading.ts'
 import type { ProjectResolvers } from '../workspace/base/project-resolvers.ts'
 
-/** What a read of a project belongs to. */
+/** State at the start of a read, to tell whether its result is still valid. */
 export interface GitReadScope {
   path: string
   key: readonly unknown[]
-  /** For what outlasts our commands. */
+  /** Like `key`, but not changed by our own commands. */
   placeKey: readonly unknown[]
-  /** False once the project changed, moved or went, or another backend answers. */
+  /** False once the project was changed, moved or removed, or the backend restarted. */
   current: () => boolean
-  /** The same, but for changes: what a commit holds is the same after them. */
+  /** Like `current`, but true after changes, for data such as commits that never change. */
   isSamePlace: () => boolean
 }
 
-/** What the parts of the git store share. */
+/** Dependencies shared by the parts of the git store. */
 export interface GitStoreContext {
   state: AppState
   store: Pick<ProjectResolvers, 'getProjectById'>
-  /** Null when there is nothing to read from. */
+  /** Null without a backend or if the project is gone. */
   captureScope: (projectId: string) => GitReadScope | null
-  /** Reads of the project that are running stop being current. */
+  /** Makes all running reads of the project outdated. */
   invalidateGitProjectReads: (projectId: string) => void
   fail: (error: unknown, options?: FailureOptions) => void
   whileLoading: typeof whileLoading

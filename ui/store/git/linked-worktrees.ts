@@ -14,26 +14,26 @@ type MergePlace = [projectId: string, worktreePath: string, targetBranch: string
 
 interface MergeOptions {
   keepWorktree?: boolean
-  /** Of what isn't committed only these files: with others beside them nothing is merged. */
+  /** The only uncommitted files to take along. If there are others, the merge is refused. */
   only?: readonly string[]
 }
 export interface WorktreeMergeResult {
-  /** The worktree is still there. */
+  /** The worktree wasn't deleted. */
   kept: boolean
-  /** Why, when it was to go. */
+  /** Why the worktree was kept although it should be deleted. */
   keptFor: string | null
 }
 
 export interface LinkedWorktrees {
   getGitWorktreeMergePreview: (...place: MergePlace) => GitWorktreeMergePreview | null
   refreshGitWorktreeMergePreview: (...place: MergePlace) => Promise<GitWorktreeMergePreview | null>
-  /** Brings the work of a worktree into a branch. A failure goes to the caller. */
+  /** Merges a worktree's branch into `targetBranch`. Rejects on failure. */
   mergeGitWorktree: (
     ...merge: [...MergePlace, message: string, options?: MergeOptions]
   ) => Promise<WorktreeMergeResult>
 }
 
-/** What a merge would bring is another thing once the worktree's files were changed. */
+/** Deletes the cached previews, which changes in the worktree have outdated. */
 export function forgetMergePreviews(git: AppState['git'], projectId: string, worktreePath: string): void {
   const prefix = worktreeMergePreviewKey(projectId, worktreePath, '')
   for (const key of Object.keys(git.linkedWorktreeMergePreviews))
@@ -62,7 +62,7 @@ export function createLinkedWorktrees(
       const loading = git.loadingLinkedWorktreeMergePreviewKeys
       if (!scope || !targetBranch.trim()) return null
       if (loading.has(key)) {
-        // What is being read may be older than the change for which it is asked again.
+        // The running read may have begun before the latest change, so it is repeated.
         outdatedReads.add(key)
         return git.linkedWorktreeMergePreviews[key] ?? null
       }
@@ -75,7 +75,7 @@ export function createLinkedWorktrees(
       const preview = await whileLoading(loading, key, async () => {
         let found = await read()
         while (outdatedReads.delete(key)) found = await read()
-        // It may have gone with its merge: whoever shows it should know that first.
+        // The worktree may be merged and gone; the pane should know that before it shows an error.
         if (!found) await reads.refreshGitLinkedWorktrees(projectId)
         return found
       })
@@ -94,7 +94,7 @@ export function createLinkedWorktrees(
         const place = linkedWorktreeKey(projectId, worktreePath)
         const send = () => invokeBackend('merge_git_worktree', { ...request, autoStageAll: true })
         const reply = await whileLoading(git.busyWorktreeKeys, place, async () => {
-          // What is still to be committed there would be in the way.
+          // Pending commits in the target folder would block the merge.
           await untilDone(scope.path)
           return await whileCommitting(worktreePath, () => sendToGit(context, send), 'merge')
         })
@@ -102,8 +102,8 @@ export function createLinkedWorktrees(
         forgetMergePreviews(git, projectId, worktreePath)
         publishWorktrees(projectId, reply.worktrees)
         const kept = reply.worktrees.some(({ path }) => path === worktreePath)
-        // At once: what is still shown of it would be read from a folder that is gone. The page in front knows whether
-        // somebody writes there.
+        // Closed at once, as panes would read from a deleted folder. The tab in front stays: its page knows whether the person is
+        // writing there.
         if (!kept) closeDeletedGitWorktreeTabs(worktreePath, { staysInFront: true })
         const { repoSnapshot } = reply
         const refreshed = reads.refreshGitStatusAfterMutation(projectId, { repoSnapshot, withWorktree: true })
@@ -111,7 +111,8 @@ export function createLinkedWorktrees(
           await refreshed
           await reads.refreshGitLinkedWorktree(projectId, worktreePath)
         }
-        // The page in front closes by this answer: seconds later somebody would be at work in what takes its place.
+        // Not awaited: the tab in front closes when this resolves, which must not happen seconds later while the person does
+        // something else.
         else void refreshed.catch(error => fail(error, { silent: true }))
         return { kept, keptFor: reply.kept }
       } catch (error) {

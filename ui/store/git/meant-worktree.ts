@@ -4,8 +4,8 @@ import type { PaneAddress } from '@/model/workspace/state.ts'
 import type { Velmora } from '../useVelmora.ts'
 
 /**
- * The folder that a git command means which is given in a pane: the worktree in which its agent or terminal works, or whose
- * changes it shows. Null where that is the project's own folder.
+ * The worktree on which a git command acts when it is started in a pane: the one in which the pane's agent or terminal works, or
+ * whose changes it shows. Null for the project's own folder.
  */
 export function findMeantWorktree(
   store: Pick<Velmora, 'getGitLinkedWorktrees' | 'getPaneEnvLocation'>,

@@ -1,7 +1,7 @@
 import type { GitLinkedWorktree } from '@shared/contract/git.ts'
 import type { AppState } from '@/model/app/app-state.ts'
 
-/** Git lists them by path: at the end a new one would change places as soon as they are read anew. */
+/** Inserts a worktree sorted by path, as git lists them, or it would move at the next refresh. */
 export const addWorktree = (
   known: readonly GitLinkedWorktree[],
   worktree: GitLinkedWorktree,
@@ -10,12 +10,14 @@ export const addWorktree = (
   return known.toSpliced(next < 0 ? known.length : next, 0, worktree)
 }
 
-/** One that the backend has just made stands in the list at once: until that is read anew, it would look as if it were gone. */
+/**
+ * Adds a worktree that the backend has just created to the list, before the next refresh. Without it, it would count as deleted.
+ */
 export function listNewWorktree(
   { git }: Pick<AppState, 'git'>,
   projectId: string,
   path: string,
-  /** It is called after the thread for which it was made, or else after its folder, whose name its branch has too. */
+  /** The worktree is named after this thread; without one, after its folder, as is its branch. */
   threadId: string | null = null,
 ): void {
   const known = git.linkedWorktrees[projectId]

@@ -3,7 +3,7 @@ import { hasOrders } from './orders-in-turn.ts'
 import { offerStop, REMOTE_TITLE, type SlowWork } from './slow-work.ts'
 
 const inFolder = (folder: string) => folder
-/** Offers to stop what waits for a remote, unless `end` comes soon. `name` is what the person called for. */
+/** Offers to stop a remote command that takes long. `name` is the command's label. */
 export function offerRemoteStop(
   projectId: string,
   name: string,
@@ -25,7 +25,7 @@ export function offerRemoteStop(
   const work = offerStop(
     place,
     tell,
-    // What is only read is read again.
+    // A fetch loses nothing if it is cut off, so closing the window doesn't warn of it.
     name === 'Fetch' ? undefined : `${name} · ${project.name}`,
   )
   return {

@@ -23,14 +23,14 @@ async function openPaneIn(store: Store, project: Project, envId: string): Promis
     listLayoutPanes(root).flatMap(leaf =>
       leaf.binding?.kind === 'gitCommit' ? [{ tabId, paneId: leaf.id }] : [],
     )
-  // One that stands beside what the person looks at is nearer than a tab of its own.
+  // A commit pane in the current tab is preferred to one in another tab.
   const shown = findTab(store.state, activeTabId)
   const beside = shown && listCommitPanes(shown).find(isThere)
   if (beside) {
     store.focusPane(beside.tabId, beside.paneId)
     return beside
   }
-  // What shows the changes of another checkout stays: the next commit may be meant for that one.
+  // A pane that shows another checkout isn't reused: the next commit may be meant for that one.
   const findFree = (found: PaneAddress) =>
     isThere(found) ? found : (tabs.flatMap(listCommitPanes).find(isThere) ?? null)
   const pane = await store.openPane({
@@ -39,13 +39,13 @@ async function openPaneIn(store: Store, project: Project, envId: string): Promis
     reuse: { dedicated: true, git: true, findFree },
   })
   if (!pane || isThere(pane)) return pane
-  // A tab that shows nothing else goes there as a whole.
+  // A tab with a single pane switches its environment as a whole.
   if (findTab(store.state, pane.tabId)?.root?.kind === 'terminal') store.setActiveEnv(pane.tabId, id, envId)
   else store.pinPaneEnv(pane.tabId, pane.paneId, envId, { isKept: false })
   return pane
 }
 
-/** What is said to be of the project shows its own folder, or the worktree that is meant, wherever the tab has it. */
+/** Opens the commit pane for the project's own folder or the given worktree, whatever environment the tab uses. */
 export async function openProjectCommitPane(
   store: Store,
   project: Project,

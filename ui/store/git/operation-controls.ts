@@ -18,7 +18,10 @@ import { whileCommitting } from './slow-work.ts'
 type Control = (
   projectId: string,
   cwd: string,
-  options?: GitActionOptions & { /** What the person was asked about. */ asked?: GitOperation | null },
+  options?: GitActionOptions & {
+    /** The operation that the person saw when asked. */
+    asked?: GitOperation | null
+  },
 ) => Promise<GitOperationResult | null>
 
 export interface GitOperationControls {
@@ -36,7 +39,7 @@ export interface GitOperationControls {
     mode: 'soft' | 'mixed' | 'hard',
     options?: GitCheckoutOptions & {
       stashFirst?: boolean
-      /** With another last commit than this nothing is done. */
+      /** The last commit that the person saw; with another one the reset is refused. */
       head?: string | null
     },
   ) => Promise<boolean>
@@ -55,7 +58,7 @@ export function createGitOperationControls(
   const { git } = state
 
   const inProgress = { progress: git.mutatingOperationProjectIds }
-  /** Else it is the top one of the project, which may lie further down. */
+  /** Otherwise `cwd` is the repository's top folder, which may be above the project's. */
   const isWorktree = (projectId: string, cwd: string) =>
     store.getProjectById(projectId)?.path !== cwd &&
     git.linkedWorktrees[projectId]?.some(({ path }) => path === cwd) === true
@@ -65,7 +68,7 @@ export function createGitOperationControls(
       return
     }
     markGitWorktreeChanged(cwd)
-    // It was read with the signs of conflicts in it.
+    // The preview was read while files had conflict markers.
     forgetMergePreviews(git, projectId, cwd)
     await reads.refreshGitStatusAfterMutation(projectId)
     await reads.refreshGitLinkedWorktree(projectId, cwd)
@@ -74,7 +77,7 @@ export function createGitOperationControls(
   const control =
     (command: 'continue_git_operation' | 'skip_git_operation' | 'abort_git_operation'): Control =>
     async (projectId, cwd, { asked, onFailure } = {}) => {
-      // What runs hooks in one checkout is no reason to wait in another.
+      // Each worktree has its own busy flag, so a slow hook in one doesn't block the others.
       const place = isWorktree(projectId, cwd)
         ? ([git.busyWorktreeKeys, linkedWorktreeKey(projectId, cwd)] as const)
         : ([git.mutatingOperationProjectIds, projectId] as const)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { doInTurn, hasOrders } from './orders-in-turn.ts'
 
-test('a commit takes what is staged before it, and nothing of one that was refused', async () => {
+test("a commit takes the files staged before it, and doesn't run if staging one failed", async () => {
   const done: string[] = []
   const work = (name: string, result = true) =>
     async function () {
@@ -28,7 +28,7 @@ test('a commit takes what is staged before it, and nothing of one that was refus
     { reason: { message: 'What you asked for just before was not done. No tests.' } },
   ])
   expect(done).toEqual(['stage cart', 'commit cart', 'stage price', 'refused', 'stage rug'])
-  // Who has seen that may go on.
+  // After the failure was reported, the next commit runs.
   expect(await commit('commit both')).toBe(true)
   expect(hasOrders('/shop')).toBe(false)
 })

@@ -4,23 +4,23 @@ import { tellCommitFirst } from './slow-work.ts'
 
 interface Order {
   what?: string
-  /** Whether another branch is checked out by then. */
+  /** Another branch is checked out once this is done. */
   switches: boolean
-  /** Gives what has failed first since nothing was to be done, or null. */
+  /** Resolves to the first failure in the queue, or null. */
   end: Promise<Failure | null>
 }
 const last = shallowReactive(new Map<string, Order>())
 
-/** Whether something that a person asked for in this checkout is still to be done. */
+/** Whether commands of the person are running or queued in this checkout. */
 export const hasOrders = (cwd: string): boolean => last.has(cwd)
-/** Whether this is what was asked for last and is still to be done: who sees no sign yet presses again. */
+/** Whether the last queued command is the same: people press again if they see no progress. */
 export const isRepeated = (cwd: string, what: string): boolean => last.get(cwd)?.what === what
-/** Whether what is asked for next is meant for another branch than the one that is still shown. */
+/** Whether a queued command checks out another branch, so that the next command is meant for that one. */
 export const willSwitch = (cwd: string): boolean => last.get(cwd)?.switches === true
 
 /**
- * What a person asks for in a checkout is done in that order, each with what the one before has left. So a commit takes the file that
- * is still being staged as it is asked for, and not the one that is chosen after it. Work that gives false or null has failed.
+ * Runs the commands of a checkout one after another. So a commit includes the file that is still being staged when it is pressed,
+ * and not the one staged after it. Work that resolves to false or null has failed.
  */
 export async function doInTurn<T>(
   cwd: string,
@@ -30,7 +30,7 @@ export async function doInTurn<T>(
     switches = false,
     what,
   }: {
-    /** It would take along what was meant for something else: it is refused once anything before it has failed. */
+    /** Refuses to run if a command before it in the queue failed, as it would act on the wrong files or commit. */
     needsAllBefore?: boolean
     switches?: boolean
     what?: string
@@ -59,7 +59,7 @@ export async function doInTurn<T>(
     if (last.get(cwd)?.end === end) last.delete(cwd)
   }
 }
-/** For what concerns the result, such as a push. */
+/** Waits until the checkout's queue is empty, for commands such as push that need its result. */
 export async function untilDone(cwd: string): Promise<void> {
   while (last.has(cwd)) await last.get(cwd)?.end
 }

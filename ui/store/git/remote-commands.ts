@@ -10,14 +10,14 @@ type RemoteCommand = (
   projectId: string,
   options?: GitExchange & {
     silent?: boolean
-    /** Only a fetch: it ends for whatever a person wants of the remote. */
+    /** For background fetches, which are aborted when the person uses the remote. */
     unasked?: boolean
-    /** For which it is meant. */
+    /** The branch that the person saw; with another one checked out the command is refused. */
     branch?: string | null
   },
 ) => Promise<GitOutcome<GitRepoSnapshot | null>>
 
-/** One of them runs at a time for a project; a second is not sent. */
+/** Only one runs at a time in each project; a second one isn't sent. */
 export interface GitRemoteCommands {
   fetchGitProject: RemoteCommand
   pullGitProject: RemoteCommand
@@ -40,7 +40,9 @@ export function createGitRemoteCommands(
     | 'pull_git_repository_rebase'
     | 'push_git_repository'
     | 'sync_git_repository'
-  /** Fetches in the background: a button that waits for them could be out of use for minutes. */
+  /**
+   * Projects with a background fetch. They are kept out of `loadingRemoteProjectIds`, which would disable buttons for minutes.
+   */
   const fetching = new Set<string>()
   const command =
     (name: Name, withWorktree: boolean): RemoteCommand =>
@@ -54,7 +56,7 @@ export function createGitRemoteCommands(
         changesFiles: withWorktree,
         silent,
       })
-      // What keeps a push out is known here after a fetch, and then the button offers to sync.
+      // The fetch finds the commits that made the remote refuse the push, and the button then offers to sync.
       if (name === 'push_git_repository' && outcome.status === 'failed' && outcome.reason === 'pullFirst')
         void fetchGitProject(projectId, { silent: true, unasked: true })
       if (outcome.status === 'done' && outcome.value)

@@ -12,9 +12,9 @@ import type { ProjectSetupSlice } from '../workspace/projects/project-setup.ts'
 import { pickFolder } from '../workspace/projects/project-folders.ts'
 
 export interface RepositoryClone {
-  /** Clones a repository and makes it a project; one at a time. It goes on when the dialog is closed. */
+  /** Clones a repository and adds it as a project, one at a time. Closing the dialog doesn't stop it. */
   cloneGitRepository: (url: string) => Promise<void>
-  /** Lets the person choose where clones go; null when they didn't. */
+  /** Asks for the folder in which clones are created; null if cancelled. */
   pickGitCloneParentDirectory: () => Promise<string | null>
 }
 
@@ -28,7 +28,7 @@ export function createRepositoryClone(
 ): RepositoryClone {
   const { git } = state
   const isShown = () => state.addProject.open && state.addProject.step === 'clone'
-  /** Who left the step, or came back to it, no longer waits for what began before. */
+  /** Counts visits of the clone step. A clone that was started in an earlier visit doesn't close the dialog. */
   let visit = 0
   watch(
     isShown,
@@ -67,7 +67,7 @@ export function createRepositoryClone(
       const url = text.trim()
       if (!url || git.clonePicker.cloning) return
       const begun = visit
-      // The first set-up covers the window: nothing opens under it, and no question over it.
+      // First-run setup covers the window, so the new project isn't opened and asks nothing.
       const isInSetup = state.addProject.host === 'setup'
       const isAwaited = () => isShown() && visit === begun
       Object.assign(git.clonePicker, { cloning: true, cloneError: null, url })
@@ -78,11 +78,11 @@ export function createRepositoryClone(
         const projectId = await cloneInto(parentDir, url, isOpened)
         if (isInSetup) return
         if (isAwaited()) store.closeAddProject()
-        // Unless somebody looked in on it and is there.
+        // Skipped if the person has opened the new project meanwhile.
         if (!isOpened && state.projectSpaces.active !== projectId) store.tellNewProjects([projectId])
         await store.queueProjectSetupPrompt(projectId, 'clone')
       } catch (error) {
-        // Who stopped it sees that it is gone.
+        // The person stopped the clone, which is no error.
         if (reasonOf(error) === 'stopped') return
         if (isAwaited()) git.clonePicker.cloneError = toErrorMessage(error)
         else recordError(state, 'git', error)

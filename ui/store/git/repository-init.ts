@@ -3,7 +3,7 @@ import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { hasRemoteControlPermission } from '../mobile/remote-permissions.ts'
 import type { RepositoryReads } from './repository-reads.ts'
 
-/** Whether the project's folder is known to be no repository yet, and may become one from here. */
+/** Whether the project's folder isn't a repository yet, and this client may create one. */
 export function canInitGitRepository(
   { git, settings }: Pick<AppState, 'git' | 'settings'>,
   projectId: string,
@@ -17,7 +17,7 @@ export function canInitGitRepository(
 }
 
 export interface GitInit {
-  /** A failure goes to the caller. */
+  /** Rejects on failure. */
   initGitRepository: (projectId: string) => Promise<void>
 }
 export function createGitInit(reads: Pick<RepositoryReads, 'refreshGitStatusAfterMutation'>): GitInit {
@@ -29,10 +29,10 @@ export function createGitInit(reads: Pick<RepositoryReads, 'refreshGitStatusAfte
   }
 }
 
-/** The settings of a repository by which Git would start programs that the person doesn't trust yet. */
+/** Repository settings that make git start programs which the person hasn't trusted yet. */
 export const readUntrustedPrograms = (cwd: string): Promise<string[]> =>
   invokeBackend('list_untrusted_git_programs', { cwd })
-/** Has Git run the programs that a repository's settings name; those that were shown, and no others. */
+/** Trusts exactly the programs that the person was shown. */
 export async function trustGitPrograms(cwd: string, programs: readonly string[]): Promise<void> {
   await invokeBackend('trust_git_programs', { cwd, programs: [...programs] })
 }

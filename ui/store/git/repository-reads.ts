@@ -29,11 +29,11 @@ export interface RefreshGitProjectOptions {
   includeCommits?: boolean
   includeBranches?: boolean
   includeWorktrees?: boolean
-  /** A failure is only logged. */
+  /** Only logs a failure. */
   silent?: boolean
 }
 export interface RefreshAfterMutation {
-  /** What the command answered, when it told where the repository stands now. */
+  /** The snapshot that the command returned, if any. */
   repoSnapshot?: GitRepoSnapshot | null
   withWorktree?: boolean
   silent?: boolean
@@ -74,18 +74,18 @@ export interface RepositoryReads {
     worktreePath: string,
     options?: { rethrow?: boolean },
   ) => Promise<GitWorktreeSnapshot | null>
-  /** Rejects when it fails. */
+  /** Rejects on failure. */
   refreshGitCommitGraph: (
     projectId: string,
     mode: GitGraphBranchMode,
     refs: readonly string[],
   ) => Promise<GitCommitGraph | null>
-  /** These two begin what a pane will ask for once it is drawn; a failure is told by the pane. */
+  /** Start reads early that a pane will need once it is mounted; the pane shows their errors. */
   prepareGitChanges: (projectId: string, cwd: string) => void
   prepareGitCommitGraph: (projectId: string, mode: GitGraphBranchMode, refs: readonly string[]) => void
   listGitBranches: (cwd: string) => Promise<GitBranch[]>
   invalidateGitProjectReads: (projectId: string) => void
-  /** Follows a change of ours: reads that began before it are worth nothing. */
+  /** Refreshes after one of our commands, and makes older reads outdated. */
   refreshGitStatusAfterMutation: (
     projectId: string,
     options?: RefreshAfterMutation,
@@ -93,7 +93,7 @@ export interface RepositoryReads {
   forgetGitProject: (projectId: string) => void
 }
 
-/** The old object when the new one says the same, so that nothing is drawn again. */
+/** Returns the previous object if the content is equal, to avoid rendering again. */
 export function keepIfUnchanged<T>(previous: T, next: T): T {
   return previous && JSON.stringify(previous) === JSON.stringify(next) ? toRaw(previous) : next
 }
@@ -110,9 +110,9 @@ export function createRepositoryReads(
   const reader = createCwdRevisionReader()
 
   /**
-   * Reads under a key of the project; publishes only while the answer is wanted. Where the repository stands is told by each
-   * command, so what was read of it meanwhile is dropped. All else is wanted after a command, too (`outlastsCommands`): a fetch
-   * changes no file, and whoever changes one marks its folder, which has it read again for those who wait.
+   * Reads under a key of the project, and publishes only a result that is still valid. Every command returns the repository's
+   * state, so a snapshot read meanwhile is dropped. Other data stays valid after a command (`outlastsCommands`): a fetch changes
+   * no files, and commands that do mark the folder as changed, which repeats the read.
    */
   async function read<T>(
     scope: GitReadScope,
@@ -245,8 +245,8 @@ export function createRepositoryReads(
   }
 
   /**
-   * A worktree that can't be read may just have been merged by somebody else, such as a task that is done. The list may still
-   * be the one of before: that the folder is gone says enough.
+   * Whether a worktree that can't be read was deleted, as after a merge by a finished task. The list may be outdated, so the
+   * error's reason counts too.
    */
   async function hasLeft(projectId: string, worktreePath: string, error: unknown): Promise<boolean> {
     const isLeaving = () => isWorktreeLeaving(state, projectId, worktreePath)
@@ -407,10 +407,10 @@ export function createRepositoryReads(
   }
 }
 
-/** Those that ask at once: a hundred repositories read together would hold up everything else. */
+/** Parallel reads at start: with a hundred repositories, more would block everything else. */
 const STARTING_READS = 3
 
-/** What is shown comes first. Then every project tells where it stands; the start doesn't wait for that. */
+/** Refreshes visible views first, then the state of every project, which the start doesn't wait for. */
 export function createGitStart(reads: RepositoryReads, { state }: GitStoreContext): () => Promise<void> {
   let isStarted = false
   return async () => {

@@ -2,10 +2,13 @@ import { shallowReactive } from 'vue'
 import type { GitAreaState } from '@/model/git/state.ts'
 import { withoutSent } from '@/model/app/texts/unsent-text.ts'
 
-/** What is to be committed, by the place of its draft. It stays in that until git has taken it, but nobody writes there any more. */
+/**
+ * Messages of running commits, by the key of their draft. They stay in the draft until git has taken them, but the field no
+ * longer shows them.
+ */
 export const sentCommitMessages = shallowReactive(new Map<string, readonly string[]>())
 
-/** What of a draft is under way, and the next message. */
+/** Splits a draft into messages being committed and the next one. */
 export function readCommitMessage(
   { commitMessageDrafts }: Pick<GitAreaState['git'], 'commitMessageDrafts'>,
   at: string,
@@ -14,7 +17,7 @@ export function readCommitMessage(
   const sent = sentCommitMessages.get(at) ?? []
   let next = draft
   for (const text of sent) {
-    // Another one was written in its place elsewhere.
+    // The draft was replaced in another window.
     if (!next.startsWith(text)) return { sent: [], next: draft }
     next = withoutSent(next, text)
   }

@@ -27,7 +27,7 @@ test.each([
   const place = { projectId: 'id:/shop', envId: worktreeEnvId(path) }
   const message = 'Merge task#1: Log in'
   const { open } = settleRefusal('wouldConflict', { ...place, target: 'main', message })
-  // Who sees no conflict yet presses again.
+  // A second press before a conflict is shown.
   await Promise.all([open(store), open(store)])
   expect(done).toEqual(expected)
   expect(store.state.git.conflictEditor.path).toBe(operation && 'a')
@@ -38,7 +38,7 @@ test.each([
   ['unfinishedAtTarget', 'cart', worktreeEnvId('/trees/cart')],
   ['unfinished', 'main', worktreeEnvId('/trees/login')],
 ] as const)(
-  'leads to where the changes in the way can be committed: %s, %s',
+  'opens the checkout in which the blocking changes can be committed: %s, %s',
   async (reason, target, envId) => {
     const backend = new FakeBackend()
     backend.addProject('/shop')

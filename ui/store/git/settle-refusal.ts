@@ -15,13 +15,13 @@ interface RefusedMerge {
   projectId: string
   envId: string
   target: string | null
-  /** For what isn't committed in the worktree: a merge commits that first. */
+  /** Message for uncommitted changes in the worktree, which are committed before the merge. */
   message: string
   only?: readonly string[]
 }
 
 const underWay = shallowReactive(new Map<string, GitOperation>())
-/** What is being merged into a worktree to settle its conflicts there, until git tells of them. */
+/** The merge that runs in a worktree so that its conflicts can be resolved there; null once git reports it. */
 export const findMergeUnderWay = (worktreePath: string): GitOperation | null =>
   underWay.get(worktreePath) ?? null
 
@@ -35,8 +35,8 @@ function findWorktree(store: Velmora, { envId, projectId }: RefusedMerge) {
   return { name, path, open }
 }
 /**
- * Merges the other way round, in the worktree, whose pane leads to the conflicts. It opens at once: what takes its time after
- * that must not come over whoever has gone on to something else.
+ * Merges the target into the worktree and opens the worktree's pane, in which the conflicts can be resolved. The pane opens
+ * before the merge, so that it doesn't interrupt later work.
  */
 async function settleConflicts(store: Velmora, merge: RefusedMerge): Promise<void> {
   const { projectId, target } = merge
@@ -54,9 +54,9 @@ async function settleConflicts(store: Velmora, merge: RefusedMerge): Promise<voi
     const { operation } = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary ?? {}
     return isInFront ? operation?.conflictedPaths[0] : undefined
   }
-  // The pane shows it before all is read that has changed.
+  // The pane shows conflicts before the refresh is done.
   const conflict = await Promise.race([until(findConflict).toMatch(Boolean), merging.then(findConflict)])
-  // Beside the list are only the diffs of what has merged by itself. Who writes a message by now is left there.
+  // Opens the first conflict, unless the person is typing.
   if (conflict && !isAtField()) void store.openGitConflictEditor(projectId, path, conflict)
   await merging
 }
@@ -77,14 +77,14 @@ async function mergeTarget(
   await doInTurn(path, () => store.mergeIntoGitWorktree(projectId, path, target, commit))
 }
 
-/** What waits there is committed, stashed or finished in its pane. */
+/** Reasons that are resolved in the commit pane. */
 const IN_COMMIT_PANE: readonly unknown[] = [
   'unfinished',
   'unfinishedAtTarget',
   'changedFiles',
   'manyChangedFiles',
 ]
-/** Leads to where one can settle what a merge was refused for: to its conflicts, to the worktree, or to where the target is checked out. */
+/** The button for a refused merge: opens its conflicts, the worktree, or the checkout of the target branch. */
 export function settleRefusal(
   reason: FailureReason | undefined,
   merge: RefusedMerge,

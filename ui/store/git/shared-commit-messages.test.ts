@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { FakeBackend } from '../app/fake-adapter.ts'
 
-test('a commit message goes on wherever it was begun, and nothing that was written meanwhile is lost', async () => {
+test('commit message drafts are shared between windows, and parallel edits are joined', async () => {
   const backend = new FakeBackend()
   backend.addProject('/shop')
   const shop = 'id:/shop'
@@ -20,14 +20,14 @@ test('a commit message goes on wherever it was begun, and nothing that was writt
   write('Round prices to cents')
   expect(drafts[shop]).toBe('Round prices to cents')
 
-  // Both write while the connection is gone.
+  // Both sides edit while disconnected.
   backend.report('stopped')
   drafts[shop] = 'Round all prices'
   shared[shop] = 'Round prices to ten cents'
   backend.report('ready', 2)
   await expect.poll(() => shared[shop]).toBe('Round prices to ten cents\n\nRound all prices')
 
-  // Committed there, while the next one is begun here.
+  // The other window commits while the next message is begun here.
   shared[shop] = ''
   drafts[shop] = 'Sort the till'
   await expect.poll(() => shared[shop]).toBe('Sort the till')

@@ -1,14 +1,14 @@
 import { reactive } from 'vue'
 import { whileLoading } from '../app/while-loading.ts'
 
-/** A sign that comes sooner would only flicker. */
+/** A spinner that is shown sooner would only flicker. */
 const SIGN_MS = 300
 
 const atWork = new Set<string>()
 const slow = reactive(new Set<string>())
 
 const keyOf = (projectId: string, ref: string) => `${projectId}:${ref}`
-/** Whether what a person does with a branch, a commit, a worktree or a change takes its time: its row shows that. */
+/** Whether a command on this branch, commit, worktree or change takes long, so that its row shows a spinner. */
 export const isRefSlow = (projectId: string, ref: string): boolean => slow.has(keyOf(projectId, ref))
 
 export async function whileAtRef<T>(projectId: string, ref: string, work: () => Promise<T>): Promise<T> {
@@ -21,7 +21,7 @@ export async function whileAtRef<T>(projectId: string, ref: string, work: () => 
     if (!atWork.has(key)) slow.delete(key)
   }
 }
-/** For what waits for a remote or a disk: gives false at once while the same is done already. */
+/** Like `whileAtRef`, but resolves to false at once if the same command is already running. */
 export async function onceAtRef<T>(
   projectId: string,
   ref: string,
@@ -33,6 +33,6 @@ export async function onceAtRef<T>(
   return await whileLoading(atWork, key, () => whileAtRef(projectId, ref, work))
 }
 
-/** A changed file or folder, or all of a section, in the project's own working tree or in a worktree. */
+/** Key of a changed file, folder or section in the project's own folder or a worktree. */
 export const changeRef = (worktreePath: string | null | undefined, path: string): string =>
   `${worktreePath ?? ''}\n${path}`

@@ -2,15 +2,15 @@ import { commitPlace } from '@shared/remote-places.ts'
 import { invokeBackend } from '@/platform/backend-bridge.ts'
 import { useToastQueue } from '@/platform/toast-queue.ts'
 
-/** After this a person wonders whether anything happens at all. */
+/** After this time the person is offered to stop the command. */
 const SLOW_MS = 8000
-/** Who waits for something else's end wonders sooner. */
+/** Shorter, as another command waits for this one. */
 const WAITING_MS = 1000
 
 export const REMOTE_TITLE = 'The remote takes its time'
 
 export interface SlowWork {
-  /** Called when what it had to wait for is done: its own time counts from here. */
+  /** Called when the queue is done and the command itself begins; restarts the timer. */
   begin: () => void
   end: () => void
   isStopped: () => boolean
@@ -20,14 +20,14 @@ interface Told {
   title: string
   description: string
 }
-/** What is under way, and says so after this time; `sent` names what would be cut off with the window. */
+/** Running commands that can be stopped. `sent` names one that closing the window would cut off. */
 const underWay = new Set<{ place: string; sent?: string; offerAfter: (ms: number) => void }>()
 export const listUnsent = (): string[] => [...underWay].flatMap(({ sent }) => sent ?? [])
-/** Whether a folder's commits may be on their way to a remote: a pull only brings some. */
+/** Whether a push may be transferring this folder's commits; a pull doesn't count. */
 export const isSending = (cwd: string): boolean =>
   [...underWay].some(({ place, sent = '' }) => place === cwd && /^(?:Push|Publish|Sync)\b/.test(sent))
 
-/** Offers to stop what takes long, unless `end` comes soon. What is told is asked for by then. */
+/** Offers to stop a long command, unless `end` is called soon. `tell` returns the text at that time. */
 export function offerStop(place: string, tell: () => Told, sent?: string): SlowWork {
   let isStopped = false
   let isOffered = false
@@ -44,7 +44,7 @@ export function offerStop(place: string, tell: () => Told, sent?: string): SlowW
     invokeBackend('stop_git_remote', { place }).catch(() => {})
   }
   async function offer(): Promise<void> {
-    // Nobody knows how far it is, nor can stop it, while the backend is out of reach.
+    // Without a connection the backend can't stop the command.
     const isReached = await invokeBackend('health_check').then(
       () => true,
       () => false,
@@ -91,9 +91,9 @@ async function whileOffered<T>(place: string, told: Told, run: () => Promise<T>,
   }
 }
 const folderName = (cwd: string) => cwd.split(/[\\/]/).pop()
-/** What runs hooks, as a person calls it. */
+/** Commands that run hooks, as named in texts. */
 export type HookedWork = 'checkout' | 'cherry-pick' | 'commit' | 'merge' | 'operation' | 'rebase' | 'revert'
-/** Hooks may test or install for minutes, and nothing else changes the folder meanwhile. */
+/** Hooks may run tests for minutes while all other changes in the folder wait, so the commit can be stopped. */
 export const whileCommitting = <T>(
   cwd: string,
   commit: () => Promise<T>,
@@ -103,7 +103,7 @@ export const whileCommitting = <T>(
   const told = { id: `slow-commit:${cwd}`, title: `The ${what} takes its time`, description }
   return whileOffered(commitPlace(cwd), told, commit)
 }
-/** For what a worktree exchanges with its remote. */
+/** Offers to stop a worktree's push or pull that takes long. */
 export const whileAtRemote = <T>(cwd: string, what: 'Push' | 'Pull', run: () => Promise<T>): Promise<T> => {
   const description = `${folderName(cwd)}: ${what} still waits for an answer.`
   return whileOffered(
@@ -116,7 +116,7 @@ export const whileAtRemote = <T>(cwd: string, what: 'Push' | 'Pull', run: () => 
 
 const tellSoon = (wanted: string, ms: number): void =>
   underWay.forEach(({ place, offerAfter }) => place === wanted && offerAfter(ms))
-/** To be called by what has to wait for a commit there. */
+/** Called by commands that wait for a commit: its stop button then appears sooner. */
 export const tellCommitFirst = (cwd: string): void => tellSoon(commitPlace(cwd), WAITING_MS)
-/** To be called by what isn't sent, as the remote has yet to answer something else. */
+/** Called if a command isn't sent because another one uses the remote: offers at once to stop that one. */
 export const tellRemoteFirst = (cwd: string): void => tellSoon(cwd, 0)

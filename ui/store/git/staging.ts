@@ -18,14 +18,17 @@ const VERBS: Record<PathCommand | AllCommand, string> = {
   revert_git_path: 'discard',
   revert_all_git_changes: 'discard',
 }
-/** The files that were listed when the person was asked: an agent may go on writing meanwhile. */
+/** The files that were listed in the question. Files that an agent wrote since stay as they are. */
 type Only = readonly string[] | undefined
 type InProject = (projectId: string, only?: Only) => Promise<boolean>
 type PathInProject = (projectId: string, path: string, only?: Only) => Promise<boolean>
 type InWorktree = (projectId: string, cwd: string, only?: Only) => Promise<boolean>
 type PathInWorktree = (projectId: string, cwd: string, path: string, only?: Only) => Promise<boolean>
 
-/** What goes into the next commit; each tells whether it was done. The paths are those of files or of folders with all that is in them. */
+/**
+ * Stages, unstages and discards changes; each resolves to whether it succeeded. Paths name files, or folders with all their
+ * files.
+ */
 export interface GitStaging {
   stageGitPath: PathInProject
   unstageGitPath: PathInProject
@@ -39,7 +42,7 @@ export interface GitStaging {
   stageAllGitChangesByCwd: InWorktree
   unstageAllGitChangesByCwd: InWorktree
   revertAllGitChangesByCwd: InWorktree
-  /** Stages a part of a file, or takes it back. Without a worktree in the project's own folder. */
+  /** Stages or unstages a hunk. Null as `worktreePath` means the project's own folder. */
   toggleGitHunkStaged: (
     projectId: string,
     worktreePath: string | null,
@@ -64,7 +67,7 @@ export function createGitStaging(
     tellCommitFirst(path)
     try {
       const worktree = await change(path)
-      // The project may have moved or gone meanwhile.
+      // The project may have been moved or removed meanwhile.
       if (context.store.getProjectById(projectId)?.path !== path) return true
       invalidateGitProjectReads(projectId)
       markGitWorktreeChanged(path)

@@ -36,7 +36,7 @@ export function createGitStashesAndTags(
   const { state, captureScope, fail, whileLoading } = context
   const { git } = state
   const getGitStashes = (projectId: string) => git.stashes[projectId] ?? []
-  /** Count changes of the stashes and tags: what was read before one is old. */
+  /** Counts changes, as a list that was requested before a change is outdated. */
   const changes = new Map<string, number>()
   const tagChanges = new Map<string, number>()
   const getGitTags = (projectId: string) => git.tags[projectId] ?? []

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { findThreadCheckout } from './thread-checkout.ts'
 
-test('a thread in a worktree that isn’t known never offers the changes of the project’s own folder', () => {
+test("a thread in an unknown worktree never offers the changes of the project's own folder", () => {
   const project = { id: 'p', path: '/shop' }
   const worktree = { path: '/trees/fix' }
   const find = (cwd: string, projectRootPath: string | null, isKnown = true, target?: 'newWorktree') =>
@@ -18,6 +18,6 @@ test('a thread in a worktree that isn’t known never offers the changes of the 
   expect(find('/trees/fix', '/shop', false)).toBeNull()
   expect(find('/shop/api', '/shop')).toEqual({ project, worktree: null })
   expect(find('/shop', null)).toEqual({ project, worktree: null })
-  // Still to be made.
+  // The thread's worktree isn't created yet.
   expect(find('/shop', '/shop', true, 'newWorktree')).toBeNull()
 })

@@ -8,11 +8,11 @@ import { openProjectCommitPane } from './open-project-commit-pane.ts'
 
 export interface ThreadCheckout {
   project: Project
-  /** Null in the project's own folder. */
+  /** Null for the project's own folder. */
   worktree: GitLinkedWorktree | null
 }
 
-/** Whose changes a thread's work is among. */
+/** The checkout that contains a thread's changes. */
 export function findThreadCheckout(
   store: Pick<Velmora, 'getGitLinkedWorktreeForPath' | 'getProjectById' | 'getProjectForCwd'>,
   {
@@ -21,13 +21,13 @@ export function findThreadCheckout(
     target,
   }: Pick<PageAiSession, 'cwd' | 'projectRootPath'> & Partial<Pick<PageAiSession, 'target'>>,
 ): ThreadCheckout | null {
-  // Its own worktree is still to be made.
+  // The thread's worktree isn't created yet.
   if (!cwd || (target === 'newWorktree' && cwd === projectRootPath)) return null
   const linked = store.getGitLinkedWorktreeForPath(cwd)
   const project = linked
     ? store.getProjectById(linked.projectId)
     : store.getProjectForCwd(projectRootPath ?? cwd)
-  // A worktree that isn't known yet, or is gone: what is changed in the project's own folder isn't the thread's.
+  // The worktree isn't known yet or was deleted, so the changes in the project's own folder aren't the thread's.
   if (!project || (!linked && !isPathInside(cwd, project.path))) return null
   return { project, worktree: linked?.worktree ?? null }
 }

@@ -41,10 +41,10 @@ interface Told {
 }
 
 interface ExchangeHow extends GitExchange {
-  /** For which it is meant, if that may no longer be the one checked out. */
+  /** The branch to act on, if another one may be checked out by now. */
   branch?: string | null
 }
-/** What to choose from where an exchange was refused for that; null where it was for something else. */
+/** Buttons for a pull or push that was refused because the person must choose; null for other reasons. */
 function findChoice(
   reason: FailureReason | undefined,
   ways: Record<'bringBack' | 'keep' | 'drop' | 'merge', CommandRemedy['run']>,
@@ -59,9 +59,9 @@ function findChoice(
   ]
 }
 
-/** The folders for which somebody is asked just now. */
+/** Folders with an open question. */
 const asking = new Set<string>()
-/** What a question is about is worked out first: who presses again by then isn't asked twice. */
+/** Ignores a second press while the question is being prepared or open. */
 async function askOnce(path: string, ask: () => Promise<boolean>): Promise<boolean> {
   if (asking.has(path)) return false
   asking.add(path)
@@ -69,28 +69,27 @@ async function askOnce(path: string, ask: () => Promise<boolean>): Promise<boole
 }
 
 const TRY_AGAIN = 'Try again'
-/** What a notice offers of them: the same once more would mostly fail once more. */
+/** Buttons for a toast. "Try again" is left to the pane's list, as an immediate retry would mostly fail again. */
 function toActions(remedies: readonly CommandRemedy[] = []): Toast['actions'] {
   const others = remedies.filter(({ label }) => label !== TRY_AGAIN)
   return others.length ? others.map(({ label, run }) => ({ label, onClick: () => void run() })) : undefined
 }
 
-/** The git commands that a person starts by hand. One toast tells how each ended. */
+/** Git commands started by a person. Each reports its result in one toast. */
 export interface GitActions {
   initRepository: (projectId: string) => Promise<void>
-  /** These change the last commit of the project's own folder, or of a worktree. */
+  /** Both change the last commit of the project's own folder or of a worktree. */
   undoLastCommit: (projectId: string, worktreePath?: string | null) => Promise<void>
   amendLastCommit: (projectId: string, worktreePath?: string | null) => Promise<void>
-  /** True when it was applied without conflicts. */
+  /** True if applied without conflicts. */
   cherryPickCommit: (projectId: string, sha: string, branch?: string | null) => Promise<boolean>
-  /** Tells when there is no commit whose message could change. */
+  /** Shows a message if there is no commit. */
   openAmendMessageDialog: (projectId: string, worktreePath?: string | null) => Promise<void>
   submitAmendMessage: (projectId: string, text: string) => Promise<boolean>
-  /** These are true when anything was moved; for an automation also when there was nothing to move. */
+  /** True if commits were transferred; for automations also if there was nothing to transfer. */
   pull: (projectId: string, how?: ExchangeHow) => Promise<boolean>
   pullWithRebase: (projectId: string, how?: ExchangeHow) => Promise<boolean>
   push: (projectId: string) => Promise<boolean>
-  /** The branch of a worktree. */
   pushWorktree: (projectId: string, path: string, how?: ExchangeHow) => Promise<boolean>
   pullWorktree: (
     projectId: string,
@@ -108,7 +107,7 @@ export function useGitActions(): GitActions {
   const summaryOf = (id: string): GitRepoSummary | undefined => store.getGitRepoSnapshot(id)?.summary
   const nameOf = (id: string) => store.getProjectById(id)?.name ?? 'project'
   const pathOf = (id: string) => store.getProjectById(id)?.path
-  /** Read anew: somebody may have committed in a terminal since. */
+  /** Reads the last commit again, as a terminal may have committed since. */
   async function readLast(id: string, worktreePath: string | null) {
     const left = { includeBranches: false, includeWorktrees: false }
     const snapshot = await (worktreePath
@@ -117,7 +116,7 @@ export function useGitActions(): GitActions {
     return { commit: snapshot?.recentCommits[0], summary: snapshot?.summary }
   }
 
-  /** Whether somebody begins to write the next message from now on; it may be committed before the rest is done. */
+  /** Watches whether the person types a new message while the undo runs. */
   function followNextMessage(draftKey: string): { isBegun: boolean; stop: () => void } {
     const message = { isBegun: false, stop: () => {} }
     message.stop = watch(
@@ -128,7 +127,7 @@ export function useGitActions(): GitActions {
     return message
   }
 
-  /** Others may have the last commit by now. */
+  /** Asks before changing a commit that is already pushed. */
   async function mayRewrite(
     [id, worktreePath]: readonly [projectId: string, worktreePath: string | null],
     summary: GitRepoSummary | undefined,
@@ -141,7 +140,7 @@ export function useGitActions(): GitActions {
     const isAtRemote = worktreePath
       ? pushingWorktreeKeys.has(linkedWorktreeKey(id, worktreePath))
       : loadingRemoteProjectIds.has(id)
-    // A push that runs takes along what was committed when it began.
+    // A running push includes the last commit.
     if (!isThere && !(isAtRemote && isSending(worktreePath ?? pathOf(id) ?? ''))) return true
     const where = isThere ? `is on ${upstream} already` : 'may be on its way to the remote right now'
     const description = `"${subject}" ${where}. Without it, or with another in its place, a push would be refused.`
@@ -216,15 +215,15 @@ export function useGitActions(): GitActions {
     return true
   }
 
-  /** Whoever works there would go on with other files: the person is asked once it is known which come. */
+  /** 'waits': the backend fetches but doesn't merge while an agent is busy there, and the person is asked first. */
   const newsFor = (projectId: string, worktreePath: string | null = null) =>
     describeAgentAtWork(projectId, '', worktreePath) ? 'waits' : undefined
 
-  /** What is known of is asked about at once: only what the remote has since is worth a question after it has answered. */
+  /** Commits that are already known are asked about before the remote is contacted. */
   const isKnownToWait = (path: string, summary: GitRepoSummary | undefined, { asked, news }: GitExchange) =>
     news === 'waits' && !asked && !!summary?.behind && !isDoneByItself() && !hasOrders(path)
 
-  /** What moved is read from the repository before and after: the counts known before may be old. */
+  /** Compares the repository before and after the command, as the counts known before may be outdated. */
   async function runRemote(
     projectId: string,
     command: (
@@ -238,10 +237,10 @@ export function useGitActions(): GitActions {
       done: (
         before: GitRepoSummary | undefined,
         after: GitRepoSummary | undefined,
-        /** It was asked for while one was being made, which goes along. */
+        /** The command was pressed while a commit was being made, which is included. */
         isAfterCommit: boolean,
       ) => Told | null
-      /** What may come next, as it is known by then. */
+      /** Buttons for the next step, read when the command is done. */
       actions?: () => Toast['actions']
     },
   ): Promise<boolean> {
@@ -258,12 +257,12 @@ export function useGitActions(): GitActions {
       if (!(await askOnce(path, () => mayTakeIn(projectId, null, withRebase)))) return false
       return await runRemote(projectId, command, icon, { ...texts, branch, asked: before?.behind })
     }
-    // A remote takes its time, and they may have gone on to another project.
+    // The result may come late, when another project is shown, so it names the project.
     const ofProject = (text: string) =>
       store.state.data.projects.length > 1 ? `${nameOf(projectId)}: ${text}` : text
     const name = texts.failed.replace(/ failed$/, '')
     const wait = offerRemoteStop(projectId, name)
-    // One that runs already tells its own end.
+    // The running command reports its own end.
     const end = isBusy ? undefined : followCommand(path, name)
     await untilDone(path)
     // Stopped before anything was sent.
@@ -277,9 +276,9 @@ export function useGitActions(): GitActions {
       wait.end,
     )
     if (outcome.status === 'failed' && outcome.reason === 'newsWaits') {
-      // What nobody is asked about fails where it can't go on, and tells so.
+      // An automation can't be asked; its pull fails below if there are conflicts.
       if (!isByItself) end?.(null)
-      // Who has agreed to some is asked about more only where that brings conflicts.
+      // A person who has agreed is asked again only if the additional commits conflict.
       const isSure =
         ((isByItself || asked) && (await canTakeIn(projectId))) ||
         (!isByItself && (await mayTakeIn(projectId, null, withRebase)))
@@ -291,12 +290,12 @@ export function useGitActions(): GitActions {
       if (!isByItself) return false
     }
     const hasConflicts = outcome.status === 'failed' && outcome.reason === 'conflicts'
-    // What is known of the repository may be older, where something else changes it meanwhile.
+    // The stored summary may be outdated while other commands run.
     const now = hasConflicts ? (await readLast(projectId, null)).summary : summaryOf(projectId)
     const operation = before?.operation ? null : now?.operation
-    // These the pane tells by itself.
+    // Conflicts are shown by the pane, not as a failure.
     const conflicts = operation?.conflictedPaths.length ? operation : null
-    // A merge that had begun may still be there, as undoing it would have lost something.
+    // A merge may still be in progress, as aborting it would have lost changes.
     const isStopped = wait.isStopped() && !operation
     const isFailed = outcome.status === 'failed' && !isStopped && !conflicts
     const isUnanswered = outcome.status === 'failed' && outcome.reason === 'unanswered'
@@ -341,14 +340,14 @@ export function useGitActions(): GitActions {
     const { title, description: told } = done
       ? { ...done, description: ofProject(done.description) }
       : texts.nothing
-    // What came in just before a push isn't its doing.
+    // Files that changed just before a push aren't its result.
     const hasNewFiles = name !== 'Push' && hasMoved(before, after)
     const description = hasNewFiles ? addAgentAtWork(projectId, told) : told
     const next = done ? texts.actions?.() : texts.nothing.actions
     tellLatest(path, done ? 'success' : 'neutral', icon, title, description, next)
     return done !== null || isByItself
   }
-  /** Answers whether it was done. */
+  /** Resolves to whether it succeeded. */
   async function runInWorktree(
     path: string,
     icon: string,
@@ -367,7 +366,7 @@ export function useGitActions(): GitActions {
       const { message, reason } = failure
       const isUnanswered = reason === 'unanswered'
       const isStopped = reason === 'stopped'
-      // These the pane tells by itself, and a second try could only be refused.
+      // Conflicts are shown by the pane, and a retry would be refused.
       const isPaused = reason === 'conflicts'
       const remedies = remediesFor(reason)
       end(isUnanswered || isStopped || isPaused ? null : failure, remedies)
@@ -383,11 +382,11 @@ export function useGitActions(): GitActions {
   const hasMoved = (before?: GitRepoSummary, after?: GitRepoSummary) => before?.headSha !== after?.headSha
   const remoteOf = (summary?: Pick<GitRepoSummary, 'upstream'>) =>
     summary?.upstream?.split('/')[0] ?? 'origin'
-  /** A branch that was renamed gets a new one there. Another may be checked out by then. */
+  /** A renamed branch gets a new upstream. Skipped if another branch is checked out by now. */
   const isPublishedAnew = (before?: GitRepoSummary, after?: GitRepoSummary) =>
     !!before?.upstream && after?.branch === before.branch && after.upstream !== before.upstream
   const branchOf = (summary?: GitRepoSummary) => (summary?.branch ? branchLabel(summary.branch) : 'HEAD')
-  /** With the commits that came in just before the push, and without those that came since. */
+  /** Includes commits made just before the push, but not those made after it. */
   function countPushed(projectId: string, before: GitRepoSummary): number {
     const { recentCommits = [], summary } = store.getGitRepoSnapshot(projectId) ?? {}
     if (summary?.branch !== before.branch) return before.ahead
@@ -409,7 +408,7 @@ export function useGitActions(): GitActions {
         const count = before ? countPushed(projectId, before) : 0
         const isNew = !before?.upstream || isPublishedAnew(before, after)
         if (!count && !isNew) return null
-        // Others look for it there by its whole name.
+        // Others see the branch on the remote under its full name.
         const { branches } = store.getGitRepoSnapshot(projectId) ?? {}
         const left = isNew ? describeLeftBehind(before?.upstream, branches) : ''
         const what = isNew
@@ -507,7 +506,7 @@ export function useGitActions(): GitActions {
         const { commit } = await readLast(projectId, worktreePath)
         return commit ? store.openGitAmendMessageDialog(projectId, { commit, worktreePath }) : tellNone()
       }
-      // Who asks for it writes on at once; should there be a newer commit, the dialog turns to that.
+      // Opens the dialog at once, so that the person can type. If there is a newer commit, the dialog shows that one.
       const isKnown = !!store.getGitRepoSnapshot(projectId)?.recentCommits.length
       if (isKnown) store.openGitAmendMessageDialog(projectId)
       await untilDone(pathOf(projectId) ?? '')
@@ -540,7 +539,7 @@ export function useGitActions(): GitActions {
       })
       if (!isDone) return false
       const read = subjectOf()
-      // Where something else changes the repository meanwhile, it is read once more only later.
+      // The refresh may be delayed by other commands, so the new subject comes from the text.
       const now = read && read !== before ? read : text.split('\n')[0]
       const change = before ? `"${before}" → "${now}".` : `New message: "${now}".`
       tell('success', 'message-square-text', 'Amended commit message', change)
@@ -603,7 +602,7 @@ export function useGitActions(): GitActions {
         ? `${branch} is already in sync with ${remote}.`
         : `${count}${branch}.${left}`
       const title = isNothing ? 'Nothing to push' : `Pushed to ${remote}`
-      // Nobody has looked at the worktree before, such as for a push from the search.
+      // The worktree's state wasn't read before, as for a push from the command palette.
       const now = `${remote} has all commits of ${branchOf(summaryNow())}.`
       tellLatest(path, 'success', 'upload', title, before ? description : now)
       return true
@@ -634,7 +633,7 @@ export function useGitActions(): GitActions {
           { label: TRY_AGAIN, run: () => again() },
         ]
       if (!(await runInWorktree(path, 'download', 'Pull', pull, remediesFor))) {
-        // Another one may be checked out there before the answer.
+        // The branch about which the person is asked; another one may be checked out before the answer.
         const asked = store.getGitLinkedWorktreeSnapshot(projectId, path)?.summary.branch
         const isSure =
           waits &&
@@ -652,7 +651,7 @@ export function useGitActions(): GitActions {
       (await actions.pullWorktree(projectId, path)) && (await actions.pushWorktree(projectId, path)),
     sync(projectId, branch) {
       const summary = summaryOf(projectId)
-      // What goes to a remote for the first time is named before: this tells that it isn't there, and offers it.
+      // An unpublished branch isn't pushed by a sync. The fetch says so and offers to publish it.
       if (summary?.branch && summary.upstream === null) return actions.fetch(projectId)
       return runRemote(projectId, store.syncGitProject, 'refresh-cw', {
         branch,
@@ -697,7 +696,7 @@ export function useGitActions(): GitActions {
                 description: `${branch} is only on this computer.`,
                 actions: [publish],
               }
-            : // Other branches may have some: their rows tell.
+            : // Other branches may have new commits, which their rows show.
               {
                 title: 'Up to date',
                 description: `${branch ?? 'HEAD'} has no new commits on ${remoteOf(summaryOf(projectId))}.`,

@@ -11,30 +11,30 @@ import { onceAtRef, whileAtRef } from './slow-refs.ts'
 type Branch = Pick<GitBranch, 'name' | 'shortName' | 'kind' | 'remote'> &
   Partial<Pick<GitBranch, 'shortSha' | 'upstream' | 'gone' | 'ahead'>>
 
-/** The worktree that somebody may mean who asks for another branch: it keeps its own. */
+/** The worktree in which the person asked for a checkout. It keeps its branch; the project's own folder switches. */
 type AskedIn = string | null
 
-/** What can be done with a branch; each tells how it ended, and asks before anything is lost. */
+/** Branch commands. Each reports its result, and asks before anything is lost. */
 export interface GitBranchActions {
   checkoutBranch: (projectId: string, branch: Branch, askedIn?: AskedIn) => Promise<boolean>
-  /** For the list of branches: makes one where the list was opened for, and checks it out. */
+  /** Creates a branch from the branch picker and checks it out. */
   createBranchFromPicker: (
     projectId: string,
     name: string,
     startPoint: string | null,
     askedIn?: AskedIn,
   ) => Promise<boolean>
-  /** Makes or renames the branch that the dialog asks about. */
+  /** Creates or renames a branch, depending on the dialog's mode. */
   submitNameDialog: (input: { name: string }) => Promise<boolean>
   deleteBranch: (projectId: string, branch: Branch) => Promise<boolean>
   deleteRemoteBranch: (projectId: string, branch: Branch) => Promise<boolean>
-  /** Also takes new commits to where it was published; it needn't be checked out. */
+  /** Also pushes new commits of a published branch; the branch needn't be checked out. */
   publishBranch: (projectId: string, branch: Branch) => Promise<boolean>
-  /** These are true when no conflicts wait. */
+  /** True if there were no conflicts. */
   mergeBranch: (
     projectId: string,
     name: string,
-    options?: { noFf?: boolean; /** Where it was asked for before. */ into?: string | null },
+    options?: { noFf?: boolean; /** The target branch, if this is a retry. */ into?: string | null },
   ) => Promise<boolean>
   rebaseBranch: (projectId: string, onto: string, branch?: string | null) => Promise<boolean>
 }
@@ -60,7 +60,7 @@ export function useGitBranchActions(): GitBranchActions {
     return false
   }
 
-  /** Commits that others may have would be written anew: git would refuse every push afterwards. */
+  /** Warns of a rebase that rewrites pushed commits, after which git refuses every push. */
   async function findRewritten(projectId: string, onto: string): Promise<string | null> {
     const upstream = store.getGitRepoSnapshot(projectId)?.summary.upstream
     const diff = upstream
@@ -96,7 +96,7 @@ export function useGitBranchActions(): GitBranchActions {
       const question = { confirmLabel: 'Switch', foresee, reason }
       if (before !== shortName && !(await maySwitch(projectId, shortName, question, askedIn))) return false
       function checkout(options: GitActionOptions) {
-        // By then others may have been checked out that were asked for before.
+        // Queued checkouts may have changed the branch since.
         before = branchOf(projectId)
         return store.checkoutGitBranch(projectId, branch, options)
       }
@@ -132,7 +132,7 @@ export function useGitBranchActions(): GitBranchActions {
       const { initialName, mode, projectId } = store.state.git.branchNameDialog
       const isRename = mode === 'rename'
       const shortName = name.trim()
-      // At once: what shows the branch would look for its old name while all else is read.
+      // Called before the refresh: views that show the branch would otherwise look for its old name.
       const onDone = () =>
         isRename && projectId && store.followBranchRename(projectId, initialName, shortName)
       const isDone = await attempt(options => store.submitGitBranchNameDialog(name, { ...options, onDone }), {
@@ -143,7 +143,7 @@ export function useGitBranchActions(): GitBranchActions {
       else if (isDone && projectId) {
         const branch: Branch = { name: `refs/heads/${shortName}`, shortName, kind: 'local' }
         const current = branchOf(projectId)
-        // Who made it may think to be there already.
+        // People may expect to be on the new branch.
         tell(
           'success',
           'git-branch',
@@ -163,7 +163,7 @@ export function useGitBranchActions(): GitBranchActions {
           fallback: `${shortName} could not be deleted.`,
         })
       let reply = await remove()
-      // Again where commits came while they were asked.
+      // Asked again if commits were added while the question was open.
       while (reply?.status === 'notMerged') {
         const more = `${reply.message}\n\nDeleting it now discards those commits. This cannot be undone.`
         if (!(await ask('Delete unmerged branch?', more, 'Delete anyway'))) return false
@@ -212,7 +212,7 @@ export function useGitBranchActions(): GitBranchActions {
           `${pluralizeCount(ahead, 'commit')} pushed from ${shortName}.`,
         )
       else {
-        // One that was deleted there is there again by the same name.
+        // A branch that was deleted on the remote is published again under the same name.
         const old = isPublishedAs(shortName, upstream) ? null : upstream
         const left = describeLeftBehind(old, store.getGitRepoSnapshot(projectId)?.branches)
         const text = `The branch now tracks its remote.${left}`

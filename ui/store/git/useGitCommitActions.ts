@@ -12,28 +12,27 @@ type NamedCommit = Pick<GitLogCommit, 'sha' | 'shortSha' | 'subject'>
 type ControlOperation = (projectId: string, cwd: string) => Promise<boolean>
 type ChangeTag = (projectId: string, name: string) => Promise<boolean>
 
-/** What can be done with a commit, a tag, or what is in progress in a repository; each tells how it ended. */
+/** Commands for commits, tags and operations in progress. Each reports its result. */
 export interface GitCommitActions {
-  /** These are true when it went on without conflicts. */
+  /** True if it continued without conflicts. */
   continueOperation: ControlOperation
   skipOperation: ControlOperation
   /** Asks first. */
   abortOperation: ControlOperation
   revertCommit: (projectId: string, commit: NamedCommit) => Promise<boolean>
-  /** A hard reset only opens its dialog, which asks whether to keep what isn't committed. */
+  /** A hard reset only opens its dialog, which offers to stash uncommitted changes. */
   resetToCommit: (
     projectId: string,
     commit: NamedCommit,
     mode: 'soft' | 'mixed' | 'hard',
     branch?: string | null,
   ) => Promise<boolean>
-  /** The label is told in place of the commit's id. */
+  /** `label` is shown in place of the short hash. */
   checkoutCommit: (
     projectId: string,
     commit: Pick<NamedCommit, 'sha' | 'shortSha'>,
     options?: { label?: string },
   ) => Promise<boolean>
-  /** Names the commit for which the dialog is open. */
   createTagFromDialog: (input: { name: string; message?: string; push: boolean }) => Promise<boolean>
   pushTag: ChangeTag
   deleteTag: ChangeTag
@@ -75,9 +74,9 @@ export function useGitCommitActions(): GitCommitActions {
       tell('warning', 'git-merge', title, [open, kept].filter(Boolean).join(' '))
       return false
     }
-    // All its steps are behind it.
+    // The operation has ended, so its step number is left out.
     const which = before && describeGitOperation(verb === 'abort' ? before : { ...before, step: undefined })
-    // It may have begun with a sync, which would have pushed it.
+    // If a sync started the operation, its push is still missing.
     const left = verb === 'continue' && summaryIn(...place)?.upstream && 'Not pushed yet.'
     const title = verb === 'abort' ? 'Operation aborted' : 'Operation finished'
     tell('success', 'git-merge', title, [which, left, kept].filter(Boolean).join(' · '))
@@ -87,7 +86,7 @@ export function useGitCommitActions(): GitCommitActions {
     continueOperation: (...place) => control('continue', store.continueGitOperation, place),
     async skipOperation(projectId, cwd) {
       const operation = operationIn(projectId, cwd)
-      // Any other one leaves the commit where it comes from.
+      // Only a rebase removes the skipped commit from the branch.
       if (operation?.kind === 'rebase') {
         const from = operation.headName ?? 'the branch'
         const isSure = await ask({
@@ -104,7 +103,7 @@ export function useGitCommitActions(): GitCommitActions {
       const operation = operationIn(projectId, cwd)
       const name = operation ? describeGitOperation(operation) : 'The operation'
       const what = `${name} will be undone and the repository restored to where it started.`
-      // The work of a worktree is committed before its conflicts with a branch are settled.
+      // Uncommitted changes were committed before the merge began.
       const kept = worktree && operation?.kind === 'merge' && 'Commits from before the merge stay.'
       const atWork = describeAgentAtWork(projectId, 'with the restored files', worktree && cwd)
       const isSure = await ask({

@@ -8,11 +8,10 @@ import { useGitOutcomeToasts } from './git-action-outcome.ts'
 import type { GitActionOptions } from './git-mutations.ts'
 
 type Stashes = Promise<GitStash[] | null>
-/** Brings it back into the project's own folder, or into a worktree: all of them share the stashes. */
+/** Applies a stash in the project's own folder or in a worktree; all share one stash list. */
 type OneStash = (projectId: string, stash: GitStash, worktreePath?: string | null) => Stashes
 type LatestStash = (projectId: string, worktreePath?: string | null) => Stashes
 
-/** Changes that are put aside, and brought back. */
 export interface GitStashActions {
   createStash: (
     projectId: string,
@@ -23,7 +22,7 @@ export interface GitStashActions {
   ) => Stashes
   applyStash: OneStash
   popStash: OneStash
-  /** Asks first: what was in it is gone for good. */
+  /** Asks first, as the changes are lost. */
   dropStash: OneStash
   popLatestStash: LatestStash
   applyLatestStash: LatestStash
@@ -93,7 +92,7 @@ export function useGitStashActions(): GitStashActions {
     'Popped stash',
     'applied and removed from the stash list.',
   )
-  /** The latest one may have been made in another checkout, by somebody who goes on there. */
+  /** Asks if the latest stash was made in another checkout that still exists. */
   async function isMeant(
     verb: string,
     projectId: string,
@@ -154,7 +153,7 @@ export function useGitStashActions(): GitStashActions {
           length > before
             ? `${name} · ${pluralizeCount(length, 'entry', 'entries')} in total.`
             : 'Stash list refreshed.',
-        // Their pane names them only once nothing else is changed there.
+        // The commit pane lists stashes only without other changes, so the toast has a button.
         {
           actions: [
             {

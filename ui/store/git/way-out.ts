@@ -10,13 +10,13 @@ export interface WayOut {
   run: () => unknown
 }
 
-/** The actions tell their own failures by this file. */
+/** Imported lazily, as useGitActions.ts imports this file indirectly. */
 async function undoLast(projectId: string, worktreePath: string | null): Promise<void> {
   const { useGitActions } = await import('./useGitActions.ts')
   await useGitActions().undoLastCommit(projectId, worktreePath)
 }
 
-/** What a failure in a folder asks for first: until that is done, the same would only fail again. */
+/** The button that resolves a failure's cause; until then a retry would fail again. */
 export function findWayOut(
   store: Velmora,
   cwd: string,

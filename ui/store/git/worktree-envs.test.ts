@@ -69,12 +69,12 @@ async function openCommand(): Promise<string> {
   return store.activeTab.value!.id
 }
 
-test('what a tab shows of a project, and what is opened there later, follows its environment', async () => {
+test("terminals and new panes of a project follow the tab's environment", async () => {
   const tabId = await openCommand()
   store.setActiveEnv(tabId, project().id, fix)
   await store.openPane({ binding: createProjectShellBinding(project()), placement: { mode: 'activeTab' } })
   expect(place()).toEqual(['/trees/fix/web', '/trees/fix'])
-  // A command tells its project only by its folder, which is that of a worktree now.
+  // A command's project is found by its folder, which now is in a worktree.
   expect(store.getTabEnvProjects(tabId)).toEqual([project()])
 
   store.setActiveEnv(tabId, project().id, 'local')
@@ -84,7 +84,7 @@ test('what a tab shows of a project, and what is opened there later, follows its
   expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
 })
 
-test('an edited command stays what runs in its pane, and begins in the folder that was typed', async () => {
+test('an edited command keeps running in its pane, and starts in the folder that was typed', async () => {
   const tabId = await openCommand()
   store.setActiveEnv(tabId, project().id, fix)
   const paneId = store.activePaneId.value!
@@ -114,7 +114,7 @@ test('an edited command stays what runs in its pane, and begins in the folder th
   )
 })
 
-test('a dashboard that is back in the own checkout opens there again', async () => {
+test("a dashboard that returns to the project's own folder opens new panes there", async () => {
   const tabId = await openCommand()
   store.setActiveEnv(tabId, project().id, fix)
   const { stored, answers } = backend
@@ -135,7 +135,7 @@ test('a dashboard that is back in the own checkout opens there again', async () 
   expect(store.getActiveEnvId(store.activeTab.value!.id, project().id)).toBe('local')
 })
 
-test('a tab leaves a worktree when it is gone, and its terminals once somebody says so', async () => {
+test('a tab leaves a deleted worktree, and its terminals follow after a confirmation', async () => {
   const tabId = await openCommand()
   store.setActiveEnv(tabId, project().id, fix)
   backend.answers.list_git_worktrees = () => {
@@ -152,7 +152,7 @@ test('a tab leaves a worktree when it is gone, and its terminals once somebody s
   for (let reads = 0; reads < 2; reads++) {
     await store.refreshProjectEnvs(project().id)
     expect(store.getActiveEnvId(tabId, project().id)).toBe('local')
-    // The next command was meant for the folder that the head has told all along. What opens beside it goes with the tab.
+    // The terminal stays in the folder that its header shows; new panes open in the tab's environment.
     expect(where()).toEqual([['/trees/fix/web'], 'local'])
   }
   store.pinPaneEnv(tabId, paneId, worktreeEnvId(two.path))
@@ -165,7 +165,7 @@ test('a tab leaves a worktree when it is gone, and its terminals once somebody s
   expect(backend.calls).toContainEqual(['release_env_terminal_runtimes', { envId: fix, onlyIfGone: true }])
 })
 
-test('a pane of threads shows one that works where its tab does, and leaves what is gone', async () => {
+test("a thread pane shows a thread of the tab's environment, and drops threads of deleted worktrees", async () => {
   backend.answers.ensure_ai_session_view = () => new Promise(() => {})
   const binding = createAiBinding('claude', '/shop', 'AI', 'first', { projectRootPath: '/shop' })
   await store.openPane({ binding, placement: { mode: 'newTab' }, callerThreadId: 'first' })
@@ -178,7 +178,7 @@ test('a pane of threads shows one that works where its tab does, and leaves what
 
   store.setActiveEnv(tabId, project().id, 'local')
   expect(shown()).toMatchObject({ threadId: 'first', cwd: '/shop' })
-  // The tab goes with the thread that the person chooses.
+  // Choosing a thread switches the tab's environment.
   store.activateAiThreadTab(tabId, store.activePaneId.value!, second.threadId!)
   expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
 
@@ -188,7 +188,7 @@ test('a pane of threads shows one that works where its tab does, and leaves what
   expect(shown().threadTabs).toBeUndefined()
 })
 
-test('the tab goes along when the worktree of the thread in front is made anew', async () => {
+test('the tab follows when the worktree of the active thread is created again', async () => {
   backend.answers.ensure_ai_session_view = () => new Promise(() => {})
   const binding = createAiBinding('claude', '/trees/fix', 'AI', 'first', { projectRootPath: '/shop' })
   const { tabId } = (await store.openPane({
@@ -196,7 +196,7 @@ test('the tab goes along when the worktree of the thread in front is made anew',
     placement: { mode: 'newTab' },
     callerThreadId: 'first',
   }))!
-  // Something was said there.
+  // The thread has messages.
   store.state.aiSessions[aiThreadSessionKey('first')] = { turns: [{}] } as never
   const there = worktrees
   for (const [now, envId] of [
@@ -210,7 +210,7 @@ test('the tab goes along when the worktree of the thread in front is made anew',
   }
 })
 
-test('whoever turns from one agent to another finds the changes beside them as they were', async () => {
+test('switching between agents keeps the commit pane beside them on its checkout', async () => {
   backend.answers.ensure_ai_session_view = () => new Promise(() => {})
   const open = (cwd: string, threadId: string, mode: 'newTab' | 'activeTab') =>
     store.openPane({
@@ -225,7 +225,7 @@ test('whoever turns from one agent to another finds the changes beside them as t
   const shell = () => panes().find(shown => shown?.kind === 'shell')!.cwd
   const threads = () => (panes() as AiBinding[]).map(({ threadId }) => threadId).filter(Boolean)
   const where = () => [panes().find(shown => shown?.kind === 'gitCommit')!.cwd, ...threads()]
-  // Also who chooses the place of another one means that agent.
+  // Choosing an environment also activates its agent.
   for (const [envId, threadId] of [
     [fix, 'second'],
     ['local', 'first'],
@@ -248,7 +248,7 @@ test('whoever turns from one agent to another finds the changes beside them as t
   expect(where()).toEqual(['/trees/fix', 'first'])
 })
 
-test('a pane stays where its head says when a thread of a worktree is chosen beside it, and so does what opens there', async () => {
+test("choosing a thread of a worktree doesn't move the panes beside it, nor what opens from them", async () => {
   backend.answers.ensure_ai_session_view = () => new Promise(() => {})
   await store.openPane({ binding: createProjectShellBinding(project()), placement: { mode: 'newTab' } })
   const [tabId, shell] = [store.state.activeTabId, store.activePaneId.value!]
@@ -261,12 +261,12 @@ test('a pane stays where its head says when a thread of a worktree is chosen bes
   store.dropScriptOnTab(tabId, shell, 'right', store.createFreshProjectShellBinding(project(), '/shop'))
   expect(new Set(place())).toEqual(new Set(['/shop', '/shop', '/shop', '/trees/fix']))
   expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
-  // Without the thread the next script runs where the terminals are.
+  // Once the thread is closed, new scripts run where the terminals are.
   store.closeTabPane(tabId, thread)
   expect([place(), store.getActiveEnvId(tabId, project().id)]).toEqual([['/shop', '/shop', '/shop'], 'local'])
 })
 
-test('what is moved to another tab works on where it did, and its head says where that is', async () => {
+test('a pane that is moved to another tab keeps its folder, and its header shows it', async () => {
   worktrees.push(worktree('/trees/two'))
   await store.refreshProjectEnvs(project().id)
   await store.openPane({ binding: createProjectShellBinding(project()), placement: { mode: 'newTab' } })
@@ -278,7 +278,7 @@ test('what is moved to another tab works on where it did, and its head says wher
   store.movePaneToTab(source, command, target)
   expect(place()).toEqual(['/trees/two', '/trees/fix/web'])
   expect(store.getPaneEnvLocation(target, command)).toMatchObject({ envId: fix })
-  // So does what was only looked at, such as in the inbox.
+  // The same for a preview pane, such as one in the inbox.
   const shown = createBoundLeaf({ kind: 'customScript', command: 'make', cwd: '/trees/fix', envId: fix })
   store.adoptDetachedPane(shown, { targetTabId: target })
   expect(new Set(place())).toEqual(new Set(['/trees/fix', '/trees/fix/web', '/trees/two']))
@@ -289,7 +289,7 @@ test('what is moved to another tab works on where it did, and its head says wher
   expect(new Set(place())).toEqual(new Set(['/trees/fix', '/trees/fix/web', '/trees/two']))
 })
 
-test('the changes of a worktree open beside those of another checkout, not in their place', async () => {
+test('the changes of a worktree open in a new pane beside those of another checkout', async () => {
   const { openProjectCommitPane } = await import('./open-project-commit-pane.ts')
   const open = async (envId?: string) => {
     await openProjectCommitPane(store, project(), envId)
@@ -298,14 +298,14 @@ test('the changes of a worktree open beside those of another checkout, not in th
   expect([await open(), await open(fix), await open()]).toEqual(['/shop', '/trees/fix', '/shop'])
   expect(store.state.tabs).toHaveLength(2)
   await open(fix)
-  // Who closes them is back where they came from, not in what somebody writes for the other folder.
+  // Closing the tab returns to the previous one, not to the commit pane of the other folder.
   await store.closeTab(store.state.activeTabId)
   const shell = { binding: createProjectShellBinding(project()), placement: { mode: 'newTab' } } as const
   const { tabId } = (await store.openPane(shell))!
   expect(await open(fix)).toBe('/trees/fix')
   await store.closeTab(store.state.activeTabId)
   expect(store.state.activeTabId).toBe(tabId)
-  // The worktree is merged: two tabs would show the same changes.
+  // The worktree is merged, and its tab is closed rather than show the same changes twice.
   await open(fix)
   const before = store.state.tabs.length
   await open()
@@ -314,7 +314,7 @@ test('the changes of a worktree open beside those of another checkout, not in th
   expect([store.state.tabs.length, place()]).toEqual([before - 1, ['/shop']])
 })
 
-test('a pane whose worktree goes begins anew rather than with a thread whose folder went long ago', async () => {
+test('a pane whose worktree is deleted starts a new thread rather than show one of an older deleted folder', async () => {
   backend.answers.ensure_ai_session_view = () => new Promise(() => {})
   const open = (cwd: string, threadId: string) =>
     store.openPane({
@@ -325,10 +325,10 @@ test('a pane whose worktree goes begins anew rather than with a thread whose fol
       aiProjectCwd: '/shop',
     })
   await open('/trees/old', 'old')
-  // Where something was said one can still read it.
+  // A thread with messages can still be read.
   await open('/trees/fix', 'said')
   store.state.aiSessions[aiThreadSessionKey('said')] = { turns: [{}] } as never
-  // Nobody has looked at it since the start: it may hold words that weren't sent.
+  // A thread that wasn't loaded since the start may hold an unsent draft.
   await open('/trees/fix', 'unread')
   await open('/trees/fix', 'fix')
   store.state.aiSessions[aiThreadSessionKey('fix')] = { turns: [] } as never
@@ -338,7 +338,7 @@ test('a pane whose worktree goes begins anew rather than with a thread whose fol
   expect(shown).toMatchObject({ cwd: '/shop', threadTabs: ['old', 'said', 'unread', shown!.threadId] })
 })
 
-test('an agent that is asked about a pane works where that pane does', async () => {
+test("an agent that is asked about a pane works in that pane's folder", async () => {
   backend.answers.ensure_ai_session_view = () => new Promise(() => {})
   const tabId = await openCommand()
   const command = store.activePaneId.value!
@@ -348,7 +348,7 @@ test('an agent that is asked about a pane works where that pane does', async () 
   expect(store.getPaneBinding(opened!.paneId)).toMatchObject({ kind: 'ai', cwd: '/shop' })
 })
 
-test('a command that was never anywhere else finds its project without its worktree, and what was pinned elsewhere stays so', async () => {
+test("a command in the project's own folder keeps its project without worktrees, and a pinned pane stays pinned", async () => {
   await store.openPane({ binding: createProjectShellBinding(project()), placement: { mode: 'newTab' } })
   const [tabId, shell] = [store.activeTab.value!.id, store.activePaneId.value!]
   store.setActiveEnv(tabId, project().id, fix)
@@ -368,7 +368,7 @@ test('a command that was never anywhere else finds its project without its workt
   expect(pins).toEqual(['local', null])
 })
 
-test('a space is still open after a reload when its tab shows only a command in a worktree', async () => {
+test('after a reload a project space is still open if its tab shows only a command in a worktree', async () => {
   store.setActiveEnv(await openCommand(), project().id, fix)
   store.openSpace(project().id)
   store.flushUiState()
@@ -378,7 +378,7 @@ test('a space is still open after a reload when its tab shows only a command in 
   expect([store.activeSpace.value, place()]).toEqual([project().id, ['/trees/fix/web']])
 })
 
-test('no way back leads into a worktree that is gone', async () => {
+test('back navigation skips deleted worktrees', async () => {
   const tabId = await openCommand()
   store.setActiveEnv(tabId, project().id, fix)
   store.renamePane(store.activePaneId.value!, 'build')
@@ -392,7 +392,7 @@ test('no way back leads into a worktree that is gone', async () => {
   expect(store.getActiveEnvId(tabId, project().id)).toBe('local')
 })
 
-test('a list that was read before a worktree was made does not take it away again', async () => {
+test("a list that was requested before a worktree was created doesn't remove it", async () => {
   const release = backend.hold('list_git_worktrees')
   const reading = store.refreshProjectEnvs(project().id)
   backend.answers.create_git_worktree = () => worktree('/trees/new')
@@ -404,7 +404,7 @@ test('a list that was read before a worktree was made does not take it away agai
   expect(place()).toEqual(['/trees/new/web'])
 })
 
-test('a list that was read before a task got its worktree does not take that away again', async () => {
+test("a list that was requested before a task got its worktree doesn't remove that", async () => {
   const { noteTaskWorktree } = await import('../tasks/task-commands.ts')
   const release = backend.hold('list_git_worktrees')
   const reading = store.refreshProjectEnvs(project().id)
@@ -418,7 +418,7 @@ test('a list that was read before a task got its worktree does not take that awa
   expect(store.getProjectEnvs(project().id).map(({ id }) => id)).toContain(envId)
 })
 
-test('work is deleted only when the person says so', async () => {
+test('a worktree with unmerged work is deleted only after a confirmation', async () => {
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   const asked: string[] = []
   let answer = false
@@ -441,13 +441,13 @@ test('work is deleted only when the person says so', async () => {
   backend.answers.get_git_worktree_delete_confirmation = () => null
   await store.deleteGitWorktree(project().id, '/trees/other')
   expect(asked.length).toBe(2)
-  // Who chose it from a menu is always asked.
+  // Deleting from a menu always asks.
   answer = false
   expect(await store.deleteGitWorktree(project().id, '/trees/other', 'other')).toBe(false)
   expect(asked.length).toBe(3)
-  // Ordered with a merge, the question stays until it is answered.
+  // A deletion that follows a merge needs an explicit answer.
   expect(mustBeAnswered).toEqual([true, true, false])
-  // By the time it is answered there is something to lose.
+  // New work appears while the question is open.
   setConfirmationPresenter(({ title }) => {
     asked.push(title)
     backend.answers.get_git_worktree_delete_confirmation = () => ({ title: 'Lose plan.md?', description: '' })
@@ -457,7 +457,7 @@ test('work is deleted only when the person says so', async () => {
   expect(asked.slice(3)).toEqual(['Delete environment', 'Lose plan.md?'])
 })
 
-test('who deletes an environment is asked at once, and can say yes when it is known what would be lost', async () => {
+test('deleting an environment asks at once, and can be confirmed once the possible loss is known', async () => {
   const { setConfirmationPresenter } = await import('../app/confirmation.ts')
   backend.answers.get_git_worktree_delete_confirmation = () => ({
     title: 'Lose plan.md?',
@@ -476,7 +476,7 @@ test('who deletes an environment is asked at once, and can say yes when it is kn
   expect(seen).toEqual([true, 'Lose plan.md?'])
 })
 
-test('a script belongs where its list works, wherever it is dropped', async () => {
+test('a script that is dropped elsewhere still runs in the environment of its list', async () => {
   await store.openPane({ binding: createProjectShellBinding(project()), placement: { mode: 'newTab' } })
   const [tabId, shell] = [store.state.activeTabId, store.activePaneId.value!]
   const where = () => store.getPaneEnvLocation(store.state.activeTabId, store.activePaneId.value!)!.envId
@@ -491,7 +491,7 @@ test('a script belongs where its list works, wherever it is dropped', async () =
   expect([where(), store.getActiveEnvId(store.state.activeTabId, project().id)]).toEqual([fix, fix])
 })
 
-test('changed files that are being read arrive after a fetch, and never from before a change of ours', async () => {
+test('a read of changed files survives a fetch, but not a change by our own command', async () => {
   const { id } = project()
   let files = ['one']
   const answer = () => ({ staged: [], unstaged: files.map(path => ({ path })), summary: {} })
@@ -519,7 +519,7 @@ test('changed files that are being read arrive after a fetch, and never from bef
   expect(shown()).toEqual(['two'])
 })
 
-test('a worktree that took its time leaves the tab where the person went meanwhile', async () => {
+test("a worktree that is ready late doesn't switch the tab if the person has moved on", async () => {
   const tabId = await openCommand()
   const made = worktree('/trees/made')
   backend.answers.create_git_worktree = () => made
@@ -531,7 +531,7 @@ test('a worktree that took its time leaves the tab where the person went meanwhi
   expect(store.getActiveEnvId(tabId, project().id)).toBe(fix)
 })
 
-test('a worktree that is made takes no thread away in which something was said, and offers one there', async () => {
+test('a new worktree keeps threads with messages open, and offers a new thread there', async () => {
   backend.answers.ensure_ai_session_view = () => new Promise(() => {})
   const binding = createAiBinding('claude', '/shop', 'AI', 'first', { projectRootPath: '/shop' })
   const opened = store.openPane({ binding, placement: { mode: 'newTab' }, callerThreadId: 'first' })
@@ -545,7 +545,7 @@ test('a worktree that is made takes no thread away in which something was said, 
   expect(panes()).toMatchObject([{ cwd: '/trees/made', threadTabs: ['first', expect.any(String)] }])
 })
 
-test('what runs stays in sight when a worktree is made, and a notice leads there', async () => {
+test('running terminals stay visible when a worktree is created, and a notice leads to it', async () => {
   const tabId = await openCommand()
   const { binding, id } = listLayoutPanes(store.activeTab.value!.root)[0]!
   const key = getBindingRuntimeKey(binding, id)!
@@ -571,7 +571,7 @@ test('what runs stays in sight when a worktree is made, and a notice leads there
   expect(place()).toEqual(['/trees/made/web'])
 })
 
-test('words for a commit outlast the worktree in which they were to be made', async () => {
+test('the draft of a commit message is kept when its worktree is deleted', async () => {
   store.state.git.commitMessageDrafts['id:/shop:/trees/fix'] = 'Half a thought'
   told.length = 0
   await store.refreshProjectEnvs('id:/shop')
@@ -581,7 +581,7 @@ test('words for a commit outlast the worktree in which they were to be made', as
   await store.refreshProjectEnvs('id:/shop')
   expect(told).toEqual([expect.objectContaining({ description: 'Half a thought', duration: 0 })])
 
-  // A merge had committed the first of them.
+  // The merge has committed the first message.
   const { sentCommitMessages } = await import('./sent-commit-messages.ts')
   sentCommitMessages.set('id:/shop:/trees/fix', ['Fix'])
   for (const [draft, kept] of [
@@ -596,14 +596,14 @@ test('words for a commit outlast the worktree in which they were to be made', as
   }
 })
 
-test('a worktree is merged once all is done that was asked for where it goes to', async () => {
+test('a worktree is merged after the queued commands of the target folder', async () => {
   const done: string[] = []
   backend.answers.merge_git_worktree = () => {
     done.push('merge')
     return { worktrees: [], kept: null, repoSnapshot: null }
   }
   const order = (name: string) => () => new Promise(end => setTimeout(() => end(done.push(name)), 5))
-  // Each page has its own.
+  // Imported here, as every test page has its own module instance.
   const { doInTurn } = await import('./orders-in-turn.ts')
   void doInTurn('/shop', order('stage'))
   void doInTurn('/shop', order('commit'))
@@ -611,7 +611,7 @@ test('a worktree is merged once all is done that was asked for where it goes to'
   expect(done).toEqual(['stage', 'commit', 'merge'])
 })
 
-test('a late look into a worktree whose folder is gone is no error, whatever the list still says', async () => {
+test('a late read of a deleted worktree is no error, even if the list still has it', async () => {
   let fault = new KnownError('It is gone.', 'folderGone')
   backend.answers.get_git_worktree = () => Promise.reject(fault)
   await store.refreshGitLinkedWorktree(project().id, '/trees/fix')

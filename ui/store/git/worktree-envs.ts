@@ -20,28 +20,29 @@ import { addWorktree } from './new-worktrees.ts'
 import { readCommitMessage } from './sent-commit-messages.ts'
 
 export interface WorktreeEnvsSlice {
-  /** Reads a project's worktrees and where its own checkout stands. */
+  /** Reads a project's worktrees and the state of its own checkout. */
   refreshProjectEnvs: (projectId: string) => Promise<void>
-  /** Only where its own checkout stands, for when nothing but files changed. */
+  /** Reads only the state of the project's own checkout, for when only files changed. */
   refreshProjectCheckout: (projectId: string) => Promise<void>
-  /** The same for the projects that a tab shows in a worktree. */
+  /** Refreshes all projects for which a tab uses a worktree. */
   loadUsedEnvs: () => Promise<void>
-  /** Takes the list that came with the answer to a change. */
+  /** Stores the list that a command returned. */
   applyLinkedWorktrees: (projectId: string, worktrees: GitLinkedWorktree[]) => void
-  /** Gives the id of the new environment, or null when there is none; the person has been told why. */
+  /** Resolves to the id of the new environment, or null after a failure that was shown. */
   createEnvWorktree: (
     projectId: string,
     name: string,
     options?: {
-      /** Where it begins and goes back to; else the project's own branch. */ targetBranch?: string | null
+      /** The branch to start from and to merge into; by default the project's current branch. */
+      targetBranch?: string | null
     },
   ) => Promise<string | null>
   renameEnvWorktree: (projectId: string, worktreePath: string, name: string) => Promise<boolean>
-  /** Asks first when work would be lost or ended, and always with a `name`, by which the person chose it. */
+  /** Asks if work would be lost or stopped, and always if `name` is given, as for a menu item. */
   deleteGitWorktree: (projectId: string, worktreePath: string, name?: string) => Promise<boolean>
 }
 
-/** For when nobody can say what is in it. */
+/** Used if the worktree's state can't be read. */
 const UNVERIFIED: ConfirmationOptions = {
   title: 'Delete worktree?',
   description:
@@ -57,14 +58,14 @@ const PLAIN: ConfirmationOptions = {
   confirmColor: 'error',
 }
 
-/** While it isn't known yet what is in it. */
+/** Shown while the worktree's state is being read. */
 const LOOKING: ConfirmationOptions = {
   ...PLAIN,
   title: 'Delete worktree?',
   confirmLabel: 'Delete worktree',
   isPending: true,
 }
-/** So long nobody waits. */
+/** A read that is faster than this needs no placeholder. */
 const QUICK_MS = 300
 const wait = (ms: number) => new Promise<void>(done => void setTimeout(done, ms))
 const lookingInto = (name: string) => `Looking whether work in “${name}” would be lost…`
@@ -89,14 +90,14 @@ export function createWorktreeEnvsSlice(
     git.linkedWorktrees[projectId] = worktrees
     store.leaveRemovedEnvs(projectId, former)
     for (const { path } of left ?? []) {
-      // What a merge commits goes with it.
+      // The message of a running merge needn't be kept, only the next one.
       const words = readCommitMessage(git, linkedWorktreeKey(projectId, path)).next.trim()
       if (words) keepText(state, words)
     }
   }
   function publishChange(projectId: string, worktrees: GitLinkedWorktree[]): void {
     const path = store.getProjectById(projectId)?.path
-    // A list that is being read may still be the old one.
+    // Outdates running reads, which may still return the old list.
     if (path) markGitWorktreeChanged(path)
     publish(projectId, worktrees)
   }
@@ -116,7 +117,7 @@ export function createWorktreeEnvsSlice(
     if (!cwd || state.missingProjectIds.includes(projectId)) return
     const isCurrent = createStaleResultGuard(state)
     try {
-      // What was read before a task got its worktree would take that off the list again.
+      // A list requested before a task got its worktree would remove it again.
       await reader.run(projectId, cwd, {
         async read() {
           const checkout = await invokeBackend('get_git_status', { cwd })
@@ -125,7 +126,7 @@ export function createWorktreeEnvsSlice(
         publish({ checkout, worktrees }) {
           if (!isCurrent() || !store.getProjectById(projectId)) return
           git.checkouts[projectId] = checkout
-          // A read that failed must not look as if every worktree had been removed.
+          // A failed read must not look as if all worktrees were deleted.
           if (worktrees) publish(projectId, worktrees)
         },
       })
@@ -141,7 +142,7 @@ export function createWorktreeEnvsSlice(
     return call
   }
 
-  /** Whether something is at work in the environment, wherever it is shown. */
+  /** Whether a program runs in the environment. */
   const isBusy = (envId: string) =>
     Object.values(state.paneStatuses).some(
       ({ key, displayStatus }) => key.endsWith(`@env:${envId}`) && displayStatus === 'running',
@@ -217,30 +218,30 @@ export function createWorktreeEnvsSlice(
       const reading = readQuestion().then(found => {
         question = found
         const now = found ?? running() ?? plain
-        // Where the question stands already, its buttons stay in their places.
+        // If the question is already open, its buttons keep their size.
         shown.value = now && shown.value ? { ...now, confirmLabel: LOOKING.confirmLabel } : now
       })
-      // In a large repository the answer takes seconds: who chose it is asked at once, and reads it there.
+      // Reading a large repository takes seconds, so the question opens at once and is completed later.
       await (name ? Promise.race([reading, wait(QUICK_MS)]) : reading)
       if (name) shown.value ??= { ...LOOKING, description: lookingInto(name) }
       while (shown.value) {
-        // Without a name the deletion was ordered earlier, with a merge: a press beside the late question is no answer.
+        // Without a name the deletion follows a merge, and the question comes unexpectedly: a click beside it is no answer.
         const asked = { ...shown.value, needsAnswer: !name }
         if ((await askConfirmation(asked, () => shown.value)) !== true) return false
-        // Something may have been written there while it was read.
+        // The worktree may have changed while the question was open.
         const now = await readQuestion()
         if (!now || now.description === shown.value.description) break
         question = shown.value = now
       }
       try {
-        // A program that still writes into the folder would keep it from going.
+        // A program that still writes into the folder would prevent its deletion.
         await invokeBackend('release_env_terminal_runtimes', { envId })
         const unasked = !question
         const key = linkedWorktreeKey(projectId, worktreePath)
         const { worktrees } = await whileLoading(git.busyWorktreeKeys, key, () =>
           invokeBackend('delete_git_worktree', { ...request, unasked }),
         )
-        // Another one may be made at the same place.
+        // A new worktree may be created at the same path.
         delete git.linkedWorktreeSnapshots[key]
         forgetMergePreviews(git, projectId, worktreePath)
         publishChange(projectId, worktrees)

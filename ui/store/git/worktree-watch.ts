@@ -3,7 +3,7 @@ import { hasBackend, invokeBackend } from '@/platform/backend-bridge.ts'
 import { markGitWorktreeChanged } from './cwd-revisions.ts'
 
 const RENEW_MS = 30_000
-/** A pane that is shown again soon needs no new watch. */
+/** The watch outlives its last listener for a while, as panes are often shown again soon. */
 const LINGER_MS = 45_000
 
 export type GitWorktreeChangedNotice = EventPayload<'git:worktree-changed'>
@@ -21,13 +21,13 @@ async function send(command: 'watch_git_worktree' | 'unwatch_git_worktree', cwd:
   )
 }
 
-/** Handles the backend's notice: what was read before is old, and whoever shows the folder hears of it. */
+/** Handles the backend's change event: outdates reads and notifies the listeners. */
 export function handleGitWorktreeChanged(notice: GitWorktreeChangedNotice): void {
   markGitWorktreeChanged(notice.cwd)
   watched.get(notice.cwd)?.forEach(listener => listener(notice))
 }
 
-/** Has a checkout watched as long as somebody listens; gives the end of it. */
+/** Watches a checkout until the returned function is called. */
 export function subscribeGitWorktreeChanges(cwd: string, listener: Listener): () => void {
   const own: Listener = notice => listener(notice)
   let listeners = watched.get(cwd)
@@ -56,7 +56,7 @@ export function subscribeGitWorktreeChanges(cwd: string, listener: Listener): ()
   }
 }
 
-/** Asks a new backend for the same watches; all that is shown is read again unless `refresh` is false. */
+/** Renews all watches after the backend restarted; also notifies the listeners unless `refresh` is false. */
 export async function rewatchGitWorktrees({ refresh = true } = {}): Promise<void> {
   await Promise.all([...watched.keys()].map(cwd => send('watch_git_worktree', cwd)))
   if (refresh) watched.forEach((_, cwd) => handleGitWorktreeChanged({ cwd }))
