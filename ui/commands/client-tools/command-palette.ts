@@ -19,7 +19,7 @@ interface Entry {
   item: CommandPaletteItem
   group: CommandPaletteGroup
 }
-/** What can be chosen now, also in lists within lists. */
+/** All items that can be chosen now, including nested ones. */
 function listEntries(runner: Velmora): Entry[] {
   return buildVelmoraCommandPaletteGroups(runner).flatMap(group =>
     flattenVelmoraCommandPaletteItems(group.items)
@@ -71,7 +71,7 @@ export const paletteTools = {
         details: confirmationDetails(
           { label: 'Action', value: label },
           { label: 'Group', value: group.label || group.id },
-          // The same row is there for each project.
+          // Each project has an item with this label.
           !!suffix && { label: 'Where', value: suffix },
           { label: 'Effect', value: 'The selected command-palette action will run.' },
         ),
@@ -81,12 +81,12 @@ export const paletteTools = {
     },
     async handler(input, { confirmation, runner }) {
       const entry = findEntry(runner, requireText(input, 'item_id'))
-      // The same id may mean the pane or the branch in which the person is by now.
+      // The id may now refer to another pane or branch than the one that was confirmed.
       const { label, suffix } = toRecord(entry)
       const agreed = confirmation?.precondition
       if (agreed?.label !== label || agreed?.suffix !== suffix)
         throw new Error('This action means something else by now. Call search_command_palette again.')
-      // The person has agreed to it: no open page keeps it back, and nobody is asked once more.
+      // The confirmation covers it, so the action asks no further questions and no open page blocks it.
       await doByItself(() => entry.item.onSelect!())
       return { activated: toRecord(entry) }
     },

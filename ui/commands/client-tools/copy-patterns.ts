@@ -8,7 +8,7 @@ import { findProject } from './shared.ts'
 
 type Context = Extract<AppAiContext, { kind: 'gitWorktreeCopyPatterns' }>
 
-/** Of the settings themselves; the chosen scope lasts as long as the call. */
+/** The patterns in the settings. The selected scope lasts for this call only. */
 function settingsContext({ runner }: ClientToolContext): Context {
   let scope: CopyPatternScope = { kind: 'allProjects' }
   return {

@@ -29,7 +29,7 @@ async function findEnv(runner: Velmora, input: Fields, key = 'env_id'): Promise<
   if (!env) throw new Error(`Unknown environment: ${id}. Call list_envs first.`)
   return { project, env }
 }
-/** One that Orvo has made; what people made themselves is theirs. */
+/** Only worktrees that Orvo created may be changed, not those of the person. */
 async function findOwnWorktree(runner: Velmora, input: Fields): Promise<Worktree> {
   const { env, project } = await findEnv(runner, input)
   const { worktree } = env
@@ -64,7 +64,7 @@ function toRecord(runner: Velmora, env: WorktreeEnv): Fields {
   }
 }
 
-/** Why it can't go without a loss; null when nothing would be lost. */
+/** What deleting the environment would lose; null if nothing. */
 async function findLoss(runner: Velmora, { env, project, worktree }: Worktree): Promise<string | null> {
   if (runningIn(runner, env)) return 'Something still runs in its terminals.'
   const request = { projectCwd: project.path, worktreePath: worktree.path }
@@ -82,7 +82,7 @@ const fileList = (files: readonly { path: string }[]) =>
     .filter(Boolean)
     .join('\n')
 
-/** What a merge would bring, as the person reads it. */
+/** Fingerprint of what the confirmation shows of the merge. */
 const mergeState = ({ commits, files, targetBranch }: Awaited<ReturnType<typeof findMerge>>) =>
   JSON.stringify([
     targetBranch,

@@ -66,7 +66,7 @@ export const pullRequestTools = {
       return {
         projectId,
         filter,
-        // An older list is shown when the forge doesn't answer.
+        // The list comes from the cache if the forge doesn't answer.
         readAt: new Date(fetchedAtMs).toISOString(),
         pullRequests: pullRequests.map(
           ({ authorLogin, draft, htmlUrl, merged, number, state, title, updatedAt }) => ({

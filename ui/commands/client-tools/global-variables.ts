@@ -11,7 +11,7 @@ interface Source {
   read: () => GlobalVariable[]
   write: (variables: GlobalVariable[]) => unknown
 }
-/** An editor that stands open, or else the settings. */
+/** Reads and writes an open editor if `context_id` names one, and the settings otherwise. */
 function findSource(input: Fields, { appAiPrompt, runner }: ClientToolContext): Source {
   const id = textOf(input.context_id)
   if (!id)
@@ -31,7 +31,7 @@ function findSource(input: Fields, { appAiPrompt, runner }: ClientToolContext): 
   }
 }
 
-/** Shows the person where the assistant is. */
+/** Opens the settings page, so that the person sees the change. */
 function openSource(input: Fields, context: ClientToolContext): Source {
   if (!textOf(input.context_id)) showSettingsTab(context.runner, 'global-variables')
   return findSource(input, context)
@@ -50,8 +50,8 @@ function checkNewName(variables: readonly GlobalVariable[], name: string): strin
 }
 
 /**
- * Asks for every change: each terminal gets these variables, where shells, editors and build tools run what some of them
- * name. Nobody could list them all.
+ * Asks for every change. Every terminal gets these variables, and shells, editors and build tools run programs that some of them
+ * name; a complete list of those isn't possible.
  */
 const asks =
   (verb: 'Create' | 'Change' | 'Delete'): NonNullable<Deed['describeConfirmation']> =>
@@ -76,7 +76,7 @@ const asks =
       input,
     )
   }
-/** The variables as they are once the person's own edits are saved. */
+/** Saves the person's own edits first, then reads the variables. */
 async function openForChange(
   verb: Parameters<typeof asks>[0],
   input: Fields,

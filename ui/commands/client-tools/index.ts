@@ -18,7 +18,7 @@ import { shortcutTools } from './shortcuts.ts'
 import { tabTools } from './tabs.ts'
 import { taskTools } from './tasks.ts'
 
-/** What the page does for each tool of which agents are told. */
+/** Implementation of every tool that is described to agents. */
 const deeds: Readonly<Record<ClientToolName, Deed>> = {
   ...navigationTools,
   ...dashboardTools,

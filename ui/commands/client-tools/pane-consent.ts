@@ -8,15 +8,15 @@ import type { ClientToolContext } from '@/store/assistant/client-tool-context.ts
 import { isRunning, type PaneOfTab } from './shared.ts'
 
 interface Deed {
-  /** "Stop", as the question begins. */
+  /** The title of the question begins with it, such as "Stop". */
   verb: string
-  /** What it comes to, given the names of what runs there. */
+  /** Describes the effect, given the titles of the running panes. */
   effect: (running: readonly string[]) => string
 }
 interface AgreedPane {
   tabId: string
   paneId: string
-  /** Names what the pane showed. */
+  /** Identifies what the pane showed when the person agreed. */
   key: string | null
 }
 
@@ -29,7 +29,7 @@ function commandOf({ getScriptById }: Velmora, { binding }: PaneOfTab): string |
   return script?.scriptContent ?? script?.command ?? null
 }
 
-/** Names every pane, so that nobody agrees to more than they read; only these are touched afterwards. */
+/** Lists every pane in the question. Only these panes are touched afterwards. */
 export function confirmPanes(
   runner: Velmora,
   input: Fields,
@@ -67,7 +67,7 @@ export function confirmPanes(
   )
 }
 
-/** The panes to which the person agreed, if they still show the same; absent where nobody was asked. */
+/** The confirmed panes; throws if one now shows something else. Null if nothing was asked. */
 export function confirmedPanes({ confirmation, runner }: ClientToolContext): PaneOfTab[] | null {
   const agreed = confirmation?.precondition?.panes as AgreedPane[] | undefined
   if (!agreed) return null

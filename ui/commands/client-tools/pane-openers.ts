@@ -8,7 +8,7 @@ import { activeTab, findInputPane, findProject, gitAndTab, inputPane, paneTarget
 type Kind = 'ai' | 'gitCommit' | 'gitCommitGraph'
 type Opened = Promise<PaneAddress | null>
 
-/** Opens a pane for the project that the input names; `field` says how the answer calls it. */
+/** Opens a pane for the project in the input; `field` is the name of the result. */
 const forProject = (
   field: 'opened' | 'added',
   kind: Kind,

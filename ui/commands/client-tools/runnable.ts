@@ -26,7 +26,7 @@ const RESTARTS = {
     `Ends ${running.map(name => `"${name}"`).join(', ')} and starts it again.`,
 }
 
-/** The pane in which a person would press "Run". */
+/** The pane that the input names, if it can run something. */
 export function resolveRunnablePaneTarget(runner: Velmora, input: Fields): PaneOfTab {
   const pane = findInputPane(runner, input)
   if (!runsSomething(pane.binding))
@@ -38,7 +38,7 @@ function findScript(runner: Velmora, input: Fields): string {
   if (!runner.getScriptById(id)) throw new Error(`Unknown script: ${id}. Call list_scripts first.`)
   return id
 }
-/** Where the script is open, and rather where it runs. */
+/** A pane that shows the script, preferably one in which it runs. */
 function findScriptPane(runner: Velmora, scriptId: string): PaneOfTab | null {
   const panes = runner.state.tabs.flatMap(({ id: tabId, root }) =>
     listLayoutPanes(root)
@@ -70,7 +70,7 @@ const listScripts = (runner: Velmora): PaneOfTab[] => {
 }
 
 type Find = (runner: Velmora, input: Fields) => PaneOfTab[]
-/** Only what runs can be cut off; without it nobody is asked. */
+/** Asks only if something is running, which the action would end. */
 const asks =
   (find: Find, deed: typeof STOPS): NonNullable<Deed['describeConfirmation']> =>
   (input, { runner }) => {
@@ -78,7 +78,7 @@ const asks =
     const running = panes.filter(pane => isRunning(runner, pane))
     return running.length ? confirmPanes(runner, input, deed === STOPS ? running : panes, deed) : null
   }
-/** What the person agreed to; where nobody was asked, nothing may have begun since. */
+/** The confirmed panes. If nothing was asked, they must still be idle. */
 function agreedPanes(context: ClientToolContext, find: () => PaneOfTab[]): PaneOfTab[] {
   const agreed = confirmedPanes(context)
   if (agreed) return agreed

@@ -22,8 +22,8 @@ import type { ClientToolContext, Deed } from '@/store/assistant/client-tool-cont
 const SHORTCUTS = 'keyboardShortcuts'
 const VARIABLES = 'globalVariables'
 /**
- * Rights, limits, lasting orders to agents, and programs that are run or fetched: who tricks an agent must not get at these
- * without the person.
+ * Settings for permissions, limits, standing instructions to agents, and programs that are run or downloaded. Changing them needs
+ * a confirmation, so that a manipulated agent can't do it alone.
  */
 const GUARDED: readonly SettingsKey[] = [
   'remoteControlPermissions',
@@ -51,7 +51,7 @@ const entryOf = (key: SettingsKey) => settingsSchema.entries[key]
 export const currentSettings = ({ state }: Velmora): AppSettings =>
   state.settingsOpen ? state.settingsDraft : state.settings
 
-/** Secrets stay here: what is answered has the form that may be written into a file. */
+/** Secrets are removed, as in an exported file. */
 function toRecord(
   runner: Velmora,
   key: SettingsKey,
@@ -85,18 +85,18 @@ function checkKey(input: Fields, verb?: 'set' | 'reset'): SettingsKey {
   return key as SettingsKey
 }
 
-/** Lets the person see what is changed. On a phone that would hide the talk, which tells it too. */
+/** Shows the changed setting. Not on a phone, where the page would cover the chat. */
 export function showSettingsTab({ openSettings, state }: Velmora, tab: string): void {
   const current = resolveSettingsSectionAlias(tab)
   if (state.settingsOpen) state.settingsActiveTab = current
   else if (!useLayoutMode().isMobile.value) openSettings(current)
 }
 
-/** What the person has just edited themselves is a change of its own, which "Undo" of the assistant's leaves alone. */
+/** Saves the person's own edits first, so that undoing the agent's change doesn't undo them too. */
 export async function savePersonsEdits(runner: Velmora): Promise<void> {
   if (runner.state.settingsOpen) await runner.flushSettingsAutosave()
 }
-/** Writes into the draft and saves. What can't be saved is taken back, or it would keep the person from saving. */
+/** Changes the draft and saves it. An invalid value is reverted, as it would block all later saves. */
 export async function saveSetting<K extends SettingsKey>(
   runner: Velmora,
   key: K,
@@ -120,7 +120,7 @@ export async function saveSetting<K extends SettingsKey>(
   if (runner.settingsSaveStatus.value === 'error') fail('The settings could not be saved.')
 }
 
-/** Values of an environment or a header, and keys among the arguments of a program. */
+/** Whether it contains environment variables, headers, or secrets in a program's arguments. */
 function holdsSecret(value: unknown): boolean {
   if (Array.isArray(value)) return value.some(holdsSecret)
   if (!isPlainRecord(value)) return false
@@ -130,14 +130,14 @@ function holdsSecret(value: unknown): boolean {
     return args ? !settingValuesEqual(hideSecretArguments(args), args) : holdsSecret(inner)
   })
 }
-/** What the agent wants, in the form in which it is kept, with the secrets that it was never told. */
+/** Normalizes the agent's value and restores the secrets that were hidden from it. */
 function readValue({ state }: Velmora, key: SettingsKey, given: unknown): AppSettings[SettingsKey] {
   const { importValue, normalize } = entryOf(key)
   const fallback = createSettingsDefaults(settingsSchema)[key]
   const validProjectIds = state.data.projects.map(({ id }) => id)
   const value = normalize ? normalize(given, fallback as never, { validProjectIds }) : given
   const withSecrets = importValue as ((value: unknown, current: unknown) => unknown) | undefined
-  // They would be dropped without a word, and the program would fail later.
+  // Secrets would be dropped silently, and the program would fail later.
   if (withSecrets && holdsSecret(value))
     throw new Error('Secrets are entered by the person, in Settings. Leave them out.')
   const whole = (withSecrets ? withSecrets(value, state.settingsDraft[key]) : value) as never
@@ -145,7 +145,7 @@ function readValue({ state }: Velmora, key: SettingsKey, given: unknown): AppSet
     throw new Error(
       `"${HIDDEN}" stands for a secret that goes only to the program or address it was entered for.`,
     )
-  // A value of another kind would be dropped for the default without a word.
+  // A value of the wrong type would silently become the default.
   const isDropped =
     settingValuesEqual(whole, fallback) && !settingValuesEqual(given, cloneSettingValue(fallback))
   if (isDropped && typeof given !== 'object')
@@ -153,7 +153,7 @@ function readValue({ state }: Velmora, key: SettingsKey, given: unknown): AppSet
   return whole
 }
 
-/** What is said of the disk also decides what is deleted by itself. */
+/** The disk space settings decide what is deleted automatically. */
 const isGuarded = (key: SettingsKey): boolean => GUARDED.includes(key) || key.startsWith('diskSpace')
 const asks =
   (valueOf: (runner: Velmora, key: SettingsKey, input: Fields) => unknown, verb: 'set' | 'reset') =>
@@ -214,7 +214,7 @@ export const settingsTools = {
     ],
     handler(input, { runner }) {
       const section = textOf(input.section) && resolveSettingsSectionAlias(textOf(input.section))
-      // The schema keeps some pages together under an older name.
+      // The schema keeps the entries of this page under an older section name.
       const sections = section === 'runtimes' ? ['runtimes', 'ai'] : [section]
       const keys = section
         ? sections.flatMap(name => settingsSectionEntries(settingsSchema, name).map(({ key }) => key))

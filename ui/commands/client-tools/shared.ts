@@ -11,7 +11,7 @@ import { getPreferredPaneId } from '@/model/workspace/tabs/tabs.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import type { ClientToolContext } from '@/store/assistant/client-tool-context.ts'
 
-// Where a tool works
+// Targets: where the page shows that a tool is at work
 
 type Targets = (input: Fields, context: ClientToolContext) => ActivityTarget[]
 
@@ -39,13 +39,12 @@ export const settingsTab =
   (tab: string | null): Targets =>
   () => [{ kind: 'settings', tab }]
 
-/** Of a pane that was opened, if one was. */
 export const paneTargets = (pane: PaneAddress | null | undefined): ActivityTarget[] =>
   pane ? [{ kind: 'pane', tabId: pane.tabId, paneId: pane.paneId }] : []
 export const tabTargets = (tab: { tabId: string } | null | undefined): ActivityTarget[] =>
   tab ? [{ kind: 'workspace', tabId: tab.tabId }] : []
 
-// What a tool is to work on
+// Inputs: the project, tab or pane on which a tool acts
 
 export function requireText(input: Fields, key: string): string {
   const text = textOf(input[key])
@@ -63,7 +62,7 @@ export function findProject({ state }: Velmora, input: Fields): Project {
   if (!project) throw new Error(`Unknown project: ${id}. Call list_projects first.`)
   return project
 }
-/** The named project, or else the one in which the person is. */
+/** The project in the input, or the active one. */
 export function findProjectOrActive(runner: Velmora, input: Fields): Project {
   if (textOf(input.project_id)) return findProject(runner, input)
   const { projects } = runner.state.data
@@ -83,7 +82,7 @@ export function findInputTab({ state }: Velmora, input: Fields): WorkspaceTab {
 export interface PaneOfTab extends PaneAddress {
   binding: PaneBinding | null
 }
-/** The named pane, or else the one that has the keyboard in its tab. */
+/** The pane in the input, or the active one of the tab. */
 export function findInputPane(runner: Velmora, input: Fields): PaneOfTab {
   const tab = findInputTab(runner, input)
   const paneId = textOf(input.pane_id) || getPreferredPaneId(runner.state, tab)
@@ -99,7 +98,7 @@ export function findInputPane(runner: Velmora, input: Fields): PaneOfTab {
 
 export const runsSomething = (binding: PaneBinding | null): boolean =>
   binding?.kind === 'script' || binding?.kind === 'shell' || binding?.kind === 'customScript'
-/** A shell counts also while it is idle: ending it ends its background jobs. */
+/** An idle shell counts as running, as ending it ends its background jobs. */
 export function isRunning({ state }: Velmora, { binding, paneId }: PaneOfTab): boolean {
   const key = getBindingRuntimeKey(binding, paneId)
   return key !== null && state.scriptRuntime[findScriptKey(state.scriptRuntime, key)]?.status === 'running'

@@ -18,7 +18,6 @@ import {
 
 const MIN_SHA = 4
 const PLACEMENTS = ['active_tab', 'dedicated_tab'] as const
-/** A tab of its own where nothing else was said. */
 export const placementOf = (input: Record<string, unknown>): (typeof PLACEMENTS)[number] =>
   textOf(input.placement) ? requireOneOf(input, 'placement', PLACEMENTS) : 'dedicated_tab'
 

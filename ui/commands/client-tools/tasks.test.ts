@@ -7,7 +7,7 @@ import { createAppState } from '@/store/app/state.ts'
 import type { ClientToolContext } from '@/store/assistant/client-tool-context.ts'
 import { taskTools } from './tasks.ts'
 
-test('an agent replaces no description that it has not read', async () => {
+test("an agent can't replace a task description that it hasn't read", async () => {
   const state = createAppState()
   state.data.projects = [{ id: 'p' } as Project]
   const nothing = { blockedBy: [], facts: {}, workflow: {}, updatedAt: 0 } as unknown as Task

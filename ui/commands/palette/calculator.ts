@@ -3,7 +3,7 @@ import type { CommandPaletteGroup } from './palette-item.ts'
 const MAX_LENGTH = 200
 const MAX_DEPTH = 50
 
-/** The value of a sum such as "2 * (3 + 4)"; null for anything else, also for what has no answer. */
+/** Evaluates an arithmetic expression such as "2 * (3 + 4)"; null if the text is none, or the result isn't finite. */
 export function calculate(text: string): number | null {
   const tokens = text
     .replaceAll('×', '*')
@@ -45,11 +45,11 @@ export function calculate(text: string): number | null {
   }
   const value = sum()
   if (at < tokens.length || !Number.isFinite(value)) return null
-  // What the machine can't write exactly, such as a tenth, shows only in the last digits.
+  // Rounds away floating-point errors such as 0.30000000000000004.
   return Number.isInteger(value) ? value : Number(value.toPrecision(14))
 }
 
-/** The answer to what is typed, ready to be copied; null where there is nothing to work out. */
+/** Palette item with the result, which copies it; null if the text is no expression. */
 export function buildCalculatorGroup(
   term: string,
   copy: (text: string) => unknown,

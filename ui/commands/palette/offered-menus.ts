@@ -1,21 +1,21 @@
 import { onScopeDispose } from 'vue'
 import type { RowMenu } from '../shortcuts/menu-row.ts'
 
-/** Something that has a menu, wherever the person sees that. */
+/** The context menu of something that is visible, such as a row or a pane. */
 export interface OfferedMenu extends RowMenu {
   id: string
-  /** What else it is known by. */
+  /** More text by which it is found. */
   description?: string
   projectId?: string | null
-  /** The person works with it now. */
+  /** It belongs to what the person is working with. */
   isInHand: boolean
-  /** Just this was opened or marked: it goes before what is called alike. */
+  /** It belongs to the selected row, so it ranks before other menus with the same name. */
   isChosen?: boolean
 }
 type ListMenus = () => readonly OfferedMenu[]
 
 const lists = new Set<ListMenus>()
-/** Until the surrounding component ends, the palette finds by name what these menus offer. */
+/** Makes the items of these menus searchable in the palette until the surrounding component is unmounted. */
 export function offerMenus(list: ListMenus): void {
   lists.add(list)
   onScopeDispose(() => lists.delete(list))

@@ -1,8 +1,8 @@
 type ChangePullRequest = (projectId: string, number: number) => Promise<boolean>
-/** What changes a pull request, with the questions that belong to it. */
+/** Actions that change a pull request after asking. */
 export type PullRequestDialogs = Record<'merge' | 'markReady' | 'close', ChangePullRequest>
 
-/** Dialogs that only a component can open; the one that shows the palette hands them over. */
+/** Dialogs that need a component, provided by the one that renders the palette. */
 export interface PaletteDialogs {
   exportSettings: () => unknown
   importSettings: () => unknown

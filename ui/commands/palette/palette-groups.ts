@@ -32,7 +32,7 @@ import { buildWorkspaceItems } from './providers/workspaces.ts'
 interface PaletteGroupRow extends Omit<CommandPaletteGroup, 'items'> {
   build: (source: PaletteSource) => CommandPaletteItem[]
 }
-/** In the order in which they are shown. A feature adds its line. */
+/** In display order. A feature adds its group here. */
 const paletteGroups: readonly PaletteGroupRow[] = [
   { id: 'spaces', label: 'Spaces', build: buildSpaceItems },
   { id: 'workspaces', label: 'Workspaces', build: buildWorkspaceItems },
@@ -64,7 +64,7 @@ const paletteGroups: readonly PaletteGroupRow[] = [
   { id: 'settings', label: 'Settings', searchOrder: 1, build: buildSettingsItems },
 ]
 
-/** Each extension stands under its own name. */
+/** Gives each extension a group of its own. */
 function splitExtensions(group: CommandPaletteGroup): CommandPaletteGroup[] {
   if (group.id !== 'extensions') return [group]
   const names = [...new Set(group.items.map(({ suffix }) => suffix ?? group.label))]
@@ -76,12 +76,12 @@ function splitExtensions(group: CommandPaletteGroup): CommandPaletteGroup[] {
   }))
 }
 
-/** Everything that the palette offers now, for who asks once. */
+/** All groups, built once. */
 export function buildVelmoraCommandPaletteGroups(store: Velmora): CommandPaletteGroup[] {
   const source = { store, kbds: useShortcutKbds() }
   return paletteGroups.flatMap(({ build, ...group }) => splitExtensions({ ...group, items: build(source) }))
 }
-/** The same for an open palette: a change builds only the groups that it touches. */
+/** All groups for an open palette. A change of state rebuilds only the groups that use it. */
 export function createVelmoraCommandPaletteGroups(): ComputedRef<CommandPaletteGroup[]> {
   const source = { store: useVelmora(), kbds: useShortcutKbds() }
   const groups = paletteGroups.map(({ build, ...group }) =>
@@ -89,33 +89,33 @@ export function createVelmoraCommandPaletteGroups(): ComputedRef<CommandPaletteG
   )
   return computed(() => groups.flatMap(({ value }) => splitExtensions(value)))
 }
-/** Menus come and go with what is shown: nobody keeps them, and they change while somebody types. */
+/** Items from the menus of visible elements. They are read again at most every 500 ms, as they change while the person types. */
 export function usePaletteMenuItems(groups: Readonly<Ref<readonly CommandPaletteGroup[]>>): FindMenuItems {
   const read = () => ({ key: palette.key, find: readMenus(groups.value.flatMap(({ items }) => items)) })
   const known = useSettledValue(() => (palette.open ? read() : null), 500)
   return query => {
-    // Who types as it opens is faster than that.
+    // The first key presses can come before the first read.
     const { find } = known.value?.key === palette.key ? known.value : read()
     return find(query)
   }
 }
 
-/** Every item followed by what lies in it. */
+/** All items including nested ones, parents first. */
 export function flattenVelmoraCommandPaletteItems(
   items: readonly CommandPaletteItem[],
 ): CommandPaletteItem[] {
   return items.flatMap(item => [item, ...flattenVelmoraCommandPaletteItems(item.children ?? [])])
 }
-/** The item of that id, if it can be chosen now. */
+/** Finds an enabled item by id. */
 export function findVelmoraCommandPaletteItem(store: Velmora, id: string): CommandPaletteItem | null {
   const items = buildVelmoraCommandPaletteGroups(store).flatMap(group => group.items)
   return flattenVelmoraCommandPaletteItems(items).find(item => item.id === id && !item.disabled) ?? null
 }
-/** A push may go on for minutes. The automation isn't kept waiting longer than this. */
+/** A command such as push may take minutes; the automation waits only this long. */
 const LONGEST_ANSWER_MS = 45_000
 /**
  * Runs a command for an automation, which stores the command's id. The focus stays where it is, unless a person started the
- * automation (`focus`) and isn't writing.
+ * automation (`focus`) and isn't typing.
  */
 export async function runPaletteCommand(store: Velmora, id: string, focus = false): Promise<void> {
   const { activePaneId, state } = store
@@ -127,13 +127,13 @@ export async function runPaletteCommand(store: Velmora, id: string, focus = fals
   if (!item) throw new Error(`Command palette item not found: ${id}`)
   const work = mayTakeFocus ? item.onSelect?.() : doByItself(() => item.onSelect?.())
   if (!mayTakeFocus) {
-    // Another tab in front would hide the field in which somebody writes.
+    // The command may have activated another tab, which would hide the field in which the person types.
     const left = isWriting && paneId && findPaneNode(state, paneId)
     if (left) store.focusPane(left.tab.id, paneId)
     state.paneFocusRequest = paneFocusRequest
   }
   if (work === false) throw new Error(`“${item.label}” had nothing to do in the window.`)
-  // The next step of the automation may build on the result, such as on another branch.
+  // The automation's next step may depend on the result, such as a checked out branch.
   if ((await inTime(item, work)) === false) throw new Error(`“${item.label}” wasn't done.`)
 }
 async function inTime({ label }: CommandPaletteItem, work: unknown): Promise<unknown> {

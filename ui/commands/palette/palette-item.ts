@@ -27,62 +27,62 @@ export type PaletteFieldKey =
   | 'detail'
 
 export interface PaletteSearchInfo {
-  /** Whose items go first among equals when the person works in it. */
+  /** Items of this project rank first among equal matches if it is the active one. */
   projectId?: string | null
-  /** All of a page of the settings, and called like it: who types that name wants to see it. */
+  /** The item opens a whole settings page and has its name, so it ranks first for that name. */
   isPage?: boolean
-  /** A row that sets the keys of a command. */
+  /** The item leads to the shortcut setting of a command. */
   isForKeys?: boolean
-  /** It acts on what is marked where the person is, and goes before what is called alike. */
+  /** The item acts on the current selection, so it ranks before items with the same name. */
   isInHand?: boolean
-  /** It stands in some menu in sight, and goes behind the commands that fit as well. */
+  /** The item comes from a visible menu and ranks behind equally good commands. */
   isFromMenu?: boolean
-  /** It acts on more than one thing at once, or can't be taken back: only who says one of these words means it. */
+  /** The item is found only by queries with one of these words, as it acts on several things or can't be undone. */
   onlyFor?: string
-  /** What is searched besides the texts that are shown, or in place of one of them. */
+  /** Additional search texts, or replacements for displayed ones. */
   fields?: Partial<Record<PaletteFieldKey, string | readonly (string | undefined)[]>>
 }
 
-/** One thing that the palette finds and does. Automations store its id, which stays the same across versions. */
+/** An item of the palette. Automations store its id, which must stay the same across versions. */
 export interface CommandPaletteItem {
   id: string
-  /** A setting is only listed when it is searched for. */
+  /** Settings are listed only in search results. */
   kind: PaletteItemKind
   label: string
   description?: string
   suffix?: string
   icon?: string
-  /** The keys that do the same. */
+  /** The equivalent shortcut. */
   kbds?: string[]
   disabled?: boolean
   pinned?: boolean
-  /** For what isn't found otherwise: it isn't meant as long as more may be found. */
+  /** The item is never preselected while other results may still arrive. */
   isLastResort?: boolean
-  /** The list stays, and shows what came of it. */
+  /** The palette stays open and shows the result. */
   keepsOpen?: boolean
-  /** A middle click opens it in a new tab. */
+  /** A middle click opens the pane in a new tab. */
   paneOpen?: boolean
-  /** It opens nothing, however long it takes: who writes on does so where they were. */
+  /** The action opens nothing, so the focus returns to where it was. */
   staysHere?: boolean
-  /** It suits a pane of any project. */
+  /** Shown for every project in the pane palette. */
   forAnyProject?: boolean
-  /** Chosen, an item with children shows these instead of doing something. */
+  /** If set, choosing the item lists these. */
   children?: CommandPaletteItem[]
   placeholder?: string
   search?: PaletteSearchInfo
-  /** Begins to read what it will show, while the person still looks at its name. */
+  /** Preloads data when the item is highlighted. */
   prepare?: () => void
   onSelect?: () => unknown
 }
 export interface CommandPaletteGroup {
   id: string
   label: string
-  /** Where a search finds items of several groups equally good, those of the lowest go first; 0 without one. */
+  /** Order of groups with equally good matches, lowest first; 0 by default. */
   searchOrder?: number
   items: CommandPaletteItem[]
 }
 
-/** What the items are made from. */
+/** Dependencies of the functions that build items. */
 export interface PaletteSource {
   store: Velmora
   kbds: (commandId: string) => string[]
@@ -94,12 +94,12 @@ interface SystemItem extends Pick<
 > {
   id: string
   icon: string
-  /** Further words under which it is found. */
+  /** Additional search words. */
   keywords: string | readonly string[]
   onlyFor?: string
   projectId?: string
 }
-/** For what belongs to the application itself. */
+/** Builds an item for a command of the application itself. */
 export function buildSystemPaletteItem({
   id,
   icon,

@@ -4,42 +4,41 @@ import { landInDialog } from '../shortcuts/landing.ts'
 import { askRowMenu, type RowMenu } from '../shortcuts/menu-row.ts'
 import { findFocusedExplorerTree } from '../shortcuts/registries.ts'
 
-/** Of the row that had the keyboard when the palette was opened, in whatever list. */
+/** Context menu of the row that had the focus when the palette was opened. */
 export const menuOfRow = shallowRef<RowMenu | null>(null)
 
-/** The application's own palette. */
+/** State of the command palette. */
 export const palette = reactive({
   open: false,
   term: '',
-  /** Another one at every opening, so that each starts afresh. */
+  /** Changes at every opening, which resets the palette's component. */
   key: 0,
-  /** Opened by who talks to the assistant, and doesn't mean the thread beside it. */
+  /** The palette was opened from the assistant, so commands for threads act on the assistant's thread and not the pane's. */
   isAtAssistant: false,
-  /** That of the explorer's row which had the keyboard. */
+  /** Project of the explorer row that had the focus. */
   rowProjectId: null as string | null,
   openPalette(term = ''): void {
     palette.term = term.trim()
     palette.key++
-    // Opened anew it has the keyboard itself.
+    // If the palette is open already, the focus is in the palette itself.
     if (!palette.open) {
       palette.rowProjectId = findFocusedExplorerTree()?.focusedRowProjectId() ?? null
       menuOfRow.value = askRowMenu()
       palette.isAtAssistant = !!document.activeElement?.closest('[data-ai-thread-surface="rail"]')
-      // Just after the start the palette's code is still loading.
+      // The palette's code may still be loading; keys typed until then are kept for its input.
       void landInDialog()
     }
     palette.open = true
   },
-  /** The term stays until the next opening: a list that goes needn't be searched again. */
+  /** `term` is kept, as clearing it would run another search in the closing list. */
   closePalette(): void {
     palette.open = false
   },
 })
 
 /**
- * Whose items go first among equals: that of the row in the explorer from which the palette was opened, that of the active
- * pane, or else the one in whose space the person is. In the inbox it is that of the item on show, for nobody sees the workspace
- * behind it.
+ * The project whose items rank first among equal matches: that of the focused explorer row, of the active pane, or of the active
+ * space. In the inbox it is that of the displayed item, as the workspace is hidden.
  */
 export function getPaletteProjectId(store: Velmora): string | null {
   const { inboxPaneId, inboxPreview } = store.state

@@ -22,7 +22,7 @@ import { findWorkspaceTab } from '@/model/workspace/tabs/tab-lookup.ts'
 interface PanePaletteGroupRow extends Omit<CommandPaletteGroup, 'items'> {
   build: (source: PaneTargetPaletteContext) => CommandPaletteItem[]
 }
-/** Everything that a pane can show. A feature adds its line. */
+/** Everything that a pane can show. A feature adds its group here. */
 const panePaletteGroups: readonly PanePaletteGroupRow[] = [
   { id: 'empty-pane-create', label: 'Create', build: buildCreateItems },
   { id: 'empty-pane-scripts', label: 'Scripts', build: buildPaneScriptItems },
@@ -34,18 +34,18 @@ const panePaletteGroups: readonly PanePaletteGroupRow[] = [
   { id: 'empty-pane-extensions', label: 'Extensions', build: buildPaneExtensionItems },
 ]
 
-/** A kind of pane that an empty one offers in its menu and on a key. */
+/** A pane type that an empty pane offers as a button with a shortcut. */
 export interface QuickPaneType {
   label: string
   icon: string
-  /** The command whose key chooses it. */
+  /** The command whose shortcut chooses it. */
   command: ShortcutCommandId
-  /** What the ids of its items begin with. */
+  /** Common start of its items' ids. */
   prefix: string
-  /** A single item is taken without asking. */
+  /** If there is only one item, it is opened without showing a list. */
   direct: boolean
 }
-/** A feature adds its kind. */
+/** A feature adds its pane type here. */
 export const quickPaneTypes: readonly QuickPaneType[] = [
   {
     label: 'Terminal',
@@ -98,10 +98,10 @@ export const quickPaneTypes: readonly QuickPaneType[] = [
   },
 ]
 
-/** The dialog that fills a pane, or replaces what it shows. */
+/** State of the dialog that chooses the content of a pane. */
 export const panePalette = reactive({
   open: false,
-  /** Stays when the dialog closes, which still shows it then. */
+  /** Kept when the dialog closes, as it is still rendered during its animation. */
   target: null as PaneTarget | null,
   type: null as QuickPaneType | null,
   openFor(target: PaneTarget, type: QuickPaneType | null = null): void {
@@ -109,7 +109,7 @@ export const panePalette = reactive({
   },
 })
 
-/** Whether there is still something to fill or replace. */
+/** Whether the target still exists and may be filled or replaced. */
 export function isPaneTargetOpen({ state }: Velmora, { tabId, paneId, replace }: PaneTarget): boolean {
   const tab = findWorkspaceTab(state, tabId)
   if (!tab || !paneId) return !!tab && !tab.root
@@ -117,13 +117,13 @@ export function isPaneTargetOpen({ state }: Velmora, { tabId, paneId, replace }:
   return !!leaf && (replace || !leaf.binding)
 }
 
-/** The project to which most panes of a tab belong, or else the one in whose space it is. */
+/** The project of most panes in a tab, or that of the tab's space. */
 export function getTabProjectId(store: Velmora, tabId: string): string | null {
   const tab = findWorkspaceTab(store.state, tabId)
   return store.getLayoutProject(tab?.root ?? null)?.id ?? tab?.spaceProjectId ?? null
 }
 
-/** What can be put there: of one project or of all, and of one kind or of every one. */
+/** Items for a pane, filtered by project and type. */
 export function buildEmptyPaneActionGroups(
   store: Velmora,
   target: PaneTarget,
@@ -145,7 +145,7 @@ export function listQuickPaneItems(
   return buildEmptyPaneActionGroups(store, target, { projectId, type }).flatMap(({ items }) => items)
 }
 
-/** Takes the only choice, or lets the person choose; false when there is none. */
+/** Opens the only item directly, or shows a list; false if there is no item. */
 export function runQuickPaneType(store: Velmora, target: PaneTarget, type: QuickPaneType): boolean {
   const [first, ...more] = listQuickPaneItems(store, target, type)
   if (!first) return false

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { createApp } from 'vue'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
-it('what an automation does in the window happens behind an open dialog, which keeps the keyboard, or fails', async () => {
+it('commands that an automation runs stay behind an open dialog, which keeps the focus, or fail', async () => {
   const backend = new FakeBackend()
   backend.addProject('/shop')
   const store = await backend.openPage()
@@ -23,7 +23,7 @@ it('what an automation does in the window happens behind an open dialog, which k
   await expect(runPaletteCommand(store, 'system:command:renameWorkspaceTab')).rejects.toThrow('nothing to do')
 })
 
-it('a pull that finds nothing new is done, and calls nobody back who has gone elsewhere meanwhile', async () => {
+it("a pull without new commits succeeds, and doesn't take the focus from another tab", async () => {
   const backend = new FakeBackend()
   backend.addProject('/shop')
   const snapshot = () => ({ summary: { branch: 'main', upstream: 'origin/main' }, recentCommits: [] })

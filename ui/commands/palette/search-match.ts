@@ -8,12 +8,12 @@ import {
   type TextRange,
 } from './search-text.ts'
 
-/** The most that a match can score: with all of the text, and with a part of it. */
+/** Highest possible scores: for a match of the whole text, and of a part. */
 export const BEST_SCORE = 120
 export const BEST_PART_SCORE = 95
 const LOOSE_SCORE = 25
 
-/** Nobody looks for these: "fork" doesn't mean "for". */
+/** Words that are never matched with typos: "fork" doesn't mean "for". */
 const SMALL_WORDS = new Set([
   'and',
   'for',
@@ -28,14 +28,14 @@ const SMALL_WORDS = new Set([
   'with',
   'your',
 ])
-/** "#200" doesn't mean "#800". */
+/** Numbers must match exactly: "#200" doesn't mean "#800". */
 const isNumber = (word: string) => /^\W?\d+$/.test(word)
-/** How many slips of the finger a word may hold. */
+/** How many typos are allowed in a word. */
 const typoBudget = (word: string) => (word.length < 3 || isNumber(word) ? 0 : word.length < 6 ? 1 : 2)
 
 export const askFor = (word: SearchWord): AskedWord => ({ ...word, distances: new Map() })
 let lastWords: readonly AskedWord[] = []
-/** The words of a query. One that stood there at the last key is the same one, so what is known of it counts on. */
+/** Splits a query into words. Unchanged words keep their object, and with it their cached matches. */
 export function takeSearchWords({ words }: NormalizedPaletteText): readonly AskedWord[] {
   lastWords = words.map((word, at) => (lastWords[at]?.text === word.text ? lastWords[at] : askFor(word)))
   return lastWords
@@ -50,7 +50,7 @@ function matchTypo(asked: AskedWord, searched: NormalizedPaletteText): TextMatch
     if (Math.abs(text.length - word.length) > budget || countMissing(wanted, letters) > budget) continue
     let distance = distances.get(text)
     if (distance === undefined) {
-      // With two slips the first letter is right, or it is another word: "settings" doesn't mean "getting".
+      // With two typos the first letter must match: "settings" doesn't mean "getting".
       const most = text[0] === word[0] ? budget : 1
       distance = SMALL_WORDS.has(text) ? null : boundedTypoDistance(text, word, most)
       distances.set(text, distance)
@@ -63,7 +63,7 @@ function matchTypo(asked: AskedWord, searched: NormalizedPaletteText): TextMatch
   const score = 45 - 12 * distance - Math.min(start, 8)
   return { kind: distance === 1 ? 'slip' : 'slips', score, start, length }
 }
-/** The places of the characters one after the other, with others between them. */
+/** Positions of the characters in order, with others between them. */
 function findScattered(word: string, compact: string): number[] | null {
   const places: number[] = []
   let place = -1
@@ -78,13 +78,13 @@ function matchSubsequence(word: string, { compact }: NormalizedPaletteText): Tex
   const places = findScattered(word, compact)
   if (!places) return null
   const skipped = places.at(-1)! - places[0]! - places.length + 1
-  // In a long text any letters can be found: "sales" doesn't mean "Stop all panes".
+  // Any letters can be found in a long text: "sales" doesn't mean "Stop all panes".
   if (skipped > places.length) return null
   return { kind: 'scattered', score: LOOSE_SCORE - skipped, start: places[0]!, length: word.length }
 }
 
 function findMatch(wanted: AskedWord, text: NormalizedPaletteText): TextMatch | null {
-  // Only a slip of the finger can ask for a letter that isn't there.
+  // The query has a letter that the text lacks, so only a match with typos is possible.
   const word = wanted.text
   if (wanted.letters & ~text.letters) return matchTypo(wanted, text)
   const { acronym, compact, normalized, words } = text
@@ -108,19 +108,19 @@ function findMatch(wanted: AskedWord, text: NormalizedPaletteText): TextMatch | 
   if (isNumber(word)) return null
   const typo = matchTypo(wanted, text)
   if (typo) return typo
-  // From the first word on: "api" doesn't mean "Run all panes in active tab".
+  // Initials match from the first word on: "api" doesn't mean "Run all panes in active tab".
   if (acronym.startsWith(word))
     return { kind: 'initials', score: acronym === word ? 60 : 40, start: 0, length }
   return matchSubsequence(word, text)
 }
 /**
- * How well one word of the query, the one at that place, fits a text: the first kind that fits counts. Many items share
- * their texts, and a further letter changes only one word, so a text keeps what it answered last.
+ * Matches one word of the query against a text. Kinds of matches are tried from the best to the worst. Many items share their
+ * texts, and each key press changes only one word, so a text caches its last result for each word position.
  */
 export function matchText(asked: AskedWord, place: number, text: NormalizedPaletteText): TextMatch | null {
   const last = text.answers[place]
   if (last?.asked === asked) return last.match
-  // What didn't fit doesn't fit with a letter more, unless that makes it long enough for another slip.
+  // If a word didn't match, a longer one can only match with typos, as it may allow one more.
   const cannotFit = last?.match === null && asked.text.startsWith(last.asked.text)
   const match = cannotFit ? matchTypo(asked, text) : findMatch(asked, text)
   if (last) {
@@ -135,7 +135,7 @@ const originalRange = (origins: readonly number[], start: number, length: number
   const last = origins[start + length - 1]
   return first === undefined || last === undefined ? [] : [{ start: first, end: last + 1 }]
 }
-/** The parts of the original text that a match means: of thousands, only the few shown are asked. */
+/** The matched ranges of the original text. Computed only for the few displayed items. */
 export function rangesOfMatch(
   { kind, length, start }: TextMatch,
   word: string,

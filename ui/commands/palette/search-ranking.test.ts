@@ -69,21 +69,21 @@ test.each([
   ['sales', []],
 ])('%s', (query, found) => expect(find(query).slice(0, found.length || 9)).toEqual(found))
 
-test('a command goes before the setting of its keys, and hides what only has its letters somewhere', () => {
+test('a command ranks before the setting of its shortcut, and hides scattered matches', () => {
   const found = searchPaletteItems(items, 'split')
   expect(found.map(({ item: { kind, label } }) => [kind, label])).toEqual([
     ['system', 'Split pane'],
     ['setting', 'Split pane'],
   ])
-  // A slip of the finger is only guessed where nothing is called by what was typed.
+  // Typos are only considered if no label contains the query.
   expect([find('kill'), find('killl')]).toEqual([['Kill process'], ['Kill process']])
   expect(find('gill')).toEqual(['Fill window', 'Kill process'])
 })
 test.each([
-  // The thing itself goes before a setting that is called like it, and a place by its name.
+  // Objects rank before settings with the same name.
   ['git graph', ['Open history', 'Git graph']],
   ['git settings', ['Git graph']],
-  // What acts on more than one thing waits until it is named.
+  // Commands that act on several things need a specific query.
   ['close tab', ['Close current tab', 'Close other tabs']],
   ['close oth', ['Close other tabs']],
   ['undo last', ['Undo last commit', 'Revert last commit…']],
@@ -91,12 +91,12 @@ test.each([
   ['gift wrap', []],
   ['card', ['Cardamom']],
   ['dicsard', ['Discard all changes…']],
-  // A page of the settings is a thing of its own.
+  // Settings pages rank like other items.
   ['keyboard shortcuts', ['Keyboard shortcuts', 'Open settings']],
   ['keyboard short', ['Keyboard shortcuts', 'Open settings']],
-  // Two letters in the middle of a word are no word.
+  // Two letters inside a word don't match.
   ['rename ai', ['Shortcut: Rename AI thread']],
-  // A command has further names.
+  // Commands have alternative names.
   ['agent', ['New session…', 'Agent and terminal']],
 ])('%s among things and settings', (query, labels) => {
   const things = [
@@ -119,16 +119,16 @@ test.each([
   ]
   expect(searchPaletteItems(things, query).map(({ item: { label } }) => label)).toEqual(labels)
 })
-test("the letters of a project's name hide nothing that is found by a word", () => {
+test("scattered letters of a project's name don't hide matches of whole words", () => {
   const inStore = (label: string, command: string) =>
     item(label, { search: { fields: { project: 'the-store', command } } })
   const things = [inStore('Test', 'jest'), inStore('unit', 'pnpm exec vitest run'), inStore('lint', 'oxlint')]
   expect(searchPaletteItems(things, 'test').map(({ item: { label } }) => label)).toEqual(['Test', 'unit'])
 })
-test('of equal items the one of the project at hand comes first', () => {
+test('among equal items that of the active project comes first', () => {
   expect(find('dev', 'b')).toEqual(['api', 'web-app / frontend'])
 })
-test('what was found is marked in the text that is shown', () => {
+test('matches are highlighted in the displayed text', () => {
   const more = item('New session…', { search: { fields: { label: ['New session', 'Agent'] } } })
   const marked = (query: string) => {
     const { item: found, ranges } = searchPaletteItems([...items, more], query)[0]!

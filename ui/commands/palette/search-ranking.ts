@@ -32,19 +32,19 @@ const SHOWN_KEYS = ['label', 'description', 'suffix'] as const
 type ShownKey = (typeof SHOWN_KEYS)[number]
 const MAX_SETTINGS = 8
 /**
- * Who types a word wants most often to do something. A setting goes first only if it fits clearly better: that it is called
- * like the thing it is about isn't enough.
+ * People mostly search for commands. A setting ranks first only if it matches clearly better than by having the name of what it
+ * configures.
  */
 const SETTING_PENALTY = 40
-/** The keys of a command are called like it, which says nothing of what the person wants to do. */
+/** Shortcut settings have the same name as their command, which is the more likely target. */
 const KEYS_PENALTY = 40
-/** What is `onlyFor` another word goes behind everything that fits. */
+/** Items with `onlyFor` rank last if the query has none of its words. */
 const UNSAID_PENALTY = 1000
 const DEFAULT_LIMIT = 24
 
 export interface RankedItem {
   item: CommandPaletteItem
-  /** The parts of the shown texts that were found. */
+  /** Matched ranges of the displayed texts. */
   ranges: Record<ShownKey, TextRange[]>
 }
 
@@ -53,7 +53,7 @@ const IN_ORDER_BONUS = 15
 
 interface PaletteMatch {
   item: CommandPaletteItem
-  /** Where each word was found in what is shown. */
+  /** Where the words were found in displayed texts. */
   marks: { key: ShownKey; text: NormalizedPaletteText; word: string; match: TextMatch }[]
   score: number
   labelMatches: number
@@ -66,11 +66,11 @@ interface PaletteSearchField {
   key: PaletteFieldKey
   text: NormalizedPaletteText
 }
-/** An item with its texts; what counts most goes first: the others then seldom have to be looked at. */
+/** An item with its search texts, highest weight first, so that later ones can often be skipped. */
 interface SearchedItem {
   item: CommandPaletteItem
   fields: readonly PaletteSearchField[]
-  /** The word for which it was left out last: with the next key it mostly still stands in the query. */
+  /** The word that last excluded this item. It is usually still part of the query at the next key press. */
   missed: AskedWord | null
 }
 const searchedItems = new WeakMap<CommandPaletteItem, SearchedItem>()
@@ -90,14 +90,13 @@ function toSearchedItem(item: CommandPaletteItem): SearchedItem {
   }
   return known
 }
-/** A list as it is searched key after key. */
+/** A list of items, prepared for repeated searches. */
 interface SearchedList {
   items: readonly CommandPaletteItem[]
-  /** The same once they were looked at. */
+  /** Search data by item, created when an item is first scored. */
   searched: (SearchedItem | undefined)[]
   /**
-   * The first character of each label, 0 for a setting: for a first letter it says enough of most items, whose texts needn't
-   * be looked at then, nor prepared.
+   * First character of each label, 0 for a setting. For a single letter this excludes most items without preparing their texts.
    */
   initials: Uint16Array
 }
@@ -114,10 +113,10 @@ function toSearchedList(items: readonly CommandPaletteItem[]): SearchedList {
   return known
 }
 
-/** What stands in brackets only explains: "Undo last commit (keep staged)" isn't what "stage" asks for. */
+/** Text in brackets only explains: "stage" doesn't mean "Undo last commit (keep staged)". */
 const isAside = ({ normalized }: NormalizedPaletteText, start: number): boolean =>
   normalized.lastIndexOf(' (', start - 1) >= 0
-/** Who types "card" doesn't mean "Discard". */
+/** Whether a match is at the start of a word: "card" doesn't mean "Discard". */
 const beginsWord = ({ words }: NormalizedPaletteText, { kind, start }: TextMatch): boolean =>
   kind !== 'scattered' && kind !== 'compact' && words.some(word => word.start === start)
 
@@ -143,13 +142,13 @@ function scorePaletteItem(
       const most = text.compact.length === word.text.length ? BEST_SCORE : BEST_PART_SCORE
       if (best && most + WEIGHTS[key] <= best.value) continue
       const match = matchText(word, place, text)
-      // Among so many words that nobody sees, some are always like the one typed.
+      // Long hidden texts contain something similar to any word, so only exact matches count.
       if (!match || (key === 'detail' && match.kind !== 'plain')) continue
       const isLabel = key === 'label'
-      // Nobody shortens what isn't a name: in a long text any letters can be found.
+      // Scattered letters count only in names, as they are found in any long text.
       const isGuess = match.kind === 'scattered' && !isLabel
       if (isGuess && key !== 'project') continue
-      // What is called by a word goes before what is only known by it. A guess counts only where nothing else holds the word.
+      // Labels weigh more than other texts. Scattered letters in a project's name count only if nothing else matches.
       const value = isGuess
         ? 0
         : (key === 'context' ? Math.min(match.score, BEST_PART_SCORE) : match.score) +
@@ -173,9 +172,9 @@ function scorePaletteItem(
   }
   let isExact = false
   let holdsWhole = false
-  /** Who types the first words of a command as they stand there means it. */
+  /** The label starts with the query's words. */
   let isBegun = false
-  /** The same, with the last word still being typed. */
+  /** The same, with an incomplete last word. */
   let isBeginning = false
   for (const { key, text } of fields) {
     const isLabel = key === 'label'
@@ -211,7 +210,7 @@ function scorePaletteItem(
     marks,
     score: total,
     labelMatches: labelStarts.length,
-    // Who types a command's name wants it to happen, not to change its keys.
+    // The command ranks before the setting of its shortcut.
     isExact: isExact && !isSetting,
     isLoose,
     hasTypo,
@@ -219,7 +218,7 @@ function scorePaletteItem(
   }
 }
 
-/** Whether a word of the query, and not just a letter, may stand for one in this text. */
+/** Whether a word of the query with at least two letters matches this text. */
 export function holdsWordOf(query: string, text: string): boolean {
   const searched = cachedSearchText(text)
   return takeSearchWords(cachedSearchText(query)).some((word, place) => {
@@ -228,14 +227,14 @@ export function holdsWordOf(query: string, text: string): boolean {
   })
 }
 
-/** Touches most of the search: words that begin alike, a slip of the finger, letters that are scattered. */
+/** A sample query that runs most of the search code: prefixes, typos and scattered letters. */
 const TRIAL = 'te rnu oe'
 const TRIED_ITEMS = 2000
 const PREPARED_AT_ONCE = 20
 
 /**
- * Prepares the search while nothing else is to do, so that the first key doesn't wait for it: the items, and by trying it
- * on some also the code, which the browser makes fast only once it has run for a while.
+ * Prepares items while the browser is idle, so that the first key press isn't delayed. The sample query also makes the browser
+ * optimize the search code.
  */
 export function prepareInIdleTime(lists: readonly (readonly CommandPaletteItem[])[]): () => void {
   const trials = cachedSearchText(TRIAL).words.map(word => ({
@@ -265,7 +264,7 @@ export function prepareInIdleTime(lists: readonly (readonly CommandPaletteItem[]
   return () => cancelIdleCallback(request)
 }
 
-/** Touching parts as one; a single letter says nothing. */
+/** Merges adjacent ranges, and drops single letters. */
 function mergeRanges(ranges: readonly TextRange[]): TextRange[] {
   const merged: TextRange[] = []
   for (const { start, end } of ranges.toSorted((a, b) => a.start - b.start)) {
@@ -276,7 +275,7 @@ function mergeRanges(ranges: readonly TextRange[]): TextRange[] {
   return merged.filter(({ start, end }) => end - start > 1)
 }
 
-/** Puts one in its place among the best, of which only so many stay. */
+/** Inserts a match into the sorted list of the best ones. */
 function keepBest(
   best: PaletteMatch[],
   next: PaletteMatch,
@@ -290,10 +289,7 @@ function keepBest(
   best.length = Math.min(best.length, limit)
 }
 
-/**
- * The items of all lists that fit every word of the query, the best first; among equals the order given. A list that was
- * searched before needn't be prepared again.
- */
+/** Items that match all words of the query, best first; equal ones keep their order. Prepared lists are cached. */
 export function searchPaletteLists(
   lists: readonly (readonly CommandPaletteItem[])[],
   query: string,
@@ -309,17 +305,17 @@ export function searchPaletteLists(
     Number(!!a.item.search?.isFromMenu) - Number(!!b.item.search?.isFromMenu) ||
     Number(!!b.item.search?.isInHand) - Number(!!a.item.search?.isInHand) ||
     Number(!!a.item.disabled) - Number(!!b.item.disabled) ||
-    // A key's own row is called much like its command.
+    // The command ranks before the setting of its shortcut.
     Number(a.item.kind === 'setting') - Number(b.item.kind === 'setting') ||
     b.labelMatches - a.labelMatches ||
     Number(projectPriorityMatch(b)) - Number(projectPriorityMatch(a)) ||
     Number(!!b.item.pinned) - Number(!!a.item.pinned) ||
     a.item.label.length - b.item.label.length ||
     a.index - b.index
-  // Thousands may fit: sorting them all would take longer than finding them.
+  // Only the best matches are kept, as sorting thousands would take longer than finding them.
   const settings: PaletteMatch[] = []
   const others: PaletteMatch[] = []
-  /** Where enough labels begin with the only word, nothing else can stand among them. */
+  /** Set for a query of one word: once enough labels begin with it, other items can't rank among them. */
   const only = text.words.length === 1 ? text.words[0]!.text : null
   const beginning =
     BEST_PART_SCORE + WEIGHTS.label + IN_ORDER_BONUS + (text.normalized.length > 1 ? WHOLE_BONUS : 0)
@@ -342,13 +338,13 @@ export function searchPaletteLists(
       hasEnough = only !== null && (others[limit - 1]?.score ?? 0) >= beginning
     }
   const ranked = [...others, ...settings].toSorted(comparePaletteMatches)
-  // Scattered letters are a guess, for when there is nothing better.
+  // Scattered matches are shown only if there is nothing better.
   const good = ranked.filter(({ isLoose }) => !isLoose)
-  // So is a word like the one typed, unless nothing is called by that one.
+  // So are matches with typos, unless no label matches exactly.
   const isNamed = good.some(({ hasTypo, labelMatches }) => !hasTypo && labelMatches === text.words.length)
   const sure = isNamed ? good.filter(({ hasTypo }) => !hasTypo) : good
   return (good.length ? sure : ranked).slice(0, limit).map(({ item, marks }) => {
-    // What is searched may say more than the text that is shown, and its places mean nothing there.
+    // Some search texts differ from the displayed text, so their ranges can't be highlighted.
     const rangesOf = (shown: ShownKey) =>
       mergeRanges(
         marks.flatMap(({ key, match, text: found, word }) =>

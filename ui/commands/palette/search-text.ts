@@ -3,12 +3,11 @@ export interface SearchWord {
   start: number
   letters: number
 }
-/** A word of the query. */
 export interface AskedWord extends SearchWord {
-  /** From the words it was compared with: many texts are made of few words. */
+  /** Cached typo distances to other words, as many texts share their words. */
   distances: Map<string, number | null>
 }
-/** How a word was found in a text: as it is, over blanks, by the words' first letters, as a slip of the finger or two, or scattered. */
+/** How a word was found: exactly, across spaces, by initials, with one or two typos, or as scattered letters. */
 type MatchKind = 'plain' | 'compact' | 'initials' | 'slip' | 'slips' | 'scattered'
 export interface TextMatch {
   kind: MatchKind
@@ -21,7 +20,7 @@ export interface TextRange {
   end: number
 }
 
-/** A bit for each letter that stands in the text, and a few that other characters share. */
+/** Bit mask of the letters in a text; other characters share a few bits. */
 function lettersOf(text: string): number {
   let letters = 0
   for (let at = 0; at < text.length; at++) {
@@ -30,29 +29,29 @@ function lettersOf(text: string): number {
   }
   return letters
 }
-/** How many letters of one text another lacks, at least. */
+/** Minimum number of letters of one text that the other lacks. */
 export function countMissing(wanted: number, present: number): number {
   let count = 0
   for (let missing = wanted & ~present; missing; missing &= missing - 1) count++
   return count
 }
 
-/** The names of tabs have a dot that nobody types. */
+/** Includes the dot in names of tabs, which nobody types. */
 const SEPARATOR = /[\s/\\._:·-]/
 
-/** How a character is compared: without its case and accents, and blank if it parts words. */
+/** Lower case without accents; a space for separators. */
 function simplify(character: string): string {
   if (SEPARATOR.test(character)) return ' '
   const lower = character.toLowerCase()
   return character < '\u0080' ? lower : lower.normalize('NFD').replace(/[\u0300-\u036f]/g, '')
 }
-/** Of the characters that nearly all texts are made of. */
+/** Precomputed for ASCII characters. */
 const SIMPLE = Array.from({ length: 128 }, (_, code) => simplify(String.fromCharCode(code)))
 
 const isCapital = (code: number) => code >= 65 && code <= 90
 const isSmallOrDigit = (code: number) => (code >= 97 && code <= 122) || (code >= 48 && code <= 57)
 
-/** Writes down in `origins` where each character comes from, if that is asked for. */
+/** Normalizes a text; fills `origins` with the original position of each character if given. */
 function simplifyText(original: string, origins?: number[]): string {
   let simple = ''
   let isParted = true
@@ -71,7 +70,7 @@ function simplifyText(original: string, origins?: number[]): string {
   }
   return simple.trimEnd()
 }
-/** The code of the character with which a text begins when it is compared; 0 without one. */
+/** First character code of the normalized text; 0 if empty. */
 export function initialOf(original: string): number {
   for (let at = 0; at < original.length; at++) {
     const plain = SIMPLE[original.charCodeAt(at)] ?? simplify(original[at]!)
@@ -88,15 +87,15 @@ function splitWords(normalized: string): SearchWord[] {
   }
   return words
 }
-/** A text as it is compared: "openSettings", "open-settings" and "Öpen settings" are the same words. */
+/** Normalized text for searching: "openSettings", "open-settings" and "Öpen settings" are equal. */
 export class NormalizedPaletteText {
   readonly normalized: string
-  /** Without blanks. */
+  /** Without spaces. */
   readonly compact: string
   readonly words: readonly SearchWord[]
   readonly letters: number
   readonly acronym: string
-  /** Of the words last asked for, by their place in the query. */
+  /** Last match for each word position of the query. */
   readonly answers: { asked: AskedWord; match: TextMatch | null }[] = []
 
   constructor(readonly original: string) {
@@ -113,7 +112,7 @@ export class NormalizedPaletteText {
     this.letters = letters | (this.words.length > 1 ? lettersOf(' ') : 0)
   }
 
-  /** From a place in `normalized` to one in the original. Of thousands of texts, only the few shown are asked. */
+  /** Maps positions in `normalized` to the original text. Computed on demand, as only the few displayed items need it. */
   get origins(): number[] {
     const origins: number[] = []
     simplifyText(this.original, origins)
@@ -135,7 +134,7 @@ export function cachedSearchText(text: string): NormalizedPaletteText {
   return known
 }
 
-/** Letters added, left out, changed or swapped with their neighbour; null when there are more than the limit. */
+/** Number of typos (added, missing, changed or swapped letters); null if above the limit. */
 export function boundedTypoDistance(a: string, b: string, limit: number): number | null {
   if (Math.abs(a.length - b.length) > limit) return null
   let beforeLast: number[] = []

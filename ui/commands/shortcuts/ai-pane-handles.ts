@@ -25,11 +25,11 @@ export const aiPaneShortcutActions = [
   'toggleAiSubagentPane',
 ] as const
 
-/** What the thread in a pane does for a command. Each answers whether there was anything to do. */
+/** Commands that the AI thread of a pane handles. Handlers return false if there is nothing to do. */
 export type AiPaneController = Record<(typeof aiPaneShortcutActions)[number], ShortcutHandler>
 export const useAiPaneRegistry = createKeyedRegistry<AiPaneController>()
 
-/** In place of a pane's id, for the thread that stands beside the panes. */
+/** Registry key of the assistant's thread, which is in no pane. */
 export const AI_RAIL_KEY = 'rail'
 export function isAiRailThreadFocused(): boolean {
   return !!document.activeElement?.closest('[data-ai-thread-surface="rail"]')
@@ -39,13 +39,16 @@ const listRequestsInSight = () =>
   [...document.querySelectorAll<HTMLElement>('[data-shortcut-scope="aiPendingInput"]')].filter(
     isRequestInSight,
   )
-/** What an agent asks, in any pane that the person sees now: any of them, or that of one thread. */
+/** The visible request of an agent (permission, plan or question): that of the given thread, or any. */
 export const findRequestInSight = (threadId?: string): HTMLElement | undefined =>
   listRequestsInSight().find(
     request => !threadId || request.closest<HTMLElement>('[data-thread-id]')?.dataset.threadId === threadId,
   )
 export const isSeenAsking = (threadId: string): boolean => findRequestInSight(threadId) !== undefined
-/** Not behind the inbox, a glance or a pane that fills the window. A low pane shows only a part of it. */
+/**
+ * Whether a request is really visible, not covered by the inbox, a glance or a full-screen pane. Checks three points, as a low
+ * pane shows only a part of it.
+ */
 export function isRequestInSight(request: HTMLElement): boolean {
   const { bottom, left, top, width } = request.getBoundingClientRect()
   return [top + 4, (top + bottom) / 2, bottom - 4].some(y =>

@@ -1,6 +1,6 @@
 import { createKeyedRegistry } from './registries.ts'
 
-/** What keys do in an open automation; each answers whether there was anything to do. */
+/** Shortcut actions of an automation's pane. Each returns false if there is nothing to do. */
 export interface AutomationPaneHandle {
   fireTrigger: () => boolean
   addNode: () => boolean

@@ -1,19 +1,22 @@
-/** What a command is where the person is now. */
+/** Whether and how a command is available at the current focus. */
 export interface CommandOffer {
-  /** What it would act on, in place of its general name. */
+  /** Names what the command would act on, in place of the general label. */
   label?: string
-  /** Why there is nothing to do now. */
+  /** Why the command is disabled. */
   obstacle?: string
 }
-/** Answers whether it acted; else the next command on the same key has its turn. */
+/** Returns whether it did something; otherwise the next command on the same key is tried. */
 export interface ShortcutHandler {
   (): boolean
-  /** Null where the command has no place. Only what can be asked is offered by its name. */
+  /** Null if the command isn't available here. Commands without `offer` aren't listed in the palette. */
   offer?: () => CommandOffer | null
 }
 
 type Nothing = false | null | undefined | 0 | ''
-/** Acts on what it finds, and can be asked before whether there is anything. Without an obstacle it has no place then. */
+/**
+ * Creates a handler that acts on the result of `find`. If there is none, `obstacle` lists the command as disabled; without it the
+ * command isn't listed.
+ */
 export function actOn<T>(
   find: () => T | Nothing,
   act: (found: T) => unknown,
@@ -32,7 +35,7 @@ export function actOn<T>(
   return Object.assign(handler, { offer })
 }
 
-/** Leaves it to whoever has the command where the person is. */
+/** Creates a handler that delegates to the current one, such as that of the active pane. */
 export function forwardTo(find: () => ShortcutHandler | null | undefined): ShortcutHandler {
   const offer = (): CommandOffer | null => {
     const found = find()

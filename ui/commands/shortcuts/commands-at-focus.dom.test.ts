@@ -28,7 +28,7 @@ function find(place: string, keys: string, hasProgram = true): string | undefine
 
 test.each([
   ['button', 'Ctrl+Z', 'undo'],
-  // The text has steps of its own, and so has the program in a terminal.
+  // Text fields and terminal programs have an undo of their own.
   ['prompt', 'Ctrl+Z', undefined],
   ['terminal', 'Ctrl+Z', undefined],
   ['button', 'Ctrl+W', 'closeCurrentTab'],
@@ -37,7 +37,7 @@ test.each([
   ['prompt', 'Ctrl+T', 'newWorkspace'],
   ['prompt', 'Ctrl+Shift+W', 'closeCurrentPane'],
   ['button', 'Ctrl+N', 'newAiThreadInActivePane'],
-  // Their own components make these.
+  // Handled by the components themselves.
   ['prompt', 'Ctrl+N', undefined],
   ['card', 'Ctrl+N', undefined],
   ['terminal', 'Ctrl+Shift+Y', 'focusAiPendingInput'],
@@ -46,7 +46,7 @@ test.each([
   expect(find(place, keys)).toBe(command)
 })
 
-test('the keys of a shell are for the window once no program hears them', () => {
+test('shell keys are window shortcuts once no program runs in the terminal', () => {
   const keys = ['Ctrl+W', 'Ctrl+Z', 'Ctrl+N']
   expect(keys.map(key => find('terminal', key, false))).toEqual([
     'closeCurrentTab',
@@ -55,7 +55,7 @@ test('the keys of a shell are for the window once no program hears them', () => 
   ])
 })
 
-test('a key that was chosen for a command goes before one from the start, and none reaches behind a dialog', () => {
+test("a custom shortcut overrides a default one, and shortcuts don't act behind a dialog", () => {
   state.settings.keyboardShortcuts = { toggleExplorer: 'Mod+W' }
   expect(find('button', 'Ctrl+W')).toBe('toggleExplorer')
   const close = incrementModalOpenCount()

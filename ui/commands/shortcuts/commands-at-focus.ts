@@ -26,12 +26,12 @@ const STAGING: Commands = [
 const TO_PANE: Commands = ['focusPaneLeft', 'focusPaneRight', 'focusPaneUp', 'focusPaneDown']
 
 export interface KeyPlace {
-  /** The key was pressed in a terminal, whose text field is only its way to hear keys. */
+  /** The key was pressed in a terminal, whose hidden text field only receives keys. */
   inTerminal?: boolean
-  /** Without a program, as after the end of a script, a terminal is a text that is read, and no key is kept for it. */
+  /** False once the terminal's program has ended; then no keys are reserved for it. */
   hasProgram?: boolean
 }
-/** All that a key does where it was pressed, the nearest command first. Only the focus decides that. */
+/** All commands that a key can mean at the current focus, the innermost scope first. */
 export function findCommandsAtFocus(
   event: KeyboardEvent,
   { inTerminal = false, hasProgram = true }: KeyPlace = {},
@@ -56,7 +56,7 @@ export function findCommandsAtFocus(
     extraScopes: isPageLevelTarget(target) ? extraScopes : [],
   })
   const found = find(scopes)
-  // The command line of a terminal hands its keys over like the terminal itself; the search over it is a field like any other.
+  // The command input of a terminal counts as the terminal; its search field is a normal text field.
   const isInShell =
     hasProgram &&
     target instanceof Element &&
@@ -65,7 +65,7 @@ export function findCommandsAtFocus(
   if (isEditableElement(target) && !isInShell)
     found.push(...find(resolveShortcutScopes(target, { treatAsNonEditable: true })).filter(worksInFields))
   if (mayLeadBackToPanes(target)) found.push(...find(['paneNavigation'], TO_PANE))
-  // The message of a commit is written while its files are chosen.
+  // The list of changes can be used by key while the commit message is focused.
   if (scopes.includes('gitCommitMessage')) found.push(...find(['gitChangeList', 'gitDiff'], STAGING))
   const isCovered = areShortcutsBlockedByModal()
   if (!isCovered)
@@ -73,10 +73,10 @@ export function findCommandsAtFocus(
       ...find(['aiPane'], isInShell ? ['focusAiPendingInput'] : ['focusAiPendingInput', 'focusAiPrompt']),
     )
 
-  // The component around the focus hears such a key itself, and no command further out may take it away.
+  // The component around the focus handles this key itself, so commands of outer scopes are dropped.
   const local = found.findIndex(isLocallyHandledShortcut)
   if (local >= 0) return found.slice(0, local)
-  // A key that was chosen for a command goes before one from the start.
+  // Custom shortcuts override default ones.
   const isChosen = (id: string) => !!settings.keyboardShortcuts[id]
   found.sort((a, b) => Number(isChosen(b)) - Number(isChosen(a)))
   const isAtTasks = scopes.some(scope => scope.startsWith('task'))

@@ -40,7 +40,7 @@ import { createShortcutTarget, type ShortcutTarget } from './shortcut-target.ts'
 import { setShortcutHandler } from './window-keys.ts'
 import { isForWord, takeWordBack } from './word-key.ts'
 
-/** A feature adds its group. */
+/** A feature adds its group here. */
 const GROUPS = [
   createGlobalShortcutHandlers,
   createInterfaceZoomShortcutHandlers,
@@ -76,17 +76,17 @@ function getDispatcher(): NonNullable<typeof made> {
   return made
 }
 
-/** Does what a command says, whatever its key and wherever the person is; false when there was nothing to do. */
+/** Runs a command; false if there was nothing to do. */
 export function dispatchShortcutAction(id: ShortcutCommandId): boolean {
   noteCommandActivation()
   return getDispatcher().handlers[id]?.() ?? false
 }
 
-/** What a command could do where the person is; undefined for one that can't be asked. */
+/** The command's current availability; undefined if its handler doesn't report it. */
 export const askForOffer = (id: ShortcutCommandId): CommandOffer | null | undefined =>
   getDispatcher().handlers[id]?.offer?.()
 
-/** The pane to which a key has led takes the keyboard; a list beside the panes would keep it. */
+/** Focuses the pane that a shortcut has activated, as a list beside the panes would keep the focus. */
 function leadTo(paneId: string | null): void {
   if (paneId) {
     keyboardFocusPulse.value = { paneId }
@@ -94,14 +94,14 @@ function leadTo(paneId: string | null): void {
   } else if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
 }
 
-/** The key whose press ran the last command, as long as it may be held. */
+/** `code` of the key that ran the last command, while it may still be held. */
 let heldKey: string | null = null
 
-/** Runs the first command of the key that has something to do where it was pressed; gives whether there was one. */
+/** Runs the first command for the key that has something to do; returns whether there was one. */
 export function handleShortcutEvent(event: KeyboardEvent, place: KeyPlace = {}): boolean {
   if (event.defaultPrevented || event.isComposing) return false
   if (event.repeat) {
-    // The focus may have moved to a terminal by that command: held on, Ctrl+Z would stop the program there.
+    // A held key must not reach what the command has focused: a repeated Ctrl+Z would stop a terminal's program.
     if (event.code === heldKey) event.preventDefault()
     return event.code === heldKey
   }
@@ -126,7 +126,7 @@ export function handleShortcutEvent(event: KeyboardEvent, place: KeyPlace = {}):
     heldKey = event.code
     const paneId = getActivePaneId()
     if (paneId !== before) {
-      // What is typed next is meant for what has come.
+      // Further keys are meant for the new pane.
       takeKeyboardFromPage()
       if (isFocusPulseShortcut(id)) leadTo(paneId)
     }
@@ -135,7 +135,7 @@ export function handleShortcutEvent(event: KeyboardEvent, place: KeyPlace = {}):
   return false
 }
 
-/** Listens for the whole page. Terminals hand over their keys themselves, before their program gets them. */
+/** Handles shortcuts for the whole page. Terminals call `handleShortcutEvent` themselves, before their program gets the key. */
 export function useShortcutDispatcher(): void {
   loadKeyboardLayoutMap()
   offerCommands(Object.keys(getDispatcher().handlers))

@@ -2,7 +2,7 @@ import type { CommitVerb } from '@/model/git/commit-actions.ts'
 import type { ShortcutHandler } from './command-offer.ts'
 import { createKeyedRegistry } from './registries.ts'
 
-/** The diff of a pane. Each answers whether there was anything to do. */
+/** Shortcut actions of a diff. Each returns false if there is nothing to do. */
 export interface GitDiffPaneHandle {
   kind: 'git'
   nextFile: () => boolean
@@ -17,7 +17,7 @@ export interface GitDiffPaneHandle {
 }
 export const useDiffPaneHandles = createKeyedRegistry<GitDiffPaneHandle>()
 
-/** The list of changes of a pane, and the row in it that has the keyboard. */
+/** Shortcut actions for a pane's list of changes and its focused row. */
 export interface GitChangeListHandle {
   toggleStaged: ShortcutHandler
   discard: ShortcutHandler
@@ -28,10 +28,10 @@ export interface GitChangeListHandle {
 }
 export const useGitChangeListHandles = createKeyedRegistry<GitChangeListHandle>()
 
-/** A pane that shows commits or one of them. */
+/** Shortcut actions of a pane that shows the commit graph, a commit or a file's history. */
 export interface GitHistoryPaneHandle {
   refresh: () => boolean
-  /** Does it to the commit that has the keyboard. */
+  /** Runs an action on the focused commit. */
   runCommitVerb?: (verb: CommitVerb) => boolean
   filterBranches?: () => boolean
   toggleBlameIgnoreWhitespace?: () => boolean

@@ -4,7 +4,7 @@ import { bindingFromKeyEvent, findShortcutActionsForEvent, keyEventMatchesBindin
 
 const SCOPES = ['terminalPane', 'pane', 'paneNavigation', 'workspace', 'global']
 
-/** A key as its layout tells it: what it types, where it lies and what is held. */
+/** Creates a keyboard event as the browser reports it for a layout. */
 function press(key: string, code: string, held = ''): KeyboardEvent {
   const has = (name: string) => held.split(' ').includes(name)
   return {
@@ -41,7 +41,7 @@ it.each<[layout: string, event: KeyboardEvent, first: string | undefined, record
   expect(bindingFromKeyEvent(event)).toBe(recorded)
 })
 
-it('leaves what Option types on a Mac to a text, and only there', () => {
+it('characters typed with Option on a Mac go to text fields, and only there', () => {
   const inText = { closest: () => ({}) } as unknown as EventTarget
   const nextConflict = (key: string, target: EventTarget | null) =>
     keyEventMatchesBinding({ ...press(key, 'KeyN', 'alt'), target }, 'Alt+N', 'mac')

@@ -18,7 +18,7 @@ import {
 } from '@/settings/shortcuts/shortcut-commands.ts'
 import { areShortcutScopesRelated, shortcutScopes } from '@/settings/shortcuts/shortcut-scopes.ts'
 
-/** What each key types on the layout that the names of keys come from, alone and with Shift. */
+/** Characters of each key on the US layout, from which shortcuts are named: alone and with Shift. */
 const PUNCTUATION: Readonly<Record<string, readonly [string, string]>> = {
   Backquote: ['`', '~'],
   Minus: ['-', '_'],
@@ -35,7 +35,7 @@ const PUNCTUATION: Readonly<Record<string, readonly [string, string]>> = {
 const NO_KEYS = new Set(['Dead', 'Unidentified', 'Process'])
 export const MODIFIER_KEYS: ReadonlySet<string> = new Set(['Alt', 'AltGraph', 'Control', 'Meta', 'Shift'])
 
-/** Keys that are called the same wherever they lie. */
+/** Keys with the same name on all layouts. */
 const NAMED_CODE =
   /^(Enter|Escape|Tab|Space|Backspace|Delete|Insert|Home|End|Page(Up|Down)|Arrow(Up|Down|Left|Right)|F\d{1,2})$/
 
@@ -43,7 +43,7 @@ interface KeyboardInterface extends Partial<EventTarget> {
   getLayoutMap?: () => Promise<ReadonlyMap<string, string>>
 }
 const layoutMap = ref<ReadonlyMap<string, string> | null>(null)
-/** Which letter each key types, for keys that type something else with the modifiers held. */
+/** Loads which letter each key types, as some keys type another character while modifiers are held. */
 export function loadKeyboardLayoutMap(): void {
   const keyboard = (navigator as { keyboard?: KeyboardInterface }).keyboard
   const load = () =>
@@ -58,11 +58,11 @@ export function loadKeyboardLayoutMap(): void {
 type KeyEvent = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'> &
   Partial<Pick<KeyboardEvent, 'getModifierState' | 'target'>>
 
-/** Some systems tell AltGr as Ctrl with Alt. With it a person types, such as "@" or "{". */
+/** Whether AltGr types a character, such as "@" or "{". Some systems report AltGr as Ctrl+Alt. */
 const typesWithAltGraph = (event: KeyEvent) =>
   event.ctrlKey && event.altKey && event.key.length === 1 && !!event.getModifierState?.('AltGraph')
 const TEXT = '[contenteditable=true], textarea:not(.xterm-helper-textarea)'
-/** On a Mac the signs that other layouts type by AltGr come by Option alone, such as "~". */
+/** On a Mac, Option types characters such as "~" that need AltGr elsewhere. */
 const typesWithOption = ({ altKey, ctrlKey, metaKey, key, target }: KeyEvent, platform: ShortcutPlatform) =>
   platform === 'mac' &&
   altKey &&
@@ -70,14 +70,14 @@ const typesWithOption = ({ altKey, ctrlKey, metaKey, key, target }: KeyEvent, pl
   !metaKey &&
   (key.length === 1 || key === 'Dead') &&
   !!(target as Partial<Element> | null | undefined)?.closest?.(TEXT)
-/** Many layouts have "+" on a key of its own. As it joins the names of keys, it goes by Shift and "=". */
+/** Many layouts have a separate "+" key. It counts as Shift and "=", as "+" separates the keys in a shortcut's name. */
 const typesPlus = ({ key, code }: KeyEvent) => key === '+' && !/^Digit\d$/.test(code)
 
 function typedSymbol({ key, code, altKey }: KeyEvent, platform: ShortcutPlatform): string | null {
   if (code === 'Backquote' || (altKey && platform === 'mac')) return null
   return /^[!-~]$/.test(key) && !/[a-z0-9]/i.test(key) ? key : null
 }
-/** The one name under which a key is known, on every layout. */
+/** Name of the pressed key, equal on all layouts. */
 export function getEventShortcutKey(event: KeyEvent, platform = getShortcutPlatform()): string | null {
   const { code, shiftKey } = event
   if (code === 'Backquote') return '`'
@@ -96,7 +96,7 @@ export function getEventShortcutKey(event: KeyEvent, platform = getShortcutPlatf
 }
 const holdsShift = (event: KeyEvent) => event.shiftKey || typesPlus(event) || isIsoLeftTabEvent(event)
 
-/** Each key is held against every binding there is. */
+/** Cached, as each key press is compared with all shortcuts. */
 const parsedBindings = new Map<string, ReturnType<typeof parseShortcutBinding>>()
 function parseOnce(binding: string): ReturnType<typeof parseShortcutBinding> {
   const known = parsedBindings.get(binding)
@@ -124,7 +124,7 @@ export function keyEventMatchesBinding(
   )
 }
 
-/** Every command that the key could mean here, the innermost first. */
+/** All commands bound to the pressed key in these scopes, innermost scope first. */
 export function findShortcutActionsForEvent(
   event: KeyEvent,
   bindings: ShortcutBindings,
@@ -162,7 +162,7 @@ export function bindingFromKeyEvent(event: KeyboardEvent, platform = getShortcut
 }
 
 export type ShortcutCapture = { type: 'cancel' } | { type: 'record'; binding: string }
-/** What a key press means to the editor of shortcuts; null for a key that can't be one by itself. */
+/** How the shortcut editor handles a key press; null for a key that can't be a shortcut on its own. */
 export function captureShortcutKeyEvent(event: KeyboardEvent, commandId?: string): ShortcutCapture | null {
   const isPlain = !event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey
   if (event.key === 'Escape' && isPlain) return { type: 'cancel' }
@@ -182,14 +182,14 @@ function isBareDefault(id: string): boolean {
   return !!binding && !binding.includes('+')
 }
 
-/** Keys that every shell uses, such as Ctrl+W. */
+/** Ctrl combinations that shells use, such as Ctrl+W. */
 function isShellCtrlBinding(binding: string | null, platform = getShortcutPlatform()): boolean {
   const { key, modifiers } =
     parseShortcutBinding(normalizeShortcutBindingForPlatform(binding ?? '', platform) ?? '') ?? {}
   const only = platform === 'mac' ? 'Ctrl' : 'Mod'
   return !!key && modifiers!.size === 1 && modifiers!.has(only) && /^([A-Z[\\\]]|Space)$/.test(key)
 }
-/** Who gets a key of every shell in a terminal: its program, this command whatever the settings say, or null where the two never meet. */
+/** Whether a shell key in a terminal goes to its program or to this command; null if the command doesn't apply in terminals. */
 export function ownerOfShellCtrlKey(
   id: string,
   binding: string,
@@ -201,7 +201,7 @@ export function ownerOfShellCtrlKey(
   if (!isTerminals && !areShortcutScopesRelated(command.scope, 'terminalPane')) return null
   return isTerminals || command.terminal === 'app' ? 'app' : 'shell'
 }
-/** Whether a key in a terminal is for its program rather than for this command. */
+/** Whether a terminal's program gets the key instead of this command. */
 export const conflictsWithShellCtrlKeys = (
   id: string,
   binding: string,

@@ -71,13 +71,13 @@ async function hasFocusSoon(isReady: Place): Promise<boolean> {
   return false
 }
 
-/** For a dialog, or a search in one, that was just opened by key. `before` had the focus then. */
+/** Called after a shortcut opened a dialog, or a search in one. `before` had the focus then. */
 export async function landInDialog(before = document.activeElement): Promise<void> {
   if (await hasFocusSoon(element => element !== before)) return
   land(element => element.closest(DIALOG) !== null)
 }
 
-/** For panes that are asked to take the focus while their code or their terminal still loads. */
+/** Catches keys for panes that are focused while their code or terminal still loads. */
 export function useLanding(): void {
   const { getPaneBinding, state, visiblePaneIds } = useVelmora()
   watch(() => state.paneFocusRequest, noteFocusRequest, { flush: 'sync' })
@@ -86,7 +86,7 @@ export function useLanding(): void {
     async request => {
       if (!request) return
       const { paneId } = request
-      // The frame of a terminal pane has the focus until the terminal is drawn.
+      // The frame of a terminal pane has the focus until the terminal is mounted.
       const isWaiting = (element: Element) =>
         element.matches('[data-pane-id]') && getPaneBinding(paneId)?.kind === 'shell'
       const isReady: Place = element => isInPane(element, paneId) && !isWaiting(element)

@@ -9,7 +9,7 @@ vi.mock('@/platform/toast-queue.ts', async () => {
   return { useToastQueue: () => ({ toasts: ref([]), add, remove: () => {} }) }
 })
 
-test('a step through the layout names the pane that it closes', async () => {
+test('undoing a layout change names the pane that it closes', async () => {
   const backend = new FakeBackend()
   backend.addProject('/shop')
   const store = await backend.openPage()

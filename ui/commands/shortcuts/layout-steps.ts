@@ -5,14 +5,14 @@ import type { Velmora } from '@/store/useVelmora.ts'
 import { findLost, listShown } from './shown-places.ts'
 import { formatShortcutLabel, useShortcutBindings } from './shortcut-labels.ts'
 
-/** The message about the last step: a newer one takes its place. */
+/** Toast about the last step; replaced by the next one. */
 let told: string | number | null = null
 function tell(title: string, description?: string): void {
   told = useToastQueue().add({ title, description, icon: 'i-lucide-undo-2' }).id
 }
 const quote = (names: readonly string[]) => names.map(name => `“${name}”`).join(', ')
 
-/** Takes a change of the layout back, or makes it again, and names what is closed by that. */
+/** Undoes or redoes a layout change, and names the panes that this closes. */
 export async function takeLayoutStep(store: Velmora, step: 'undo' | 'redo'): Promise<void> {
   const before = listShown(store, store.state.tabs)
   const kept = await store[step]()

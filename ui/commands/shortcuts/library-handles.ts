@@ -1,6 +1,6 @@
 import { createKeyedRegistry } from './registries.ts'
 
-/** The pictures in a pane of the library. Each answers whether there was anything to do. */
+/** Shortcut actions for screenshots in a library pane. Each returns false if there is nothing to do. */
 export interface LibraryPaneHandle {
   copyImage: () => boolean
   saveAs: () => boolean

@@ -12,7 +12,7 @@ function press(selector: string, init: KeyboardEventInit): KeyboardEvent {
   return event
 }
 
-it('a component does what the key means to it, and leaves the other keys alone', () => {
+it('a component handles its own shortcuts and ignores other keys', () => {
   document.body.innerHTML = `
     <div data-shortcut-pane data-shortcut-scope="gitPane">
       <div id="list" data-shortcut-scope="gitChangeList"><textarea data-shortcut-scope="gitCommitMessage"></textarea></div>
@@ -32,7 +32,7 @@ it('a component does what the key means to it, and leaves the other keys alone',
   ).toBe(false)
   expect([commit, declined].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
 
-  // A tick box beside the text keeps Enter from the browser, not from the form.
+  // A focused checkbox cancels Enter, which must still submit the form.
   document.querySelector('#list')!.innerHTML = '<button role="checkbox"></button>'
   const box = document.querySelector('button')!
   box.addEventListener('keydown', event => event.preventDefault())
@@ -41,7 +41,7 @@ it('a component does what the key means to it, and leaves the other keys alone',
   expect(commit).toHaveBeenCalledTimes(2)
 })
 
-it('a dialog keeps the keys of the workspace from everything but the panes', () => {
+it('an open dialog blocks workspace shortcuts except inside panes', () => {
   document.body.innerHTML = '<div data-shortcut-pane><button></button></div>'
   const scopes = (target: Element) => resolveShortcutScopes(target)
   const pane = document.querySelector('button')!
@@ -54,7 +54,7 @@ it('a dialog keeps the keys of the workspace from everything but the panes', () 
   release[0]!()
 })
 
-it('the keys between panes lead back to them from beside, but end no name that is being written', () => {
+it("shortcuts for focusing panes work from the explorer, but don't interrupt renaming", () => {
   document.body.innerHTML = `
     <div data-window-part="explorer"><button id="row"></button><input id="name" />
       <div data-shortcut-scope="aiRailPane"><textarea id="prompt"></textarea>
@@ -64,7 +64,7 @@ it('the keys between panes lead back to them from beside, but end no name that i
   expect(places.filter(id => mayLeadBackToPanes(document.getElementById(id)))).toEqual(['row', 'prompt'])
 })
 
-it('Alt with the wheel steps once a gesture', () => {
+it('Alt with the mouse wheel navigates once for each gesture', () => {
   const steps: string[] = []
   const onWheel = createAltWheelNavigation(id => steps.push(id) > 0)
   const turn = (timeStamp: number, deltaY: number, altKey = true) => {

@@ -4,7 +4,7 @@ import { findShortcutActionsForEvent } from './key-events.ts'
 import { resolveShortcutScopes } from './scope-resolution.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 
-/** The command that a key means where it was pressed, if it is one of these. */
+/** The command that a key means at its target, if it is one of `ids`. */
 export function matchShortcutEvent<Id extends ShortcutCommandId>(
   event: KeyboardEvent,
   ids: readonly Id[],
@@ -16,13 +16,13 @@ export function matchShortcutEvent<Id extends ShortcutCommandId>(
   return ids.find(id => id === best) ?? null
 }
 
-/** A tick box has no use for Enter, and only keeps it from the browser. */
+/** Checkboxes cancel Enter only to keep the browser from reacting, so it still counts as unused. */
 const isTaken = ({ defaultPrevented, key, target }: KeyboardEvent): boolean =>
   defaultPrevented && !(key === 'Enter' && (target as Element).matches('[role="checkbox"]'))
 
 /**
- * For a component that hears its own keys: does what the key means to it, and leaves every other key alone. Each command
- * answers whether there was anything to do.
+ * Returns a key listener for a component with shortcuts of its own. Commands return false if there is nothing to do, and the key
+ * is then left to others.
  */
 export function useLocalShortcuts(
   scope: ShortcutScopeName,

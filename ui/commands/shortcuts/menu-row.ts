@@ -1,35 +1,35 @@
 import type { DropdownMenuItem } from '@nuxt/ui'
 
-/** The row of the explorer whose menu was opened last. */
+/** Explorer row whose context menu was opened last. */
 let row: HTMLElement | null = null
 export function noteMenuRow({ target }: Event): void {
   row = target instanceof Element ? target.closest<HTMLElement>('[role="treeitem"]') : null
 }
-/** A new name is written in the list: the focus is there before, and comes back there. */
+/** Restores the focus to that row before it is renamed, so that it returns there afterwards. */
 export const goToMenuRow = (): void => row?.focus({ preventScroll: true })
 
-/** What the menu of a row offers. */
+/** Context menu of a row. */
 export interface RowMenu {
   name: string
-  /** What the row stands for, in a word. */
+  /** Type of the object that the row stands for. */
   kind?: string
   items: DropdownMenuItem[][]
 }
 let take: ((menu: RowMenu) => void) | null = null
-/** A list tells here what a row offers, before it shows that: true when it was only asked for. */
+/** Called by a list before it opens a row's menu. Returns true if only the items were requested, so the menu stays closed. */
 export function answerMenu(menu: () => RowMenu): boolean {
   take?.(menu())
   return take !== null
 }
 
 const ROW = '[role="treeitem"], [role="option"], [role="listitem"], [data-task-card]'
-/** What the menu would offer of the row that has the keyboard; it stays closed. */
+/** Reads the context menu of the focused row without opening it. */
 export function askRowMenu(): RowMenu | null {
   const { activeElement } = document
   const last = activeElement?.closest(ROW)?.parentElement
   let answer: RowMenu | null = null
   take = menu => (answer = menu)
-  // It goes from element to element itself, so that nothing around the row hears it and opens a menu.
+  // Each element gets an event that doesn't bubble, so that no element around the row opens its own menu.
   for (let at = last && activeElement; at && !answer; at = at === last ? null : at.parentElement)
     at.dispatchEvent(new Event('contextmenu'))
   take = null

@@ -2,9 +2,9 @@ import { computed, type ComputedRef, type MaybeRefOrGetter, onScopeDispose, ref,
 import { isDoneByItself } from '@/platform/hand.ts'
 
 interface ModalOptions {
-  /** False for what lies over the page without taking it over, such as a hover card. */
+  /** False for overlays that don't take over the page, such as hover cards. */
   blocksShortcuts?: boolean
-  /** It leads through something first: not even the command palette opens over it. */
+  /** True for dialogs over which not even the command palette may open, such as a guided setup. */
   staysInFront?: boolean
 }
 
@@ -12,7 +12,7 @@ const openCount = ref(0)
 const blockingCount = ref(0)
 const frontCount = ref(0)
 
-/** Counts one more until the answer is called. */
+/** Counts an open dialog until the returned function is called. */
 export function incrementModalOpenCount(options: ModalOptions = {}): () => void {
   const { blocksShortcuts = true, staysInFront = false } = options
   let counts = true
@@ -33,7 +33,7 @@ export interface ModalOpenTracker {
   modalOpenCount: ComputedRef<number>
   increment: typeof incrementModalOpenCount
 }
-/** Counts what is open among the dialogs of the page while it is, or only reads how many there are. */
+/** Counts a dialog while `isOpen`; without arguments only reads the counts. */
 export function useModalOpenTracker(
   isOpen?: MaybeRefOrGetter<boolean>,
   options?: ModalOptions,
@@ -57,11 +57,11 @@ export function useModalOpenTracker(
   }
 }
 
-/** The kit's own dialogs aren't counted: their backdrop tells of them. */
+/** Dialogs of the UI library aren't counted, but have an overlay element. */
 export const isKitDialogOpen = (): boolean =>
   document.querySelector('[data-slot="overlay"][data-state="open"]') !== null
-/** Whether a dialog covers the workspace, whose commands must then rest: a key pressed there is meant for the dialog. */
+/** Whether a dialog covers the workspace, whose shortcuts are then disabled. */
 export const areShortcutsBlockedByModal = (): boolean =>
   !isDoneByItself() && (blockingCount.value > 0 || isKitDialogOpen())
-/** Whether something waits for an answer, as menus, popovers and the overview map don't. */
+/** Whether a dialog waits for an answer; menus, popovers and the overview map don't count. */
 export const isQuestionInFront = (): boolean => frontCount.value > 0 || isKitDialogOpen()

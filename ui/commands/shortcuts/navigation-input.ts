@@ -2,13 +2,13 @@ import { resolveShortcutScopes } from './scope-resolution.ts'
 
 type Dispatch = (id: 'navigateBack' | 'navigateForward') => boolean
 
-/** Not in a dialog, nor where the program in a terminal hears the mouse itself. */
+/** False in dialogs, and in terminals whose program uses the mouse. */
 export function isOverWorkspace(target: EventTarget | null): boolean {
   if (target instanceof Element && target.closest('.xterm.enable-mouse-events')) return false
   return resolveShortcutScopes(target, { treatAsNonEditable: true }).includes('workspace')
 }
 
-/** The buttons on a mouse's side. */
+/** Back and forward buttons of a mouse. */
 export function handleNavigationMouseButton(event: MouseEvent, dispatch: Dispatch): boolean {
   const id = event.button === 3 ? 'navigateBack' : event.button === 4 ? 'navigateForward' : null
   if (!id || event.defaultPrevented || !isOverWorkspace(event.target) || !dispatch(id)) return false
@@ -20,7 +20,7 @@ const PIXELS_OF_MODE = [1, 16, 800]
 const GESTURE_PAUSE_MS = 300
 const STEP_PIXELS = 40
 
-/** Turns of the wheel as one step a gesture; `act` answers whether there was anything to do, and then gets all of it. */
+/** Turns wheel events into one step for each gesture. If `act` returns true, the rest of the gesture is consumed. */
 export function createWheelSteps(
   counts: (event: WheelEvent) => boolean,
   act: (direction: -1 | 1, event: WheelEvent) => boolean,
@@ -51,7 +51,7 @@ export function createWheelSteps(
   }
 }
 
-/** Alt with the wheel steps back or forward. */
+/** Alt with the mouse wheel navigates back or forward. */
 export function createAltWheelNavigation(dispatch: Dispatch): (event: WheelEvent) => void {
   return createWheelSteps(
     ({ altKey, ctrlKey, metaKey, shiftKey, target }) =>

@@ -6,12 +6,12 @@ import { findTab } from '@/model/workspace/tabs/tab-lookup.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 import { usePaneRenameHandles } from './registries.ts'
 
-/** Lets the person choose what fills the pane, or what it shows instead. */
+/** Opens the list that fills a pane or replaces its content. */
 export function openPanePalette(store: Velmora, tabId: string, paneId: string): void {
   panePalette.openFor({ tabId, paneId, replace: !!store.getPaneBinding(paneId) })
 }
 
-/** Places the pane beside its stack; false when it has none to leave. */
+/** Moves a pane out of its stack, beside it; false if the pane is in no stack. */
 export function movePaneOutOfStack(
   store: Velmora,
   tabId: string,
@@ -24,7 +24,7 @@ export function movePaneOutOfStack(
   return !!other
 }
 
-/** Does what a pane's menu says. What fails is told by who asked. */
+/** Runs an action of a pane's menu. Rejects on failure. */
 export async function executePaneAction(
   store: Velmora,
   host: PaneHost,
@@ -46,7 +46,7 @@ export async function executePaneAction(
       else store.closeTabPane(tabId, paneId)
       return
     case 'toggleFullscreen':
-      // The tabs of a stack can be seen then, but not what the others show.
+      // In full screen the stack's tabs stay visible, but other panes can't be shown.
       if (store.state.fullscreenPane?.tabId === tabId) return store.exitPaneFullscreen()
       return store.togglePaneFullscreen(tabId, paneId)
     case 'split':

@@ -1,4 +1,4 @@
 import { createKeyedRegistry } from './registries.ts'
 
-/** The choice of a pane's environment, by pane; `open` answers whether there was anything to choose. */
+/** Environment pickers by pane; `open` returns false if there is nothing to choose. */
 export const usePaneEnvPickerHandles = createKeyedRegistry<{ open: () => boolean }>()

@@ -4,8 +4,8 @@ import { findFocusedExplorerTree } from './registries.ts'
 import type { ShortcutTarget } from './shortcut-target.ts'
 
 /**
- * The project on which commands act that are for a workspace: that of the explorer's row which has the keyboard, that of
- * the active pane, that of the space, or else the only one that fits.
+ * The project on which workspace commands act: that of the focused explorer row, of the active pane, of the active space, or the
+ * only one that qualifies.
  */
 export function resolveProjectFromCandidates(
   { activeSpace, state: { data } }: Velmora,

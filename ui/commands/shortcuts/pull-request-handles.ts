@@ -2,7 +2,7 @@ import { createKeyedRegistry } from './registries.ts'
 
 type Verb = () => boolean
 
-/** The verbs of a pull request's pane, each with its command. */
+/** Actions of a pull request's pane with their commands. */
 export const pullRequestPaneShortcutActions = {
   nextTab: 'pullRequestNextTab',
   previousTab: 'pullRequestPreviousTab',
@@ -21,7 +21,7 @@ export const pullRequestPaneShortcutActions = {
   previousGroup: 'pullRequestSemanticChangesPreviousGroup',
   openGroupList: 'pullRequestSemanticChangesOpenGroupList',
 } as const
-/** Those of the review in it. */
+/** Actions of its review. */
 export const pullRequestReviewShortcutActions = {
   toggleActiveThreadResolved: 'pullRequestReviewToggleThreadResolved',
   replyToActiveThread: 'pullRequestReviewReplyToThread',
@@ -34,7 +34,7 @@ export const pullRequestReviewShortcutActions = {
   sendActiveThreadToAi: 'pullRequestReviewThreadToAi',
   openActiveFileInEditor: 'pullRequestDiffOpenFileInEditor',
 } as const
-/** Those of its diff. */
+/** Actions of its diff. */
 export const pullRequestDiffShortcutActions = {
   nextFile: 'pullRequestDiffNextFile',
   previousFile: 'pullRequestDiffPreviousFile',
@@ -53,7 +53,7 @@ export type PullRequestPaneVerbs = Record<keyof typeof pullRequestPaneShortcutAc
 export type PullRequestReviewVerbs = Record<keyof typeof pullRequestReviewShortcutActions, Verb>
 export type PullRequestDiffVerbs = Record<keyof typeof pullRequestDiffShortcutActions, Verb>
 
-/** What a pull request's pane offers to keys. Each answers whether there was anything to do. */
+/** Shortcut actions of a pull request's pane. Each returns false if there is nothing to do. */
 export type PullRequestPaneHandle = PullRequestPaneVerbs &
   PullRequestReviewVerbs &
   PullRequestDiffVerbs & { showsDiff: () => boolean }

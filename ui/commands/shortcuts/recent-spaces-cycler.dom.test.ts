@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 
-it('goes through the spaces while the key is held, wherever in the page the keyboard goes', async () => {
+it('cycles through the spaces while the key is held, wherever the focus moves', async () => {
   const backend = new FakeBackend()
   for (const path of ['/shop', '/garden']) backend.addProject(path)
   const store = await backend.openPage()

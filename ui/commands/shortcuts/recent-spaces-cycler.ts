@@ -5,26 +5,26 @@ import { isMacPlatform, parseShortcutBinding } from '@/settings/shortcuts/bindin
 import { useVelmora, type Velmora } from '@/store/useVelmora.ts'
 import { useShortcutBindings } from './shortcut-labels.ts'
 
-/** A quick tap switches without showing anything. */
+/** A quick press switches without showing the list. */
 const SHOW_AFTER_MS = 150
 
 export interface RecentSpacesCycler {
   readonly state: {
-    /** The person holds on to see the spaces. */
+    /** The list of spaces is visible. */
     readonly open: boolean
     readonly cycling: boolean
-    /** The keys of the spaces, the present one first. */
+    /** Keys of the spaces, the active one first. */
     readonly order: readonly string[]
     readonly index: number
   }
-  /** Selects the next space, or the one before; false when there is no other. */
+  /** Selects the next or previous space; false if there is only one. */
   cycle: (direction: 1 | -1) => boolean
-  /** Opens the selected space, or the one given. */
+  /** Opens the selected space, or the given one. */
   commit: (key?: string) => void
   cancel: () => void
 }
 
-/** The key whose release opens the selected space; null for a command without a modifier. */
+/** The modifier whose release opens the selected space; null if the shortcut has none. */
 function heldKey(binding: string | null | undefined): string | null {
   const modifiers = parseShortcutBinding(binding ?? '')?.modifiers
   if (modifiers?.has('Mod')) return isMacPlatform() ? 'Meta' : 'Control'
@@ -74,13 +74,13 @@ function createRecentSpacesCycler(store: Velmora): RecentSpacesCycler {
     if (order.length < 2) return false
     Object.assign(state, { order, index: 0, cycling: true })
     held = heldKey(bindings.value[command])
-    // The key's release must be heard here.
+    // Takes the focus from embedded web pages, which would receive the key's release.
     page = takeKeyboardFromPage()
 
     const listening = new AbortController()
     const options = { capture: true, signal: listening.signal }
     window.addEventListener('keyup', ({ key }) => key === held && commit(), options)
-    // What loses the keyboard within the page says so here, too: such as by a click on a space.
+    // Blur events of elements inside the page are ignored, such as after a click on a space.
     window.addEventListener('blur', ({ target }) => target instanceof Node || cancel(), options)
     const unwatch = watch(() => store.state.projectSpaces.active, end, { flush: 'sync' })
     const timer = setTimeout(() => (state.open = true), SHOW_AFTER_MS)
@@ -108,7 +108,7 @@ function createRecentSpacesCycler(store: Velmora): RecentSpacesCycler {
 }
 
 let cycler: RecentSpacesCycler | undefined
-/** Walks through the spaces while a key is held, the last used first. */
+/** Switches between recent spaces while a modifier is held, like a window switcher. */
 export function useRecentSpacesCycler(): RecentSpacesCycler {
   return (cycler ??= createRecentSpacesCycler(useVelmora()))
 }

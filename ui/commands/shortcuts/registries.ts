@@ -4,12 +4,12 @@ import { onScopeDispose, ref, shallowRef } from 'vue'
 import type { ShortcutScopeName } from '@/settings/shortcuts/shortcut-scopes.ts'
 
 export interface KeyedRegistry<T> {
-  /** Until the surrounding component ends. A newer one under the same key goes first. */
+  /** Registers a handle until the surrounding component is unmounted. The newest one for a key is used. */
   register: (key: string, handle: T) => void
   get: (key: string | null | undefined) => T | null
 }
 
-/** What panes and other parts of the page offer to commands while they are there. */
+/** Registry through which components offer actions to shortcuts while they are mounted. */
 export function createKeyedRegistry<T extends object>(): () => KeyedRegistry<T> {
   const handles = new Map<string, T[]>()
   const registry: KeyedRegistry<T> = {
@@ -26,7 +26,7 @@ export function createKeyedRegistry<T extends object>(): () => KeyedRegistry<T> 
   return () => registry
 }
 
-/** Each answers whether there was anything to do. */
+/** Shortcut actions of a terminal. Each returns false if there is nothing to do. */
 export interface TerminalPaneHandle {
   clear: () => boolean
   edit: () => boolean
@@ -34,63 +34,63 @@ export interface TerminalPaneHandle {
   scrollToBottom: () => boolean
   selectAll: () => boolean
   openLinks: () => boolean
-  /** Offers what may stand next in the command that is being written. */
+  /** Shows completions for the command that is being typed. */
   completeCommand: () => boolean
-  /** Lets an agent write a command. */
+  /** Asks an AI agent for a command. */
   suggestCommand: () => boolean
-  /** Interrupts what a shell runs. */
+  /** Interrupts the shell's running command. */
   stopCommand: () => boolean
   copySelection: () => boolean
   paste: () => boolean
-  /** Shows a shell's commands behind the program that fills the screen. */
+  /** Shows the shell's command blocks while a full-screen program covers them. */
   peekBlocks: () => boolean
-  /** Changes between a shell's commands and the plain terminal. */
+  /** Switches between command blocks and the plain terminal. */
   toggleRawMode: () => boolean
-  /** A command was begun that doesn't run yet. */
+  /** A command was typed but not run. */
   isHalfWritten: () => boolean
 }
 export const useTerminalPaneHandles = createKeyedRegistry<TerminalPaneHandle>()
 export const useTaskPaneHandles = createKeyedRegistry<{
-  /** Why the person can't take the next step; null when they can. */
+  /** Why the task can't advance; null if it can. */
   findObstacle: () => string | null
   advance: () => boolean
 }>()
 export const usePaneRenameHandles = createKeyedRegistry<{ rename: () => boolean }>()
 
-/** Scopes that a pane lends to keys pressed with the keyboard nowhere, while it is the active one. */
+/** Scopes that the active pane adds for keys that are pressed without a focused element. */
 export const usePaneExtraShortcutScopes = createKeyedRegistry<readonly ShortcutScopeName[]>()
 
-/** The pane to which a key has just led, so that it can show itself; another object every time. */
+/** The pane that a shortcut has just focused, which is then highlighted. A new object each time. */
 export const keyboardFocusPulse = shallowRef<{ paneId: string } | null>(null)
 
-/** Asked for by the full-screen command while no pane is in full screen. */
+/** Set by the full-screen command if no pane is in full screen. */
 export const windowFullscreenRequested = ref(false)
 
-/** The list of tabs, which lets a tab's name be written where there is room for it. */
+/** The tab bar, in which a tab can be renamed. */
 export const useTabRenameHandles = createKeyedRegistry<{
   requestTabRename: (tabId: string) => boolean
 }>()
 
 export interface ExplorerTree {
-  /** On the row of the focused pane, unless another one is wanted. */
+  /** Focuses a row; by default that of the active pane. */
   focus: (rowId?: string | null) => void
-  /** Opens what the row of the focused pane lies in, and goes to it. */
+  /** Expands the parents of the active pane's row and focuses it. */
   revealActive: () => void
-  /** Does this with the row that has the keyboard. */
+  /** Runs an action on the focused row. */
   actOnRow: (verb: ExplorerRowVerb) => boolean
-  /** Of the row that has the keyboard. */
+  /** Project of the focused row. */
   focusedRowProjectId: () => string | null
-  /** Reads anew what the panel lists; absent where nothing needs it. */
+  /** Reads the panel's data again; absent if the panel is always up to date. */
   refresh?: () => unknown
-  /** Opens or closes all rows; none when there is nothing to open. */
+  /** Items that expand or collapse all rows; empty if there is nothing to expand. */
   treeExpansionMenuItems: () => DropdownMenuItem[]
-  /** Whether the row of the focused pane is among its rows. */
+  /** Whether the active pane has a row here. */
   showsActiveRow: () => boolean
 }
-/** The panels of the explorer, by their id. */
+/** Explorer panels by id. */
 export const useExplorerTreeRegistry = createKeyedRegistry<ExplorerTree>()
 
-/** The panel of the explorer that has the keyboard. */
+/** The explorer panel that has the focus. */
 export function findFocusedExplorerTree(): ExplorerTree | null {
   const panel = document.activeElement?.closest<HTMLElement>('[data-explorer-panel]')
   return useExplorerTreeRegistry().get(panel?.dataset.explorerPanel)

@@ -5,29 +5,32 @@ const IMPLICIT = ['pane', 'paneNavigation', 'workspace', 'global'] as const
 const scopes: Readonly<Record<string, ShortcutScopeDefinition | undefined>> = shortcutScopes
 const EDITABLE = 'input, textarea, select, [contenteditable="true"], [role="textbox"]'
 
-/** Whether a person types there, so that plain keys are text. */
+/** Whether the target is a text field, where plain keys are text. */
 export function isEditableElement(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest(EDITABLE) !== null
 }
-/** Whether the keyboard is nowhere, so that an event belongs to the page as a whole. */
+/** Whether no element has the focus. */
 export function isPageLevelTarget(target: EventTarget | null): boolean {
   return !(target instanceof Element) || target === document.body || target === document.documentElement
 }
 const RAIL = '[data-shortcut-scope="aiRailPane"]'
 const BESIDE_PANES = `[data-window-part="explorer"], ${RAIL}`
-/** Whether the keyboard is in the explorer or with the assistant, which lie on one side of all panes. */
+/** Whether the focus is in the explorer or the assistant. */
 export function isBesidePanes(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest(BESIDE_PANES) !== null
 }
-/** A name that is being written in the explorer would be ended by that; what the assistant is told stays as it is. */
+/**
+ * Whether shortcuts for focusing panes work here. Not while a name is edited in the explorer, as losing the focus would end that;
+ * the assistant keeps its text.
+ */
 export function mayLeadBackToPanes(target: EventTarget | null): boolean {
   if (!isBesidePanes(target)) return false
   const isKept = !isEditableElement(target) || (target as Element).closest(RAIL) !== null
   return isKept && resolveShortcutScopes(target, { treatAsNonEditable: true }).includes('workspace')
 }
 /**
- * Whether the key is Tab on a button, in a field of a form or on a text that is read: it leads on from there, with Shift
- * back, whatever else it may mean. Prompts are no such fields.
+ * Whether the key is Tab on a control or a focusable text, where it moves the focus even if it is a shortcut. Prompts aren't
+ * controls.
  */
 export function isTabOnControl({ key, target, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
   const isOnControl =
@@ -37,7 +40,7 @@ export function isTabOnControl({ key, target, ctrlKey, metaKey, altKey }: Keyboa
   return key === 'Tab' && !ctrlKey && !metaKey && !altKey && isOnControl
 }
 
-/** A small window over a pane that does what it was asked for: that goes on without it, and so may the person. */
+/** A popover whose action is running. It doesn't block shortcuts, as the action continues without it. */
 const AT_WORK = '[data-reka-popper-content-wrapper] [role="dialog"]:has(button[aria-busy="true"])'
 function isDialogBoundary(element: Element): boolean {
   const role = element.getAttribute('role')
@@ -47,12 +50,12 @@ function isDialogBoundary(element: Element): boolean {
 }
 
 interface ShortcutScopeMarkers {
-  /** Marked scopes, the innermost first. */
+  /** Marked scopes around the target, innermost first. */
   markers: string[]
   inPane: boolean
-  /** How many of the markers lie in the innermost dialog; null outside of dialogs. */
+  /** Number of markers inside the innermost dialog; null outside of dialogs. */
   dialogBoundary: number | null
-  /** Inside an editor that has keys of its own. */
+  /** The target is in an editor with shortcuts of its own. */
   editorKeys: boolean
 }
 function collectShortcutScopeMarkers(target: Element): ShortcutScopeMarkers {
@@ -75,11 +78,11 @@ function collectShortcutScopeMarkers(target: Element): ShortcutScopeMarkers {
 
 interface ResolveOptions {
   extraScopes?: readonly string[]
-  /** For a terminal, whose hidden text field is only its way to hear keys. */
+  /** Set for terminals, whose hidden text field only receives keys. */
   treatAsNonEditable?: boolean
 }
 
-/** Where a key was pressed, the innermost scope first. A dialog cuts off the pane beneath it. */
+/** Scopes of a key press, innermost first. A dialog excludes the scopes of the pane below it. */
 export function resolveShortcutScopes(target: EventTarget | null, options: ResolveOptions = {}): string[] {
   const { extraScopes = [], treatAsNonEditable = false } = options
   if (!(target instanceof HTMLElement)) return [...extraScopes, ...IMPLICIT]
@@ -87,7 +90,7 @@ export function resolveShortcutScopes(target: EventTarget | null, options: Resol
   const candidates = [...new Set([...markers, ...extraScopes])]
   const isCut = dialogBoundary !== null || (!inPane && areShortcutsBlockedByModal())
   const inside = dialogBoundary ?? markers.length
-  // With the keyboard nowhere, as after a dialog whose opener has gone, the pane that is marked as active has it.
+  // Without a focused element, as after a dialog whose opener is gone, keys go to the active pane.
   const isNowhere = target === document.body
   const hasPane = !isCut && (inPane || isNowhere || candidates.some(name => scopes[name]!.inPane))
   const isEditable = !treatAsNonEditable && isEditableElement(target)

@@ -35,7 +35,7 @@ const MAC_KEYS: Readonly<Record<string, string>> = {
   End: '↘',
 }
 
-/** The keys to draw beside a command; none when it has no binding. */
+/** Key caps to show beside a command; empty if it has no shortcut. */
 export function getShortcutKeyCaps(
   binding: string | null | undefined,
   platform = getShortcutPlatform(),
@@ -53,20 +53,20 @@ export function formatShortcutLabel(binding: string | null | undefined): string 
   const text = normalizeShortcutBinding(binding)
   return text && text.replace('Mod', isMacPlatform() ? 'Cmd' : 'Ctrl')
 }
-/** In the words that assistive technology reads; nothing without a binding. */
+/** Value for `aria-keyshortcuts`; undefined without a shortcut. */
 export function toAriaKeyShortcuts(binding: string | null | undefined): string | undefined {
   const words = { Mod: isMacPlatform() ? 'Meta' : 'Control', Ctrl: 'Control' }
   return normalizeShortcutBinding(binding)?.replace(/\b(Mod|Ctrl)\b/g, name => words[name as 'Mod'])
 }
 
 let effectiveBindings: ComputedRef<ShortcutBindings> | undefined
-/** What each command is bound to now. */
+/** The shortcut of each command, including custom ones. */
 export function useShortcutBindings(): ComputedRef<ShortcutBindings> {
   return (effectiveBindings ??= computed(() =>
     resolveEffectiveShortcutBindings(state.settings.keyboardShortcuts, getKeyboardShortcutProfile()),
   ))
 }
-/** The keys of commands, for tooltips and menus; follows the person's choice. */
+/** Returns a function with the key caps of a command, for tooltips and menus. */
 export function useShortcutKbds(): (commandId: string | undefined) => string[] {
   const now = useShortcutBindings()
   return commandId => getShortcutKeyCaps(commandId && now.value[commandId])

@@ -10,25 +10,25 @@ export interface VisiblePane {
   paneId: string
 }
 
-/** Nobody sees the workspace behind the inbox or a glance, nor where the keyboard went in it. */
+/** Whether the inbox or a glance covers the workspace. */
 export const isWorkspaceCovered = ({ inboxOpen, state }: Pick<Velmora, 'inboxOpen' | 'state'>): boolean =>
   inboxOpen.value || topGlance(state) !== null
-/** What acts on all of a tab, or on its place, is to be seen, whatever lies in front. */
+/** Uncovers the workspace, so that the effect of a command on it is visible. */
 export function showWorkspace(store: Pick<Velmora, 'activateTab' | 'inboxOpen' | 'state'>): void {
   if (isWorkspaceCovered(store)) store.activateTab(store.state.activeTabId)
 }
 
-/** What commands act on, wherever the person is: in the workspace, in a glance over it or in the inbox. */
+/** The tab and pane on which commands act: in the workspace, a glance or the inbox. */
 export interface ShortcutTarget {
   getShortcutTargetTab: () => WorkspaceTab | null
   getActivePaneId: () => string | null
-  /** The pane on screen that stands for the active one: in a stack its shown member. */
+  /** The visible pane for the active one: in a stack its selected member. */
   getVisiblePane: () => VisiblePane | null
-  /** The same, but only in the workspace itself, whose panes alone can be arranged. */
+  /** Like `getVisiblePane`, but null outside the workspace, whose panes alone can be arranged. */
   getWorkspacePane: () => VisiblePane | null
-  /** False without a pane. */
+  /** False if there is no pane. */
   withActivePane: (act: (paneId: string) => boolean) => boolean
-  /** False as well when the action makes no sense now, such as stopping what doesn't run. */
+  /** Also false if the action isn't possible now, such as stopping a script that doesn't run. */
   withPaneScriptAction: (action: 'run' | 'restart' | 'stop', act: (paneId: string) => boolean) => boolean
   getActiveBinding: () => PaneBinding | null
   getActivePaneProjectId: () => string | null
@@ -39,7 +39,7 @@ export function createShortcutTarget(store: Velmora): ShortcutTarget {
 
   function getShortcutTargetTab(): WorkspaceTab | null {
     const transient = state.focusedTransientTabId && findTab(state, state.focusedTransientTabId)
-    // Nothing may happen to panes that the inbox covers.
+    // Panes that the inbox covers must not change.
     if (!transient && store.inboxOpen.value) return null
     return transient || topGlance(state)?.tab || findTab(state, state.activeTabId) || null
   }

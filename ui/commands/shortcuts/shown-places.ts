@@ -13,18 +13,18 @@ const MAX_WORDS = 40
 
 interface ShownPlace {
   paneId: string
-  /** Null for a thread in which nothing was begun: nobody misses it. */
+  /** Null for an empty thread, whose loss needn't be mentioned. */
   name: string | null
 }
 export type Shown = ReadonlyMap<string, ShownPlace>
-/** A thread by its session's key. */
+/** Title of a thread, or the start of its draft. */
 function nameThread({ state }: Velmora, key: string): string | null {
   const session = state.aiSessions[key]
   if (session?.turns.length) return state.aiThreadSummaries[threadIdOfSessionKey(key) ?? '']?.title ?? null
   const words = session?.composer?.text.trim()
   return words ? truncateAtWord(words, MAX_WORDS) : null
 }
-/** The panes with something in them, and the threads of each. */
+/** Panes with content, and their threads. */
 export function listShown(store: Velmora, tabs: readonly WorkspaceTab[]): Shown {
   const leaves = tabs.flatMap(({ root }) => listLayoutPanes(root)).filter(({ binding }) => binding)
   return new Map(
@@ -38,7 +38,7 @@ export function listShown(store: Velmora, tabs: readonly WorkspaceTab[]): Shown 
     }),
   )
 }
-/** What a step takes out of sight: whole panes, and threads of those that stay. */
+/** Panes that a layout step closes, and closed threads of panes that stay. */
 export const findLost = (before: Shown, after: Shown) =>
   [...before].flatMap(([id, { name, paneId }]) =>
     !after.has(id) && (id === paneId || after.has(paneId)) && name !== null ? { name, paneId } : [],

@@ -1,6 +1,6 @@
 import { createKeyedRegistry } from './registries.ts'
 
-/** Each answers whether there was anything to do. */
+/** Shortcut actions of a terminal's search. Each returns false if there is nothing to do. */
 export interface TerminalSearchHandle {
   open: () => boolean
   findNext: () => boolean
@@ -8,5 +8,5 @@ export interface TerminalSearchHandle {
   toggleCaseSensitive: () => boolean
   toggleWholeWord: () => boolean
 }
-/** By pane. A second search in the same pane, such as that of its blocks, goes first. */
+/** Registered by pane. A newer search in the same pane, such as that of the command blocks, is used first. */
 export const useTerminalSearchPanes = createKeyedRegistry<TerminalSearchHandle>()

@@ -6,21 +6,21 @@ import type { Velmora } from '@/store/store-slices.ts'
 import { requestPaneReveal } from '@/store/workspace/panes/pane-reveal.ts'
 import { AI_RAIL_KEY } from './ai-pane-handles.ts'
 
-// A request is what an agent asks: a permission, a plan, questions. A key leads to it, and back to where the focus was.
+// A request is an agent's question, plan or request for permission. One shortcut focuses it, and returns to the previous focus.
 
 const REQUEST = '[data-shortcut-scope="aiPendingInput"]'
 export const isOnRequest = (target: Element | null): boolean => target?.closest(REQUEST) != null
 
-/** Opens a thread and gives the focus to its request, as soon as that is drawn. */
+/** Opens a thread and focuses its request once that is rendered. */
 export async function openRequest(store: Velmora, threadId: string, surface: string): Promise<void> {
   const shownIn = await openThreadInSurface(store, threadId, surface)
-  // The prompt would take the focus from the request.
+  // Otherwise the prompt would take the focus from the request.
   if (shownIn === 'rail') store.railComposerFocusPending.value = false
   const paneId = shownIn === 'rail' ? AI_RAIL_KEY : store.activePaneId.value
   if (paneId) requestPaneReveal(store.state, paneId, 'attention', true)
 }
 
-/** Where the focus was before the key led to a request. */
+/** The focused element before the shortcut led to a request. */
 let origin: { holder: HTMLElement; paneId?: string; threadId?: string } | null = null
 export function noteOrigin(paneId: string | undefined): void {
   const holder = document.activeElement as HTMLElement
@@ -28,7 +28,7 @@ export function noteOrigin(paneId: string | undefined): void {
 }
 export const forgetOrigin = (): void => void (origin = null)
 
-/** False when no key has led to the request, or that place is gone. */
+/** Restores that focus; false if there is none or the element is gone. */
 export function goBack(store: Velmora): boolean {
   const { holder, paneId, threadId } = origin ?? {}
   forgetOrigin()
@@ -36,7 +36,7 @@ export function goBack(store: Velmora): boolean {
     holder.focus({ preventScroll: true })
     return true
   }
-  // The pane is in another tab, or shows the thread of the request instead.
+  // The pane is in another tab, or now shows the request's thread.
   const pane = paneId && findPaneAddress(store.state, paneId)
   if (!holder || !pane) return false
   store.focusPane(pane.tabId, pane.paneId, { keepKeyboard: true })

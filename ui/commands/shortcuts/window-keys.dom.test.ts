@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { hearSpareKeys, setShortcutHandler, takeKeys, watchKeys } from './window-keys.ts'
 
-test('a key goes to the latest that takes it, then to the shortcuts, to its field, and is spare after that', () => {
+test('a key goes to the newest taker, then to shortcuts, to its field, and to listeners for unused keys', () => {
   document.body.innerHTML = '<input />'
   const field = document.querySelector('input')!
   let heard: string[] = []

@@ -1,10 +1,10 @@
 import { tryOnScopeDispose } from '@vueuse/core'
 
-// The window's only listeners for keys. Each further one would have its own idea of which keys are meant for it, and nobody could
-// tell which of them is heard first.
+// The only key listeners of the window. With separate listeners, the order in which they get a key would depend on when they were
+// registered.
 
 type Hear = (event: KeyboardEvent) => void
-/** Gives whether the key was used: nothing else hears it then. */
+/** Returns whether the key was used; then no other listener gets it. */
 type Take = (event: KeyboardEvent) => boolean
 const watchers = new Set<Hear>()
 const takers = new Set<Take>()
@@ -35,16 +35,16 @@ function add<Listener>(listener: Listener, listeners: Set<Listener>): () => void
   return stop
 }
 
-/** For what goes away or ends with any key, such as a tooltip. Watchers leave the key to the field that has the keyboard. */
+/** For elements that any key closes, such as a tooltip. The key still reaches the focused field. */
 export const watchKeys = (watch: Hear): (() => void) => add(watch, watchers)
-/** For keys that neither a shortcut nor anything around the focus has used, such as Escape for a page. The latest comes first. */
+/** For keys that no shortcut or focused element has used, such as Escape for a page. The newest listener comes first. */
 export const hearSpareKeys = (hear: Hear): (() => void) => add(hear, spareKeys)
 /**
- * For what a terminal or field must not hear although it has the keyboard, such as Escape in the middle of a drag. The latest
- * comes first, and shortcuts after that.
+ * For keys that the focused terminal or field must not get, such as Escape while dragging. The newest listener comes first,
+ * before shortcuts.
  */
 export const takeKeys = (take: Take): (() => void) => add(take, takers)
-/** Shortcuts come before the field that has the keyboard. */
+/** Shortcuts are handled before the focused field gets the key. */
 export function setShortcutHandler(handle: Take): void {
   listen()
   handleShortcut = handle

@@ -1,4 +1,4 @@
-/** Texts of several lines, in which the key takes a word back as in a shell. One-line fields and lists are left by it. */
+/** Multi-line texts, in which Ctrl+W deletes a word as in a shell. In single-line fields and lists it keeps its usual command. */
 const MESSAGE = '[data-takes-words-back], textarea:not(.xterm-helper-textarea)'
 
 export const isWordKey = ({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): boolean =>
@@ -6,7 +6,7 @@ export const isWordKey = ({ altKey, ctrlKey, key, metaKey, shiftKey }: KeyboardE
 export const isForWord = (event: KeyboardEvent): boolean =>
   isWordKey(event) && event.target instanceof Element && event.target.closest(MESSAGE) !== null
 
-/** Editors do it themselves. */
+/** Deletes the word before the cursor in a textarea. Rich text editors do it themselves. */
 export function takeWordBack(event: KeyboardEvent): void {
   const { target: field } = event
   if (!(field instanceof HTMLTextAreaElement)) return
@@ -15,7 +15,7 @@ export function takeWordBack(event: KeyboardEvent): void {
   const { selectionEnd: end, selectionStart: start, value } = field
   const word = /\S*\s*$/.exec(value.slice(0, start))![0]
   if (start === end && !word) return
-  // Only a key announces its change, and what was announced can be undone.
+  // `execCommand` doesn't fire `beforeinput`, which the field needs for its own undo.
   field.dispatchEvent(new InputEvent('beforeinput', { inputType: 'deleteWordBackward', bubbles: true }))
   if (start === end) field.setSelectionRange(start - word.length, end)
   document.execCommand('delete')

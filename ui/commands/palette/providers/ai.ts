@@ -11,10 +11,10 @@ import type { CommandPaletteGroup, CommandPaletteItem, PaletteSource } from '../
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
-/** An entry is another one when its thread has changed; till then what the palette shows of it stays. */
+/** Items by history entry. Entries are replaced when a thread changes, so an item is valid as long as its entry. */
 const threadItems = new WeakMap<AiSessionHistoryEntry, CommandPaletteItem>()
 
-/** Threads with agents: new ones, and those that there are. */
+/** Starts new AI threads and opens existing ones. */
 export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
   const projects = orderedProjects(store)
   const buildAiPaletteItem = (
@@ -30,9 +30,9 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
       ...shown
     }: Partial<CommandPaletteItem> & {
       context?: string
-      /** A text that it holds. */
+      /** Additional search text, such as the first prompt. */
       detail?: string
-      /** What else it is called. */
+      /** Alternative names. */
       names?: string[]
       onlyFor?: string
       projectId?: string
@@ -52,7 +52,7 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
   const starts = [
     buildAiPaletteItem('new-in-active-tab', 'New AI session', 'sparkles', {
       description: 'Add an AI agent pane to the current workspace',
-      // Elsewhere it is a thread: who looks for a new one means this, not the assistant's.
+      // Other parts of the application call it a thread, so these words rank it before the assistant's commands.
       names: ['Thread', 'Agent'],
       context: 'ai New AI session chat',
       kbds: kbds('newAiPaneInActiveTab'),
@@ -146,7 +146,6 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
       projectId,
     })
   }
-  /** One item for each entry, as long as that is the same. */
   const threadItemsOf = (
     groups: readonly AiHistoryProjectGroup[],
     shownOf: (entry: AiSessionHistoryEntry) => Partial<CommandPaletteItem> & { onlyFor?: string },
@@ -204,7 +203,7 @@ export function buildAiItems({ kbds, store }: PaletteSource): CommandPaletteItem
   ]
 }
 
-/** What is typed may be a question rather than the name of something. */
+/** Offers to ask the assistant, as the query may be a question. */
 export function buildAskAppAiFallback(
   store: Velmora,
   term: string,

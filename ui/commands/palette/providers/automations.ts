@@ -7,7 +7,7 @@ import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
 interface AutomationItem extends Omit<CommandPaletteItem, 'id' | 'kind'> {
-  /** The item's own part of the id. */
+  /** Last part of the item's id. */
   key: string
 }
 function buildAutomationPaletteItem({ key, ...shown }: AutomationItem): CommandPaletteItem {
@@ -15,12 +15,12 @@ function buildAutomationPaletteItem({ key, ...shown }: AutomationItem): CommandP
   return { search, ...shown, id: `automation:${key}`, kind: 'automation' }
 }
 
-/** The panel, a new automation, those there are, what can be started by hand, and copies of those there are. */
+/** Opens, creates, starts and duplicates automations. */
 export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
   const { findProjectForNewAutomation, isProjectFolderMissing, state } = store
   const projects = new Map(orderedProjects(store).map(project => [project.id, project]))
   const active = findProjectForNewAutomation()
-  // One that changes is another record, so nothing in its graph has to be watched.
+  // `toRaw` avoids tracking every graph: a changed automation is a new object.
   const automations = toRaw(state.data.automations).filter(
     ({ projectId }) => !isProjectFolderMissing(projectId),
   )
@@ -49,7 +49,7 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
     kbds: kbds('newAutomation'),
     onSelect: () => store.createAutomationForActiveProject(),
   })
-  // Who types a name and Enter sees it first; only who chooses that runs it.
+  // Opening ranks before running, so that a name and Enter don't start an automation.
   const opened = automations.map(({ id, name, projectId }) =>
     buildAutomationPaletteItem({
       ...belonging(projectId, 'automation open'),
@@ -65,13 +65,13 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
       .filter(({ type }) => enabled && type === 'manualTrigger')
       .map(node =>
         buildAutomationPaletteItem({
-          // Who types its name may want it to run, and rather that than a copy of it.
+          // The automation's name also finds its trigger, which ranks before "Duplicate".
           ...belonging(projectId, 'automation manual trigger', { label: `${node.data.label} ${name}` }),
           key: `trigger:${id}:${node.id}`,
           label: node.data.label || name,
           description: `Run ${name}`,
           icon: nodeIconName(node.data.icon, automationNodeTypeIcons.manualTrigger),
-          // Wherever the person is, the run can't be seen there.
+          // The run is only visible in the automation's pane, so a toast links there.
           async onSelect() {
             if (!(await store.fireAutomationTrigger(id, node.id))) return
             const open = () => store.openAutomationPaneInDedicatedTab(id)
@@ -88,7 +88,7 @@ export function buildAutomationItems({ store, kbds }: PaletteSource): CommandPal
   )
   const copies = automations.map(({ id, name, projectId }) =>
     buildAutomationPaletteItem({
-      // Who types "disable" wants to switch one off, not to copy it.
+      // The description would match "disable", which means something else, so it isn't searched.
       ...belonging(projectId, `automation duplicate copy ${name}`, { description: 'clone' }),
       key: `duplicate:${id}`,
       label: `Duplicate ${name}`,

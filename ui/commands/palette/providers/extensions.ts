@@ -19,7 +19,7 @@ interface PaneReference {
 const enabled = ({ state }: Velmora): InstalledExtension[] =>
   isRemoteControlClient() ? [] : listEnabledExtensions(state)
 
-/** The commands that extensions add. */
+/** Commands that extensions add. */
 export function buildExtensionCommandItems({ store }: PaletteSource): CommandPaletteItem[] {
   return enabled(store).flatMap(({ commands, installationId, name }) =>
     commands.map(({ icon, id, title }) => ({
@@ -40,7 +40,7 @@ export function buildExtensionCommandItems({ store }: PaletteSource): CommandPal
   )
 }
 
-/** Every pane that an extension offers: for no project, and for each one where it may know them. */
+/** Panes that extensions offer, without a project and for each project if the extension may access projects. */
 function buildPaneItems(store: Velmora, open: (pane: PaneReference) => unknown): CommandPaletteItem[] {
   const projects = orderedProjects(store)
   return enabled(store).flatMap(({ extensionId, name, panes, projectsGranted }) =>
@@ -67,7 +67,7 @@ export function buildExtensionPaneItems({ store }: PaletteSource): CommandPalett
     await attempt(store.state, openExtensionPane(pane, store.state, store))
   })
 }
-/** The same, to be put into the pane that the person fills. */
+/** Like `buildExtensionPaneItems`, but opens in the target pane. */
 export function buildPaneExtensionItems({ store, target }: PaneTargetPaletteContext): CommandPaletteItem[] {
   return buildPaneItems(store, pane => store.addBindingToPaneTarget(target, createExtensionBinding(pane)))
 }

@@ -4,9 +4,9 @@ import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import type { CommandPaletteGroup, CommandPaletteItem } from '../palette-item.ts'
 import { getPaletteProjectId } from '../palette-store.ts'
 
-/** "cart.js", "src/cart": no address, and no number. */
+/** Matches file names and paths such as "cart.js" and "src/cart", but no URLs or numbers. */
 const FILE_NAME = /^(?=.*[a-z])[^\s:]*(?:\/[^\s:]*|\.[a-z]\w*)$/i
-/** Many leave the ending out. */
+/** File names are often typed without their extension. */
 const ONE_WORD = /^[a-z][\w-]{2,}$/i
 
 async function findFiles(store: Velmora, cwd: string, name: string): Promise<string[]> {
@@ -19,7 +19,7 @@ interface Found {
   cwd: string
   files: readonly string[]
 }
-/** Where nothing here is called so, another project may have it. */
+/** Searches the active project first, then all others. */
 async function findAnywhere(store: Velmora, here: Project, cwd: string, name: string): Promise<Found> {
   const read = orderedProjects(store).filter(({ id }) => store.getGitRepoSnapshot(id))
   for (const place of [{ project: here, cwd }, ...read.map(project => ({ project, cwd: project.path }))]) {
@@ -29,7 +29,7 @@ async function findAnywhere(store: Velmora, here: Project, cwd: string, name: st
   return { project: here, cwd, files: [] }
 }
 
-/** Opens the file of that name, or else the only one that is found by it; of several one is chosen from a list. */
+/** Opens the file if only one matches, or lists the matches. */
 async function openFile(store: Velmora, here: Project, folder: string, name: string): Promise<void> {
   const { project, cwd, files } = await findAnywhere(store, here, folder, name)
   const [file, ...others] = files
@@ -38,7 +38,7 @@ async function openFile(store: Velmora, here: Project, folder: string, name: str
   await store.openGitBlamePaneInDedicatedTab(project.id, cwd, label, file, null)
 }
 
-/** The palette lists no files: what is called like one leads to where they are found. */
+/** Offers to find a file by name, as the palette itself lists no files. */
 export function buildFileSearch(
   store: Velmora,
   term: string,
@@ -48,7 +48,7 @@ export function buildFileSearch(
   const isFile = FILE_NAME.test(name)
   const { projects } = store.state.data
   const project = projects.length === 1 ? projects[0] : store.getProjectById(getPaletteProjectId(store))
-  // One that git is slow to read is searched all the same.
+  // `undefined` means that git hasn't answered yet, so the project may be a repository.
   const isRepository = project && store.state.git.repoSnapshots[project.id] !== null
   if (!isRepository || !(isFile || ONE_WORD.test(name))) return null
   const place = store.getPaneEnvLocation(store.state.activeTabId, store.activePaneId.value ?? '')
@@ -65,10 +65,10 @@ export function buildFileSearch(
   return {
     id: 'files',
     label: 'Files',
-    // Before what only speaks of it, as the threads about a file do.
+    // Ranks before items that only mention the file name, such as threads.
     searchOrder:
       isFile && !found.some(({ label }) => label.toLowerCase().startsWith(name.toLowerCase())) ? -1 : 0,
-    // The text in a worktree may be another one than in the project's own folder.
+    // The file may differ between the worktree and the project's own folder.
     items: env
       ? [
           find(' in this worktree', `${project.name} · ${env.label}`, env.rootPath),

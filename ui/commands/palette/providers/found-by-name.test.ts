@@ -7,7 +7,7 @@ import { searchPaletteItems } from '../search-ranking.ts'
 import { buildAutomationItems } from './automations.ts'
 import { buildWorkspaceItems } from './workspaces.ts'
 
-test('a tab is found by its number of panes, though that is no name, and no copy of an automation by "disable"', async () => {
+test("words that describe an item find it, and "disable" doesn't find "Duplicate"", async () => {
   const backend = new FakeBackend()
   backend.addProject('/shop')
   backend.stored.data.automations = [
@@ -31,7 +31,7 @@ test('a tab is found by its number of panes, though that is no name, and no copy
   expect(find('docs 2')[0]).toBe('Write docs for 2 shops')
   expect(find('disable')).toEqual([])
   expect(find('clone')[0]).toBe('Duplicate Nightly')
-  // Its own name opens it, and doesn't run it.
+  // The name alone opens the automation instead of running it.
   expect(find('test before')[0]).toBe('Test before I go home')
   expect(find('run test')[0]).toBe('Manual trigger')
 })

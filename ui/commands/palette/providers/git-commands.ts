@@ -12,27 +12,27 @@ import { useGitStashActions } from '@/store/git/useGitStashActions.ts'
 import { openPullRequestCreate } from '@/store/pull-requests/open-create.ts'
 import type { Velmora } from '@/store/useVelmora.ts'
 
-/** A command for one repository. The first words are its own part of the id. */
+/** A git command of one project. `key` is part of the item's id. */
 export interface GitCommandRow {
   key: string
   label: string
   description: string
   icon: string
-  /** Further words under which it is found. */
+  /** Additional search words. */
   words: string
-  /** The words of people who don't know its name: with them it goes first. */
+  /** Search words that rank the command first, for people who don't know its name. */
   purpose?: string
-  /** What else it is called. */
+  /** Alternative names. */
   names?: readonly string[]
-  /** Who says none of these words doesn't mean it. */
+  /** The command is found only by queries with one of these words. */
   onlyFor?: string
   run: () => unknown
-  /** Begins to read what it will show. */
+  /** Preloads the data that the command will show. */
   prepare?: () => void
-  /** The command whose keys do the same, and where they do. */
+  /** The equivalent shortcut, and the scope in which it works. */
   keys?: { command: ShortcutCommandId; scope: 'workspace' | 'gitPane' }
   path?: string
-  /** The branch that it is for, where that isn't the one of the project's own folder. */
+  /** The branch on which the command acts, if it isn't that of the project's own folder. */
   at?: string
 }
 type Row = [
@@ -56,15 +56,15 @@ const inPane = ([key, label, description, icon, words, run, command, onlyFor]: R
   ...(command && { keys: { command, scope: 'gitPane' } }),
 })
 
-/** What can be done with a repository, in the order in which it is listed. */
+/** Lists the git commands of a repository in display order. */
 export function useGitCommandRows(store: Velmora): {
   listCommands: (
     project: Project,
     snapshot: GitRepoSnapshot,
-    /** Where the person works on it. */
+    /** The worktree in which the person is working. */
     worktreePath: string | null,
   ) => GitCommandRow[]
-  /** Those that are for one of its worktrees. */
+  /** Commands that act on one worktree. */
   listWorktreeCommands: (projectId: string, worktree: GitLinkedWorktree) => GitCommandRow[]
 } {
   const actions = useGitActions()
@@ -75,7 +75,7 @@ export function useGitCommandRows(store: Velmora): {
   function operationRows({ id, name, path }: Project, { summary }: GitRepoSnapshot): GitCommandRow[] {
     const { operation, rootPath } = summary
     const worktree = store.getGitWorktree(id)
-    // The changes are read for who looks at them; a merge tells its conflicts by itself.
+    // The working tree is read only while a pane shows it; the operation has its own list of conflicts.
     const conflicts = worktree
       ? listConflicts(worktree.staged, worktree.unstaged).map(({ path: file }) => file)
       : (operation?.conflictedPaths ?? [])
@@ -198,7 +198,7 @@ export function useGitCommandRows(store: Velmora): {
     ]
   }
 
-  /** What can be done in each checkout of a repository. */
+  /** Commands for any checkout, be it the project's own folder or a worktree. */
   function checkoutRows(id: string, name: string, path: string | null, hasCommits: boolean): GitCommandRow[] {
     const ofLastCommit: Row[] = [
       [
@@ -280,7 +280,7 @@ export function useGitCommandRows(store: Velmora): {
     const { id, name, path } = project
     const { headSha } = snapshot.summary
     const shortSha = headSha?.slice(0, 7)
-    /** The list of commits may not have been read yet, or no longer be the newest. */
+    /** The list of commits may be missing or outdated, so it is read if needed. */
     const onHead = (act: (commit: GitRepoSnapshot['recentCommits'][number]) => unknown) => async () => {
       const [known] = store.getGitRepoSnapshot(id)?.recentCommits ?? []
       const isNewest = known?.sha === store.getGitRepoSnapshot(id)?.summary.headSha
@@ -413,7 +413,7 @@ export function useGitCommandRows(store: Velmora): {
   }
   return {
     listCommands,
-    /** Keys are taught beside what they do in the project's own folder. */
+    /** Shortcuts are shown only beside commands for the project's own folder. */
     listWorktreeCommands: (id, { branch, path }) =>
       checkoutRows(id, branch ? branchLabel(branch) : path, path, true).map(({ keys: _, ...row }) => ({
         ...row,

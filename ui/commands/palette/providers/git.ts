@@ -23,7 +23,7 @@ interface GitItem extends Pick<
   CommandPaletteItem,
   'label' | 'description' | 'suffix' | 'kbds' | 'paneOpen' | 'staysHere' | 'prepare' | 'onSelect'
 > {
-  /** The item's own part of the id. */
+  /** Last part of the item's id. */
   key: string
   icon: string
   onlyFor?: string
@@ -52,9 +52,8 @@ function buildGitPaletteItem(
 
 let isReading = false
 /**
- * Reads the last commits anew where they are no longer the last ones, and branches and worktrees that nothing has listed yet.
- * One repository comes after the other, the one in use first: what somebody waits for must not stand behind a search through
- * all of them.
+ * Refreshes outdated commits, and branches and worktrees that were never read. Reads one repository at a time, the active one
+ * first, to leave git free for other commands.
  */
 export async function readPaletteGit(store: Velmora): Promise<void> {
   if (isReading) return
@@ -66,7 +65,7 @@ export async function readPaletteGit(store: Velmora): Promise<void> {
       const snapshot = id && !asked.has(id) && store.getGitRepoSnapshot(id)
       if (!snapshot) return false
       const isOld = (snapshot.recentCommits[0]?.sha ?? null) !== snapshot.summary.headSha
-      // Where somebody works, branches come and go in terminals.
+      // Terminals may have created or deleted branches in the active project.
       return id === inUse || isOld || !snapshot.branches || !store.state.git.linkedWorktrees[id]
     })
   for (let id = findNext(); id && palette.open; id = findNext()) {
@@ -77,13 +76,13 @@ export async function readPaletteGit(store: Velmora): Promise<void> {
   isReading = false
 }
 
-/** What can be done with a project's repository, worked out anew only when that one changes. */
+/** Builds the items of a project. The result is cached until the project's state changes. */
 function createProjectItems({ store, kbds }: PaletteSource): (project: Project) => CommandPaletteItem[] {
   const { initRepository, pullWorktree, pushWorktree } = useGitActions()
   const { checkoutBranch, deleteBranch } = useGitBranchActions()
   const { listCommands, listWorktreeCommands } = useGitCommandRows(store)
   const target = createShortcutTarget(store)
-  // Keys are taught only beside what they would do now.
+  // Shortcuts are shown only if they would act on this project now.
   const workspace = computed(() => findWorkspaceRepository(store, target)?.id)
   const gitPane = computed(() => resolveGitPaneProjectId(store, target))
   const worktreeOf = computedEach(({ id }: Project) => {
@@ -111,7 +110,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
         ...(keys && isMeant(keys.scope, id) && { kbds: kbds(keys.command) }),
         fields: {
           label: [shown.label, ...names],
-          // Apart, as "commit shop" is no phrase that only some of the commands have.
+          // Separate entries, or "commit shop" would count as a phrase that only some commands contain.
           context: [...purpose.split(' '), `git repository repo ${words}`, `${name} ${at}`],
           ...(file && { path: file }),
         },
@@ -161,7 +160,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
             description: `Check this branch out in ${name}`,
             icon: 'git-branch',
             suffix: name,
-            // It changes every file that is open: who only types the name wants to look, so that doesn't find it.
+            // Switching changes files, so the branch name alone doesn't find it: most people then want to look at the branch.
             onlyFor: 'switch checkout check',
             fields: { label: `Switch branch (${shortName})`, context: `git checkout ${shortName} ${name}` },
             staysHere: true,
@@ -197,7 +196,7 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       icon: 'git-commit-vertical',
       suffix: `${name} · ${shortSha}`,
       paneOpen: true,
-      // What somebody works on now goes before what was once done under that name.
+      // Found only by these words, so that old commits don't rank before current work with the same name.
       onlyFor: `commit diff history ${sha} sha${sha} fullsha${sha} ${author.toLowerCase()}`,
       fields: {
         description: author,
@@ -227,12 +226,12 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
       }
       return [buildGitPaletteItem(init, project)]
     }
-    // As its key does, it leads to where the person works on the project.
+    // Acts on the worktree of the active pane, as the shortcut does.
     const worktree = worktreeOf(project)
     const cwd = worktree?.path ?? path
     const at = worktree?.branch ?? undefined
     const branch = snapshot.branches?.find(one => one.kind === 'local' && one.shortName === at)
-    // An agent's branch that no remote has yet is published by who asks for just that one.
+    // A branch that an agent created and no remote has yet is published only by a specific query.
     const isPrivate = !!worktree?.appManaged && (!branch || isBranchWithoutUpstream(branch))
     const ofWorktree: GitCommandRow[] = at
       ? [
@@ -273,14 +272,14 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
     }
     const own = listCommands(project, snapshot, worktree?.path ?? null)
     const remote = isPrivate ? [...own, ...ofWorktree] : [...ofWorktree, ...own]
-    // Who works in a worktree means that one rather than the project's own folder.
+    // Commands for the active worktree come before those for the project's own folder.
     const rows = [pane, ...(worktree ? listWorktreeCommands(id, worktree) : []), ...remote]
     return itemsOf(project, snapshot, rows, worktree?.path).map(item => buildGitPaletteItem(item, project))
   })
 }
 
 const known = new WeakMap<PaletteSource, ReturnType<typeof createProjectItems>>()
-/** What can be done with the repositories of all projects. */
+/** Git commands of all projects. */
 export function buildGitItems(source: PaletteSource): CommandPaletteItem[] {
   const { kbds, store } = source
   const itemsOf = known.get(source) ?? createProjectItems(source)
@@ -310,7 +309,7 @@ export function buildGitItems(source: PaletteSource): CommandPaletteItem[] {
     fields: { context: 'git Clone repository… url project add download' },
     onSelect: () => store.openAddProject('clone'),
   }
-  // The one of the project in use stands apart, before all others.
+  // The active project's command is listed separately, before all others.
   const twin = `git:create-pull-request:${getPaletteProjectId(store)}`
   const ofProjects = orderedProjects(store)
     .flatMap(itemsOf)

@@ -4,7 +4,7 @@ import { actOn } from '@/commands/shortcuts/command-offer.ts'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 import { searchPaletteItems } from '../search-ranking.ts'
 
-it('what the thread in use can do is found by its name, and acts on that thread once the palette has gone', async () => {
+it('commands for the focused thread are found by name, and act on it after the palette has closed', async () => {
   const store = await new FakeBackend().openPage()
   const { installToastQueue } = await import('@/platform/toast-queue.ts')
   installToastQueue(createApp({}))
@@ -30,7 +30,7 @@ it('what the thread in use can do is found by its name, and acts on that thread 
   const find = (query: string) =>
     searchPaletteItems(buildKeyCommandItems({ store, kbds: () => [] }), query)[0]?.item
 
-  // Opened from nowhere, the palette offers nothing that only a thread can do.
+  // Opened without a focused thread, the palette has no thread commands.
   expect(find('clear conv')).toBeUndefined()
   const prompt = document.querySelector('textarea')!
   prompt.focus()

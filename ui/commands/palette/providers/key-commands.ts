@@ -24,11 +24,11 @@ const GROUP_ICONS: Readonly<Record<ShortcutGroup, string>> = {
   git: 'git-branch',
   automation: 'workflow',
 }
-/** More words by which a command is found, where its name says too little. */
+/** Icon and additional search words of a command. */
 interface Look {
   icon?: string
   keywords?: string | readonly string[]
-  /** It can't be taken back, or acts on more than one thing: who says none of these words doesn't mean it. */
+  /** The command is found only by queries with one of these words, as it can't be undone or acts on several things. */
   onlyFor?: string
 }
 const LOOKS: Readonly<Record<string, Look>> = {
@@ -48,16 +48,16 @@ const LOOKS: Readonly<Record<string, Look>> = {
 }
 
 interface Anywhere extends Look {
-  /** For what can't be asked itself. */
+  /** Set for commands that can't tell by themselves whether they are available. */
   disabled?: boolean
-  /** What to do first where it has no place. */
+  /** Explains what to do first if the command isn't available. */
   first?: string
 }
-/** What a person looks for wherever they are; it rests while what it acts on isn't there. */
+/** Commands that are always listed, but disabled if there is nothing to act on. */
 function listAnywhere(store: Velmora): Record<string, Anywhere> {
   const target = createShortcutTarget(store)
   const hasNoPane = !target.getWorkspacePane()
-  /** What is in progress in a project itself is offered with its other commands. */
+  /** Operations in the project's own folder are listed with its git commands. */
   const { projectId = '', worktreePath } = resolveGitPaneRepository(store, target) ?? {}
   const worktree = worktreePath ? store.getGitLinkedWorktreeSnapshot(projectId, worktreePath) : null
   const ofOperation: Record<string, Anywhere> = {
@@ -136,7 +136,7 @@ const askAll = (): Offers =>
       return offer === undefined ? [] : [[id, offer] as const]
     }),
   )
-/** Where the person was when they opened the palette, and what could be done there. */
+/** The element that had the focus when the palette was opened, and the commands available there. */
 let left: { place: Element | null; offers: Offers } | null = null
 watch(
   () => palette.key,
@@ -147,7 +147,7 @@ watch(
 )
 
 const PLACES = '[data-pane-id], [data-ai-thread-surface]'
-/** Acts on the row, thread or text that has the keyboard, as the key would. */
+/** Focuses that element again and runs the command there, as its shortcut would. */
 function runWhere(
   place: Element | null | undefined,
   id: ShortcutCommandId,
@@ -156,17 +156,14 @@ function runWhere(
 ): boolean {
   if (place instanceof HTMLElement && place.closest(PLACES) && canHoldFocus(place))
     place.focus({ preventScroll: true })
-  // The file that the row named may have gone meanwhile, and the key would take the next one.
+  // The selected row may be gone, and the command would then act on the next one.
   const isSame = !named || askForOffer(id)?.label === named
   const isDone = isSame && dispatchShortcutAction(id)
   if (!isDone) useToastQueue().add({ title: `Nothing to do for “${label}” now` })
   return isDone
 }
 
-/**
- * Every command of a key that can be asked whether it has a place where the person is, and those that are looked for
- * anywhere.
- */
+/** Commands that are available where the palette was opened, and those that are always listed. */
 export function buildKeyCommandItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
   const { offers, place } = (palette.open && left) || { offers: askAll(), place: null }
   const anywhere = listAnywhere(store)
@@ -188,7 +185,7 @@ export function buildKeyCommandItems({ kbds, store }: PaletteSource): CommandPal
       kbds: kbds(id),
       onSelect: () => (offer ? runWhere(place, id, label, offer.label) : dispatchShortcutAction(id)),
     })
-    // Who talks to the assistant doesn't mean the pane beside it.
+    // Opened from the assistant, its commands rank before those of the active pane.
     const isOfThread = group === 'ai' && !!place?.closest('[data-ai-thread-surface]')
     if (offer) item.search!.isInHand = offer.label !== undefined || isOfThread
     return [item]

@@ -5,7 +5,7 @@ import type { CommandPaletteItem } from '../palette-item.ts'
 import { searchPaletteLists } from '../search-ranking.ts'
 import { readMenus } from './menus.ts'
 
-it('what menus offer is found by what it does, never by the name of its thing, and once', () => {
+it('menu items are found by their action and not by the name of their object, and are listed once', () => {
   const done: string[] = []
   const entry = (label: string, more = {}) => ({ label, onSelect: () => done.push(label), ...more })
   const scope = effectScope()
@@ -33,7 +33,7 @@ it('what menus offer is found by what it does, never by the name of its thing, a
   })
   const others = [
     named('git:stash:shop', 'Stash changes…', 'git'),
-    // A commit may be called like anything.
+    // Commit subjects are arbitrary text and don't hide a menu item with the same label.
     named('git:commit-diff:shop:1', 'Review & merge', 'git'),
     named('setting:git', 'Worktrees to remove', 'setting'),
   ]

@@ -4,15 +4,15 @@ import type { CommandPaletteItem } from '../palette-item.ts'
 import { menuOfRow } from '../palette-store.ts'
 import { holdsWordOf } from '../search-ranking.ts'
 
-/** Those that are called by the application, not by somebody who named a branch or wrote a commit. */
+/** Ids of items with fixed labels, as opposed to names of branches and commits. */
 const COMMANDS =
   /^(?:add-project-script:|ai:new|automation:new$|git:(?!branch:|commit-diff:|worktree:)|system:|task:(?:board|new):)/
-/** Who means all of them, or what holds for them, says so. */
+/** Items with these words in their label are found only by a query with that word. */
 const SAID = /^(?:all|settings)$/
-/** A dialog follows. */
+/** Marks items that open a dialog. */
 const ELLIPSIS = /\s*(?:…|\.{3})$/
 const wordsOf = (label: string) => label.replace(ELLIPSIS, '')
-/** What menus show in red goes by these names, too. */
+/** Additional search words for destructive items, which menus show in red. */
 const ENDS_IT = ['delete', 'remove']
 
 function toItem(item: DropdownMenuItem, id: string): CommandPaletteItem | null {
@@ -33,25 +33,25 @@ function toItem(item: DropdownMenuItem, id: string): CommandPaletteItem | null {
   }
 }
 
-/** Each says what it is done to, for many things have the same menu. */
+/** Adds the object's name to the label, as many objects have the same menu. */
 function nameItem(item: CommandPaletteItem, isEnd: boolean, menu: OfferedMenu): CommandPaletteItem {
   const { description, isChosen, isInHand, kind = '', name, projectId } = menu
   const words = wordsOf(item.label)
   const own = words.toLowerCase().split(' ')
   const verbs = [own[0]!, ...(isEnd ? ENDS_IT : [])]
   const nouns = kind.split(' ')
-  // "Review & merge" is either.
+  // Each half of "Review & merge" is a name of its own.
   const names = new Set([words, ...words.split(' & ')])
   return {
     ...item,
     label: name ? `${words}: ${name}${words === item.label ? '' : '…'}` : item.label,
     description: item.description ?? description,
     search: {
-      // It goes before the rest of its project, but not before what else is in hand.
+      // An item of the selection ranks by `isInHand` alone.
       projectId: isInHand ? null : projectId,
       isInHand,
       isFromMenu: !isChosen,
-      // Who types what a thing is or how it is called wants to see it.
+      // A query with only the object's type or name looks for the object and not for its menu.
       onlyFor:
         own.find(word => SAID.test(word)) ??
         [...own.filter(word => !nouns.includes(word)), ...verbs].join(' '),
@@ -64,19 +64,16 @@ function nameItem(item: CommandPaletteItem, isEnd: boolean, menu: OfferedMenu): 
   }
 }
 
-/** Gives what a query can mean in the menus, which are read once: of thousands of entries only those few are made items. */
+/** Finds the menu items for a query. Menus are read once, and items are created only for matching entries. */
 export type FindMenuItems = (query: string) => readonly (readonly CommandPaletteItem[])[]
 
-/**
- * What can be done from the menus of what the person has before them, and of every project and worktree, unless it is among
- * the other items.
- */
+/** Makes the menus of visible objects, projects and worktrees searchable, except for actions that are already in `others`. */
 export function readMenus(others: readonly CommandPaletteItem[]): FindMenuItems {
   const commands = others.filter(({ id }) => COMMANDS.test(id))
   const known = new Set(commands.flatMap(({ id, label }) => [id, wordsOf(label)]))
   const { value: row } = menuOfRow
   const ofRow: OfferedMenu[] = row ? [{ ...row, id: 'row', isInHand: true, isChosen: true }] : []
-  /** By what they are called: most menus have the same entries. */
+  /** Grouped by label, as most menus have the same entries. */
   const entries = new Map<string, { entry: DropdownMenuItem; menu: OfferedMenu }[]>()
   for (const menu of [...ofRow, ...listOfferedMenus()])
     for (const entry of menu.items.flat()) {

@@ -27,7 +27,7 @@ import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 import { buildGroupScripts, listPresentProjects, listScriptGroups } from './projects.ts'
 import { listProjectTaskEntries } from './tasks.ts'
 
-/** What fills one pane, or what it shows instead. */
+/** The pane to fill or replace, with the dependencies for building items. */
 export interface PaneTargetPaletteContext extends PaletteSource {
   target: PaneTarget
 }
@@ -187,7 +187,7 @@ export function buildPanePackageItems(source: PaneTargetPaletteContext): Command
       })),
   )
 }
-/** The linked worktrees and the latest commits, whose changes a pane can show. */
+/** Linked worktrees and latest commits, whose changes a pane can show. */
 export function buildPaneGitItems(source: PaneTargetPaletteContext): CommandPaletteItem[] {
   const { store } = source
   return listPresentProjects(store).flatMap(project => [
@@ -235,7 +235,7 @@ export function buildPaneGitItems(source: PaneTargetPaletteContext): CommandPale
     ),
   ])
 }
-/** The boards, and every task of all projects. */
+/** Task boards, and the tasks of all projects. */
 export function buildPaneTaskItems(source: PaneTargetPaletteContext): CommandPaletteItem[] {
   const { store } = source
   const { settings, tasks } = store.state
@@ -269,7 +269,7 @@ export function buildPaneTaskItems(source: PaneTargetPaletteContext): CommandPal
   }))
   return [...boards, ...all]
 }
-/** A new one for each project, and those there are. */
+/** New and existing automations. */
 export function buildPaneAutomationItems(source: PaneTargetPaletteContext): CommandPaletteItem[] {
   const { store, target } = source
   const fresh = listPresentProjects(store).map((project): CommandPaletteItem => ({

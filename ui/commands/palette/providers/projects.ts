@@ -13,7 +13,7 @@ import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } f
 
 const MANAGERS = ['pnpm', 'yarn', 'bun', 'npm']
 
-/** What fetches the packages of a group, if that is known. */
+/** Command that installs a group's dependencies; null if unknown. */
 export function getInstallCommand({ sourceType, packageManager, scripts }: ScriptGroup): string | null {
   if (sourceType === 'cargo') return 'cargo fetch'
   if (sourceType !== 'node') return null
@@ -31,10 +31,10 @@ export function listScriptGroups({ state }: Velmora, { path, scriptGroups }: Pro
 }
 
 const placeOf = ({ name }: Project, { label }: ScriptGroup) => [name, label].filter(Boolean).join(' / ')
-/** "web package" is found as "web". */
+/** "web package" is also found as "web". */
 const stripPackageWordSuffix = (label: string) => label.replace(/\s+(package|crate|workspace|project)$/i, '')
 
-/** How the scripts of a group are listed and found, whatever choosing one does. */
+/** Items for the scripts of a group; `choose` sets what choosing one does. */
 export function buildGroupScripts(
   { state }: Velmora,
   project: Project,
@@ -67,16 +67,13 @@ export function buildGroupScripts(
 
 type ScriptItems = ReadonlyMap<string, CommandPaletteItem[]>
 const scriptItems = new WeakMap<Velmora, (project: Project) => ScriptItems>()
-/**
- * Stands in the palette three times, and there may be thousands: so it is kept until the project, a pin or the place
- * where they open changes.
- */
+/** Scripts of a group. They are cached, as there may be thousands and three groups of the palette list them. */
 function scriptsOf(store: Velmora, project: Project, group: ScriptGroup): CommandPaletteItem[] {
   let itemsOf = scriptItems.get(store)
   if (!itemsOf) {
     const worktreeOf = computedEach((project: Project) => findWorktreeHere(store, project))
     itemsOf = computedEach((listed: Project): ScriptItems => {
-      // A project that changes is another record, so nothing in it has to be watched.
+      // `toRaw` avoids tracking every script: a changed project is a new object.
       const known = toRaw(listed)
       const choose = ({ id }: ProjectScript) => ({
         id: `script:${id}`,

@@ -14,10 +14,10 @@ import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 import { getPaletteProjectId } from '../palette-store.ts'
 import type { PaneTargetPaletteContext } from './panes.ts'
 
-/** Of these there is more than to go there: a search through everything for thousands would be felt with every key. */
+/** Only this many pull requests get items for further actions, as thousands of items would slow down typing. */
 const WITH_ACTIONS = 100
 
-/** Without these words somebody looks for the pull request itself. */
+/** Without one of these words the query looks for the pull request itself. */
 const CHECK_OUT = 'check checkout'
 
 const loadEnvs = () => import('@/store/pull-requests/pull-request-envs.ts')
@@ -31,7 +31,7 @@ const act =
   async () =>
     (await getPaletteDialogs()?.loadPullRequestDialogs())?.[name](project.id, pullRequest.number)
 
-/** What a project's forge calls them. */
+/** The forge's term for pull requests, and search words. */
 function wordsOf({ state }: Velmora, { id, path }: KnownPullRequest['project']) {
   const { forgeCapabilitiesByCwd, forgeRepoByProjectId } = state.pullRequests
   const capabilities = forgeCapabilitiesByCwd[path]
@@ -47,7 +47,7 @@ function wordsOf({ state }: Velmora, { id, path }: KnownPullRequest['project']) 
   }
 }
 
-/** Those that were listed by now, and what they change, to fill a pane with. */
+/** Loaded pull requests and their diffs, to fill a pane. */
 export function buildPanePullRequestItems({ store, target }: PaneTargetPaletteContext): CommandPaletteItem[] {
   const projects = orderedProjects(store)
   const words = new Map(projects.map(project => [project.id, wordsOf(store, project)]))
@@ -92,7 +92,7 @@ export function buildPanePullRequestItems({ store, target }: PaneTargetPaletteCo
   })
 }
 
-/** A new one for the project in which the person works. */
+/** Creates a pull request in the active project. */
 export function buildPullRequestCreation({ store }: PaletteSource): CommandPaletteItem[] {
   const target = store.getProjectById(getPaletteProjectId(store))
   if (!target || store.state.pullRequests.forgeRepoByProjectId[target.id] === null) return []
@@ -116,7 +116,7 @@ export function buildPullRequestCreation({ store }: PaletteSource): CommandPalet
   ]
 }
 
-/** Pull requests that were listed by now. */
+/** Loaded pull requests and their actions. */
 export function buildPullRequestItems({ store }: PaletteSource): CommandPaletteItem[] {
   const { state } = store
   const projects = orderedProjects(store)
@@ -205,7 +205,7 @@ export function buildPullRequestItems({ store }: PaletteSource): CommandPaletteI
         ? itemOf(one, '-ready', `Mark ${name} ready for review`, 'git-pull-request', 'ready draft review', {
             onlyFor: 'ready draft',
             async onSelect() {
-              // Its page may not be in sight.
+              // The pull request's pane may not be visible.
               if (await act('markReady', one)())
                 useToastQueue().add({
                   title: `${name} is ready for review`,

@@ -3,7 +3,7 @@ import { getGoToSpaceShortcutId } from '@/settings/shortcuts/shortcut-commands.t
 import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } from '../palette-item.ts'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 
-/** The projects that the explorer can show alone, and all of them; the one that is shown stands last. */
+/** Project spaces and "All projects"; the active one comes last. */
 export function buildSpaceItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
   const active = store.activeSpace.value
   const onRail = store.spaceProjects.value.map(({ id }) => id)

@@ -16,23 +16,23 @@ import { buildSystemPaletteItem, type CommandPaletteItem, type PaletteSource } f
 
 interface Look {
   icon: string
-  /** More words by which it is found. */
+  /** Additional search words. */
   keywords: string | readonly string[]
-  /** Who says none of these words doesn't mean it. */
+  /** The command is found only by queries with one of these words. */
   onlyFor?: string
 }
 interface SystemCommand extends Look {
   id: string
   label: string
   description?: string
-  /** The command whose keys do the same. */
+  /** The command whose shortcut is shown. */
   command?: ShortcutCommandId
   disabled?: boolean
   prepare?: () => void
   onSelect: () => unknown
 }
 
-/** The application's own commands. */
+/** Commands of the application itself. */
 export function buildSystemItems({ kbds, store }: PaletteSource): CommandPaletteItem[] {
   const commands: SystemCommand[] = [
     ...viewCommands(store),
@@ -57,7 +57,7 @@ const PIPELINES = [
   ['ci', 'Builds', 'hammer', 'ci builds workflow runs checks pipelines status'],
   ['cd', 'Deployments', 'rocket', 'cd deployments releases environments pipelines status'],
 ] as const
-/** What stands on the rail, also for those who keep its button hidden. */
+/** Views of the rail, listed even if their button is hidden. */
 function viewCommands(store: Velmora): SystemCommand[] {
   const inbox: SystemCommand = {
     id: 'open-inbox',
@@ -201,7 +201,7 @@ const SHELF_VIEWS = [
   ['ai', 'Orvo AI pane'],
   ['gettingStarted', 'Getting started'],
 ] as const
-/** The assistant beside the workspace, and what else can be kept on the shelf. */
+/** Shows and pins the assistant and other views of the shelf. */
 function railCommands(store: Velmora): SystemCommand[] {
   const shelf = SHELF_VIEWS.filter(([view]) => store.isRailViewAvailable(view)).map(
     ([view, name]): SystemCommand => {
@@ -363,7 +363,7 @@ const SCHEMES = [
     icon: 'monitor',
   },
 ] as const
-/** Those that aren't chosen already. */
+/** The color schemes that aren't selected. */
 function themeCommands(): SystemCommand[] {
   const { isDark, preference } = useColorScheme()
   const opposite = isDark.value ? 'light' : 'dark'
@@ -404,9 +404,9 @@ function toolCommands(store: Velmora): SystemCommand[] {
     ...forgettingCommands(store),
   ]
 }
-/** They forget what composers recall, in the terminal that has the keyboard, in its project, or everywhere. */
+/** Clear the command history of the focused terminal, of its project, or of all. */
 function forgettingCommands(store: Velmora): SystemCommand[] {
-  /** Nothing else shows that it was done. */
+  /** Clears the history and shows a toast, as nothing else would change on the screen. */
   async function forget(scope: TerminalCommandHistoryScope | null, of = ''): Promise<void> {
     if (scope) await invokeBackend('clear_terminal_command_history', { scope })
     const title = scope ? `Command history of ${of} cleared` : 'No terminal is in use, so nothing was cleared'

@@ -10,12 +10,12 @@ import { useContextProviders } from '@/store/workspace/routing/context-providers
 import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 import { orderedProjects } from '@/store/workspace/projects/ordered-projects.ts'
 
-/** The newest change first. */
+/** Tasks of the projects, last changed first. */
 export function listProjectTaskEntries({ state: { tasks } }: Velmora, projects: readonly Project[]) {
   return projects
     .flatMap(project => {
       const { [project.id]: loaded } = tasks.byProject
-      // A summary that changes comes in another list, so nothing in it has to be watched.
+      // `toRaw` avoids tracking every task: changed summaries come in a new list.
       const known: readonly TaskSummary[] =
         toRaw(tasks.summaries?.[project.id]?.tasks) ?? (loaded?.loaded ? Object.values(loaded.byId) : [])
       return known.map(task => ({ project, task }))
@@ -23,10 +23,10 @@ export function listProjectTaskEntries({ state: { tasks } }: Velmora, projects: 
     .toSorted((a, b) => b.task.updatedAt - a.task.updatedAt)
 }
 
-/** A task that changes is another record; till then what the palette shows of it stays. */
+/** Items by task. Tasks are replaced when they change, so an item is valid as long as its task. */
 const taskItems = new WeakMap<TaskSummary, CommandPaletteItem>()
 
-/** The boards, new tasks and every task of all projects. */
+/** Task boards, new tasks and the tasks of all projects. */
 export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteItem[] {
   const { state } = store
   const access = resolveTaskAccess(state.settings)
@@ -46,7 +46,7 @@ export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteIt
       search: {
         projectId: id,
         fields: {
-          // Most call the board so; a setting of that name must not go first.
+          // "Tasks" is the usual name, and must rank before settings with that name.
           label: ['Tasks', 'View all tasks'],
           description: name,
           context: `task board kanban tracker tickets open ${name}`,
@@ -94,7 +94,7 @@ export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteIt
       paneOpen: true,
       search: {
         projectId: id,
-        // Who types the whole title means it, whatever command has these words as well.
+        // A query with the full title ranks the task before commands with the same words.
         fields: {
           label: [label, task.title],
           context: `${formatTaskRef(task)} ${task.number} task ${name}`,
@@ -108,7 +108,7 @@ export function buildTaskItems({ store, kbds }: PaletteSource): CommandPaletteIt
   return [...buildSelectionItem({ store, kbds }), ...perProject, ...perTask]
 }
 
-/** A task that quotes what is selected now. */
+/** Creates a task that quotes the current selection. */
 function buildSelectionItem({ store, kbds }: Pick<PaletteSource, 'store' | 'kbds'>): CommandPaletteItem[] {
   const source = useContextProviders().getActive(store.activePaneId.value ?? '')
   const selected = source?.selection.value && source.capture()
@@ -132,7 +132,7 @@ function buildSelectionItem({ store, kbds }: Pick<PaletteSource, 'store' | 'kbds
   ]
 }
 
-/** What a search through the tasks needs, read when the palette opens. */
+/** Loads the task summaries when the palette opens. */
 export async function ensureTaskSummariesLoaded(store: Velmora): Promise<void> {
   const reads = store.state.data.projects.map(({ id }) => store.ensureProjectTaskSummaries(id))
   const warn = (error: unknown) => console.warn('[tasks] summary load failed', error)

@@ -11,7 +11,7 @@ import type { CommandPaletteItem, PaletteSource } from '../palette-item.ts'
 
 const TAB_ICON = 'i-lucide-panels-top-left'
 
-/** Names where a tab belongs, or what runs in it if that isn't the question. */
+/** Item for a tab. It shows the tab's space, or the running script if all tabs are of one space. */
 function tabItem(
   { store }: PaletteSource,
   tab: WorkspaceTab,
@@ -25,7 +25,7 @@ function tabItem(
   const label = store.getTabLabel(tab.id) ?? tab.name
   const kind = isDashboard ? 'Dashboard tab' : 'Workspace tab'
   const panes = listLayoutPanes(tab.root)
-  // Its label then only counts them.
+  // The label of such a tab only says "2 panes", so the pane titles are listed.
   const several = panes.length > 1 && !isDashboard ? panes.map(({ id }) => store.getPaneTitle(id)) : null
   const suffix = several?.join(', ') ?? (script && script.label !== label ? script.label : kind)
   const command = script?.scriptContent ?? script?.command ?? kind
@@ -43,7 +43,7 @@ function tabItem(
     search: {
       projectId: store.getProjectForBinding(binding)?.id,
       fields: {
-        // The 2 of "2 panes" is no part of a name, but who types it all means the tab.
+        // "2 panes" isn't a name, so single words of it count less than the full text.
         ...(several && { label: '', detail: label }),
         context: [
           [several ? '' : label, script?.sourceName, suffix, ...(space ? [command, place] : [])]
@@ -61,7 +61,7 @@ function tabItem(
   }
 }
 
-/** A tab with several panes may have been left in another one than is asked for. Scripts and threads are found as such. */
+/** Terminals of tabs with several panes, any of which may be the active one. Scripts and threads have items of their own. */
 function buildTerminalPaneItems({ store }: PaletteSource, { id: tabId, root }: WorkspaceTab) {
   const panes = listLayoutPanes(root)
   if (panes.length < 2) return []
@@ -84,7 +84,7 @@ function buildTerminalPaneItems({ store }: PaletteSource, { id: tabId, root }: W
   })
 }
 
-/** Terminals whose pane was closed over something that runs, or was cut off since. Scripts are found as such. */
+/** Terminals without a pane in which a program runs or has failed. Scripts have items of their own. */
 function buildClosedTerminalItems({ store }: PaletteSource): CommandPaletteItem[] {
   const nodes = store.activityNodes.value.flatMap(({ children }) => children)
   return nodes.flatMap((node): CommandPaletteItem[] => {
@@ -110,7 +110,7 @@ function buildClosedTerminalItems({ store }: PaletteSource): CommandPaletteItem[
   })
 }
 
-/** Open tabs, those closed last, what runs on without a pane, and saved dashboards. */
+/** Open tabs, recently closed ones, running terminals without a pane, and saved dashboards. */
 export function buildWorkspaceItems(source: PaletteSource): CommandPaletteItem[] {
   const { store, kbds } = source
   const { data, explorer, recentlyClosedWorkspaces, tabs } = store.state

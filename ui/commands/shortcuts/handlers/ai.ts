@@ -27,7 +27,7 @@ import { handledActionOutsideModal, openingAction, type ShortcutHandlerGroup } f
 
 const NO_REQUEST = 'no-request'
 
-/** What the thread that has the keyboard can do, or else that of the active pane, and what is selected in any pane. */
+/** Commands for the focused thread, or that of the active pane, and for the selection in a pane. */
 export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   const findController = () =>
     useAiPaneRegistry().get(isAiRailThreadFocused() ? AI_RAIL_KEY : target.getVisiblePane()?.paneId)
@@ -37,7 +37,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
       if (context) act(context)
       return !!context
     })
-  /** Of all agents that ask, the one first that has waited longest; those in sight before the others. */
+  /** Pending requests of all agents: visible ones first, then by age. */
   const listWaiting = () =>
     Object.values(store.state.aiThreadSummaries)
       .filter(threadNeedsInput)
@@ -45,7 +45,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
         pending.filter(({ kind }) => kind !== 'nextStep').map(({ createdAtMs: at }) => ({ at, id })),
       )
       .toSorted((a, b) => Number(isSeenAsking(b.id)) - Number(isSeenAsking(a.id)) || a.at - b.at)
-  /** To what an agent asks, in this thread first, and from there back. */
+  /** Focuses a pending request, first that of this thread. From a request it returns to the previous focus. */
   function goToRequest(): boolean {
     if (isOnRequest(document.activeElement))
       return goBack(store) || (findController()?.focusAiPrompt() ?? false)
@@ -61,7 +61,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     }
     return true
   }
-  /** To the thread that was in use last: in the tab that is shown, or else in another one. */
+  /** Focuses the prompt of the last used thread, preferably in the active tab. */
   function goToPrompt(): boolean {
     const { activeTabId, paneOverlays, tabs } = store.state
     const threadsOf = ({ root }: WorkspaceTab) =>
@@ -73,15 +73,15 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
     if (!tab || !paneId) {
       useAiPaneRegistry().get(AI_RAIL_KEY)?.focusAiPrompt()
       if (isAiRailThreadFocused()) return true
-      // What is typed next would be an order to nobody.
+      // Shown so that the person doesn't type a prompt that no agent gets.
       useToastQueue().add({ id: NO_REQUEST, title: 'No agent is open' })
       return true
     }
-    // What its agent asks would have the keyboard otherwise.
+    // Without `keepKeyboard` the pane would focus its pending request instead of the prompt.
     store.focusPane(tab.id, paneId, { keepKeyboard: true })
     for (const over of paneOverlays.filter(({ hostPaneId }) => hostPaneId === paneId))
       store.dismissPaneOverlay(over.tab.id, true)
-    // A tab that was hidden stands a moment later; one that was never shown has no prompt yet.
+    // The prompt of a hidden tab is available after the next render; a tab that was never shown focuses it when mounted.
     void nextTick(() => useAiPaneRegistry().get(paneId)?.focusAiPrompt() || store.requestPaneFocus(paneId))
     return true
   }
@@ -117,7 +117,7 @@ export const createAiPaneShortcutHandlers: ShortcutHandlerGroup = (store, target
   }
 }
 
-/** The assistant beside the explorer. */
+/** Commands for the assistant beside the explorer. */
 export const createAiRailShortcutHandlers: ShortcutHandlerGroup = store => ({
   openAppAiPrompt: handledActionOutsideModal(() => {
     store.toggleRailView('ai')

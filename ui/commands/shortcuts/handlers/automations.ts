@@ -18,7 +18,7 @@ const automationPaneShortcutActions = {
   openDiagnostics: 'openAutomationDiagnostics',
 } as const
 
-/** A new automation, and what can be done in that of the active pane. */
+/** Creates automations, and acts on that of the active pane. */
 export const createAutomationPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => ({
   newAutomation() {
     if (!store.state.data.projects.length) return false

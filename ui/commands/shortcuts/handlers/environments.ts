@@ -13,7 +13,7 @@ export const createEnvironmentShortcutHandlers: ShortcutHandlerGroup = (store, t
       return true
     },
     openPaneEnvPicker: forwardTo(() => usePaneEnvPickerHandles().get(target.getVisiblePane()?.paneId)?.open),
-    /** Makes a worktree of the project in the active pane, in which the tab then works. */
+    /** Creates a worktree of the active pane's project and switches the tab to it. */
     createWorktreeEnv() {
       const tab = target.getShortcutTargetTab()
       const projectId = target.getActivePaneProjectId()

@@ -11,29 +11,28 @@ import { findFocusedExplorerTree, useExplorerTreeRegistry } from '../registries.
 import { isWorkspaceCovered, showWorkspace } from '../shortcut-target.ts'
 import { handledAction, type ShortcutHandler, type ShortcutHandlerGroup } from './types.ts'
 
-/** A panel may be built, and its rows be read, only when it is first shown. */
+/** How long to wait for a panel that loads its code and rows when it is first shown. */
 const MOST_FRAMES = 60
 
-/** The first kind of element that there is gets the keyboard; false if it can't have it yet. */
+/** Focuses the first match of the first selector that has one; false if it can't be focused yet. */
 function focusFirstMatching(root: Element | null | undefined, selectors: readonly string[]): boolean {
   const first = selectors.map(selector => root?.querySelector<HTMLElement>(selector)).find(Boolean)
   first?.focus()
   return !!first && document.activeElement === first
 }
 
-/** What leads into the explorer and its panels. */
+/** Shortcuts that focus the explorer and its panels. */
 export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
   const explorer = useExplorerPaneLayout()
 
   let newest = 0
-  /** Until it is there, no key is for the prompt or terminal that was left for it. */
   const goToTree = (...way: Parameters<typeof focusTree>) => void focusTree(...way)
   async function focusTree(panel: ExplorerTreeId, how: 'focus' | 'revealActive'): Promise<void> {
     const request = ++newest
-    // After a start the pane may still be drawn, and would take the keyboard back.
+    // A pane that is still loading after the start would take the focus back.
     store.state.paneFocusRequest = null
     store.setSidebarView('explorer')
-    // Behind a pane that fills the window keys would act on rows that nobody sees.
+    // The explorer is hidden behind a full-screen pane, where keys would act on invisible rows.
     store.exitPaneFullscreen()
     store.setExplorerActivePanel(panel)
     explorer.revealFloatingExplorer()
@@ -42,7 +41,7 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
     for (let frame = 0; frame < MOST_FRAMES && request === newest; frame++) {
       const tree = useExplorerTreeRegistry().get(panel)
       if (tree) return tree[how]()
-      // Where there is nothing to list, a text says so, and what can be done.
+      // An empty panel has a message and buttons in place of a list.
       const shown = findPanel()
       if (focusFirstMatching(shown, ['button:enabled', '[tabindex]'])) return
       await new Promise(requestAnimationFrame)
@@ -76,7 +75,7 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
       return true
     },
     toggleExplorer() {
-      // Behind the inbox or a glance nobody sees that it is there.
+      // The inbox and glances cover the explorer, so it is uncovered rather than collapsed.
       const isOnlyCovered = isWorkspaceCovered(store) && !explorer.explorerCollapsed.value
       showWorkspace(store)
       if (!isOnlyCovered) explorer.toggleExplorerCollapsed()
@@ -97,7 +96,7 @@ export const createPanelFocusShortcutHandlers: ShortcutHandlerGroup = store => {
   }
 }
 
-/** What acts on the panel, and on the row in it, that has the keyboard. */
+/** Commands for the focused explorer panel and its focused row. */
 export const createExplorerTreeShortcutHandlers: ShortcutHandlerGroup = store => {
   const onRow = (verb: ExplorerRowVerb) => () => findFocusedExplorerTree()?.actOnRow(verb) ?? false
 
@@ -108,7 +107,7 @@ export const createExplorerTreeShortcutHandlers: ShortcutHandlerGroup = store =>
     ]),
   )
 
-  /** Where there is nothing yet, the panel offers to begin by a button. */
+  /** Empty panels have a button that creates the first item. */
   function pressFirstStep(): boolean {
     const panel = document.activeElement?.closest('[data-explorer-panel]')
     const button = panel?.querySelector<HTMLElement>('[data-first-step] button')

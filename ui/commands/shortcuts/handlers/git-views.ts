@@ -9,7 +9,7 @@ import {
 import { usePullRequestPaneHandles } from '../pull-request-handles.ts'
 import { forwardVerbs, type ShortcutHandlerGroup } from './types.ts'
 
-/** The list of changes in the active pane. */
+/** Commands for the list of changes in the active pane. */
 export const createGitChangeListShortcutHandlers: ShortcutHandlerGroup = (_store, target) =>
   forwardVerbs(target, useGitChangeListHandles(), {
     toggleStaged: 'toggleGitChangeStaged',
@@ -20,7 +20,7 @@ export const createGitChangeListShortcutHandlers: ShortcutHandlerGroup = (_store
     discardAll: 'discardAllGitChanges',
   })
 
-/** A pane that shows commits, and the one in it that has the keyboard. */
+/** Commands for git history panes and their focused commit. */
 export const createGitHistoryShortcutHandlers: ShortcutHandlerGroup = (_store, target) => {
   const onCommit = (verb: CommitVerb) => () =>
     target.withActivePane(paneId => useGitHistoryPaneHandles().get(paneId)?.runCommitVerb?.(verb) ?? false)
@@ -57,7 +57,7 @@ function runDiffShortcutVerb(handle: GitDiffPaneHandle, verb: GitDiffShortcutVer
   return handle[verb]()
 }
 
-/** The diff in the active pane. */
+/** Commands for the diff in the active pane. */
 export const createDiffPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   const onDiff = (act: (handle: GitDiffPaneHandle) => boolean) =>
     forwardTo(() => {

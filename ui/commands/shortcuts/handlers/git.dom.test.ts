@@ -6,7 +6,7 @@ import { createApp } from 'vue'
 import { FakeBackend } from '@/store/app/fake-adapter.ts'
 import { createShortcutTarget } from '../shortcut-target.ts'
 
-it('shows the changes of the place where the person works, also in the pane of another tab', async () => {
+it("opens the changes of the active pane's checkout, also if the commit pane is in another tab", async () => {
   const backend = new FakeBackend()
   const project = { id: 'p', name: 'Shop', path: '/p', scriptGroups: [] } as unknown as Project
   const tree = { path: '/w', folder: '/w', branch: 'fix', displayName: null, threadId: null }
@@ -18,7 +18,7 @@ it('shows the changes of the place where the person works, also in the pane of a
   await store.init()
   await store.refreshProjectEnvs('p')
   const target = createShortcutTarget(store)
-  // That of the page that was opened.
+  // Imported after `openPage`, which resets the modules.
   const { createGitPaneShortcutHandlers } = await import('./git.ts')
   const { installToastQueue } = await import('@/platform/toast-queue.ts')
   installToastQueue(createApp({}))

@@ -11,7 +11,7 @@ import { resolveProjectFromCandidates } from '../project-target.ts'
 import { findFocusedExplorerTree } from '../registries.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
-/** What can be done to the repository of the active pane. */
+/** Git commands for the repository of the active pane. */
 export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   const actions = useGitActions()
   const operations = useGitCommitActions()
@@ -30,7 +30,7 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
     void act(projectId)
     return true
   }
-  /** As the menu of the pane offers them. */
+  /** Commands for the checkout of a commit pane, as in its menu. */
   const inCheckout = (act: (projectId: string, worktreePath: string | null) => unknown) => () => {
     const { projectId, worktreePath = null } = resolveGitPaneRepository(store, target) ?? {}
     if (!projectId || target.getActiveBinding()?.kind === 'gitWorktree') return false
@@ -55,7 +55,7 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
     return true
   }
 
-  /** The explorer's rows are of projects. */
+  /** Rows of the explorer stand for projects, so the project's own folder is meant there. */
   function findWorktreePath(projectId: string): string | null {
     const pane = findFocusedExplorerTree() ? null : target.getVisiblePane()
     const address = pane && { tabId: pane.tab.id, paneId: pane.paneId }
@@ -63,18 +63,18 @@ export const createGitPaneShortcutHandlers: ShortcutHandlerGroup = (store, targe
   }
 
   return {
-    // Where there is no repository yet, the pane tells so and offers to make one.
+    // Without a repository the pane offers to create one.
     openGitCommitPane: onProject(
       () => findRepository() ?? resolveProjectFromCandidates(store, target),
       project => {
         const worktreePath = findWorktreePath(project.id)
         const envId = worktreePath ? worktreeEnvId(worktreePath) : undefined
-        // The pane leaves the keyboard to lists beside it, but who opens it by key writes there.
+        // A pane doesn't take the focus from the explorer, so the explorer's focus is removed first.
         const holder = document.activeElement
         if (holder instanceof HTMLElement && holder.closest('[data-explorer-panel]')) holder.blur()
         const before = store.activePaneId.value
         void openProjectCommitPane(store, project, envId)
-        // Within the pane, too, the key leads to the message.
+        // If the pane was active already, the shortcut focuses the commit message.
         if (before && store.activePaneId.value === before) store.requestPaneFocus(before)
       },
     ),

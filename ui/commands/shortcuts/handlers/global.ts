@@ -15,7 +15,7 @@ function findSettingsDialog(): HTMLElement | null {
 
 export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
   const { state } = store
-  /** In a pane with several threads the nearest tab is that of the thread. */
+  /** In a pane with several threads, the shortcut for closing a tab closes the thread's tab. */
   const closeThreadInHand = () =>
     !!document.activeElement?.closest('[data-ai-thread-surface="pane"]') &&
     !!useAiPaneRegistry().get(store.activePaneId.value)?.closeAiThreadTab()
@@ -25,11 +25,10 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
     commandPalette() {
       if (palette.open) palette.closePalette()
       else if (isQuestionInFront()) return false
-      // Just after the start it takes a while to come.
       else palette.openPalette()
       return true
     },
-    // Behind the inbox or a glance nobody sees the layout change: only what a message offers is undone there.
+    // The layout isn't visible behind the inbox or a glance, so only the action offered by a toast is undone.
     undo() {
       if (!isWorkspaceCovered(store)) return undo()
       void undoOfferedSince(state, 0)?.()
@@ -50,12 +49,12 @@ export const createGlobalShortcutHandlers: ShortcutHandlerGroup = store => {
       dialog.focus()
     }),
     newWorkspace: handledActionOutsideModal(() => {
-      // A list or field beside the panes would keep the focus, and the keys for the empty tab.
+      // The focus would stay in a list or field beside the panes, and keys wouldn't reach the new tab.
       if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
       return store.newWorkspace()
     }),
     openInbox: handledActionOutsideModal(store.toggleInbox),
-    // What is in front goes first.
+    // Closes the topmost: the inbox, a glance, then the tab.
     closeCurrentTab: handledAction(store, () => {
       if (store.inboxOpen.value) return store.setInboxOpen(false)
       if (store.isGlanceOpen.value) return store.dismissGlance()

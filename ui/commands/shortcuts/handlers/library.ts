@@ -1,7 +1,7 @@
 import { useLibraryPaneHandles } from '../library-handles.ts'
 import { forwardVerbs, type ShortcutHandlerGroup } from './types.ts'
 
-/** The picture that is chosen in the active pane. */
+/** Commands for the selected screenshot in the active pane. */
 export const createLibraryShortcutHandlers: ShortcutHandlerGroup = (_store, target) =>
   forwardVerbs(target, useLibraryPaneHandles(), {
     copyImage: 'copyLibraryScreenshotImage',

@@ -5,7 +5,7 @@ import {
 } from '@/store/workspace/tabs/overview-map.ts'
 import type { ShortcutHandlerGroup } from './types.ts'
 
-/** What acts on the map of all tabs. */
+/** Commands for the overview map of all tabs. */
 export const createOverviewMapShortcutHandlers: ShortcutHandlerGroup = () => {
   const onCamera = (act: (camera: OverviewMapCamera) => void) => () => {
     if (overviewMap.camera) act(overviewMap.camera)

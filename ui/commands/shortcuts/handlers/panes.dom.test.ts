@@ -23,7 +23,7 @@ it.each([
   const handlers = createPaneLayoutShortcutHandlers(store, target)
   const commands = ['focusPaneRight', 'switchStackTabLeft', 'nextAiThreadTab'] as const
   expect(commands.filter(command => handlers[command]!())).toEqual(leads ? commands : [])
-  // What acts on the whole tab is seen.
+  // Commands for a whole tab show that tab first.
   createExecutionShortcutHandlers(store, target).stopAllInActiveTab!()
   expect(did).toEqual(leads ? ['stop'] : ['show tab', 'stop'])
 })

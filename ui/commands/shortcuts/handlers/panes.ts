@@ -9,7 +9,7 @@ import { isWorkspaceCovered } from '../shortcut-target.ts'
 import { usePaneRenameHandles, useTerminalPaneHandles } from '../registries.ts'
 import { handledAction, workspaceAction, type ShortcutHandlerGroup } from './types.ts'
 
-/** What acts on the pane in which the person is. */
+/** Commands for the active pane. */
 export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
   const onPane = (act: (tabId: string, paneId: string) => unknown) => () => {
     const pane = target.getWorkspacePane()
@@ -26,19 +26,19 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
     )
   const amongPanes = (move: () => boolean) => () => !isWorkspaceCovered(store) && move()
   const focusPane = (direction: 'left' | 'right' | 'up' | 'down') => () => {
-    // From beside the panes there is but one way: back to the one in use.
+    // From the explorer or the assistant, any direction returns to the active pane.
     const pane = isBesidePanes(document.activeElement) && target.getVisiblePane()
     if (pane) {
       store.requestPaneFocus(pane.paneId)
       return true
     }
     if (isWorkspaceCovered(store)) return false
-    // Where it turns between panes it means nothing to a shell at the edge, which would write a part of the key.
+    // With several panes the key is used up even at the edge, or the shell there would receive it.
     const root = target.getVisiblePane()?.tab.root ?? null
     return store.focusPaneInDirection(direction) || listPaneRects(root).length > 1
   }
 
-  /** Who splits a terminal by key types the next command at once: it must not go to what runs in the old one. */
+  /** Splitting a terminal opens a new shell, as the next command must not go to the program in the old one. */
   const split = (direction: SplitDirection) =>
     onPane((tabId, paneId) => {
       const isTerminal = isTerminalBinding(store.getPaneBinding(paneId))
@@ -69,7 +69,7 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
     focusPaneRight: focusPane('right'),
     focusPaneUp: focusPane('up'),
     focusPaneDown: focusPane('down'),
-    // The threads of a pane look like the tabs of a stack.
+    // A pane shows its threads like the tabs of a stack.
     switchStackTabLeft: amongPanes(() => store.switchStackTab('left') || store.cycleAiThreadTab('previous')),
     switchStackTabRight: amongPanes(() => store.switchStackTab('right') || store.cycleAiThreadTab('next')),
     nextAiThreadTab: amongPanes(() => store.cycleAiThreadTab('next')),
@@ -77,15 +77,15 @@ export const createPaneLayoutShortcutHandlers: ShortcutHandlerGroup = (store, ta
   }
 }
 
-/** What runs or stops the scripts of the active pane and tab. */
+/** Run and stop the scripts of the active pane and tab. */
 export const createExecutionShortcutHandlers: ShortcutHandlerGroup = (store, target) => {
-  // Who is with the assistant means no script beside it.
+  // With the focus in the assistant, no script in a pane is meant.
   const onScript = (action: 'run' | 'restart' | 'stop', act: (paneId: string) => Promise<void>) => () =>
     !isAiRailThreadFocused() &&
     target.withPaneScriptAction(action, paneId => handledAction(store, () => act(paneId))())
   return {
     runCurrentPane: onScript('run', store.runScript),
-    // Of a script that has ended one wants a new run as well, and would take the old output for it.
+    // An ended script is run again, too: doing nothing would leave its old output looking like the new one.
     restartCurrentPane: () =>
       onScript('restart', store.restartScript)() || onScript('run', store.runScript)(),
     stopCurrentPane: () =>

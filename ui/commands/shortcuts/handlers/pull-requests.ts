@@ -6,7 +6,7 @@ import {
 } from '../pull-request-handles.ts'
 import { forwardVerbs, type ShortcutHandlerGroup } from './types.ts'
 
-/** The pull request in the active pane, and the review that is written there. */
+/** Commands for the pull request in the active pane, its diff and its review. */
 export const createPullRequestShortcutHandlers: ShortcutHandlerGroup = (_store, target) =>
   forwardVerbs(target, usePullRequestPaneHandles(), {
     ...pullRequestPaneShortcutActions,

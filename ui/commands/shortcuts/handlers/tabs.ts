@@ -24,7 +24,7 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
       store.activateTab(tab.id)
       return true
     }
-    // It is in front already: from a list beside it the key leads back into it.
+    // The tab is active already, so the focus returns from a list beside it to the pane.
     const paneId = store.activePaneId.value
     if (!paneId || isInPane(document.activeElement, paneId)) return false
     store.requestPaneFocus(paneId)
@@ -41,7 +41,7 @@ export const createWorkspaceTabShortcutHandlers: ShortcutHandlerGroup = store =>
     const side = by > 0 ? 'after' : 'before'
     return workspaceAction(store, () => store.reorderTabs(state.activeTabId, neighbour.id, side))()
   }
-  /** Behind a dialog it would be neither seen nor written in. */
+  /** A new pane would open unseen behind a dialog. */
   const newPane = (open: () => unknown) => () =>
     !areShortcutsBlockedByModal() && state.data.projects.length > 0 && openingAction(store, open)()
   const numbered: ShortcutHandlerMap = {}

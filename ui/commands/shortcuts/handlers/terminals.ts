@@ -23,7 +23,7 @@ const TERMINAL_SEARCH_ACTIONS = {
   toggleWholeWord: 'toggleTerminalSearchWholeWord',
 } as const
 
-/** What the terminal in the active pane can do. */
+/** Commands for the terminal in the active pane. */
 export const createTerminalShortcutHandlers: ShortcutHandlerGroup = (_store, target) => ({
   ...forwardVerbs(target, useTerminalPaneHandles(), terminalPaneShortcutActions),
   ...forwardVerbs(target, useTerminalSearchPanes(), TERMINAL_SEARCH_ACTIONS),

@@ -10,7 +10,7 @@ export type { ShortcutHandler }
 export type ShortcutHandlerMap = Partial<Record<ShortcutCommandId, ShortcutHandler>>
 export type ShortcutHandlerGroup = (store: Velmora, target: ShortcutTarget) => ShortcutHandlerMap
 
-/** For what always has something to do; a failure is told by the page. */
+/** Handler for an action that is always available. Failures are shown by the page. */
 export function handledAction(store: Velmora, act: () => unknown): ShortcutHandler {
   return () => {
     void attempt(store.state, act)
@@ -18,14 +18,13 @@ export function handledAction(store: Velmora, act: () => unknown): ShortcutHandl
   }
 }
 
-/** For what acts on the workspace or a whole tab of it. */
+/** Like `handledAction`, but first shows the workspace if it is covered. */
 export const workspaceAction = (store: Velmora, act: () => unknown): ShortcutHandler =>
   handledAction(store, () => {
     showWorkspace(store)
     return act()
   })
 
-/** For what leads to another place to write in, which may take a moment to open. */
 export function openingAction(store: Velmora, open: () => unknown): ShortcutHandler {
   return () => {
     void attempt(store.state, open)
@@ -33,7 +32,7 @@ export function openingAction(store: Velmora, open: () => unknown): ShortcutHand
   }
 }
 
-/** For what would go on behind an open dialog: the dialog keeps the key. */
+/** Handler that does nothing while a dialog is open, so that the dialog gets the key. */
 export function handledActionOutsideModal(act: () => void): ShortcutHandler {
   return () => {
     if (areShortcutsBlockedByModal()) return false
@@ -42,7 +41,7 @@ export function handledActionOutsideModal(act: () => void): ShortcutHandler {
   }
 }
 
-/** Commands that the active pane carries out itself, by the verb of its handle; one without the verb declines. */
+/** Maps commands to actions of the active pane's handle. A command does nothing if the handle lacks its action. */
 export function forwardVerbs<T extends object>(
   target: ShortcutTarget,
   registry: KeyedRegistry<T>,

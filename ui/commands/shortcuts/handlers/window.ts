@@ -9,7 +9,7 @@ import { useColorScheme } from '@/store/settings/useColorScheme.ts'
 import { windowFullscreenRequested } from '../registries.ts'
 import { handledAction, type ShortcutHandlerGroup } from './types.ts'
 
-/** What acts on the window as a whole. */
+/** Commands for the whole window. */
 export const createInterfaceZoomShortcutHandlers: ShortcutHandlerGroup = store => {
   const { state } = store
   const scheme = useColorScheme()
@@ -19,7 +19,7 @@ export const createInterfaceZoomShortcutHandlers: ShortcutHandlerGroup = store =
     const wanted = next(factor)
     if (!supportsInterfaceZoom() || wanted === factor) return false
     state.settingsDraft.interfaceZoom = wanted
-    // Saving the draft takes its time.
+    // Applied directly, as saving the draft takes a moment.
     void applyInterfaceZoom(wanted)
     return true
   }
