@@ -7,7 +7,7 @@ import { searchPaletteItems } from '../search-ranking.ts'
 import { buildAutomationItems } from './automations.ts'
 import { buildWorkspaceItems } from './workspaces.ts'
 
-test("words that describe an item find it, and "disable" doesn't find "Duplicate"", async () => {
+test('a description finds its item, and "disable" finds no "Duplicate"', async () => {
   const backend = new FakeBackend()
   backend.addProject('/shop')
   backend.stored.data.automations = [
