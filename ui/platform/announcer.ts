@@ -3,16 +3,16 @@ import { ref } from 'vue'
 export interface Announcement {
   id: number
   text: string
-  /** Interrupts what is being read. */
+  /** Interrupts the screen reader's current text. */
   urgent: boolean
 }
-/** Long enough to be read out; what stays would be found again by whoever walks through the window. */
+/** Long enough to be read out. Later the text is removed, or screen reader users would find it while moving through the page. */
 const STAYS_MS = 10_000
 
 export const announcements = ref<Announcement[]>([])
 let counter = 0
 
-/** Says something to those who can't see it, wherever the keyboard is. */
+/** Announces a text to screen readers, wherever the focus is. */
 export function announce(text: string, { urgent = false } = {}): void {
   if (!text.trim()) return
   const id = ++counter

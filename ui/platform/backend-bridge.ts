@@ -23,7 +23,7 @@ export function getActivePlatformAdapter(): PlatformAdapter {
   return active
 }
 
-/** Asks the backend; a failure rejects with the backend's own message. */
+/** Sends a command to the backend. Rejects with the backend's own message. */
 export async function invokeBackend<N extends CommandName>(
   command: N,
   ...[payload]: null extends CommandPayload<N> ? [payload?: CommandPayload<N>] : [payload: CommandPayload<N>]
@@ -31,7 +31,7 @@ export async function invokeBackend<N extends CommandName>(
   return getActivePlatformAdapter().backend.invoke(command, payload)
 }
 
-/** Listens to one event; with a filter, also tells the backend which targets matter. */
+/** Subscribes to an event. A filter also tells the backend for which targets to send it. */
 export async function subscribeBackendEvent<N extends EventName>(
   event: N,
   handler: (payload: EventPayload<N>) => void,
@@ -40,7 +40,7 @@ export async function subscribeBackendEvent<N extends EventName>(
   return active ? active.events.subscribe(event, handler, options) : () => {}
 }
 
-/** Takes effect after the calling code has finished; only a strict update reports its failure. */
+/** Runs after the current synchronous code. Rejects only if `strict`; otherwise failures are logged. */
 export async function updateBackendInterest(
   event: InterestEvent,
   filter: InterestFilter,

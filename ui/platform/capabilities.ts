@@ -1,12 +1,12 @@
 export interface CapabilityNegotiator {
   read: () => string[] | null
   reset: () => void
-  /** True when this negotiation settled the list, false when a newer one or a reset overtook it. */
+  /** True if the list is up to date; false if a newer request or a reset replaced this one. */
   refresh: () => Promise<boolean>
   settled: () => Promise<void>
 }
 
-/** Learns from each backend process what it can do. */
+/** Asks each new backend process for its capabilities. */
 export function createCapabilityNegotiator(ask: () => Promise<unknown>): CapabilityNegotiator {
   let list: string[] | null = null
   let newest = 0

@@ -1,8 +1,8 @@
 import { nextTick } from 'vue'
 
 /**
- * For a text that has just changed, around the caret of the field that is still to show it: who writes there goes on in their word, who
- * only waits there goes on at its end.
+ * Keeps the cursor in a text field whose text is about to be replaced, as by another window: within the word that is being typed,
+ * or at the end if the person isn't typing.
  */
 export function keepCaret(before: string, after: string, isWriting: boolean): void {
   if (typeof document === 'undefined') return

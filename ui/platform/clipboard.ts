@@ -6,7 +6,7 @@ function pageClipboard(): Clipboard {
   return navigator.clipboard
 }
 
-/** A long one may have to be put together first. */
+/** A function is called first, for texts that need to be assembled. */
 export type CopiedText = string | (() => Promise<string>)
 
 async function writeClipboardText(text: string): Promise<void> {
@@ -15,7 +15,7 @@ async function writeClipboardText(text: string): Promise<void> {
     : pageClipboard().writeText(text))
 }
 
-/** Copies a text for the person, who is told if it fails, and with a title also that it was done. */
+/** Copies a text and shows a toast if it fails, or also on success if `successTitle` is given. */
 export async function copyText(
   text: CopiedText,
   { failureTitle = 'Could not copy', successTitle = '' } = {},

@@ -38,7 +38,7 @@ beforeEach(() => {
   answers = { get_backend_capabilities: () => ['terminal-interest-v1'] }
 })
 
-test('refuses requests while the backend is away, and lets nothing cross', async () => {
+test("rejects requests without sending them while the backend isn't ready", async () => {
   const adapter = start()
   push(snapshot('restarting', 1))
   await expect(adapter.backend.invoke('get_home_directory')).rejects.toMatchObject({
@@ -48,21 +48,21 @@ test('refuses requests while the backend is away, and lets nothing cross', async
   expect(calls).toEqual([])
 })
 
-test('a phone out of reach hears from its own way that nothing was sent, and may do it later', async () => {
+test('a paired phone that is offline learns that nothing was sent, so that it can retry', async () => {
   const lost = new LostRequest('The computer was out of reach.', true)
   const adapter = start(undefined, { isRemote: true, invoke: () => Promise.reject(lost) })
   push(snapshot('restarting', 1))
   await expect(adapter.backend.invoke('get_home_directory')).rejects.toBe(lost)
 })
 
-test('a pushed health wins over the late answer of the first question', async () => {
+test('a pushed health status is newer than the late answer to the first request', async () => {
   const adapter = start(snapshot('stopped', 0))
   push(snapshot('ready', 3))
   await settle()
   expect(adapter.backendHealth.getSnapshot().generation).toBe(3)
 })
 
-test('an answer about a thread comes after what was told of the thread before', async () => {
+test('the result of a thread command arrives after earlier events of the thread', async () => {
   const adapter = start()
   push(snapshot('ready', 1))
   const heard: unknown[] = []
@@ -72,7 +72,7 @@ test('an answer about a thread comes after what was told of the thread before', 
   expect(heard).toEqual(['the draft before'])
 })
 
-test('every new backend process learns what the page wants', async () => {
+test('every new backend process receives the interest filters', async () => {
   const adapter = start()
   const observer = adapter.terminal.observe({ paneId: 'p' })
   await settle()
@@ -90,7 +90,7 @@ test('every new backend process learns what the page wants', async () => {
   await settle()
 })
 
-test('a burst of changes of interest sends the newest alone, after the one on its way', async () => {
+test('of several changed interest filters only the newest is sent, after the pending request', async () => {
   const adapter = start()
   push(snapshot('ready', 1))
   await settle()
@@ -109,7 +109,7 @@ test('a burst of changes of interest sends the newest alone, after the one on it
   expect(calls.map(([, filter]) => (filter as { paneIds: string[] }).paneIds[0])).toEqual(['c'])
 })
 
-test('a subscription outlives an interest that could not be sent, and a refused one never begins', async () => {
+test('a subscription survives a filter that could not be sent, but not an invalid one', async () => {
   const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
   const adapter = start()
   push(snapshot('ready', 1))
@@ -136,7 +136,7 @@ test('a subscription outlives an interest that could not be sent, and a refused 
   errors.mockRestore()
 })
 
-test('more watched terminals than the backend takes still includes those opened last', async () => {
+test('the newest terminals keep their output if there are more than the backend allows', async () => {
   const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
   const adapter = start()
   push(snapshot('ready', 1))

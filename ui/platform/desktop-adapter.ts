@@ -16,7 +16,7 @@ import { createTerminalApi } from './terminal-transport.ts'
 
 const PLATFORMS = { darwin: 'macos', win32: 'windows', linux: 'linux' } as const
 
-/** A plain copy: reactive records and functions don't cross. */
+/** A plain copy, as reactive objects and functions can't be sent through the bridge. */
 export function cloneForBridge(payload: unknown): unknown {
   return payload === undefined || payload === null ? undefined : JSON.parse(JSON.stringify(payload))
 }
@@ -37,10 +37,10 @@ export function createDesktopPlatformAdapter(
     command: N,
     payload?: CommandPayload<N>,
   ): Promise<CommandResult<N>> {
-    // The way of a paired device says itself that it is lost, and that nothing was sent.
+    // A paired device's connection reports by itself that it is lost and whether the request was sent.
     if (!isReady() && !bridge!.isRemote) throw new BackendUnavailableError(health)
     const answer = (await ask(command, payload)) as CommandResult<N>
-    // It knows what was told of its thread before, which may still wait to be drawn.
+    // The result may refer to earlier events of the thread, which may still wait to be rendered.
     if (command.includes('ai_session')) handOnPatches()
     return answer
   }
@@ -77,7 +77,7 @@ export function createDesktopPlatformAdapter(
   })
   const firstHealth = bridge.getHealth().then(
     snapshot => {
-      // A push that came meanwhile is newer than this answer.
+      // A status pushed meanwhile is newer than this answer.
       if (!pushed) apply(snapshot)
     },
     () => {},
@@ -119,7 +119,7 @@ export function createDesktopPlatformAdapter(
     },
     screenshot: {
       compositorPicksRegion: bridge.platform === 'linux',
-      // The host answers it, also while there is no backend.
+      // Handled by the host, so it works without the backend, too.
       capture: (mode, withoutWindow) =>
         ask('capture_screenshot', { mode, withoutWindow }) as Promise<ScreenshotCapture>,
       async setGlobalShortcut(binding, onPressed) {

@@ -11,7 +11,7 @@ export function createDesktopUpdater({
   let last: UpdateStatus | null = null
   const remember = (status: UpdateStatus) => (last = status)
 
-  /** Waits until an update has been downloaded; fails when none is on its way. */
+  /** Waits until an update is downloaded; rejects if none is being downloaded. */
   async function downloaded(): Promise<void> {
     if (last?.state === 'downloaded') return
     let stop = () => {}

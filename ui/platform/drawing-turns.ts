@@ -1,6 +1,6 @@
 import { frameDrawn, nextTask } from './frame-drawn.ts'
 
-/** What is drawn within it shares one frame: laying out and painting the window takes longer than most of what is new. */
+/** Longest time for rendering updates within one frame. They share frames, as layout and paint take longer than most updates. */
 const ROUND_MS = 30
 const MAX_REST_MS = 180
 
@@ -10,15 +10,15 @@ interface Turn {
 }
 const waiting: Turn[] = []
 let isRunning = false
-/** Until the frame with the answer to the last press or key. */
+/** Resolves after the frame that shows the result of the last click or key press. */
 let answer: Promise<void> | null = null
-/** So long may that frame take. */
+/** Longest time that this frame may take to begin. */
 const ANSWER_MS = 17
 let heardAt = -Infinity
 
 /**
- * For presses, and for keys, which the page tells of. Browsers let a page hear nothing between a key and the frame that was
- * asked for by then, also not the program's echo.
+ * Pauses background updates after a click or key press. Browsers handle no further events between a key press and the next
+ * requested frame, not even a terminal's echo.
  */
 export function yieldToInput(): void {
   heardAt = performance.now()
@@ -34,7 +34,7 @@ function awaitAnswer(): void {
 for (const type of ['pointerdown', 'click'])
   addEventListener(type, yieldToInput, { capture: true, passive: true })
 
-/** Only some browsers tell. */
+/** Only some browsers support this. */
 const { scheduling } = navigator as { scheduling?: { isInputPending?: () => boolean } }
 const isInputWaiting = () => answer !== null || (scheduling?.isInputPending?.() ?? false)
 
@@ -45,7 +45,7 @@ async function run(): Promise<void> {
     await (answer ?? nextTask())
     const started = performance.now()
     const drawn: Turn[] = []
-    // Who asks again meanwhile waits for the next frame.
+    // An update that is requested again meanwhile waits for the next frame.
     const findNext = () => waiting.findIndex(({ draw }) => drawn.every(turn => turn.draw !== draw))
     for (let next = 0; next >= 0; next = findNext()) {
       const [turn] = waiting.splice(next, 1) as [Turn]
@@ -66,8 +66,8 @@ async function run(): Promise<void> {
 }
 
 /**
- * For what changes by itself, such as the output of programs and the answers of agents: all of it together has two fifths
- * of the page's time, and what a person does goes first. Resolves when it may ask for its next turn.
+ * Schedules an update that isn't caused by the person, such as program output or an agent's answer. All of them together get two
+ * fifths of the rendering time, and input goes first. Resolves when the next update may be scheduled.
  */
 export function drawInTurn(draw: () => unknown): Promise<void> {
   return new Promise(done => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { unmarkText } from './editor-focus.ts'
 
-test('marked text is let go, but no caret of who writes on in an editor by then', () => {
+test('clears selected text, but not the cursor of a focused editor', () => {
   document.body.innerHTML = '<p>marked</p><div contenteditable="true"><p>written</p></div>'
   const [marked, written] = document.querySelectorAll('p')
   getSelection()!.selectAllChildren(marked!)

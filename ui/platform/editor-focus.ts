@@ -2,16 +2,15 @@ import type { Editor } from '@tiptap/vue-3'
 import { nextTick, type ShallowRef, watch } from 'vue'
 
 /**
- * For an editor with `autofocus: 'end'`, by which its caret begins there. It gets the keyboard, if it is wanted there, as
- * soon as it stands in the page: its own focus comes a frame later, when the person may be elsewhere, and until then a
- * dialog's first button has the keyboard, and a blank typed by then presses it.
+ * Focuses a new editor as soon as it is mounted; it needs `autofocus: 'end'`, which puts the cursor there. The editor's own
+ * autofocus comes one frame later. Until then a dialog's first button would have the focus, and a typed space would press it.
  */
 export function focusOnceMade(editor: ShallowRef<Editor | undefined>, isWanted = () => true): void {
   const focusMade = (made: Editor) => {
     made.options.autofocus = false
     if (!isWanted()) return
     focusInPage(made)
-    // A dialog that opens around it gives the keyboard to a place of its own.
+    // A dialog that opens around the editor moves the focus to an element of its own.
     setTimeout(() => {
       const holder = document.activeElement
       const around = holder === document.body ? holder : holder?.closest('[role="dialog"]')
@@ -20,15 +19,15 @@ export function focusOnceMade(editor: ShallowRef<Editor | undefined>, isWanted =
   }
   watch(editor, made => made && focusMade(made), { flush: 'post', once: true })
 }
-/** At once, or as soon as the frame has taken a new editor in, for which it needs two ticks. */
+/** Focuses an editor now or when it is in the document, which can take two ticks. */
 export function focusInPage(editor: Pick<Editor, 'isDestroyed' | 'view'>, ticks = 2): void {
   if (editor.isDestroyed) return
   if (editor.view.dom.isConnected) editor.view.focus()
   else if (ticks) void nextTick(() => focusInPage(editor, ticks - 1))
 }
 /**
- * For an editor's `onFocus`: a press on a chip gives it the keyboard, but leaves the caret in the field that was written in
- * before, and what is typed would go nowhere.
+ * For an editor's `onFocus`. Clicking a chip focuses the editor but leaves the cursor in the previous field, so typed text would
+ * be lost.
  */
 export function takeCaret({ editor }: { editor: Pick<Editor, 'isDestroyed' | 'isFocused' | 'view'> }): void {
   setTimeout(() => {
@@ -44,7 +43,7 @@ export const canHoldFocus = (element: HTMLElement): boolean =>
   !element.matches(':disabled') &&
   isInSight(element)
 
-/** Once it has gone elsewhere. By then the keyboard may be in an editor, which writes where the page's selection is. */
+/** Clears the text selection after the focus has moved. Skipped in an editor, whose cursor is the selection. */
 export function unmarkText(): void {
   const selection = getSelection()
   const node = selection?.anchorNode

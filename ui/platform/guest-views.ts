@@ -8,9 +8,9 @@ import {
 
 type Bridge = NonNullable<SidecarBridge['browserView']>
 
-/** Pages of the web, and those of artifacts, each with a process of its own. */
+/** Embedded web pages and artifacts, each in a process of its own. */
 export interface BrowserViewApi extends Omit<Bridge, 'attach'> {
-  /** The page begins once its element stands in the document; it must never be moved there. */
+  /** The page starts loading when its element is in the document. Moving the element later would reload the page. */
   createView: (
     browserId: string,
     url: string,
@@ -18,7 +18,7 @@ export interface BrowserViewApi extends Omit<Bridge, 'attach'> {
   ) => { element: HTMLElement; ready: Promise<BrowserViewState> }
 }
 
-/** What the element tells that the language doesn't know yet. */
+/** Fields of events from the `controlledframe` element that TypeScript doesn't know. */
 interface GuestEvent extends Event {
   window?: { attach: (frame: HTMLElement) => void; discard: () => void }
   targetUrl?: string
@@ -28,7 +28,7 @@ interface GuestEvent extends Event {
 }
 
 const pictures = new Map<string, number>()
-/** A page that isn't drawn has no picture. */
+/** Renders a hidden page while a screenshot is taken. */
 function drawUnseen(browserId: string): () => void {
   const slot = document.querySelector<HTMLElement>(`[data-browser-view-slot="${CSS.escape(browserId)}"]`)
   const count = (step: 1 | -1) => {
@@ -42,13 +42,13 @@ function drawUnseen(browserId: string): () => void {
 }
 const held = new WeakMap<HTMLElement, unknown>()
 
-/** The host's own words, without what the bridge puts before them. */
+/** Removes the prefix that the bridge adds to the host's error message. */
 const plainly = (failure: unknown): never => {
   const message = failure instanceof Error ? failure.message : String(failure)
   throw new Error(message.replace(/^Error invoking remote method '[^']*': \w+: /, ''))
 }
 
-/** While an embedded page has the keyboard, ours hears no key. Answers which one had it. */
+/** Takes the focus from an embedded page, which would receive all keys; returns the page that had it. */
 export function takeKeyboardFromPage(): HTMLElement | null {
   const holder = document.activeElement
   if (!(holder instanceof HTMLElement) || !holder.matches('controlledframe, iframe')) return null
@@ -60,7 +60,7 @@ function createFrame(bridge: Bridge, browserId: string, partition: string): HTML
   const element = document.createElement('controlledframe')
   element.setAttribute('partition', partition)
   element.style.cssText = 'display: block; width: 100%; height: 100%; border: 0'
-  // The host asks the person; without anybody who holds it the question would be refused at once.
+  // The host shows the dialog. Holding a reference keeps the browser from dismissing it at once.
   element.addEventListener('dialog', (event: GuestEvent) => {
     event.preventDefault()
     held.set(element, event.dialog)
@@ -78,8 +78,8 @@ function createFrame(bridge: Bridge, browserId: string, partition: string): HTML
 }
 
 /**
- * An empty window that a page fills later, as those for signing in. It lies over that page, unseen until the host watches
- * over its keys, and ends when it closes.
+ * Shows an empty popup window that a page fills later, such as for signing in. It covers the page, stays invisible until the host
+ * handles its keys, and is removed when it closes.
  */
 function coverWithWindow(bridge: Bridge, browserId: string, opener: HTMLElement, event: GuestEvent): void {
   const frame = createFrame(bridge, browserId, BROWSER_PARTITION)
@@ -119,13 +119,13 @@ export function createBrowserViewApi(bridge: Bridge): BrowserViewApi {
       const partition = kind === 'artifact' ? ARTIFACT_PARTITION : BROWSER_PARTITION
       const [id] = crypto.getRandomValues(new Uint32Array(1))
       const element = createFrame(bridge, browserId, partition)
-      // By this address the host knows which one it is.
+      // The host identifies the page by this URL.
       element.setAttribute('src', `about:blank#g${id},${partition}`)
-      // The host leads the page itself to what it wanted to open.
+      // The host opens the popup's URL in the page itself.
       element.addEventListener('newwindow', (event: GuestEvent) => {
         event.preventDefault()
         const isEmpty = /^(about:blank)?$/.test(event.targetUrl ?? '-')
-        // One at a time, or a page could fill the memory with them.
+        // Only one popup at a time, or a page could exhaust the memory.
         if (kind === 'browser' && isEmpty && !element.nextElementSibling)
           coverWithWindow(bridge, browserId, element, event)
         else event.window?.discard()

@@ -1,10 +1,10 @@
-// Where the focus is, for code that must leave it there.
+// Functions that tell where the focus is, for code that must not move it.
 
 export const FIELDS =
   'input:not([type="checkbox"], [type="radio"], [type="range"]), textarea, [contenteditable="true"]'
-/** Frames of web pages. What is written in them isn't known here. */
+/** Frames of web pages. Text typed in them isn't known here. */
 export const PAGES = 'controlledframe, iframe'
-/** The hidden input of a terminal is always empty, also in the middle of a command. */
+/** A terminal's hidden input is always empty, even if a command was typed. */
 const TERMINAL = '.xterm-helper-textarea'
 
 function findField(): HTMLElement | null {
@@ -13,10 +13,10 @@ function findField(): HTMLElement | null {
 }
 const textOf = (field: HTMLElement) => ('value' in field ? String(field.value) : field.textContent)
 
-/** Whether the focus is in a text field or web page, where somebody may be writing. */
+/** Whether the focus is in a text field or web page, where the person may be typing. */
 export const isAtField = (): boolean => !!(findField() ?? globalThis.document?.activeElement?.matches(PAGES))
 
-/** The pane with the focus, if its field holds text. A terminal counts: a command may be half written there. */
+/** The pane with the focus, if its field contains text. A terminal always counts, as it may contain an unfinished command. */
 export function findPaneWrittenIn(): string | null {
   const field = findField()
   const isWritten = field && (field.matches(TERMINAL) || textOf(field))
@@ -24,8 +24,8 @@ export function findPaneWrittenIn(): string | null {
 }
 
 /**
- * Whether an automation or agent starts a command just now. Such a command runs behind an open dialog and asks no questions. Only
- * true until the command waits for something: read it first.
+ * Whether an automation or agent is starting a command. Such a command runs behind an open dialog and asks no questions. True
+ * only until the command's first `await`, so read it before.
  */
 export const isDoneByItself = (): boolean => isByItself
 let isByItself = false

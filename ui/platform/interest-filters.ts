@@ -1,4 +1,4 @@
-/** Lists of targets that the page wants one event for, those shown last at the end. */
+/** Ids for which the page wants an event, the last shown at the end. */
 export type InterestFilter = Record<string, string[]>
 
 interface InterestRow {
@@ -7,7 +7,7 @@ interface InterestRow {
   command: string
   capability?: string
 }
-/** Events that come in floods, and how the page names what it wants of them. */
+/** High-volume events that the backend sends only for requested targets. */
 export const INTERESTS = {
   'ai-session-view:changed': {
     required: ['threadIds'],
@@ -38,7 +38,7 @@ export function interestOf(event: string): InterestRow | null {
   return Object.hasOwn(INTERESTS, event) ? INTERESTS[event as InterestEvent] : null
 }
 
-/** A longer list would be refused as a whole, and what is on screen now would stay silent. */
+/** Keeps the last targets. The backend rejects longer lists, and visible panes would get no events. */
 export function keepNewestTargets(filter: InterestFilter): InterestFilter {
   return Object.fromEntries(Object.entries(filter).map(([key, ids]) => [key, ids.slice(-MAX_TARGETS)]))
 }

@@ -14,9 +14,9 @@ export interface InterestServices {
 }
 export interface InterestManager {
   update: (event: string, filter: InterestFilter, strict?: boolean) => Promise<void>
-  /** Throws when the filter is invalid. One that can't be sent now goes out with the next change or restore. */
+  /** Throws if the filter is invalid. If it can't be sent now, it is sent with the next change or restore. */
   subscribe: (event: string, filter?: InterestFilter) => void
-  /** Sends every held filter again, to a new backend process. */
+  /** Sends all filters to a new backend process. */
   restore: () => Promise<void>
 }
 
@@ -27,7 +27,7 @@ interface Held {
   sending: Promise<void>
 }
 
-/** Holds the newest filter of each event and sends it when the backend can take it, one send an event at a time. */
+/** Keeps the newest filter of each event and sends it when the backend is ready, one request at a time for each event. */
 export function createInterestManager(services: InterestServices): InterestManager {
   const held = new Map<string, Held>()
   const hold = (event: string, filter: InterestFilter) => {
@@ -35,7 +35,7 @@ export function createInterestManager(services: InterestServices): InterestManag
     held.set(event, entry)
     return entry
   }
-  // Until something is on screen the page wants nothing of these.
+  // Without visible panes no targets are wanted.
   hold('ai-session:event', { sessionIds: [] })
   hold('tasks:changed', { projectIds: [] })
   hold('terminal:data', { paneIds: [], runtimeKeys: [] })

@@ -1,17 +1,17 @@
-// Stands in for what the kit works out its classes with (vite.config.ts resolves the name to this file).
+// Replaces the UI library's function that computes class names (vite.config.ts resolves the module to this file).
 import { tv as build } from '@nuxt/ui/utils/tv'
 
-/** What it makes of a component's look: a function that gives the classes. */
+/** Computes the class names of a component for given options. */
 type Styles = (options?: object) => unknown
 const putTogether = build as unknown as (config: object) => Styles
 
-// What it works with is made for the first classes: so now, while the page's other files are still on their way.
+// The first call initializes the library, so it is made while other files are still loading.
 putTogether({ base: 'p-0 p-1' })()
 
-/** More than the kit has kinds of looks; only classes made up at run time could fill it. */
+/** Above the number of styles in use; only class names generated at run time could reach it. */
 const MOST = 1000
 
-/** Null where a value can't be told from others by its text. */
+/** Cache key of a value; null if it contains functions, which JSON omits. */
 function textOf(value: unknown): string | null {
   let isWhole = true
   const text = JSON.stringify(value, (_, part: unknown) => {
@@ -31,7 +31,7 @@ function remembered<T>(known: Map<string, T>, key: string | null, make: () => T)
 
 const byTheme = new WeakMap<object, Map<string, Styles>>()
 
-/** Each component of the kit would put its whole look together anew; those that look the same share it. */
+/** Each component instance would compute its styles again, so equal configurations share them. */
 export const tv = ((config: { extend?: object }) => {
   const { extend, ...own } = config
   const make = () => {

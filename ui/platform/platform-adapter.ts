@@ -35,13 +35,13 @@ export interface UpdateCheck {
   downloadAndInstall: () => Promise<void>
 }
 
-/** The one road of page code to the host and the backend. Groups marked optional exist only where the host has them. */
+/** The page's only access to the host and the backend. Optional groups exist only if the host supports them. */
 export interface PlatformAdapter {
   readonly app: {
     readonly isRemoteControlClient: boolean
     readonly hostPlatform: 'macos' | 'windows' | 'linux' | 'unknown'
     readonly keyboardShortcutProfile: 'desktop' | 'browser'
-    /** Null while not known. */
+    /** Null while unknown. */
     readonly backendCapabilities: string[] | null
     waitForBackendCapabilities: () => Promise<void>
     readonly hasBackend: boolean
@@ -66,10 +66,10 @@ export interface PlatformAdapter {
     readImage: () => Promise<PixelImage | null>
   }
   readonly screenshot: {
-    /** The desktop itself lets the person choose a part of the screen. */
+    /** The desktop shows its own tool for selecting a region. */
     readonly compositorPicksRegion: boolean
     capture: (mode: ScreenshotCaptureMode, withoutWindow: boolean) => Promise<ScreenshotCapture>
-    /** Makes a key work while other programs have the keyboard; fails where the system gives none. */
+    /** Registers a system-wide shortcut; rejects if the system has none. */
     setGlobalShortcut: (binding: string | null, onPressed: (fromOutside: boolean) => void) => Promise<void>
   }
   readonly dialog: {
@@ -93,7 +93,7 @@ export interface PlatformAdapter {
   }
   readonly opener: {
     openExternalUrl: (url: string) => Promise<void>
-    /** Links that came before are handed over at once. */
+    /** Links that arrived earlier are passed to the handler at once. */
     onAppLink: (handler: (url: string) => void) => Unsubscribe
   }
   readonly updater: {
@@ -110,7 +110,7 @@ export interface PlatformAdapter {
   readonly window: WindowBridge
   readonly paths: {
     homeDir: () => Promise<string>
-    /** The address under which the page can show a local file. */
+    /** URL under which the page can load a local file. */
     convertFileSrc: (path: string) => string
   }
   readonly backendHealth: {
@@ -118,9 +118,9 @@ export interface PlatformAdapter {
     subscribe: (handler: (health: BackendHealthSnapshot) => void) => Unsubscribe
   }
   readonly connectivity: {
-    /** Changes exactly when the backend's process does. */
+    /** Changes with each new backend process. */
     readonly recoveryIdentity: string
-    /** Runs each time the backend becomes ready, and once now when it is. */
+    /** Called now if the backend is ready, and whenever it becomes ready again. */
     onReady: (listener: () => void) => Unsubscribe
   }
 }

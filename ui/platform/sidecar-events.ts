@@ -5,7 +5,9 @@ import type { Unsubscribe } from './platform-adapter.ts'
 type Handler = (payload: never) => void
 let handlers: Map<string, Set<Handler>> | undefined
 
-/** The only news that come by the dozen, from agents at work. A frame for each would leave no time for anything else. */
+/**
+ * The only event that comes dozens of times a second, from working agents. Rendering each one separately would block the page.
+ */
 const PATCH = 'ai-session-view:patch'
 const patches: unknown[] = []
 
@@ -20,7 +22,7 @@ function handOn(event: string, payload: unknown): void {
 }
 export const handOnPatches = (): void => patches.splice(0).forEach(patch => handOn(PATCH, patch))
 
-/** One listener on the bridge's event stream, fanned out by event name. */
+/** Subscribes to an event by name; all subscriptions share one listener on the bridge. */
 export function subscribeSidecarEvent(
   bridge: Pick<SidecarBridge, 'onEvent'>,
   name: string,

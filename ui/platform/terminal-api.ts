@@ -8,19 +8,19 @@ import type {
 } from '@shared/contract/terminals.ts'
 import type { PaneBinding } from '@shared/workspace/pane-binding-types.ts'
 
-/** A pane or what runs in it, whichever of both is watched. */
+/** A pane, or the program that runs in it. */
 export type TerminalTarget = { paneId: string } | { runtimeKey: string }
 export interface TerminalObserver {
-  /** Resolves once the backend sends this target's output. */
+  /** Resolves when the backend sends this terminal's output. */
   ready: () => Promise<void>
   release: () => void
 }
 export interface TerminalConnection {
-  /** `lines` is what the view can hold; one that `wantsBlocks` hears of the commands of a shell. */
+  /** `lines`: scrollback size of the view. `wantsBlocks`: also receive the shell's commands as blocks. */
   attach: (size: TerminalSize, lines: number, wantsBlocks: boolean) => Promise<TerminalAttachResult>
   write: (data: string) => Promise<TerminalInputResult | undefined>
   resize: (cols: number, rows: number) => void
-  /** Says that the output has been drawn up to an offset, so that more may come. */
+  /** Confirms the rendered output up to an offset, so that the backend sends more. */
   confirm: (epoch: number, offset: number) => void
   close: () => void
 }

@@ -27,7 +27,7 @@ beforeEach(() => {
 })
 const size = { cols: 80, rows: 24 }
 
-test("a view gets its own pane's output, and once attached only that of its session", async () => {
+test('a view gets only the output of its own pane, and once attached only that of its session', async () => {
   const onData = vi.fn()
   const connection = terminal.open({ paneId: 'p1', viewId: 'v' }, { onData })
   const chunks = [
@@ -45,7 +45,7 @@ test("a view gets its own pane's output, and once attached only that of its sess
   expect(receive()).toEqual(chunks.slice(0, 1))
 })
 
-test('a view that was closed never attaches', async () => {
+test('a closed view never attaches', async () => {
   const connection = terminal.open({ paneId: 'p1', viewId: 'v' }, {})
   connection.close()
   connection.close()

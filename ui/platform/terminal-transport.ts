@@ -9,11 +9,11 @@ interface TerminalEvents {
   updateInterest: (filter: InterestFilter, strict: boolean) => Promise<void>
 }
 
-/** Counts who watches which terminal, and keeps the backend informed of the whole. */
+/** Counts the observers of each terminal and sends the backend the resulting filter. */
 export function createTerminalInterestRegistry(
   updateInterest: TerminalEvents['updateInterest'],
 ): TerminalApi['observe'] {
-  // The most recently shown come last: the backend takes a limited number, and what is on screen must be among them.
+  // Sorted by last use, as the backend accepts a limited number and visible terminals must be included.
   const targets = new Map<string, { target: TerminalTarget; count: number }>()
 
   function filter(): InterestFilter {
@@ -72,7 +72,7 @@ export function createTerminalApi(
     }
     follow(
       events.subscribe('terminal:data', chunk => {
-        // Output comes for every terminal on screen: only this pane's is ours.
+        // Output arrives for all visible terminals.
         if (closed || chunk.paneId !== paneId || (sessionId !== null && chunk.sessionId !== sessionId)) return
         onData?.(chunk)
       }),
@@ -87,7 +87,7 @@ export function createTerminalApi(
     return {
       async attach(size, lines, wantsBlocks) {
         if (closed) throw new Error('Terminal connection was closed before attach')
-        // Without a wait for the interest: before its answer came, the page would draw the new terminal, whose shell starts only now.
+        // Not delayed until the filter is set: a new terminal's shell starts only with this command.
         const attachment = await invoke('terminal_attach', {
           ...view,
           binding: binding ?? null,

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { defineComponent, h } from 'vue'
 import { installToastQueue, useToastQueue } from './toast-queue.ts'
 
-test('a toast can be changed and removed in the same breath in which it was added', async () => {
+test('a toast can be changed and removed right after it was added', async () => {
   const wrapper = mount(
     defineComponent(() => () => h(UApp, () => 'page')),
     {
@@ -23,7 +23,7 @@ test('a toast can be changed and removed in the same breath in which it was adde
   await new Promise(resolve => setTimeout(resolve, 250))
   expect(queue.toasts.value).toEqual([])
 
-  // One that is to stay from now on outlives its first time.
+  // A toast whose duration becomes 0 must not be closed by its first timer.
   queue.add({ id: 'b', title: 'Short', duration: 100 })
   await expect.poll(() => document.body.textContent).toContain('Short')
   queue.add({ id: 'b', title: 'Kept', duration: 0 })

@@ -7,13 +7,13 @@ type NewToast = Omit<Partial<Toast>, 'id'> & { id?: string | number }
 
 const MAX_SHOWN = 5
 const LEAVING_MS = 200
-/** The kit's own time for a message. */
+/** Default duration of the UI library. */
 const SHORT_MS = 5000
 const MS_PER_LETTER = 60
-/** For a message that is to stay from now on: without a new time, the kit's clock ends it at the old one. */
+/** For a toast whose duration changes to 0: the UI library would keep the old timer. */
 const ENDLESS = { duration: 2 ** 31 - 1, progress: false }
 
-/** Whoever reads what there is to do must still find its button. */
+/** Longer texts and buttons extend the duration, so that the button is still there when the text is read. */
 function readingTime({ actions = [], description, title }: NewToast): Partial<Toast> {
   const letters = [title, description].reduce(
     (sum, text) => sum + (typeof text === 'string' ? text.length : 0),
@@ -23,7 +23,7 @@ function readingTime({ actions = [], description, title }: NewToast): Partial<To
   return ms > SHORT_MS ? { duration: ms } : {}
 }
 
-/** One that is closing gives way first, then the oldest, but one that waits to be put away only to its like. */
+/** Removes a toast if there are too many: a closing one, then the oldest with a time limit, then the oldest. */
 function makeRoom(shown: Toast[]): Toast[] {
   if (shown.length < MAX_SHOWN) return shown
   const closing = shown.findIndex(({ open }) => !open)
@@ -33,7 +33,7 @@ function makeRoom(shown: Toast[]): Toast[] {
 
 export interface ToastQueue {
   readonly toasts: Ref<Toast[]>
-  /** Shows a toast; one with the id of a toast that is shown changes that one in place. */
+  /** Shows a toast, or updates the one with the same id. */
   add: (toast: NewToast) => Toast
   update: (id: string | number, changes: Omit<Partial<Toast>, 'id'>) => void
   remove: (id: string | number) => void
@@ -41,8 +41,8 @@ export interface ToastQueue {
 }
 
 /**
- * Over the list that the kit's toaster draws, but not through the kit's own operations: those add a tick late, so that
- * an update right after it is lost, refuse to remove what was just updated, and drop a duration that isn't repeated.
+ * Changes the list of the UI library's toaster directly. The library's own functions add a toast one tick late, so that an
+ * immediate update is lost, don't remove a toast that was just updated, and reset a duration that isn't repeated.
  */
 export function createToastQueue(toasts: Ref<Toast[]>): ToastQueue {
   let counter = 0
@@ -97,7 +97,7 @@ export function installToastQueue(app: App): void {
   queue = createToastQueue(app.runWithContext(() => useToast().toasts) as Ref<Toast[]>)
 }
 
-/** The page's one list of toasts. */
+/** The page's only list of toasts. */
 export function useToastQueue(): ToastQueue {
   if (!queue) throw new Error('The toast queue is not installed yet.')
   return queue

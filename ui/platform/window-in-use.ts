@@ -4,8 +4,8 @@ import { getActivePlatformAdapter } from './backend-bridge.ts'
 let isInUse: Ref<boolean> | undefined
 
 /**
- * Whether the focus is in this window, also in a web page that is embedded there: `document.hasFocus()` is false then, as such a
- * page is a document apart.
+ * Whether this window has the focus, including embedded web pages. For those `document.hasFocus()` is false, as they are separate
+ * documents.
  */
 export function useWindowInUse(): Readonly<Ref<boolean>> {
   if (isInUse) return readonly(isInUse)

@@ -4,7 +4,7 @@ import { recordError } from '@/store/app/app-log.ts'
 import { state } from '@/store/app/state.ts'
 import { handleAppLinkUrl } from '@/store/open-link.ts'
 
-/** Opens what a link from outside names, once there is something to open it in. */
+/** Opens links from other programs once the page is ready. */
 export function installAppLinks(): void {
   const open = (url: string) =>
     void handleAppLinkUrl(url).catch(error => recordError(state, 'app link', error))

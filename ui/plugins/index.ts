@@ -12,7 +12,7 @@ import { sayToasts } from './spoken-toasts.ts'
 import { installUpdateNotices } from './update-notices.ts'
 import { installWindowKeys } from './window-keys.ts'
 
-/** In this order: what comes later may use what came before. */
+/** The order matters, as plugins may use earlier ones. */
 const plugins: ((app: App) => void)[] = [
   installPlatformAdapter,
   installToastQueue,

@@ -1,10 +1,10 @@
-// Stands in for the kit's plugin that names its colours (vite.config.ts resolves the name to this file). That one brings a
-// copy of every colour, which the style sheet has, and a library for what stands in the head of a page.
+// Replaces the UI library's plugin that defines colour variables (vite.config.ts resolves the module to this file). The original
+// includes a copy of all colours, which the style sheet has already, and a library for the document head.
 import { useAppConfig } from '@nuxt/ui/runtime/vue/composables/useAppConfig.js'
 import { watch } from 'vue'
 import { PALETTE_STEPS } from '@/model/app/colors/theme-palettes.ts'
 
-/** The kit's own greys go by another name, as "neutral" is a role there. */
+/** Tailwind's "neutral" is renamed, as "neutral" is a role here. */
 const scaleOf = (name: string) => (name === 'neutral' ? 'old-neutral' : name)
 
 export function kitColorsCss(colors: Record<string, string>): string {

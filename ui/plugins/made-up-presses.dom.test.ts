@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { containMadeUpPresses } from './made-up-presses.ts'
 
-it('only the button hears a press that nobody made', () => {
+it('a synthetic pointerdown reaches only the button itself', () => {
   containMadeUpPresses()
   document.body.innerHTML = '<div><button></button></div>'
   const button = document.querySelector('button')!

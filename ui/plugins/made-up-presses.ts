@@ -1,6 +1,6 @@
 /**
- * The kit opens a list by key with a made-up press on its button. Nothing around the button may hear it: a menu there takes
- * it for a finger that is never lifted, and opens as well.
+ * The UI library opens a select by key with a synthetic pointerdown event. It must not bubble: a surrounding context menu would
+ * take it for a long press and open as well.
  */
 export function containMadeUpPresses(): void {
   const stop = (event: Event) => event.stopPropagation()

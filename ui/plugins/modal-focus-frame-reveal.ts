@@ -8,7 +8,7 @@ interface Point {
   y: number
 }
 
-/** Where in a dialog its frame begins to be drawn, in percent: towards the pointer, at most a little beyond the edge. */
+/** Start point of the frame's animation in percent of the dialog: towards the pointer, at most slightly outside. */
 export function focusRevealOrigin(
   pointer: Point,
   { left, top, width, height }: Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>,
@@ -23,7 +23,7 @@ export function focusRevealOrigin(
   return { x: 50 + ((dx * scale) / width) * 100, y: 50 + ((dy * scale) / height) * 100 }
 }
 
-/** Draws the frame of the element from there; the result ends that at once. */
+/** Animates the dialog's frame from that point; returns a function that stops the animation. */
 function animateFocusBorderReveal(element: HTMLElement, { x, y }: Point): () => void {
   if (matchMedia('(prefers-reduced-motion: reduce)').matches) return () => {}
   element.style.setProperty('--focus-border-reveal-origin', `${x}% ${y}%`)
@@ -39,7 +39,7 @@ function animateFocusBorderReveal(element: HTMLElement, { x, y }: Point): () => 
   return end
 }
 
-/** The frame of a dialog appears from where the pointer is, which tells what opened it. */
+/** Animates the frame of a dialog from the pointer's position, which shows what opened it. */
 export function modalFocusFrameRevealPlugin(app: App): void {
   let pointer: Point | null = null
   const running = new Map<HTMLElement, () => void>()
@@ -53,7 +53,7 @@ export function modalFocusFrameRevealPlugin(app: App): void {
       running.set(element, animateFocusBorderReveal(element, origin ?? { x: 50, y: 50 }))
     }
   }
-  // Dialogs stand at the end of the page: what changes in panes, such as all that terminals write, needn't be looked at.
+  // Dialogs are direct children of the body, so the panes needn't be observed, where terminals change the DOM constantly.
   const states = new MutationObserver(changes =>
     changes.forEach(({ target }) => handle(target as HTMLElement)),
   )

@@ -6,10 +6,10 @@ import { useColorScheme } from '@/store/settings/useColorScheme.ts'
 import { pushTerminalColors } from '@/store/terminals/terminal-colors.ts'
 import { installSettingsEffects, type KitColors } from '@/store/settings/settings-effects.ts'
 
-/** The browser keeps a narrow edge around the page, by which the window is resized, and paints it in this colour. */
+/** Sets the theme colour, with which the browser paints the narrow border for resizing the window. */
 async function colorWindowEdge(): Promise<void> {
   if (!state.ready) return
-  // The first frame doesn't wait for it.
+  // Delayed, so that it doesn't slow down the first frame.
   await new Promise(done => requestAnimationFrame(() => setTimeout(done)))
   const probe = document.createElement('canvas').getContext('2d')
   if (!probe) return
@@ -20,7 +20,7 @@ async function colorWindowEdge(): Promise<void> {
     meta.content = `rgb(${r}, ${g}, ${b})`
 }
 
-/** Paints the interface kit in the person's colours. */
+/** Applies the person's colours to the UI library. */
 export function installColors(): void {
   const colors = useAppConfig().ui.colors as KitColors & Record<string, string>
   const style = document.head.appendChild(document.createElement('style'))

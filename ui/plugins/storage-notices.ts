@@ -7,10 +7,10 @@ import {
 } from '@/platform/backend-bridge.ts'
 import { state } from '@/store/app/state.ts'
 
-/** Tells the person when stored records were damaged and what became of them. */
+/** Shows a toast if stored records were damaged, and what happened to them. */
 export function installStorageNotices(): void {
   async function show(): Promise<void> {
-    // Each notice is given out once: only the window that can keep it on screen may take it.
+    // The backend returns each notice only once, so a page that can't show it yet must not fetch it.
     if (!state.ready) return
     for (const { title, message, keptCopy, failed } of await invokeBackend('take_storage_notices'))
       useToastQueue().add({
@@ -21,7 +21,7 @@ export function installStorageNotices(): void {
         duration: 0,
       })
   }
-  // Notices wait in the backend, so a request that fails is made up for by the next one.
+  // Notices stay in the backend until they are fetched, so the next request gets those of a failed one.
   const take = () => void show().catch(() => {})
   void subscribeBackendEvent('storage-notices:added', take)
   getActivePlatformAdapter().connectivity.onReady(take)

@@ -6,7 +6,7 @@ import { installToastQueue } from '@/platform/toast-queue.ts'
 import { state } from '@/store/app/state.ts'
 import { installUpdateNotices } from './update-notices.ts'
 
-test('an update is announced once, and what it brought after the first start', async () => {
+test('an update is announced once, and its notes are shown after the first start', async () => {
   installToastQueue(createApp({}))
   const { toasts, clear } = useToastQueue()
   async function start(version: string): Promise<void> {

@@ -8,7 +8,7 @@ import { useVelmora } from '@/store/useVelmora.ts'
 type Key = 'available-version' | 'available-notes' | 'last-version' | `notified.${string}`
 
 const address = (key: Key) => `orvo.updates.${key}`
-/** Where the page may store nothing, each thing is still said only once. */
+/** Fallback if `localStorage` isn't available, so that notices are still shown only once. */
 const remembered = new Map<Key, string>()
 function read(key: Key): string | null {
   try {
@@ -22,11 +22,11 @@ function remember(key: Key, value: string): void {
   try {
     localStorage.setItem(address(key), value)
   } catch {
-    // Full, or forbidden.
+    // Storage is full or disabled.
   }
 }
 
-/** Says once of each version that it can be had. */
+/** Announces each available version once. */
 function announceUpdate({ status, availableVersion: version, releaseNotes }: UpdateState): void {
   if (!version || (status !== 'restartRequired' && status !== 'manual_update')) return
   remember('available-version', version)
@@ -51,7 +51,7 @@ function announceUpdate({ status, availableVersion: version, releaseNotes }: Upd
     ],
   })
 }
-/** Says after the first start of a new version what has changed. */
+/** Shows the release notes after the first start of a new version. */
 function announceNewVersion(version: string): void {
   const last = read('last-version')
   remember('last-version', version)

@@ -36,7 +36,7 @@ const fromBase64Url = (text: string) =>
   Uint8Array.from(atob(text.replaceAll('-', '+').replaceAll('_', '/')), sign => sign.charCodeAt(0))
 const toBytes = (text: string) => new TextEncoder().encode(text)
 
-/** What the person is shown who decides about this device. */
+/** Browser and system name, shown to the person who accepts this device. */
 export function describeClient(agent = navigator.userAgent): RemoteClient {
   const find = (names: readonly (readonly [RegExp, string])[]) =>
     names.find(([sign]) => sign.test(agent))?.[1]
@@ -56,11 +56,11 @@ export function describeClient(agent = navigator.userAgent): RemoteClient {
   return { ...(browser && { browser }), ...(os && { os }) }
 }
 
-/** Who this device is to the computer; the private half of its key can't leave the browser. */
+/** Identity of this device for pairing. Its private key can't be exported from the browser. */
 export class DeviceIdentity {
   private own: Omit<StoredDevice, 'id'> | undefined
 
-  /** `secret` is that of a link; without one, a device that isn't known can only ask. */
+  /** `secret` comes from a pairing link. Without it an unknown device can only ask for access. */
   async greet(nonce: string, secret: string | null, mayAsk: boolean): Promise<Greeting | null> {
     const origin = location.origin
     const known = await this.find()
@@ -81,7 +81,7 @@ export class DeviceIdentity {
   find(): Promise<StoredDevice | undefined> {
     return use('readonly', store => store.get(DEVICE))
   }
-  /** The computer knows this device now. */
+  /** Stores the id that the computer has assigned to this device. */
   async keep(id: string): Promise<void> {
     const { own } = this
     this.own = undefined

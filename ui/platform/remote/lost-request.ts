@@ -1,10 +1,10 @@
-/** What a paired device asked was lost on its way; nobody refused it. */
+/** The request of a paired device was lost with its connection; it was not refused. */
 export class LostRequest extends Error {
   readonly remoteTransport = true
 
   constructor(
     message: string,
-    /** It never left, so it can't have come either. */
+    /** The request was never sent, so it can't have been carried out. */
     readonly isUnsent = false,
   ) {
     super(message)

@@ -17,7 +17,7 @@ const nothing = async () => {}
 const none = async () => null
 const no = async () => false
 
-/** What the host gives its pages, as far as a browser on another device has it. */
+/** The host's bridge as far as a browser on another device can offer it. */
 export function createRemoteBridge(connection: RemoteConnection): SidecarBridge {
   const { clipboard } = navigator
   const updates = async () => NO_UPDATES

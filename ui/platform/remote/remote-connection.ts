@@ -14,14 +14,14 @@ import { LostRequest } from './lost-request.ts'
 
 const FIRST_PAUSE_MS = 500
 const LONGEST_PAUSE_MS = 10_000
-/** A network that went away tells nobody: so often the computer is asked for a sign of life, and has so long for it. */
+/** A lost network isn't reported, so the computer is pinged at this interval and must answer within `SILENCE_MS`. */
 const BEAT_MS = 10_000
 const SILENCE_MS = 8000
-/** A phone that was locked has probably lost its way, and shows what was true then: another is sooner found than waited for. */
+/** After a phone was locked, its connection is probably dead. Reconnecting is faster than waiting for the usual timeout. */
 const DOUBT_MS = 1000
 /**
- * What a person waits for, and would do again if it only seemed to have failed: its answer is worth waiting for also when the
- * way is lost.
+ * Commands that a person waits for and would repeat after a failure. They are sent with a receipt, so that their result can be
+ * fetched after a reconnect.
  */
 const DEEDS = [
   'git|pull_request|task|automation|terminal_panes|tunnel|add_project|remove_project|project_script',
@@ -34,16 +34,16 @@ const READS = /^(?:get|list|find|preview|prepare|normalize|resolve|describe|refr
 export type Admission =
   | 'connecting'
   | 'unreachable'
-  /** Never paired, or removed. */
+  /** The device was never paired, or its pairing was removed. */
   | 'unknown'
   | 'asking'
-  /** The link was used or old, or the person said no. */
+  /** The pairing link was used or expired, or the person declined. */
   | 'refused'
-  /** Shown out on the computer. */
+  /** The pairing was removed on the computer while the page was open. */
   | 'removed'
   | 'ready'
 const LOST = 'The connection to the computer was lost.'
-/** Heard only once it is back: this stays, while LOST is over by then. */
+/** Shown after a reconnect, when `LOST` would no longer be true. */
 const UNANSWERED = 'The connection to the computer was lost before it answered.'
 interface Waiting {
   resolve: (result: unknown) => void
@@ -55,11 +55,11 @@ interface EventMessage {
   payload: unknown
 }
 
-/** The way of a paired device to the backend: it is found again whenever it is lost. */
+/** Connection of a paired device to the backend, which reconnects automatically. */
 export class RemoteConnection {
   private readonly identity = new DeviceIdentity()
   private readonly waiting = new Map<number, Waiting>()
-  /** What is sent once the computer is found, unless that takes too long. */
+  /** Requests that wait for the connection, with their timeouts. */
   private readonly held = new Map<() => void, ReturnType<typeof setTimeout>>()
   private readonly listeners = new Set<(event: string, payload: unknown) => void>()
   private readonly healthListeners = new Set<(health: BackendHealthSnapshot) => void>()
@@ -71,15 +71,15 @@ export class RemoteConnection {
   private pause = FIRST_PAUSE_MS
   private timer: ReturnType<typeof setTimeout> | undefined
   private silence: ReturnType<typeof setTimeout> | undefined
-  /** Nothing is given to a way that was left alone before it has answered: it would be lost there. */
+  /** The phone was locked, so the connection may be dead. Requests wait until the computer answers a ping. */
   private isDoubted = false
   health = createInitialBackendHealthSnapshot()
 
   constructor(private readonly onAdmission: (admission: Admission, number?: string) => void) {
     this.secret = new URLSearchParams(location.hash.slice(1)).get('pair')
-    // Neither the history nor a shared address gives it away.
+    // Removes the secret from the URL, so that it isn't kept in the history or shared.
     if (this.secret) history.replaceState(null, '', location.pathname)
-    // Phones cut what runs in the background, and say nothing when the network is another one.
+    // Phones close connections of background pages, and changes of the network aren't reported.
     const look = () => {
       if (document.visibilityState === 'hidden') return
       if (this.timer) this.connect()
@@ -98,7 +98,7 @@ export class RemoteConnection {
     this.socket?.send(BEAT)
     this.expectSign(this.isDoubted ? DOUBT_MS : SILENCE_MS)
   }
-  /** Gives the way up when nothing comes over it. */
+  /** Reconnects if nothing is received in time. */
   private expectSign(ms = SILENCE_MS): void {
     const { socket } = this
     clearTimeout(this.silence)
@@ -109,7 +109,7 @@ export class RemoteConnection {
     }, ms)
   }
 
-  /** Has the person at the computer asked whether this device may come in. */
+  /** Asks the person at the computer to let this device in. */
   ask(): void {
     this.mayAsk = true
     this.onAdmission('asking')
@@ -122,11 +122,11 @@ export class RemoteConnection {
       const send = () => {
         this.waiting.set(id, { resolve, reject, receipt })
         this.socket!.send(JSON.stringify({ id, name, payload, receipt } satisfies RemoteRequest))
-        // Who waits should know soon that nothing comes.
+        // Pings, so that a dead connection is noticed soon.
         this.beat()
       }
       if (this.health.status === 'ready' && !this.isDoubted) return send()
-      // Who unlocks a phone goes on at once, before it has found its way again.
+      // After a phone is unlocked, the first requests come before it has reconnected.
       const refuse = () => {
         this.held.delete(send)
         reject(new LostRequest('The computer was out of reach.', true))
@@ -158,7 +158,7 @@ export class RemoteConnection {
     socket.binaryType = 'arraybuffer'
     socket.addEventListener('message', ({ data }: MessageEvent<string | ArrayBuffer>) => {
       if (socket !== this.socket) return
-      // What came before the phone was locked is read only now.
+      // Messages received before the phone was locked are only read now and don't prove that the connection works.
       if (!this.isDoubted || data === BEAT) {
         clearTimeout(this.silence)
         this.silence = undefined
@@ -174,7 +174,7 @@ export class RemoteConnection {
   }
   private take(data: string | ArrayBuffer): void {
     if (typeof data !== 'string') {
-      // The length of the JSON, the JSON, and the bytes that belong into its payload.
+      // Binary format: length of the JSON, the JSON, and the bytes for its payload's `data`.
       const size = new DataView(data).getUint32(0)
       const { event, payload } = JSON.parse(
         new TextDecoder().decode(new Uint8Array(data, 4, size)),
@@ -212,7 +212,7 @@ export class RemoteConnection {
     await this.identity.keep(device)
     this.mayAsk = false
     this.pause = FIRST_PAUSE_MS
-    // Before anything else is asked: what is read from now on is newer than these answers.
+    // Fetched before new requests are sent, as newer reads must not be followed by these older results.
     for (const [id, { receipt }] of this.waiting)
       this.socket?.send(JSON.stringify({ id, remind: receipt! } satisfies RemoteReminder))
     this.sendHeld()
@@ -253,7 +253,7 @@ export class RemoteConnection {
       await this.identity.forget()
       this.onAdmission('removed')
     }
-    // An old link must not shut out who needs none.
+    // A paired device that opens an old link can still connect with its key.
     else if (greeting && 'pair' in greeting && (await this.identity.find())) this.connect()
     else this.onAdmission('refused')
   }
