@@ -1,18 +1,18 @@
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 
 type Key = keyof AppSettings
-/** A job for which a person can choose an agent and a model of its own. */
+/** A task for which an agent and model can be chosen. */
 export interface AgentPurpose {
   id: string
   label: string
   description: string
-  /** An agent of the person's own making may do it, not only a model. */
+  /** Custom agents can be chosen, too, not only models. */
   allowsAgents: boolean
   providerKey: Key
   modelKey: Key
   effortKey?: Key
   speedKey?: Key
-  /** What choosing nothing means. */
+  /** What an empty choice means. */
   agentMode: 'required' | 'optional-off' | 'optional-default'
 }
 type Name =
@@ -116,7 +116,7 @@ export const aiAgentPurposes: readonly AgentPurpose[] = [
 export function agentPurposeKeys({ providerKey, modelKey, effortKey, speedKey }: AgentPurpose): Key[] {
   return [providerKey, modelKey, effortKey, speedKey].filter(key => key !== undefined)
 }
-/** Lets all of them follow the default agent again; empty when they do. */
+/** Resets these choices to the default agent; empty if nothing is set. */
 export function resetAgentPurposeKeys(
   purposes: readonly AgentPurpose[],
   settings: AppSettings,

@@ -3,7 +3,7 @@ import { settingRight } from '@shared/remote-control/setting-rights.ts'
 import type { AppSettings } from '@shared/settings/app-settings.ts'
 import { settingsSchema } from './settings-schema.ts'
 
-test('what a paired device is not offered to change, the backend keeps from it', () => {
+test("the backend rejects changes to settings that paired devices can't edit", () => {
   const open = Object.entries(settingsSchema.entries)
     .filter(([key, entry]) => entry.remoteWritable === false && !settingRight(key as keyof AppSettings))
     .map(([key]) => key)

@@ -1,4 +1,4 @@
-/** The kinds of build output that can be made again, and by what each is recognised. */
+/** Kinds of build output that can be recreated, and how they are recognized. */
 export const diskSpaceEcosystems = [
   { key: 'cargo', label: 'Cargo target', rule: 'target/ next to Cargo.toml or CACHEDIR.TAG' },
   { key: 'node', label: 'node_modules', rule: 'node_modules/ next to package.json' },

@@ -9,7 +9,7 @@ import {
   setProjectNotificationOverride,
 } from './notification-settings.ts'
 
-/** How something reaches the person: not at all, in the inbox, or with a system notification as well. */
+/** How events reach the person: not at all, in the inbox, or also as a system notification. */
 export type InboxSourceMode = 'off' | 'inbox' | 'notify' | 'inherit'
 
 function combine(inbox: boolean, notices: readonly boolean[]): InboxSourceMode | null {
@@ -19,7 +19,7 @@ function combine(inbox: boolean, notices: readonly boolean[]): InboxSourceMode |
   return inbox ? 'inbox' : 'off'
 }
 
-/** Whether items of a kind come to the inbox at all. */
+/** Whether events of a category are added to the inbox. */
 export function isInboxSourceEnabled(
   settings: AppSettings,
   projectId: string | null,
@@ -32,7 +32,7 @@ export function isInboxSourceEnabled(
   return own ?? settings.inboxSources[category]
 }
 
-/** Null when the single settings behind it don't agree on one. */
+/** Null if the underlying settings differ. */
 export function getInboxSourceMode(
   settings: AppSettings,
   category: InboxCategory,
@@ -53,7 +53,7 @@ export function getInboxSourceMode(
   )
 }
 
-/** Whether a project goes its own way in any of its rules. */
+/** Whether a project overrides any notification rule. */
 export function hasProjectNotificationOverrides(settings: AppSettings, projectId: string): boolean {
   return notificationCategoryIds.some(id => getInboxSourceMode(settings, id, projectId) !== 'inherit')
 }

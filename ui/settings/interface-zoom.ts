@@ -3,7 +3,7 @@ import { finiteNumberOrUndefined } from '@shared/value-coercers.ts'
 
 export function normalizeInterfaceZoom(value: unknown, fallback = 1): number {
   const factor = finiteNumberOrUndefined(value) ?? fallback
-  // Halves go up: a factor such as 1.05 is a little less than that in binary.
+  // `toFixed` corrects binary rounding, so that 1.05 becomes 1.1.
   return Math.min(2, Math.max(0.5, Math.round(Number((factor * 10).toFixed(6))) / 10))
 }
 export function stepInterfaceZoom(factor: number, steps: number): number {

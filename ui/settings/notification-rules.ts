@@ -1,11 +1,11 @@
 import type { InboxCategory } from '@shared/settings/notification-settings.ts'
 
 interface RuleRow {
-  /** Where the value stands in a project's own rules. */
+  /** Path of the value in a project's override. */
   id: string
   label: string
 }
-/** `field` is the row of the settings in which the rules for all projects stand. */
+/** `field`: the settings row with the rules for all projects. */
 export const notificationRuleTable: readonly { label: string; field: string; rows: readonly RuleRow[] }[] = [
   {
     label: 'Scripts and commands',
@@ -90,7 +90,7 @@ export const notificationCategories: Record<
 }
 export const notificationCategoryIds = Object.keys(notificationCategories) as InboxCategory[]
 
-/** Which of them an inbox item belongs to; disk space and agents' own notices have switches elsewhere. */
+/** Inbox category of each notification; disk space and agent notifications have settings elsewhere. */
 export const notificationKindCategory = {
   diskSpaceLow: 'diskSpace',
   diskSpaceSweep: 'diskSpace',

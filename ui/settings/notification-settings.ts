@@ -21,7 +21,7 @@ type NotificationKeys = Pick<
   | 'aiNotifyOnError'
 >
 
-/** The flags of `defaults`, each replaced by the stored one where that is a boolean. */
+/** Copies `defaults`, replaced by stored values that are booleans. */
 function flags<T extends object>(raw: unknown, defaults: T): T {
   const source = isPlainRecord(raw) ? raw : {}
   const pairs = Object.entries(defaults).map(([key, value]) => [
@@ -84,7 +84,7 @@ export function aiNotificationDefaults(settings: NotificationKeys): AiNotificati
     error: settings.aiNotifyOnError,
   }
 }
-/** The rules for all projects in the form of a project's own. */
+/** The general rules as a project override. */
 export function buildNotificationOverrideFromDefaults(
   settings: NotificationKeys,
 ): ProjectNotificationOverride {
@@ -98,7 +98,7 @@ export function buildNotificationOverrideFromDefaults(
   })
 }
 
-// Row ids come from our own table, never from outside.
+// Paths come only from our own table, so they can't reach a prototype.
 export function getByPath(record: object, path: string): unknown {
   return path.split('.').reduce<unknown>((value, key) => (value as Record<string, unknown>)[key], record)
 }
@@ -110,7 +110,7 @@ function setByPath<T extends object>(record: T, path: string, value: unknown): T
   return copy
 }
 
-/** Every row that a project takes from the general rules gets their value. */
+/** Copies the general value to all rules that a project inherits. */
 export function applyInheritedNotificationRows(settings: NotificationKeys): NotificationSettings {
   const general = buildNotificationOverrideFromDefaults(settings)
   const { notifications, projectNotificationInheritedRows: inherited } = settings
@@ -122,7 +122,7 @@ export function applyInheritedNotificationRows(settings: NotificationKeys): Noti
   return { ...notifications, projectOverrides }
 }
 
-/** A project's own value of a rule; null where it follows the general one. */
+/** A project's own value of a rule; null if inherited. */
 export function getProjectNotificationOverride(
   settings: NotificationKeys,
   projectId: string,
@@ -146,7 +146,7 @@ export function clearProjectNotificationOverride<T extends NotificationKeys>(
   }
 }
 
-/** Null lets the project follow the general rule again. */
+/** Null makes the project inherit the rule again. */
 export function setProjectNotificationOverride<T extends NotificationKeys>(
   settings: T,
   projectId: string,

@@ -1,16 +1,16 @@
 import { shallowRef } from 'vue'
 import { isLocallyHandledShortcut } from './shortcuts/shortcut-commands.ts'
 
-/** It is of use only with a service elsewhere. Stored settings, files and links may still name it. */
+/** The account page needs an online service that doesn't exist. Stored settings and links may still contain it. */
 const MISSING_PAGE = 'account'
 
-/** The commands that something acts on, whoever presses their key. */
+/** Commands that have a handler. */
 const handledCommands = shallowRef<ReadonlySet<string>>(new Set())
 export function offerCommands(ids: readonly string[]): void {
   handledCommands.value = new Set(ids)
 }
 
-/** Whether a person meets this here at all: a page of the settings, or a command. */
+/** Whether a settings page or command is available in this application. */
 export function isOffered(kind: 'page' | 'command', id: string): boolean {
   if (kind === 'page') return id !== MISSING_PAGE
   return isLocallyHandledShortcut(id) || handledCommands.value.has(id)

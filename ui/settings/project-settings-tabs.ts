@@ -6,7 +6,7 @@ import { countTaskSizeOverrides } from './tasks/field-values.ts'
 export interface ProjectSettingsTab {
   label: string
   value: 'notifications' | 'tasks' | 'appearance' | 'task-scanning'
-  /** How much of it is the project's own. */
+  /** Number of overridden settings. */
   count: number
 }
 

@@ -1,25 +1,25 @@
 import type { SettingsNormalizeContext, SettingsSchemaEntry, SettingsSection } from './schema-engine.ts'
 import { trimmedOrNull, clampRoundedInt } from '@shared/value-coercers.ts'
 
-// The usual kinds of settings, each a schema entry made of its default.
+// Constructors for common kinds of schema entries.
 
 type Extra<T> = Omit<Partial<SettingsSchemaEntry<T>>, 'default' | 'section'>
 
-/** On unless it was turned off. */
+/** True by default. */
 export const on = (section: SettingsSection, extra: Extra<boolean> = {}): SettingsSchemaEntry<boolean> => ({
   default: true,
   section,
   normalize: raw => raw !== false,
   ...extra,
 })
-/** Off unless it was turned on. */
+/** False by default. */
 export const off = (section: SettingsSection, extra: Extra<boolean> = {}): SettingsSchemaEntry<boolean> => ({
   default: false,
   section,
   normalize: raw => raw === true,
   ...extra,
 })
-/** One of a few values; the first is the default unless another is named. */
+/** One of several values; the first is the default unless another is given. */
 export function choice<const T extends string>(
   section: SettingsSection,
   values: readonly T[],
@@ -33,7 +33,7 @@ export function choice<const T extends string>(
     ...extra,
   }
 }
-/** A text that may be missing. */
+/** An optional text. */
 export const text = (
   section: SettingsSection,
   extra: Extra<string | null> = {},
@@ -44,7 +44,7 @@ export const text = (
   submit: trimmedOrNull,
   ...extra,
 })
-/** A whole number within limits; out of them it is moved to the nearest. */
+/** An integer, limited to a range. */
 export const clamped = (
   section: SettingsSection,
   fallback: number,
@@ -57,7 +57,7 @@ export const clamped = (
   normalize: raw => clampRoundedInt(raw, [min, max]) ?? fallback,
   ...extra,
 })
-/** Kept as it was entered, so that the person is told what is wrong with it. */
+/** Not normalized, so that the person sees an error for an invalid value. */
 export const unchecked = <T>(
   section: SettingsSection,
   fallback: T,
@@ -73,7 +73,7 @@ export const texts = (raw: unknown): string[] => [
   ),
 ]
 
-/** Whether entries of this project are kept; with `keepUnknown`, an empty list of projects says nothing. */
+/** Whether a project's entries are kept. With `keepUnknown` an empty list of projects counts as unknown. */
 export function isKeptProject(
   id: string,
   { validProjectIds }: SettingsNormalizeContext,

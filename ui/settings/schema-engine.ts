@@ -32,27 +32,27 @@ export type SettingsEffect =
   | 'apply-interface-zoom'
   | 'apply-window-vibrancy'
 export interface SettingsNormalizeContext {
-  /** The projects that exist, where that is known. */
+  /** Ids of existing projects, if known. */
   validProjectIds?: readonly string[]
 }
 
-/** Whether a key goes into a file. "machine": means nothing on another computer. "secret": may hold credentials. */
+/** Whether a setting can be exported. "machine": only valid on this computer. "secret": may contain credentials. */
 export type SettingsPortability = 'portable' | 'machine' | 'secret'
 
-/** Everything there is to know about one key. */
+/** Definition of one setting. */
 export interface SettingsSchemaEntry<T> {
   default: T
   section: SettingsSection
-  /** Turns anything into a valid value. It is given a copy of the default, which it may keep. */
+  /** Converts any value into a valid one. `fallback` is a copy of the default. */
   normalize?: (raw: unknown, fallback: T, context: SettingsNormalizeContext) => T
-  /** The form that is sent to the backend. */
+  /** Converts the value for the backend. */
   submit?: (value: T) => T
   clone?: (value: T) => T
   portability?: SettingsPortability
-  /** For a secret value: the form that may be written into a file, and the way back with the secrets of `current`. */
+  /** Removes secrets for an export, and restores those of `current` after an import. */
   exportValue?: (value: T) => T
   importValue?: (imported: T, current: T) => T
-  /** False when a paired phone may not change it. */
+  /** False if paired devices may not change it. */
   remoteWritable?: false
   onChange?: SettingsEffect
 }
@@ -65,9 +65,9 @@ type PostStep = (
 ) => AppSettings
 
 export interface SettingsSchema {
-  /** In schema order, which every list and file of settings follows. */
+  /** The order is used in all lists and files. */
   entries: SettingsEntries
-  /** Rules that span several keys. */
+  /** Rules that involve several settings. */
   postNormalize: readonly PostStep[]
 }
 type AnyEntry = SettingsSchemaEntry<unknown>
@@ -94,7 +94,7 @@ export function settingsForSubmit(schema: SettingsSchema, values: AppSettings): 
   )
 }
 
-/** A complete and valid record, whatever was stored or received. */
+/** Creates complete and valid settings from any stored or received value. */
 export function normalizeSettings(
   schema: SettingsSchema,
   raw: unknown,
@@ -124,7 +124,7 @@ export function changedSettingsKeys(schema: SettingsSchema, a: AppSettings, b: A
     .map(([key]) => key)
 }
 
-/** Equal in content; a field that is absent differs from one that is null. */
+/** Compares content; an absent field differs from null. */
 export function settingValuesEqual(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true
   if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false

@@ -64,7 +64,7 @@ export const ARTIFACT_OPEN_MODE_OPTIONS: OptionItem<AppSettings['artifactOpenMod
 /** In percent. */
 export const windowTextureOpacityRange = [0, 50] as const
 
-/** The editors that can open file links of terminals. */
+/** Editors that can open file links in terminals. */
 export const terminalLinkEditorOptions: OptionItem[] = [
   { value: 'auto', label: 'Auto detect' },
   { value: 'code', label: 'Visual Studio Code' },
@@ -88,7 +88,7 @@ export const terminalLinkEditorOptions: OptionItem[] = [
 export function isKnownEditorId(value: unknown): value is string {
   return terminalLinkEditorOptions.some(option => option.value === value)
 }
-/** Null for "auto" and for what isn't known. */
+/** Null for "auto" and unknown editors. */
 export function getEditorLabel(value: unknown): string | null {
   return terminalLinkEditorOptions.find(option => option.value === value && value !== 'auto')?.label ?? null
 }
@@ -101,7 +101,7 @@ export function resolvePinnedRailSide(setting: string, explorerSide: Side): Side
   if (setting === 'same') return explorerSide
   return explorerSide === 'right' ? 'left' : 'right'
 }
-/** While the system has not told its scheme, the page stays as it is painted. */
+/** Keeps the current scheme until the system has reported its own. */
 export function resolveColorScheme(
   setting: ColorScheme,
   system: 'dark' | 'light' | null,

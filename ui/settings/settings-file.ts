@@ -14,7 +14,7 @@ export interface SettingsFile {
   settings: Partial<AppSettings>
 }
 
-/** What of the settings may leave this computer: never a secret, and what is its own only when asked for. */
+/** Builds the export: no secrets, and machine-specific settings only if requested. */
 export function buildSettingsFile(
   settings: AppSettings,
   { appVersion, includeMachine, now }: { includeMachine: boolean; appVersion: string; now: Date },

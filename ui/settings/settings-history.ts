@@ -20,28 +20,27 @@ export interface SettingsChange {
 }
 
 export interface SettingsHistory {
-  /** The newest change first. */
+  /** Newest change first. */
   log: Readonly<ShallowRef<readonly SettingsChange[]>>
-  /** How many changes can be taken back. */
   undoDepth: ComputedRef<number>
   canRedo: ComputedRef<boolean>
-  /** What a step back or forward leads to. */
+  /** The settings after the next undo or redo. */
   nextUndo: ComputedRef<AppSettings | null>
   nextRedo: ComputedRef<AppSettings | null>
   recordTransition: (before: AppSettings, after: AppSettings, source: SettingsChangeSource) => void
-  /** What was changed elsewhere and is no step here: none takes it back. */
+  /** Applies a change from elsewhere to all snapshots, so that undo doesn't revert it. */
   keep: (change: Partial<AppSettings>) => void
-  /** The record to go back to, with `current` kept for the way forward; null when there is none. */
+  /** Returns the previous settings and keeps `current` for redo; null if there are none. */
   popUndo: (current: AppSettings) => AppSettings | null
   popRedo: (current: AppSettings) => AppSettings | null
-  /** Take back a step that could not be saved. */
+  /** Revert an undo or redo that could not be saved. */
   unpopUndo: (snapshot: AppSettings) => void
   unpopRedo: (snapshot: AppSettings) => void
   reset: () => void
 }
 type Stack = ShallowRef<readonly AppSettings[]>
 
-/** What was changed, and the way back; the newest of each up to the capacity. */
+/** Log and undo stacks, each limited to `capacity`. */
 export function createSettingsHistory(capacity = SETTINGS_HISTORY_CAPACITY): SettingsHistory {
   const log = shallowRef<readonly SettingsChange[]>([])
   const undo: Stack = shallowRef([])

@@ -22,14 +22,14 @@ const custom = normalizeSettings(settingsSchema, {
 const write = (includeMachine: boolean) =>
   serializeSettingsFile(buildSettingsFile(custom, { includeMachine, appVersion: '1.0.0', now: new Date(0) }))
 
-describe('the settings file', () => {
-  it('never holds a secret, and what belongs to this computer only when asked for', () => {
+describe('settings file', () => {
+  it('never contains secrets, and machine-specific settings only if requested', () => {
     expect(write(true)).not.toContain('secret')
     expect(write(true)).toContain('"interfaceZoom": 1.5')
     expect(write(false)).not.toContain('interfaceZoom')
   })
 
-  it('brings back what was chosen of it, and nothing else', () => {
+  it('imports only the selected settings', () => {
     const plan = buildSettingsImportPlan(write(true), defaults, here)
     const changes = plan.changes.map(({ key, machine }) => [key, machine])
     expect(changes).toEqual([
@@ -42,14 +42,14 @@ describe('the settings file', () => {
     expect(settingsImportPatch(plan, ['neutralTone'])).toEqual({ neutralTone: 'warm' })
   })
 
-  it('gives a server its own secrets back, but not one at another address', () => {
+  it("restores a server's secrets only if its address is the same", () => {
     const same = buildSettingsImportPlan(write(false), custom, here)
     expect(same.changes).toEqual([])
     const moved = write(false).replace('https://a.example', 'https://b.example')
     expect(JSON.stringify(buildSettingsImportPlan(moved, custom, here).changes)).not.toContain('secret')
   })
 
-  it('is taken as its older version wrote it', () => {
+  it('imports files of the older version', () => {
     const settings = {
       autoRescanProjectTasks: false,
       notifications: { defaults: { task: { failure: false } } },

@@ -21,7 +21,7 @@ function move(record: Values, from: string, to: string): void {
   record[to] = record[from]
   delete record[from]
 }
-/** Version 1 called "task" what is a script now. */
+/** Version 1 called scripts "tasks". */
 export function migrateSettingsV1(old: Values): Values {
   const settings = structuredClone(old)
   move(settings, 'taskHistoryCacheSize', 'scriptHistoryCacheSize')
@@ -54,7 +54,7 @@ function parseJson(text: string): unknown {
     return null
   }
 }
-/** The settings of a file in their present form; throws with a reason for a person. */
+/** Reads a settings file and migrates it. Throws with a message for the person. */
 export function parseSettingsFile(text: string): Values {
   const file = parseJson(text)
   if (!isPlainRecord(file) || file.format !== SETTINGS_FILE_FORMAT || !isPlainRecord(file.settings))
@@ -70,14 +70,14 @@ export function parseSettingsFile(text: string): Values {
 export interface SettingsImportChange {
   key: SettingsKey
   value: unknown
-  /** Means something only on the computer it comes from. */
+  /** Only valid on the computer from which it was exported. */
   machine: boolean
 }
 export interface SettingsImportPlan {
   changes: SettingsImportChange[]
   unchangedCount: number
   localOnlyKeys: SettingsKey[]
-  /** Keys of the file that are no settings of ours. */
+  /** Unknown settings in the file. */
   ignoredKeys: string[]
 }
 
@@ -91,7 +91,7 @@ export function buildSettingsImportPlan(
 ): SettingsImportPlan {
   const given = parseSettingsFile(text)
   const plan: SettingsImportPlan = { changes: [], unchangedCount: 0, localOnlyKeys: [], ignoredKeys: [] }
-  // Laid over the draft, so that rules that span several settings see what will stand beside them.
+  // Based on the draft, so that rules for several settings see all values.
   const merged: Values = { ...draft }
   const entries = new Map(Object.entries(settingsSchema.entries) as [string, SettingsSchemaEntry<unknown>][])
   const keys: SettingsKey[] = []
@@ -130,7 +130,7 @@ export interface SettingsImportGroup {
   title: string
   rows: { key: SettingsKey; label: string; summary: string; machine: boolean }[]
 }
-/** The changes under the headings of the settings pages, in their order. */
+/** Groups the changes by settings page, in page order. */
 export function groupImportChanges(
   changes: readonly SettingsImportChange[],
   draft: AppSettings,

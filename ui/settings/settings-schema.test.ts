@@ -18,7 +18,7 @@ import { validateSettings } from './validate-settings.ts'
 const normalize = (raw: unknown, validProjectIds?: string[]) =>
   normalizeSettings(settingsSchema, raw, validProjectIds && { validProjectIds })
 
-test('anything that is no record gives the defaults, which nobody shares', () => {
+test('invalid input gives the defaults, as a new object each time', () => {
   const fresh = normalize({})
   for (const raw of [null, 3, 'text', [1]]) expect(normalize(raw)).toEqual(fresh)
   expect(Object.keys(fresh)).toHaveLength(179)
@@ -31,7 +31,7 @@ test('anything that is no record gives the defaults, which nobody shares', () =>
   expect(normalize({}).tasks.sizes).toHaveLength(4)
 })
 
-test('a valid record stays as it is through saving and loading', () => {
+test('valid settings are unchanged by saving and loading', () => {
   const once = normalize({
     globalVariables: [{ name: 'a', value: { b: [1] } }],
     tasks: { retiredSizes: ['big'] },
@@ -97,7 +97,7 @@ test.each<[Partial<Record<keyof AppSettings, unknown>>, Partial<Record<keyof App
   expect(normalize(raw)).toMatchObject(expected)
 })
 
-test('a project that is gone takes its entries along; names from outside do no harm', () => {
+test('entries of deleted projects are removed, and `__proto__` is harmless', () => {
   const raw: unknown =
     JSON.parse(`{"projectAutoRescanOverrides": {"gone": true, "here": false, "__proto__": true},
     "tasks": {"projectOverrides": {"gone": {"branchPrefix": "x/"}, "here": {"branchPrefix": "velmora/x"}}}}`)
@@ -107,7 +107,7 @@ test('a project that is gone takes its entries along; names from outside do no h
   expect(({} as Record<string, unknown>).gone).toBeUndefined()
 })
 
-test('secrets leave with no file, and come back only to the program they belong to', () => {
+test('secrets are never exported, and are restored only for the same program', () => {
   const { exportValue, importValue } = settingsSchema.entries.mcpServers
   const transport = { kind: 'stdio' as const, command: 'tool', args: ['a'], env: { KEY: 'secret' } }
   const web = { kind: 'http' as const, url: 'https://me:pw@host/x', headers: { Authorization: 'secret' } }
@@ -129,7 +129,7 @@ test('secrets leave with no file, and come back only to the program they belong 
   expect(JSON.stringify(importValue!(redirected, current))).not.toContain('secret')
 })
 
-test('a project follows the general notification rules but for the rows it has of its own', () => {
+test("a project inherits notification rules that it doesn't override", () => {
   const own = setProjectNotificationOverride(reactive(normalize({})), 'p', 'tasks.stepFinished', true)
   const changed = setNotificationDefault(own, 'ai.error', false)
   expect(changed.aiNotifyOnError).toBe(false)
@@ -141,7 +141,7 @@ test('a project follows the general notification rules but for the rows it has o
   expect(back.notifications.projectOverrides).toEqual({})
 })
 
-test('a project without rules of its own for tasks has no entry', () => {
+test('a project without overrides has no entry in the task settings', () => {
   const settings = normalize({}).tasks
   const choose = (model: string | null) => (override: TaskProjectOverride) =>
     patchTaskAiOverrides(override, 'review', { model })
@@ -150,7 +150,7 @@ test('a project without rules of its own for tasks has no entry', () => {
   expect(updateProjectOverride(own, 'p', choose(null))).toEqual(settings)
 })
 
-test('one sign-in is used by exactly the chosen projects', () => {
+test('an account is used by exactly the selected projects', () => {
   const before = { one: { a: 'a#work' }, two: { a: 'a#home', b: 'b#x' } }
   expect(setOverrideField(before, 'a', 'a#work', ['two', 'three'])).toEqual({
     two: { a: 'a#work', b: 'b#x' },
@@ -159,13 +159,13 @@ test('one sign-in is used by exactly the chosen projects', () => {
   expect(setOverrideField(before, 'a', 'a', ['one', 'two'])).toEqual({ two: { b: 'b#x' } })
 })
 
-test('equality looks at content, and tells absent from null', () => {
+test('equality compares content, and distinguishes absent from null', () => {
   expect(settingValuesEqual({ a: 1, b: [2] }, { b: [2], a: 1 })).toBe(true)
   expect(settingValuesEqual({ a: 1 }, { a: 1, b: null })).toBe(false)
   expect(settingValuesEqual([1, 2], { 0: 1, 1: 2 })).toBe(false)
 })
 
-test('names the fields that keep a record from being saved', () => {
+test('names the fields that prevent saving', () => {
   const emptied = { diskSpaceCheckIntervalMinutes: Number.NaN }
   const settings = { ...normalize({}), ...emptied, aiMaxTurns: 0, aiGoalMaxRetries: 3.5 }
   settings.statusColors = { ...settings.statusColors, idle: '#38BDF' }

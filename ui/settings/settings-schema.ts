@@ -50,7 +50,7 @@ const OTHERS = [
   'automationModify',
   'appAiPrompt',
 ] as const
-/** An agent of the person's own making brings its model along; without an agent a model means nothing. */
+/** A custom agent has its own model, and a model without an agent has no meaning. */
 const dropIdleModels: Step = values => {
   const next: AppSettings = { ...values }
   for (const name of [...TASK_STEPS, 'prSemanticGrouping', 'gitCommitSplit'] as const) {
@@ -83,7 +83,7 @@ const buildNotifications: Step = (values, context, raw) => {
   )
   return { ...values, notifications: applyInheritedNotificationRows({ ...values, notifications }) }
 }
-/** Settings from before agents were switched on one by one: the agent in use stays on. */
+/** Migrates older settings without `enabledRegistryAgents`: the default agent stays enabled. */
 const keepAgentInUse: Step = (values, _, raw) => {
   if (Array.isArray(raw.enabledRegistryAgents)) return values
   const { defaultAiProvider } = values

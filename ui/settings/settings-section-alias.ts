@@ -12,7 +12,7 @@ function currentSection(section: string, field: string): string {
   return THREAD_FIELDS.includes(field) ? 'threads' : 'runtimes'
 }
 
-/** Links and bookmarks may name a tab or field as it was called in an older layout. */
+/** Maps ids from older versions, as in links, to the current ones. */
 export function resolveSettingsSectionAlias(id: string): string {
   if (Object.hasOwn(RENAMED, id)) return RENAMED[id]!
   const dot = id.indexOf('.')

@@ -9,12 +9,12 @@ import {
 import { settingsSchema } from './settings-schema.ts'
 
 export const SETTINGS_HISTORY_CAPACITY = 100
-/** The draft is saved this long after its last change. */
+/** Delay between the last change of the draft and its saving. */
 export const SETTINGS_AUTOSAVE_DEBOUNCE_MS = 500
-/** A save that has been waiting for longer counts as stalled. */
+/** After this time a pending save counts as stalled. */
 export const SETTINGS_SAVE_STALL_MS = 30_000
 
-/** Kept beside the settings but not edited as such: no step of the edit history. */
+/** Not edited on settings pages, so they aren't part of the history. */
 const OUTSIDE_HISTORY: readonly SettingsKey[] = ['explorerPanelLayout', 'aiModelRecents']
 
 export const cloneSettings = (values: AppSettings): AppSettings => cloneSettingsValues(settingsSchema, values)
@@ -32,7 +32,7 @@ export function pickSettings(values: AppSettings, keys: readonly SettingsKey[]):
   return Object.fromEntries(keys.map(key => [key, copy[key]])) as Partial<AppSettings>
 }
 
-/** What takes one change back and leaves alone what was changed again since. */
+/** Reverts a change, except for settings that were changed again since. */
 export function buildSettingsUndoPatch(
   change: { before: Partial<AppSettings>; after: Partial<AppSettings>; keys: readonly SettingsKey[] },
   current: AppSettings,

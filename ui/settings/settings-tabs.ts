@@ -4,7 +4,7 @@ import { resolveSettingsSectionAlias } from './settings-section-alias.ts'
 export type SettingsTabGroup = 'workspace' | 'ai' | 'connections' | 'personal' | 'system'
 export interface SettingsTab {
   label: string
-  /** Also the first part of the id of every field on the tab. */
+  /** Also the first part of its fields' ids. */
   value: string
   icon: string
   group: SettingsTabGroup
@@ -17,7 +17,7 @@ const tab = (group: SettingsTabGroup, value: string, label: string, icon: string
   group,
 })
 
-/** In the order in which they are listed. */
+/** In display order. */
 export const settingsTabs: readonly SettingsTab[] = [
   tab('workspace', 'general', 'General', 'sliders-horizontal'),
   tab('workspace', 'terminal', 'Terminal', 'square-terminal'),
@@ -48,7 +48,7 @@ export const settingsTabs: readonly SettingsTab[] = [
   tab('system', 'logs', 'Logs', 'scroll-text'),
 ]
 
-/** The system group stands apart, without a heading. */
+/** The system group has no heading. */
 export const SETTINGS_TAB_GROUPS: readonly { value: SettingsTabGroup; label: string }[] = [
   { value: 'workspace', label: 'Workspace' },
   { value: 'ai', label: 'AI' },
@@ -74,7 +74,7 @@ export function getVisibleSettingsTabs(flags: SettingsTabFlags): SettingsTab[] {
 export function getSettingsTabLabel(value: string): string {
   return settingsTabs.find(one => one.value === value)?.label ?? value
 }
-/** Null when the id belongs to no tab. */
+/** Null for an unknown tab. */
 export function settingsTabOfFieldId(id: string): string | null {
   const value = resolveSettingsSectionAlias(id).split('.')[0]!
   return settingsTabs.some(one => one.value === value) ? value : null

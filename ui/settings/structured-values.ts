@@ -48,7 +48,10 @@ export function normalizeAgentProfiles(raw: unknown): AgentProfile[] {
   }
   return [...kept.values()]
 }
-/** Which sign-in a project uses for an agent; only sign-ins of that agent, and of `profiles` where given. */
+/**
+ * The account that each project uses for an agent. Accounts of other agents are dropped, and those missing in `profiles` if
+ * given.
+ */
 export function normalizeAgentProfileMap(
   raw: unknown,
   profiles?: readonly AgentProfile[],
@@ -64,7 +67,7 @@ export function normalizeAgentProfileMap(
   })
 }
 
-/** Lets exactly the chosen projects use one sign-in of an agent; the agent's own id stands for its first sign-in. */
+/** Sets the projects that use an account of an agent. The agent's own id stands for its default account. */
 export function setOverrideField(
   defaults: AppSettings['agentAccountDefaults'],
   agentId: string,
@@ -82,14 +85,14 @@ export function setOverrideField(
   return Object.fromEntries(entries)
 }
 
-/** The secret part of agents that go into a file, and back. */
+/** Removes environment variables, which may be secret, for an export, and restores them after an import. */
 export const withoutEnv = <T extends { env: Record<string, string> }>(agents: T[]): T[] =>
   agents.map(agent => ({ ...agent, env: {} }))
 export const withEnvOf = <T extends { id: string; env: Record<string, string> }>(
   imported: T[],
   current: T[],
 ): T[] => imported.map(agent => ({ ...agent, env: { ...current.find(({ id }) => id === agent.id)?.env } }))
-/** A file may name another program under a known id; that one gets none of our secrets. */
+/** The file may contain another program with the same id, which must not get the secrets. */
 export const restoreCustomAgentEnv = (imported: CustomAgent[], current: CustomAgent[]): CustomAgent[] =>
   withEnvOf(
     imported,

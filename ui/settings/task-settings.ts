@@ -42,7 +42,7 @@ function branchPrefix(raw: unknown): string | undefined {
   return typeof raw === 'string' && validateGitBranchPrefix(raw) === null ? raw.trim() : undefined
 }
 
-/** The rules that both the general settings and a project's own may hold; an invalid one is absent. */
+/** Normalizes rules that exist in general settings and project overrides; invalid ones are omitted. */
 function normalizeTaskRules(
   source: Record<string, unknown>,
   sizes: readonly TaskSize[],
@@ -90,7 +90,7 @@ function normalizeTaskRules(
   })
 }
 
-/** A path that stays inside the project. */
+/** A relative path inside the project. */
 function projectPath(raw: unknown): string | undefined {
   const path = trimmedOrAbsent(raw)?.replaceAll('\\', '/')
   if (!path || path.length > 256 || path.startsWith('/') || path[1] === ':') return undefined
@@ -127,7 +127,7 @@ export function normalizeTaskSettings(raw: unknown, context: SettingsNormalizeCo
   }
 }
 
-/** The settings with one project's own rules changed; a project without any loses its entry. */
+/** Changes a project's override, and removes it if it becomes empty. */
 export function updateProjectOverride(
   settings: TaskSettings,
   projectId: string,
@@ -139,7 +139,7 @@ export function updateProjectOverride(
   return { ...settings, projectOverrides }
 }
 
-/** In the patch, an absent field stays as it is and null takes the choice back. */
+/** An absent field is unchanged, and null resets it. */
 export function patchTaskAiOverrides(
   override: TaskProjectOverride,
   step: TaskWorkflowPhase,

@@ -5,7 +5,7 @@ import { SCRIPT_STATUSES, scriptStatusLabel } from '@/model/settings/status-colo
 import { isKnownEditorId } from './setting-options.ts'
 
 export interface SettingsValidationIssue {
-  /** The key, or "statusColors." and a status. */
+  /** The setting's key, or "statusColors." followed by a status. */
   name: string
   message: string
 }
@@ -31,7 +31,7 @@ const RULES: readonly [key: keyof AppSettings, isValid: (value: unknown) => bool
   ['gitAutoFetchIntervalMinutes', atLeast(1), 'Git auto-fetch interval must be 1 minute or greater.'],
 ]
 
-/** What keeps an edited record from being saved, in words for the fields that are at fault. */
+/** Errors that prevent saving, with messages for the affected fields. */
 export function validateSettings(settings: AppSettings): SettingsValidationIssue[] {
   const hasRule = new Set<string>(RULES.map(([key]) => key))
   return [
@@ -39,7 +39,7 @@ export function validateSettings(settings: AppSettings): SettingsValidationIssue
       name,
       message,
     })),
-    // Emptied fields.
+    // Emptied number fields contain NaN.
     ...Object.entries(settings)
       .filter(([name, value]) => Number.isNaN(value) && !hasRule.has(name))
       .map(([name]) => ({ name, message: 'A number is missing.' })),

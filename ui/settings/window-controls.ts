@@ -8,10 +8,10 @@ import type { WindowBridge } from '@/platform/platform-adapter.ts'
 
 type Side = 'left' | 'right'
 export type WindowControlStyle = Exclude<WindowControlMode, 'auto'>
-/** The parts of the window that can hold its buttons. */
+/** Parts of the window that can contain its buttons. */
 export type WindowControlsHost = 'rail' | 'pinned' | 'explorer' | 'workspace'
 
-/** Orvo's own window; null in the browser of a paired device, which has no such window to act on. */
+/** The application's own window; null on a paired device. */
 export function getDesktopWindowBridge(): WindowBridge | null {
   try {
     const { window } = getActivePlatformAdapter()
@@ -43,7 +43,7 @@ interface WindowAreas {
   explorerSide: Side
   explorerVisible: boolean
   railSide: Side
-  /** The side on which a shelf stands, if one does. */
+  /** The side of the pinned shelf, if there is one. */
   pinnedEdge: Side | null
 }
 export function windowControlsPlacement(style: WindowControlStyle, areas: WindowAreas): WindowControlsHost {
@@ -54,7 +54,7 @@ export function windowControlsPlacement(style: WindowControlStyle, areas: Window
   return explorerVisible && explorerSide === edge ? 'explorer' : 'workspace'
 }
 
-/** The buttons that one part of the window draws; a null style draws none. */
+/** The window buttons in one part of the window; `style` is null if they are elsewhere. */
 export function resolveWindowControlsLayout(
   settings: Pick<AppSettings, 'windowControlMode' | 'windowControlVisibility'>,
   isDesktopHost: boolean,
@@ -71,7 +71,7 @@ export function resolveWindowControlsLayout(
 
 const NO_DRAG =
   'button, a, input, select, textarea, summary, [role="button"], [role="link"], [role="tab"], [data-no-drag]'
-/** What must not start to drag the window. */
+/** Whether an element must not start dragging the window. */
 export function isNoDragElement(target: EventTarget | null): boolean {
   return target instanceof Element && target.closest(NO_DRAG) !== null
 }

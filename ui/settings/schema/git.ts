@@ -14,7 +14,7 @@ import {
 const section = 'git'
 const folder = text(section, { portability: 'machine' })
 
-/** A wrong shape would break whoever reads it, so it counts as none. */
+/** An invalid value is treated as empty. */
 function copyPatterns(raw: unknown): WorktreeCopyPatterns {
   const { allProjects, projectOverrides } = isPlainRecord(raw) ? raw : {}
   return { allProjects: texts(allProjects), projectOverrides: mapRecord(projectOverrides, texts) }

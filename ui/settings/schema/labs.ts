@@ -35,7 +35,7 @@ export const labs = {
       error: true,
     }),
     section: 'notifications',
-    // Rebuilt after all other keys, since it depends on some of them.
+    // Normalized in `postNormalize`, as it depends on other settings.
     normalize: (_, fallback) => fallback,
   },
   aiNotifyOnSessionComplete: on('notifications'),

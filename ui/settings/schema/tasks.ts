@@ -7,7 +7,7 @@ import { normalizeTaskSettings } from '../task-settings.ts'
 
 const section = 'default-models'
 
-/** "agent:" leads to an agent of the person's own making, and says nothing alone. */
+/** "agent:" is the prefix for a custom agent's id, and invalid alone. */
 export const provider = text(section, {
   normalize: raw => (trimmedOrNull(raw) === 'agent:' ? null : trimmedOrNull(raw)),
 })

@@ -13,13 +13,13 @@ import { findSettingsEntriesForKey } from './registry.ts'
 export interface SettingsChangeDescription {
   title: string
   label: string
-  /** The row that a click leads to. */
+  /** The settings row that a click opens. */
   entry: SettingsSearchEntry | null
   summary: string
   keyLabels: Partial<Record<SettingsKey, string>>
 }
 
-/** A change in the words of the settings pages. */
+/** Describes a change in the terms of the settings pages. */
 export function describeSettingsChange(
   change: Pick<SettingsChange, 'keys' | 'before' | 'after'>,
   base: AppSettings,

@@ -2,7 +2,7 @@ import type { AppSettings } from '@shared/settings/app-settings.ts'
 import type { SettingsSearchEntry } from './entry.ts'
 
 type Details = Omit<SettingsSearchEntry, 'id' | 'tab' | 'section' | 'label'>
-/** The name of the field on its tab, what it is called, and what it edits. */
+/** Field name on its tab, label, and the setting that it edits. */
 export type EntryRow = readonly [name: string, label: string, details?: keyof AppSettings | Details]
 
 export function entryRows(

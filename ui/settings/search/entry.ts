@@ -18,31 +18,31 @@ import {
 import { getKeyboardShortcutProfile, getShortcutFeatureGates } from '../shortcuts/shortcut-environment.ts'
 import { getDesktopWindowBridge } from '../window-controls.ts'
 
-/** One row of a settings page, as everything outside that page knows it. */
+/** A row of a settings page, for search, links and change tracking. */
 export interface SettingsSearchEntry {
-  /** Stands on the row as `data-settings-field`, and in links to it. */
+  /** Used as `data-settings-field` on the row, and in links. */
   id: string
   tab: string
-  /** The part of the Tasks tab that shows the row. */
+  /** Section of the Tasks tab that contains the row. */
   subTab?: string
   section: string | null
   label: string
   description?: string
   keywords?: readonly string[]
-  /** What the row edits; without any it only leads somewhere. */
+  /** Settings that the row edits; empty for rows that only link elsewhere. */
   keys?: readonly SettingsKey[]
   options?: readonly { value: string; label: string }[]
   unit?: string
-  /** The command whose key the row sets. */
+  /** The command whose shortcut the row sets. */
   command?: ShortcutCommand
-  /** The row edits a whole list, for which a mark and a reset of its own would be too blunt. */
+  /** The row edits a whole list, so it has no "modified" mark and reset button. */
   markerless?: true
   summary?: (settings: AppSettings) => string
-  /** What of its keys belongs to the row, where that is less than all. */
+  /** Reads the part of the settings that the row edits, if it isn't all of `keys`. */
   read?: (settings: AppSettings) => unknown
   reset?: (settings: AppSettings, defaults: AppSettings) => Partial<AppSettings>
 }
-/** Whether a person meets the row on a page. */
+/** Whether the row is visible on a page. */
 export function isOfferedSettingsEntry({ command, tab }: SettingsSearchEntry): boolean {
   return isOffered('page', tab) && (!command || isOffered('command', command.id))
 }
@@ -69,7 +69,7 @@ export function makeSettingsFieldId(tab: string, name: string, prefix = ''): str
   return `${tab}.${prefix}${name.replace(/[A-Z]/g, letter => `-${letter.toLowerCase()}`)}`
 }
 
-/** For a row that edits one member of a setting. */
+/** For a row that edits one property of a setting. */
 export function settingMemberTracker(key: SettingsKey, member: string): SettingTracker {
   const read = (settings: AppSettings) => (settings[key] as unknown as Record<string, unknown>)[member]
   return {
@@ -80,7 +80,7 @@ export function settingMemberTracker(key: SettingsKey, member: string): SettingT
     }),
   }
 }
-/** Each command's own key in the one spelling; worked out once, since every row asks. */
+/** Default shortcuts, normalized. Cached, as every shortcut row needs them. */
 let defaultKeys: ReadonlyMap<string, string | null> | undefined
 function getDefaultKey(id: string): string | null {
   defaultKeys ??= new Map(
@@ -90,7 +90,7 @@ function getDefaultKey(id: string): string | null {
   )
   return defaultKeys.get(id) ?? null
 }
-/** For the key of one command: without an entry of its own it has its default. */
+/** For a command's shortcut, which is stored only if customized. */
 export function shortcutTracker(id: string): SettingTracker {
   return {
     keys: ['keyboardShortcuts'],
@@ -111,7 +111,7 @@ export function getSettingsDefaults(): AppSettings {
   return (settingsDefaultsCache ??= createDefaultSettings())
 }
 
-/** The part of the settings that an entry stands for. */
+/** The value that an entry edits. */
 export function readSettingsEntry({ keys = [], read }: SettingsSearchEntry, settings: AppSettings): unknown {
   return read ? read(settings) : keys.map(key => settings[key])
 }
@@ -129,7 +129,7 @@ export function settingsEntryResetPatch(
   const fresh = createDefaultSettings()
   return reset ? reset(settings, fresh) : Object.fromEntries(keys.map(key => [key, fresh[key]]))
 }
-/** A paired phone may not change everything. */
+/** Paired devices can't change all settings. */
 export function isSettingsEntryWritable({ keys = [] }: SettingsSearchEntry, isRemote: boolean): boolean {
   return !isRemote || keys.every(key => settingsSchema.entries[key].remoteWritable !== false)
 }
@@ -142,7 +142,7 @@ export function listResettableSettingsEntries(
     entry => isSettingsEntryWritable(entry, isRemote) && isSettingsEntryModified(entry, settings),
   )
 }
-/** One patch for all: each reset sees what those before it did, since several may touch one key. */
+/** Returns one patch. Each reset is based on the previous ones, as several may change the same setting. */
 export function resetSettingsEntries(
   entries: readonly SettingsSearchEntry[],
   settings: AppSettings,

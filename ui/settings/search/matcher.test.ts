@@ -13,13 +13,13 @@ const search = (entries: SettingsSearchEntry[], query: string) =>
   searchSettingsEntries(entries, query, { tabLabels: { general: 'General' } })
 
 describe('the search over settings', () => {
-  it('finds accented and capital letters, and marks them as they are written', () => {
+  it('matches accented and capital letters, and highlights the original text', () => {
     const [match] = search([entry('My Résumé')], 'RESUME').matches
     expect(match!.labelRanges).toEqual([[3, 9]])
     expect(findSettingsMatchRanges(foldSearchText('😀aaa'), ['aa'])).toEqual([[2, 5]])
   })
 
-  it('puts first what says it in its name', () => {
+  it('ranks matches in labels first', () => {
     const entries = [
       entry('Scroll', { description: 'auto reveal' }),
       entry('Auto scroll', { keywords: ['reveal'] }),
@@ -31,7 +31,7 @@ describe('the search over settings', () => {
     expect(search(entries, '  ').total).toBe(0)
   })
 
-  it('shows a setting before the key of a command', () => {
+  it('ranks settings before shortcuts', () => {
     const key = entry('Toggle dark theme', {
       command: { id: 'toggleColorScheme' } as SettingsSearchEntry['command'],
     })
@@ -39,7 +39,7 @@ describe('the search over settings', () => {
     expect(search(entries, 'dark').matches.map(match => match.entry.label)).toEqual(['Colors', key.label])
   })
 
-  it('counts what it cuts off', () => {
+  it('counts the matches beyond the limit', () => {
     const many = Array.from({ length: 120 }, (_, index) => entry(`Row ${index}`))
     const { countByTab, matches, total } = search(many, 'row')
     expect([matches.length, total, countByTab.general]).toEqual([50, 120, 120])

@@ -1,12 +1,12 @@
 import type { SettingsSearchEntry } from './entry.ts'
 
-/** A text as it is searched, and where each of its letters came from. */
+/** Normalized text with the original position of each character. */
 export interface FoldedText {
   text: string
   starts: number[]
   ends: number[]
 }
-/** From the first letter to the one after the last. */
+/** `end` is exclusive. */
 export type MatchRange = readonly [start: number, end: number]
 export interface SettingsSearchMatch {
   entry: SettingsSearchEntry
@@ -15,7 +15,7 @@ export interface SettingsSearchMatch {
 }
 export interface SettingsSearchResult {
   matches: readonly SettingsSearchMatch[]
-  /** Of all matches, also of those that are cut off. */
+  /** Includes matches beyond the limit. */
   total: number
   countByTab: Readonly<Record<string, number>>
 }
@@ -26,7 +26,7 @@ export interface SettingsSearchGroup {
 }
 export const EMPTY_SEARCH_RESULT: SettingsSearchResult = { matches: [], total: 0, countByTab: {} }
 
-/** Without accents and capitals. */
+/** Removes accents and capitals. */
 export function foldSearchText(original: string): FoldedText {
   const folded: FoldedText = { text: '', starts: [], ends: [] }
   let start = 0
@@ -67,7 +67,7 @@ interface FoldedEntry {
 }
 const foldedEntries = new WeakMap<SettingsSearchEntry, FoldedEntry>()
 
-/** Entries live as long as they say the same, so each is folded once. */
+/** Cached, as entries are replaced when their text changes. */
 function foldEntry(entry: SettingsSearchEntry, tabLabel: string): FoldedEntry {
   const known = foldedEntries.get(entry)
   if (known) return known
@@ -90,7 +90,7 @@ export function searchSettingsEntries(
   const terms = settingsSearchTerms(query)
   if (!terms.length) return EMPTY_SEARCH_RESULT
   const byRank: [SettingsSearchMatch[], SettingsSearchMatch[], SettingsSearchMatch[]] = [[], [], []]
-  /** Who wants it dark looks for the colours, not for the key that changes them. */
+  /** Shortcuts rank after settings: "dark" means the colour scheme, not its shortcut. */
   const keysByRank: typeof byRank = [[], [], []]
   const countByTab: Record<string, number> = {}
   for (const entry of entries) {

@@ -18,13 +18,13 @@ const everything = { ...defaults, diskSpaceUi: true, extensionsEnabled: true }
 const entries = collectSettingsSearchEntries(createSettingsSearchContext(everything))
 const entry = (id: string) => entries.find(one => one.id === id)!
 
-describe('the entries of the settings', () => {
-  it('have ids of their own, and are as they came', () => {
+describe('settings search entries', () => {
+  it('have unique ids, and are unmodified by default', () => {
     expect(new Set(entries.map(({ id }) => id)).size).toBe(entries.length)
     expect(entries.filter(one => isSettingsEntryModified(one, defaults))).toEqual([])
   })
 
-  it('name every setting that a person can change on a page', () => {
+  it('cover every setting that can be edited on a page', () => {
     const found = findSettingsEntriesForKey('notifications', entries).map(({ id }) => id)
     expect(found.slice(0, 4)).toEqual([
       'notifications.runs',
@@ -35,7 +35,7 @@ describe('the entries of the settings', () => {
     expect(findSettingsEntriesForKey('aiUsageRailButton', entries)[0]!.id).toBe('ai-usage.rail-button')
   })
 
-  it('find every row of the pages', () => {
+  it('cover every row of the pages', () => {
     const pages = join(import.meta.dirname, '../../components/Settings')
     const rows = readdirSync(pages, { recursive: true, encoding: 'utf8' })
       .filter(name => name.endsWith('.vue'))
@@ -56,7 +56,7 @@ describe('the entries of the settings', () => {
     expect(rows.filter(field => !known.has(field))).toEqual([])
   })
 
-  it('put back exactly what is theirs', () => {
+  it('reset exactly their own settings', () => {
     const changed = normalizeSettings(settingsSchema, {
       ...defaults,
       inboxSources: { ...defaults.inboxSources, scripts: false, checksFailed: false },
@@ -79,7 +79,7 @@ describe('the entries of the settings', () => {
     expect(next.tasks).toEqual({ ...changed.tasks, maxAgentsPerStep: defaults.tasks.maxAgentsPerStep })
   })
 
-  it('say what a value is', () => {
+  it('describe values', () => {
     const texts = [
       [entry('terminal.scrollback'), {}, '900 lines'],
       [entry('disk-space.shared-cargo-target'), { diskSpaceSharedCargoTarget: 'perProject' }, 'Per project'],
@@ -92,7 +92,7 @@ describe('the entries of the settings', () => {
   })
 })
 
-it('tells a change in the words of the pages', () => {
+it('describes a change in the terms of the settings pages', () => {
   const scrollback = describeSettingsChange(
     {
       keys: ['terminalScrollbackLines'],

@@ -13,7 +13,7 @@ import * as workspace from './tabs/workspace.ts'
 
 type Builder = (context: SettingsSearchContext) => SettingsSearchEntry[]
 
-/** The order decides which entry names a setting that several tabs edit. */
+/** If several tabs edit a setting, the first entry names it. */
 export const settingsSearchEntryBuilders: Readonly<Record<string, Builder>> = {
   account: personal.accountEntries,
   'ai-usage': ai.aiUsageEntries,

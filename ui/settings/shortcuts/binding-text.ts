@@ -9,7 +9,7 @@ export const isMacPlatform = (): boolean => getShortcutPlatform() === 'mac'
 const MODIFIERS = ['Mod', 'Ctrl', 'Alt', 'Shift', 'Meta'] as const
 type Modifier = (typeof MODIFIERS)[number]
 
-/** A key with its modifiers. "Mod" is Command on a Mac and Control elsewhere. */
+/** A key with modifiers. "Mod" is Command on a Mac and Ctrl elsewhere. */
 export interface ParsedShortcutBinding {
   key: string
   modifiers: ReadonlySet<Modifier>
@@ -46,7 +46,7 @@ const KEY_ALIASES: Readonly<Record<string, string>> = {
   space: 'Space',
 }
 
-// What Option types on a Mac with each key, alone and with Shift; a blank where nothing is typed at once.
+// Characters typed with Option on a Mac, alone and with Shift; a space for dead keys.
 const OPTION_KEYS = "ABCDEFGHIJKLMNOPQRSTUVWXYZ1234567890-=[]\\;',./"
 const OPTION_PLAIN = 'å∫ç∂ ƒ©˙ ∆˚¬µ øπœ®ß† √∑≈¥Ω¡™£¢∞§¶•ªº–≠“‘«…æ≤≥÷'
 const OPTION_SHIFTED = 'ÅıÇÎ´Ï˝ÓˆÔ\uf8ffÒÂ˜Ø∏Œ‰Íˇ¨◊„˛Á¸⁄€‹›ﬁﬂ‡°·‚—±”’»ÚÆ¯˘¿'
@@ -61,7 +61,7 @@ const optionCharacters = new Map(
   ),
 )
 
-/** Some systems give Shift+Tab a name of its own. */
+/** Name of Shift+Tab on some systems. */
 function isIsoLeftTab(name: string): boolean {
   return /^(iso_?left_?tab|back_?tab)$/i.test(name.replace(/[\s-]/g, '_'))
 }
@@ -69,7 +69,7 @@ export function isIsoLeftTabEvent({ key, code }: Pick<KeyboardEvent, 'key' | 'co
   return isIsoLeftTab(key) || isIsoLeftTab(code)
 }
 
-/** One spelling for each key, however a person, a file or a key event names it. */
+/** Normalizes the name of a key from user input, a file or a key event. */
 export function normalizeShortcutKeyName(name: string): string | null {
   if (!name) return null
   const word = name.toLowerCase()
@@ -79,7 +79,7 @@ export function normalizeShortcutKeyName(name: string): string | null {
   return /^([a-z0-9]|f\d{1,2})$/i.test(name) ? name.toUpperCase() : name
 }
 
-/** A modifier or a key's name; null when there is nothing between two signs. */
+/** Normalizes a modifier or key name; null if empty. */
 function normalizeShortcutToken(token: string): string | null {
   const name = token.trim()
   const word = name.toLowerCase()
@@ -101,7 +101,7 @@ export function formatShortcutBinding({ key, modifiers }: ParsedShortcutBinding)
   return [...MODIFIERS.filter(modifier => modifiers.has(modifier)), key].join('+')
 }
 
-/** The one way in which a binding is stored; null when the text is none. */
+/** Normalizes a shortcut for storage; null if invalid. */
 export function normalizeShortcutBinding(text: string | null | undefined): string | null {
   const parsed = text ? parseShortcutBinding(text) : null
   if (!parsed) return null
@@ -110,7 +110,7 @@ export function normalizeShortcutBinding(text: string | null | undefined): strin
   return formatShortcutBinding({ ...parsed, key })
 }
 
-/** Two bindings mean the same keys on a platform exactly when these texts are equal. */
+/** Two shortcuts use the same keys on a platform if these texts are equal. */
 export function normalizeShortcutBindingForPlatform(
   text: string | null | undefined,
   platform: ShortcutPlatform = getShortcutPlatform(),

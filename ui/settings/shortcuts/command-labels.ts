@@ -1,6 +1,6 @@
 import type { ShortcutCommand, ShortcutGroup } from './shortcut-commands.ts'
 
-/** In the order in which they are listed. */
+/** In display order. */
 export const shortcutGroupLabels: Readonly<Record<ShortcutGroup, string>> = {
   global: 'System-wide',
   app: 'App',
@@ -13,7 +13,7 @@ export const shortcutGroupLabels: Readonly<Record<ShortcutGroup, string>> = {
 
 const WORDS: Readonly<Record<string, string>> = { ai: 'AI', env: 'environment' }
 
-/** Most commands are called what their id says. */
+/** The label, which is derived from the id unless given. */
 export function getShortcutCommandLabel({ id, label }: ShortcutCommand): string {
   if (label) return label
   const words = id

@@ -1,7 +1,7 @@
 import type { ShortcutScopeName } from './shortcut-scopes.ts'
 
 export type ShortcutGroup = 'global' | 'app' | 'execution' | 'navigation' | 'ai' | 'git' | 'automation'
-/** Parts of the application that are not always there, and their commands with them. */
+/** Optional features; their commands are hidden without them. */
 export type ShortcutFeature =
   | 'inbox'
   | 'aiRailPane'
@@ -15,26 +15,29 @@ export type ShortcutFeature =
   | 'appQuit'
   | 'screenshots'
 
-/** What is known of a command, or of all in one scope. */
+/** Properties of a command, or of all commands in a scope. */
 export interface ShortcutFacts {
   defaultBinding?: string
   macDefaultBinding?: string
-  /** In a browser, which keeps some keys for itself. */
+  /** Default in browsers, which reserve some keys. */
   webDefaultBinding?: string
-  /** "app": stays ours while a terminal gets the plain Control keys. */
+  /** "app": the shortcut also works in terminals that receive plain Ctrl keys. */
   terminal?: 'app'
   label?: string
-  /** Hidden while the feature is missing. */
+  /** Hidden if this feature is unavailable. */
   feature?: ShortcutFeature
-  /** The component with the focus handles the key itself, so the common dispatcher leaves it alone. */
+  /** Handled by the focused component instead of the global dispatcher. */
   heardLocally?: true
-  /** The pane that the command leads to shows itself for a moment. */
+  /** Briefly highlights the pane that the command focuses. */
   leadsToPane?: true
-  /** Also works from an editor that lies over the workspace, and puts it aside. */
+  /** Also works in an editor that covers the workspace, and closes it. */
   leavesEditor?: true
-  /** Also works from text fields. Showing a tab focuses its text field, so going through the tabs would end at the first. */
+  /** Also works in text fields. Needed for switching tabs, as each tab focuses its text field. */
   worksInFields?: true
-  /** Not listed by the palette: held or pressed repeatedly, sends something, or listed there for each pull request. */
+  /**
+   * Not in the command palette: commands that are held or pressed repeatedly, send something, or have an item for each pull
+   * request.
+   */
   onlyByKey?: true
 }
 interface CommandsOfScope extends ShortcutFacts {
@@ -43,7 +46,7 @@ interface CommandsOfScope extends ShortcutFacts {
   commands: readonly (ShortcutFacts & { id: string })[]
 }
 
-/** In the order in which the settings list them. What is said beside a scope holds for all of its commands. */
+/** In the order of the settings page. Properties of a scope apply to all its commands. */
 export const commandTable = [
   {
     group: 'global',

@@ -25,7 +25,7 @@ export interface ShortcutListingStatus {
 }
 export type ShortcutView = 'all' | 'customized' | 'conflicts'
 
-/** Where nobody gives out system-wide keys, those commands are like any other. */
+/** Without system-wide shortcuts these commands belong to the application's group. */
 function effectiveShortcutGroup({ id, group }: ShortcutCommand): ShortcutGroup {
   return isGlobalShortcutCommand(id) && !hasSystemWideKeys() ? 'app' : group
 }
@@ -56,7 +56,7 @@ function filterShortcutGroups(
     .map(group => ({ ...group, actions: group.actions.filter(action => isWanted(action, group)) }))
     .filter(({ actions }) => actions.length > 0)
 }
-/** `keysOf` gives the keys of a command as people read them. */
+/** `keysOf` returns a command's shortcut as displayed. */
 export function filterShortcutGroupsByText(
   groups: readonly ShortcutActionGroup[],
   query: string,
@@ -108,7 +108,7 @@ export function findActionsWithBinding(
   )
 }
 
-/** The commands that a command's key collides with, the worse ones first. */
+/** Ids of conflicting commands, errors first. */
 export function listConflictingActions(id: string, { errors, warnings }: ShortcutConflictReport): string[] {
   return [...new Set([...(errors[id] ?? []), ...(warnings[id] ?? []).map(({ actionId }) => actionId)])]
 }

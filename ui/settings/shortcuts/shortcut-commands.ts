@@ -11,7 +11,7 @@ import type { ShortcutScopeName } from './shortcut-scopes.ts'
 export type { ShortcutFeature, ShortcutGroup }
 export type ShortcutProfile = 'desktop' | 'web'
 export type ShortcutCommandId = (typeof commandTable)[number]['commands'][number]['id']
-/** Something that a key can do. An empty binding is none. */
+/** A command that can have a shortcut; an empty default means none. */
 export interface ShortcutCommand extends ShortcutFacts {
   id: ShortcutCommandId
   group: ShortcutGroup
@@ -35,7 +35,7 @@ export function isLocallyHandledShortcut(id: string): boolean {
 }
 
 export const goToSpaceShortcutIds = ([1, 2, 3, 4, 5, 6, 7, 8] as const).map(n => `goToSpace${n}` as const)
-/** The command that goes to a space, if there is one for its place on the rail. */
+/** The command that opens a space, if its position has one. */
 export function getGoToSpaceShortcutId(id: string | null, ids: readonly string[]): string | null {
   if (id === null) return 'goToAllSpace'
   const at = ids.indexOf(id)
@@ -54,7 +54,7 @@ export function leavesEditor(id: string): boolean {
 
 export type ShortcutBindings = Record<string, string | null>
 
-/** Undefined for a command that there isn't. */
+/** Undefined for unknown commands. */
 export function getDefaultShortcutBinding(
   id: string,
   profile: ShortcutProfile = 'desktop',
@@ -72,7 +72,7 @@ export function getDefaultShortcutBindings(
   return Object.fromEntries(bindings)
 }
 
-/** The person's own bindings of known commands; null is a command without a key. */
+/** Custom shortcuts of known commands; null means none. */
 export function normalizeShortcutOverrides(raw: unknown): ShortcutBindings {
   const source = isPlainRecord(raw) ? raw : {}
   const entries = shortcutCommands.flatMap(({ id }) => {
@@ -82,7 +82,7 @@ export function normalizeShortcutOverrides(raw: unknown): ShortcutBindings {
   })
   return Object.fromEntries(entries)
 }
-/** What each command is bound to now. */
+/** The current shortcut of each command. */
 export function resolveEffectiveShortcutBindings(
   overrides: unknown,
   profile: ShortcutProfile = 'desktop',
@@ -96,6 +96,6 @@ export function isShortcutFeatureEnabled(id: string, gating: Partial<ShortcutFea
   const feature = commandsById.get(id)?.feature
   return !feature || gating[feature] === true
 }
-/** Registered with the operating system as well, where that is possible. */
+/** Also registered with the operating system if possible. */
 export const globalShortcutCommandIds: readonly string[] = ['captureAnnotatedScreenshot']
 export const isGlobalShortcutCommand = (id: string): boolean => globalShortcutCommandIds.includes(id)

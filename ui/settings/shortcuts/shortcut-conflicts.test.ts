@@ -10,19 +10,19 @@ const check = (overrides: Record<string, string>, gating?: ShortcutFeatureGating
     gating,
   })
 
-// One error among them would keep every settings change from being saved.
+// A single conflict would block saving any setting.
 test.each([
   ['desktop', 'mac'],
   ['desktop', 'other'],
   ['web', 'mac'],
   ['web', 'other'],
-] as const)('the default keys of %s on %s do not clash', (profile, platform) => {
+] as const)("default shortcuts of %s on %s don't conflict", (profile, platform) => {
   const bindings = resolveEffectiveShortcutBindings({}, profile, platform)
   expect(Object.keys(bindings)).toHaveLength(357)
   expect(detectShortcutConflicts(bindings, { profile, platform })).toEqual({ errors: {}, warnings: {} })
 })
 
-test('tells a clash from a key that another command takes away', () => {
+test('distinguishes conflicts from shadowed shortcuts', () => {
   expect(check({ openInbox: 'Ctrl+K' }).errors).toEqual({
     commandPalette: ['openInbox'],
     openInbox: ['commandPalette'],
@@ -39,7 +39,7 @@ test('tells a clash from a key that another command takes away', () => {
     ]),
   )
   expect(warnings.focusAiPrompt).toHaveLength(4)
-  // Also where that one stands nearer: this key was chosen.
+  // A custom shortcut also shadows a default one of an inner scope.
   expect(check({ newTerminalInActiveTab: 'Mod+`' }).warnings.newTerminalInActiveTab).toEqual([
     { actionId: 'cycleRecentSpacesForward', relation: 'shadows' },
   ])
@@ -48,7 +48,7 @@ test('tells a clash from a key that another command takes away', () => {
   expect(workspace.warnings.toggleExplorer).toHaveLength(15)
 })
 
-test('a command whose feature is off clashes with nothing', () => {
+test('a command of a disabled feature has no conflicts', () => {
   const off = {} as ShortcutFeatureGating
   expect(check({ openInbox: 'Mod+K' }, off).errors).toEqual({})
   expect(check({ openInbox: 'Mod+K' }, { ...off, inbox: true }).errors).toHaveProperty('openInbox')

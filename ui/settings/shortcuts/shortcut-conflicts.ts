@@ -20,9 +20,9 @@ import type { ShortcutEnvironment } from './shortcut-environment.ts'
 import { areShortcutScopesRelated, compareShortcutScopes } from './shortcut-scopes.ts'
 
 export interface ShortcutConflictReport {
-  /** Commands of one scope on one key, each with the others: which of them runs is left to chance. */
+  /** Commands in the same scope with the same keys: it is undefined which one runs. */
   errors: Record<string, string[]>
-  /** Commands of which one takes the key from the other, and which. */
+  /** Commands of which one shadows the other. */
   warnings: Record<string, { actionId: string; relation: 'shadows' | 'shadowedBy' }[]>
 }
 export function hasShortcutConflict(id: string, { errors, warnings }: ShortcutConflictReport): boolean {
@@ -31,7 +31,7 @@ export function hasShortcutConflict(id: string, { errors, warnings }: ShortcutCo
 
 interface BoundCommand {
   command: ShortcutCommand
-  /** It hasn't its first key any more. */
+  /** The shortcut differs from the default. */
   changed: boolean
 }
 function recordShortcutConflict(
@@ -43,7 +43,7 @@ function recordShortcutConflict(
     ;(errors[a.id] ??= []).push(b.id)
     ;(errors[b.id] ??= []).push(a.id)
   } else if ((isOwnA || isOwnB) && areShortcutScopesRelated(a.scope, b.scope)) {
-    // A key that the person chose goes before one from the start, but for those of a field.
+    // Custom shortcuts override default ones, except those of text fields.
     const isByPlace = isOwnA === isOwnB || [a, b].some(({ id }) => isLocallyHandledShortcut(id))
     const wins = isByPlace ? compareShortcutScopes(a.scope, b.scope) < 0 : isOwnA
     ;(warnings[a.id] ??= []).push({ actionId: b.id, relation: wins ? 'shadows' : 'shadowedBy' })
@@ -51,7 +51,7 @@ function recordShortcutConflict(
   }
 }
 
-/** Shadowing between commands that both have their default keys is meant so, and not reported. */
+/** Shadowing between default shortcuts is intended and not reported. */
 export function detectShortcutConflicts(
   bindings: ShortcutBindings,
   {
@@ -75,14 +75,14 @@ export function detectShortcutConflicts(
   return report
 }
 
-/** Between the commands that a person meets here. */
+/** Conflicts between commands that are available here. */
 export function findSettingsShortcutConflicts(
   keyboardShortcuts: unknown,
   { profile, systemManagedGlobalShortcuts, gating }: ShortcutEnvironment,
 ): ShortcutConflictReport {
   const bindings = resolveEffectiveShortcutBindings(keyboardShortcuts, profile)
   if (systemManagedGlobalShortcuts) for (const id of globalShortcutCommandIds) bindings[id] = null
-  // Nobody could free a key of a command that isn't listed.
+  // Commands that aren't listed can't be changed, so they are ignored.
   for (const id of Object.keys(bindings)) if (!isOffered('command', id)) bindings[id] = null
   return detectShortcutConflicts(bindings, { gating, profile })
 }

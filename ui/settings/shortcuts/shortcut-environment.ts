@@ -3,10 +3,10 @@ import { getActivePlatformAdapter } from '@/platform/backend-bridge.ts'
 import { getDesktopWindowBridge } from '../window-controls.ts'
 import type { ShortcutFeatureGating, ShortcutProfile } from './shortcut-commands.ts'
 
-/** What decides which commands exist here, and under which keys. */
+/** Determines which commands exist, and their default shortcuts. */
 export interface ShortcutEnvironment {
   profile: ShortcutProfile
-  /** The desktop itself gives out the system-wide keys. */
+  /** The desktop manages system-wide shortcuts itself. */
   systemManagedGlobalShortcuts: boolean
   gating: ShortcutFeatureGating
 }
@@ -19,7 +19,7 @@ export function getKeyboardShortcutProfile(): ShortcutProfile {
   }
 }
 
-/** Whether a key can work in other programs too: some desktops give such keys out, when the person agrees. */
+/** Whether shortcuts can work while other programs have the focus, as some desktops allow. */
 export function hasSystemWideKeys(): boolean {
   try {
     const { hostPlatform, isRemoteControlClient } = getActivePlatformAdapter().app

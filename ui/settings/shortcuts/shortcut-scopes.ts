@@ -1,12 +1,12 @@
 export interface ShortcutScopeDefinition {
-  /** Marked scopes stand on elements; implicit ones follow from where the focus is. */
+  /** "marker": set on elements by attribute. "implicit": depends on the focus. */
   kind: 'implicit' | 'marker'
-  /** Lies inside a pane of the workspace, so that a dialog cuts it off. */
+  /** Inside a pane, so an open dialog disables it. */
   inPane: boolean
-  /** Works while a text field has the focus. */
+  /** Whether shortcuts work while a text field has the focus. */
   editable: 'fires' | 'skips'
   editorKeys?: 'skips'
-  /** Its commands may have a key without modifiers. */
+  /** Allows shortcuts without modifiers. */
   bareKeys?: true
   parents: readonly string[]
 }
@@ -15,7 +15,7 @@ const implicit = { kind: 'implicit', inPane: false, editable: 'fires', parents: 
 const marker = { kind: 'marker', inPane: false, editable: 'fires', parents: [] } as const
 const paneMarker = { ...marker, inPane: true } as const
 
-/** Where a key must be pressed for a command to hear it. */
+/** Scopes in which a command's shortcut works. */
 export const shortcutScopes = {
   global: implicit,
   workspace: { ...implicit, editable: 'skips' },
@@ -61,7 +61,7 @@ export type ShortcutScopeName = keyof typeof shortcutScopes
 const IMPLICIT_ORDER: readonly string[] = ['pane', 'paneNavigation', 'workspace', 'global']
 const scopeOf = (name: string): ShortcutScopeDefinition => shortcutScopes[name as ShortcutScopeName]
 
-/** Everything that a scope lies in. */
+/** All scopes that contain a scope. */
 export function shortcutScopeAncestors(name: string): ReadonlySet<string> {
   const found = new Set<string>()
   const visit = (scope: string) => {
@@ -75,7 +75,7 @@ export function shortcutScopeAncestors(name: string): ReadonlySet<string> {
   visit(name)
   return found
 }
-/** Whether both can hear one key press. */
+/** Whether both scopes can be active for the same key press. */
 export function areShortcutScopesRelated(a: string, b: string): boolean {
   return (
     [a, b].some(scope => scope === 'global' || scope === 'workspace') ||
@@ -83,7 +83,7 @@ export function areShortcutScopesRelated(a: string, b: string): boolean {
     shortcutScopeAncestors(b).has(a)
   )
 }
-/** Negative when the command of `a` gets the key, positive when that of `b` does. */
+/** Negative if the command in `a` gets the key, positive if the one in `b` does. */
 export function compareShortcutScopes(a: string, b: string): number {
   const [orderA, orderB] = [IMPLICIT_ORDER.indexOf(a), IMPLICIT_ORDER.indexOf(b)]
   if (orderA >= 0 || orderB >= 0) return orderA - orderB

@@ -13,7 +13,7 @@ import { dropOtherShapeFields } from './sizes.ts'
 const valueOf = (record: object | undefined, key: string): unknown =>
   (record as Record<string, unknown> | undefined)?.[key]
 
-/** Of the general task settings, a project's own, or a size's. */
+/** Reads a field of the general task settings, a project's override or a size. */
 export function getTaskSettingsFieldValue(
   record: object | undefined,
   { key, step }: TaskSettingsField,
@@ -26,7 +26,7 @@ function withMember<T extends object>(record: T, key: string, value: unknown): T
   const { [key]: _old, ...others } = record as Record<string, unknown>
   return (value === null || value === undefined ? others : { ...record, [key]: value }) as T
 }
-/** Null takes the value away. */
+/** Null removes the value. */
 export function setTaskSettingsFieldValue<T extends object>(
   record: T,
   { key, step }: TaskSettingsField,
@@ -44,7 +44,7 @@ export function setTaskSettingsListField<T extends object>(
   return setTaskSettingsFieldValue(record, field, list.length ? list : null)
 }
 
-/** How many values of its own something holds. */
+/** Number of set values, including nested ones. */
 export function countSettingValues(value: unknown): number {
   if (value === null || value === undefined) return 0
   if (!isPlainRecord(value)) return 1
@@ -70,7 +70,7 @@ export function hasTaskFieldOverrides(
     fields.some(field => countSettingValues(getTaskSettingsFieldValue(override, field)) > 0),
   )
 }
-/** The parts of the Tasks tab in which a project goes its own way. */
+/** Sections of the Tasks tab in which a project has overrides. */
 export function listModifiedTaskSubtabs(
   override: TaskProjectOverride,
   sizes: readonly TaskSize[],

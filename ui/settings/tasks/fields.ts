@@ -27,23 +27,23 @@ export type TaskFieldKind =
   | 'noEnvPostCompletionAction'
   | 'noEnvBranchCheckout'
 
-/** One value of the task settings, as the pages that edit it know it. */
+/** Definition of a field of the task settings. */
 export interface TaskSettingsField {
   id: string
   key: keyof TaskSettings | keyof TaskSizeSettings | 'pullRequestTemplate'
-  /** The member holds a value for each step; this is the step's. */
+  /** The setting has a value for each step; this field edits that of `step`. */
   step?: TaskWorkflowPhase
   label: string
   description?: string
   kind: TaskFieldKind
   min?: number
   max?: number
-  /** A project may go its own way. */
+  /** Projects can override it. */
   project?: true
-  /** Only projects have it. */
+  /** Exists only for projects. */
   global?: false
   visibleWhen?: (read: (key: TaskSettingsField['key']) => unknown) => boolean
-  /** For sizes: the shape of work that it belongs to. */
+  /** For sizes: the task shape to which it applies. */
   shape?: TaskShape
 }
 export interface TaskSettingsFieldGroup {
@@ -230,7 +230,7 @@ export const taskSettingsSubtabs: readonly {
   value: TaskSettingsSubtab
   label: string
   groups: readonly string[]
-  /** Rows of its own making. */
+  /** Ids of rows that aren't generated from fields. */
   fieldIds: readonly string[]
 }[] = [
   {
@@ -259,7 +259,7 @@ export const taskSizeShapeOptions: readonly { label: string; value: TaskShape | 
 
 const workstreams: Details = { ...range(TASK_SIZE_LIMITS.workstreams), shape: 'workstreams' }
 const slices: Details = { ...range(TASK_SIZE_LIMITS.slices), shape: 'slices' }
-/** What the tasks of one size may do differently. */
+/** Settings that a task size can override. */
 export const taskSizeFields: readonly TaskSettingsField[] = [
   ...TASK_WORKFLOW_PHASES.map(step => stepMode(step, `${taskStepLabels[step]} mode`)),
   maxReviewIterations,
@@ -283,7 +283,7 @@ export function filterVisibleSettingsFields(
 ): TaskSettingsField[] {
   return fields.filter(({ visibleWhen }) => !visibleWhen || visibleWhen(read))
 }
-/** The row that shows a field; the two fields of a step share one. */
+/** Id of the row that contains a field; the two fields of a step share one. */
 export function taskSettingsFieldId({ id, key, step }: TaskSettingsField): string {
   if (step && (key === 'stepModes' || key === 'maxParallel')) return `tasks.step-${step}`
   const name = id.replace('.', '-').replace(/[A-Z]/g, letter => `-${letter.toLowerCase()}`)

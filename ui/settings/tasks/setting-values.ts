@@ -20,7 +20,7 @@ const CHOICES: Partial<Record<TaskFieldKind, TaskSettingChoice[]>> = {
   stepMode: choices({ ai: 'AI', human: 'Human' }),
   permissionMode: choices({ fullAccess: 'Full access', default: 'Ask for permissions' }),
   commitReference: choices({ trailer: 'Refs: task#N', off: 'None' }),
-  // Opening pull requests comes with the code forges.
+  // Stored settings may also contain `openPullRequest`, which can't be chosen here.
   postCompletionAction: choices({
     nothing: 'Do nothing',
     createBranch: 'Create branch',
@@ -79,7 +79,7 @@ const DESCRIPTIONS: Partial<Record<TaskFieldKind, Readonly<Record<string, string
     push: 'Pushes the branch to the remote `git push` would use and sets its upstream. Never force-pushes: a rejected push fails the completion.',
   },
 }
-/** What the chosen value does, where that needs saying. */
+/** Explains a value, if needed. */
 export function describeTaskSettingValue(kind: TaskFieldKind, value: unknown): string | undefined {
   return DESCRIPTIONS[kind]?.[String(value)]
 }

@@ -7,7 +7,7 @@ type StepAi = Record<'agentId' | 'model' | 'effort' | 'speed', TaskSettingValue>
 const perStep = <T>(make: (step: TaskWorkflowPhase) => T) =>
   Object.fromEntries(TASK_WORKFLOW_PHASES.map(step => [step, make(step)])) as Record<TaskWorkflowPhase, T>
 
-/** Who does a step in all projects. */
+/** Agent and model of a step for all projects. */
 export function globalStepAiChoice(settings: AppSettings, step: TaskWorkflowPhase): StepAi {
   const purpose = `task${step[0]!.toUpperCase()}${step.slice(1)}`
   const own = (part: string) => (settings as unknown as Record<string, string | null>)[purpose + part] || null
@@ -29,7 +29,7 @@ export function globalStepAiChoice(settings: AppSettings, step: TaskWorkflowPhas
   }
 }
 
-/** What a size follows where it says nothing itself. */
+/** Values that a size inherits. */
 export function globalTaskSizeInheritance(settings: AppSettings): object {
   const { maxReviewIterations, stepModes } = settings.tasks
   const defaults = Object.entries(TASK_SIZE_DEFAULTS).map(([key, value]) => [

@@ -11,7 +11,7 @@ const MAX_ID_LENGTH = 20
 const MAX_RETIRED = 256
 const LIGATURES: Readonly<Record<string, string>> = { æ: 'ae', Æ: 'ae', œ: 'oe', Œ: 'oe', ß: 'ss', ẞ: 'ss' }
 
-/** An id made of the label; one that was ever taken is not used again, since tasks may still name it. */
+/** Creates an id from the label. Ids of deleted sizes aren't reused, as tasks may still refer to them. */
 export function makeTaskSizeId(
   label: string,
   sizes: readonly TaskSize[],
@@ -49,7 +49,7 @@ export function setTaskSizeShape(size: TaskSize, shape: TaskShape | undefined): 
   const { shape: _shape, ...others } = dropOtherShapeFields(size, shape)
   return shape ? { ...others, shape } : others
 }
-/** Changes what a project does differently for one size; what ends up empty goes. */
+/** Changes a project's override of a size, and removes empty objects. */
 export function updateTaskSizeOverride(
   override: TaskProjectOverride,
   sizeId: string,
@@ -62,7 +62,7 @@ export function updateTaskSizeOverride(
   return Object.keys(all).length ? { ...rest, sizes: all } : rest
 }
 
-/** Takes a size away and remembers its id. */
+/** Deletes a size and remembers its id. */
 export function retireTaskSize(settings: TaskSettings, sizeId: string): TaskSettings {
   const retired = (settings.retiredSizes ?? []).filter(id => id !== sizeId)
   const projectOverrides = Object.entries(settings.projectOverrides).flatMap(([projectId, override]) => {

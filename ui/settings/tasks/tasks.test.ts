@@ -19,7 +19,7 @@ it.each([
   expect(makeTaskSizeId(label, sizes)).toBe(id)
 })
 
-it('forgets a retired size everywhere but in the list of retired ones', () => {
+it('a deleted size is removed everywhere except from the list of deleted ones', () => {
   const settings = {
     ...defaultTaskSettings(),
     sizes: [...sizes, { id: 'xs', label: 'XS' }],
@@ -30,19 +30,19 @@ it('forgets a retired size everywhere but in the list of retired ones', () => {
   expect(Object.keys(twice.projectOverrides)).toEqual(['b'])
 })
 
-it('counts only what has a meaning for a size of that shape', () => {
+it("counts only values that apply to the size's shape", () => {
   const override = { sizes: { xl: { maxReviewIterations: 1, minWorkstreams: 3 } } }
   expect(countTaskSizeOverrides(override, sizes)).toBe(1)
 })
 
-it('takes a step away with its last value', () => {
+it("removing a step's last value removes the step", () => {
   const field = findTaskStepModeField('review')
   const record = setTaskSettingsFieldValue({ reviewPlans: true }, field, 'human')
   expect(record).toEqual({ reviewPlans: true, stepModes: { review: 'human' } })
   expect(setTaskSettingsFieldValue(record, field, null)).toEqual({ reviewPlans: true })
 })
 
-it('lists a row for each field that is shown, on the part of the tab that shows it', () => {
+it('each visible field has a row, in the section that shows it', () => {
   const list = (noEnvOverrides: boolean) => {
     const defaults = getSettingsDefaults()
     const settings = { ...defaults, tasks: { ...defaults.tasks, noEnvOverrides } }

@@ -2,7 +2,7 @@ import type { GlobalVariable } from '@shared/settings/agent-settings.ts'
 import { isPlainRecord, trimmedOrAbsent } from '@shared/value-coercers.ts'
 import { isValidVariableName } from '@shared/automation-templates.ts'
 
-/** A copy that survives being stored: what has no JSON form becomes null. */
+/** A copy for storage; values that JSON can't represent become null. */
 export function jsonSafeClone(value: unknown): unknown {
   try {
     return JSON.parse(JSON.stringify(value) ?? 'null')
@@ -25,7 +25,7 @@ export function normalizeGlobalVariables(raw: unknown): GlobalVariable[] {
     }
   })
 }
-/** Keeps what is still being typed, which normalising would drop. */
+/** Keeps incomplete entries, which normalizing would drop. */
 export function cloneGlobalVariables(variables: readonly GlobalVariable[]): GlobalVariable[] {
   return variables.map(variable => ({ ...variable, value: jsonSafeClone(variable.value) }))
 }

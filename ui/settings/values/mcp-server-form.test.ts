@@ -31,7 +31,7 @@ test.each<[string, Partial<McpServerForm>]>([
   expect(validateMcpServerForm(form, [server])).toContain(message)
 })
 
-test('an edited server keeps what the dialog doesn’t show, and nothing of another transport', () => {
+test("an edited server keeps fields that the dialog doesn't show, except those of another transport", () => {
   const form = toMcpServerForm(server)
   expect(validateMcpServerForm(form, [server], 'docs')).toBeNull()
   expect(fromMcpServerForm({ ...form, args: `${form.args}\n\n` }, server)).toEqual(server)

@@ -2,19 +2,19 @@ import type { McpServer, McpTransport } from '@shared/settings/agent-settings.ts
 import { isPlainRecord } from '@shared/value-coercers.ts'
 import { normalizeMcpServers } from './mcp-servers.ts'
 
-/** A server as its dialog shows it. */
+/** Form state of the dialog for an MCP server. */
 export interface McpServerForm {
   name: string
   id: string
   kind: McpTransport['kind']
   command: string
-  /** One a line. */
+  /** One argument per line. */
   args: string
   env: Record<string, string>
   url: string
-  /** As JSON. */
+  /** JSON text. */
   headers: string
-  /** "all", or "project:" and its id. */
+  /** "all" or "project:" followed by an id. */
   scope: string
 }
 const PROJECT = 'project:'
@@ -50,7 +50,7 @@ function parseHeaders(text: string): Record<string, string> | null {
 const isWebAddress = (text: string) =>
   URL.canParse(text) && ['http:', 'https:'].includes(new URL(text).protocol)
 
-/** The first thing that is wrong; null when the server can be saved. */
+/** The first error; null if the server can be saved. */
 export function validateMcpServerForm(
   form: McpServerForm,
   servers: readonly McpServer[],
@@ -64,7 +64,7 @@ export function validateMcpServerForm(
     return 'A server with this ID already exists'
   if (kind === 'stdio') {
     if (!command.trim()) return 'Command is required'
-    // Only a path may hold blanks; whole command lines are pasted here often.
+    // Spaces are only valid in a path. People often paste a whole command line here.
     if (/^[^\s\\/]+\s/.test(command.trim())) return 'Put the arguments in the field below'
     return Object.keys(env).every(key => key.trim()) ? null : 'Environment variable names cannot be empty'
   }
@@ -72,7 +72,7 @@ export function validateMcpServerForm(
   return parseHeaders(headers) ? null : 'Headers must be a JSON object with nonempty names and string values'
 }
 
-/** The record to store; what the dialog doesn't show stays as it was. */
+/** The server to store; fields that the dialog doesn't show are kept. */
 export function fromMcpServerForm(form: McpServerForm, edited?: McpServer): McpServer | undefined {
   const { args, command, env, headers, id, kind, name, scope, url } = form
   const before = edited?.transport.kind === kind ? edited.transport : {}

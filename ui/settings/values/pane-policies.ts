@@ -4,7 +4,7 @@ import { mapRecord } from '@shared/value-coercers.ts'
 
 export const PANE_REUSE_POLICIES: readonly PaneReusePolicy[] = ['never', 'focusedThenFirst', 'sameProject']
 
-/** The kinds of panes that a default template can surround. */
+/** Pane types that can open inside a default template. */
 export const PANE_TEMPLATE_KINDS = [
   ['script', 'Scripts', 'Scripts opened from project/package script lists.'],
   ['shell', 'Terminals', 'Project and package shell panes.'],
@@ -23,7 +23,7 @@ export function defaultPaneTemplatePolicies(): Record<string, TemplatePolicy> {
   return { ...DEFAULT_TEMPLATE_POLICIES }
 }
 
-/** What happens when a pane opens in a project that has a default template. */
+/** What to do when a pane opens in a project with a default template. */
 export const TEMPLATE_APPLY_MODES = [
   {
     value: 'auto',
@@ -43,7 +43,7 @@ export const TEMPLATE_APPLY_MODES = [
   { value: 'disabled', label: 'Disabled', description: 'Never apply the default template automatically.' },
 ] as const
 
-/** Policies are kept by an extension and one of its panes. */
+/** Key under which a policy is stored. */
 export function paneReuseKey(extension: string, pane: string): string {
   return `${extension}/${pane}`
 }

@@ -135,7 +135,7 @@ export function appearanceEntries(context: SettingsSearchContext): SettingsSearc
   ]
 }
 
-/** Also those of commands that nobody is offered, which a file of settings may name. */
+/** Includes commands that aren't offered, as imported settings may contain them. */
 export const shortcutsEntries = ({ shortcutGating }: SettingsSearchContext): SettingsSearchEntry[] => [
   ...entryRows('shortcuts', null, [['all', 'Keyboard shortcuts', { keywords: ['keybindings', 'hotkeys'] }]]),
   ...listShortcutActionGroups(shortcutGating, () => true).flatMap(group =>
@@ -192,7 +192,7 @@ function resetCategory(
     ),
   )
 }
-/** Every category for which a project goes its own way. */
+/** Categories that projects override. */
 function listOwnModes(settings: AppSettings): { projectId: string; id: InboxCategory; mode: unknown }[] {
   const projectIds = new Set([
     ...Object.keys(settings.inboxProjectSources),
@@ -251,7 +251,7 @@ export const inboxEntries = (): SettingsSearchEntry[] => [
   ]),
 ]
 
-/** A row of the page holds several switches, each of which is looked for by its name. */
+/** The row has several switches, and each one's name finds it. */
 const namesOf = (rows: readonly NotificationRow<unknown>[]) => rows.map(({ label }) => label)
 
 export function notificationsEntries({
