@@ -4,7 +4,7 @@ import RemoteDoor from './pages/remote-door.vue'
 import { createRemoteBridge } from './platform/remote/remote-bridge.ts'
 import { type Admission, RemoteConnection } from './platform/remote/remote-connection.ts'
 
-/** On another device the page has to be let in before it can start. */
+/** On a paired device the page starts only after the computer has accepted it. */
 export function startRemotely(start: () => App): void {
   const admission = shallowRef<Admission>('connecting')
   const number = shallowRef<string>()
@@ -27,7 +27,8 @@ export function startRemotely(start: () => App): void {
       Object.assign(window, { sidecar: createRemoteBridge(connection) })
       app = start()
     } else if (now === 'removed' && app && !wasRemoved) {
-      // Nothing of what it showed stays on a device that was removed; the computer may not even serve a page any more.
+      // Deletes all data and the page itself from a device whose pairing was removed. Reloading may fail, as the computer may no
+      // longer serve the page.
       wasRemoved = true
       app.unmount()
       localStorage.clear()
