@@ -6,9 +6,9 @@ import { createRunMark } from '../agents/marked-processes.ts'
 
 const PUBLIC_ADDRESS = /https:\/\/(?!api\.)[a-z0-9-]+\.trycloudflare\.com/
 const CONNECTED = /registered tunnel connection|connection \S+ registered/i
-/** What it says last of all stands by itself, without a time and a level. */
+/** The last error message is printed without time and level. */
 const FAILURE = /^(?!\S+ (?:DBG|INF|WRN)\b)(?:\S+ (?:ERR|FTL)\s+)?(\S.*)/
-/** An address is told before it works; if nothing says that it does, it is taken as working after this. */
+/** The address is printed before it works. Without a message that it is connected, it counts as working after this time. */
 const CONNECTING_MS = 10_000
 
 interface Events {
@@ -16,7 +16,7 @@ interface Events {
   ended: (reason: string) => void
 }
 
-/** Leads a public address to a local one, as long as the tool runs. The answer ends it. */
+/** Opens a tunnel from a public address to a local one. The returned function ends it. */
 export async function startCloudflared(
   program: string,
   localOrigin: string,
@@ -27,17 +27,17 @@ export async function startCloudflared(
     program,
     [
       'tunnel',
-      // Settings that the person has for tunnels of their own would forbid this kind.
+      // The person's own cloudflared configuration would forbid this kind of tunnel.
       `--config=${devNull}`,
       '--no-autoupdate',
       `--url=${localOrigin}`,
-      // Development servers refuse to answer under names that they don't know.
+      // Development servers reject requests for unknown host names.
       `--http-host-header=${host}`,
-      // They sign their certificates themselves.
+      // Development servers use self-signed certificates.
       ...(protocol === 'https:' ? ['--no-tls-verify'] : []),
     ],
     {
-      // Should we be killed, the next start finds what is left by its mark, and ends it.
+      // If the backend is killed, the next start finds the process by this mark and ends it.
       env: { ...process.env, ...createRunMark().env },
       stdio: ['ignore', 'ignore', 'pipe'],
       windowsHide: true,
@@ -68,6 +68,6 @@ export async function startCloudflared(
     clearTimeout(connecting)
     ended(failure ?? `cloudflared ended with code ${code}.`)
   })
-  // Asked kindly, it would go on serving those who are connected for half a minute.
+  // After SIGTERM, cloudflared would serve open connections for another half a minute.
   return () => void child.kill('SIGKILL')
 }

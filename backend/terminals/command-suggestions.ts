@@ -26,7 +26,7 @@ export function commandPrompt({ context, history, userPrompt }: Omit<Request, 'a
     .join('\n\n')
 }
 
-/** The command without what agents like to put around it. */
+/** Removes the fences, backticks and `$` that agents often put around a command. */
 export function readSuggestedCommand(raw: string): string {
   return raw
     .trim()
@@ -36,12 +36,12 @@ export function readSuggestedCommand(raw: string): string {
     .trim()
 }
 
-/** Commands that an agent writes for a person, who runs them or not. */
+/** Asks an agent for a command. The person decides whether to run it. */
 export function createCommandSuggestions(work: Pick<AgentWork, 'ask'>): Service {
   return {
     handlers: {
       async generate_terminal_command_suggestion({ agentId, model, ...request }) {
-        // A shell may stand in a folder that is gone, or on another machine.
+        // The shell's folder may be deleted, or be on another machine.
         const folder = request.context.cwd
         const cwd = folder && existsSync(folder) ? folder : homedir()
         const prompt = commandPrompt(request)

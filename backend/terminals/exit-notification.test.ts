@@ -31,16 +31,16 @@ const custom = (cwd: string) => ({ kind: 'customScript', command: 'make', cwd })
 const shell = (projectId: string) => ({ kind: 'shell', projectId, cwd: '/' }) as TerminalBinding
 
 test.each<[string, TerminalBinding, number | null, boolean, string | null, Partial<AppSettings>?]>([
-  ['everything is told until somebody says otherwise', script('dev'), 0, false, 'Script finished', {}],
-  ['the general rules hold', script('dev'), 0, false, null],
-  ['for either end', script('dev'), 3, false, 'Script exited with code 3'],
+  ['without settings, every exit is notified', script('dev'), 0, false, 'Script finished', {}],
+  ['the default rules apply to success', script('dev'), 0, false, null],
+  ['and to failure', script('dev'), 3, false, 'Script exited with code 3'],
   ['a killed script has no code', script('dev'), null, false, 'Script failed'],
   ['a project has its own rules', script('serve'), 0, false, 'Script finished'],
   ['also for commands in its folder', custom('/shop/api/src'), 1, false, null],
-  ['but not for those around it', custom('/shop/apis'), 1, false, 'Script exited with code 1'],
-  ['rules that are switched off count for nothing', shell('off'), 2, true, 'Command exited with code 2'],
-  ['a shell tells of its commands', shell('api'), 0, true, 'Command finished'],
-  ['not of its own end', shell('api'), 0, false, null],
+  ['but not in a folder next to it', custom('/shop/apis'), 1, false, 'Script exited with code 1'],
+  ['disabled project rules are ignored', shell('off'), 2, true, 'Command exited with code 2'],
+  ['a shell reports the end of its commands', shell('api'), 0, true, 'Command finished'],
+  ['but not its own end', shell('api'), 0, false, null],
 ])('%s', (_, binding, code, commandExit, body, own = settings) => {
   const exit = { code, success: code === 0, commandExit }
   const told = resolveExitNotification(own, projects, { binding, title: 'Dev' }, exit)

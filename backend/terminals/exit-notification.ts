@@ -6,14 +6,14 @@ import type { TerminalBinding } from './resolve-command.ts'
 
 type Name = 'resolve_terminal_runtime_notification'
 
-/** What to tell a person who looks elsewhere; null when they don't want to hear of it. */
+/** Notification about the end of a script or command; null if the rules turn it off. */
 export function resolveExitNotification(
   { notifications }: Partial<AppSettings>,
   projects: readonly Project[],
   { binding, title }: { binding: TerminalBinding; title: string },
   { code, success, commandExit }: Pick<CommandPayload<Name>, 'code' | 'success' | 'commandExit'>,
 ): CommandResult<Name> {
-  // A shell tells of its commands; its own end is nobody's news.
+  // Shells report the end of their commands, scripts report their own.
   if (commandExit !== (binding.kind === 'shell')) return null
   const own = notifications?.projectOverrides?.[findBindingProject(projects, binding)?.id ?? '']
   const rules = own?.enabled ? own.rules : notifications?.defaults

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { readNetstat } from './kill-port.ts'
 
-test('Windows names who listens on a port, in any language', () => {
+test('netstat output in any language gives the process that listens on a port', () => {
   const table = [
     '  Proto  Lokale Adresse         Remoteadresse          Status           PID',
     '  TCP    0.0.0.0:3000           0.0.0.0:0              ABHÖREN         4120',

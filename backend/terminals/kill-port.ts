@@ -12,7 +12,7 @@ interface Listener {
   pid: number
 }
 
-/** The sockets that listen on a port, by the system's own table. */
+/** Sockets that listen on a port, named like the links in `/proc/<pid>/fd`. */
 async function findSockets(port: number): Promise<Set<string>> {
   const tables = await Promise.all(
     ['tcp', 'tcp6'].map(name => readFile(`/proc/net/${name}`, 'utf8').catch(() => '')),
@@ -44,7 +44,7 @@ async function findOnLinux(port: number): Promise<Listener[]> {
       })),
   )
 }
-/** The table speaks the system's language, but only what listens has no other end. */
+/** Listening sockets are found by their remote port 0, because the state column is translated. */
 export function readNetstat(table: string, port: number): number[] {
   const rows = table.split('\n').map(line => line.trim().split(/\s+/))
   const listening = rows.filter(
@@ -78,7 +78,7 @@ const FINDERS: Partial<Record<NodeJS.Platform, (port: number) => Promise<Listene
   win32: findOnWindows,
 }
 
-/** Nobody is told what listens for somebody else, such as a container's port. */
+/** Tests by connecting: other users' listeners, such as a container's port, aren't found by their process. */
 const isTaken = (port: number) =>
   new Promise<boolean>(resolve => {
     const socket = connect({ port, host: 'localhost' })
@@ -97,7 +97,7 @@ const isAlive = (pid: number) => {
   }
 }
 
-/** Ends what listens on a port; never this program itself. */
+/** Ends the processes that listen on a port, but never Orvo itself. */
 export async function killProcessesOnPort(port: number): Promise<{ port: number; killed: Listener[] }> {
   if (!Number.isInteger(port) || port < 1 || port > 65_535)
     throw new Error('Enter a TCP port from 1 to 65535.')

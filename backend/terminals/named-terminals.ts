@@ -3,7 +3,7 @@ import { isTerminalBinding } from '@shared/workspace/pane-bindings.ts'
 import { getBindingRuntimeKey } from '@shared/workspace/runtime-keys.ts'
 import type { Documents } from '../storage/documents.ts'
 
-/** Bindings stand at several places of a layout: in its panes, and in what these showed before. */
+/** A layout contains bindings at several places: in its panes, and in the lists of what these showed before. */
 function collect(value: unknown, keys: Set<string>): void {
   if (typeof value !== 'object' || value === null) return
   const binding = value as PaneBinding
@@ -11,7 +11,7 @@ function collect(value: unknown, keys: Set<string>): void {
   for (const part of Object.values(value)) collect(part, keys)
 }
 
-/** The runtime keys of all terminals that a stored tab, open or closed, or a dashboard can show again. */
+/** Runtime keys of all terminals that a dashboard or a stored tab, open or closed, can show again. */
 export function listNamedTerminals(documents: Documents): Set<string> {
   const keys = new Set<string>()
   collect(documents.list('ui'), keys)

@@ -1,7 +1,7 @@
 const FRAME_MS = 8
 const MAX_CHUNK = 64 * 1024
 
-/** Gathers a program's output, which the system hands out in tiny pieces, into few messages without delaying a key's echo. */
+/** Combines the many small pieces of a program's output into few messages, without delaying the echo of a typed key. */
 export class OutputFrames {
   private pieces: Buffer[] = []
   private size = 0

@@ -7,15 +7,15 @@ import { ESCAPES } from './search-output.ts'
 const SEARCHED = 32 * 1024
 const MAX_LINKS = 10
 const CLEARED = '\x1b[3J'
-/** A longer one is hardly for a person, and it would go along with every state. */
+/** A longer address is hardly meant for a person, and all links are sent with every state. */
 const MAX_LENGTH = 2000
 
-/** The web addresses at the end of a terminal's output, the newest first. Looked for only when somebody asks. */
+/** Web addresses at the end of a terminal's output, the newest first. They are searched only when requested. */
 export class OutputLinks {
   private ring: OutputRing | null = null
   private endOffset = 0
   private found: TerminalLink[] = []
-  /** Of output that was cleared while its program went on: a server still listens there. */
+  /** Links from output that was cleared while its program was running: its server still listens there. */
   private kept: TerminalLink[] = []
 
   keep(ring: OutputRing): void {
@@ -24,7 +24,7 @@ export class OutputLinks {
   forget(): void {
     this.kept = []
   }
-  /** What was found before the program was started anew. */
+  /** Sets the links that were stored before the last start of the backend. */
   restore(ring: OutputRing, found: TerminalLink[] | undefined): void {
     if (!found) return
     this.ring = ring
@@ -44,7 +44,7 @@ export class OutputLinks {
 
 function findWebLinks(output: string): TerminalLink[] {
   const links = new Set<string>()
-  // What was cleared away is no longer there. Servers print parts of their address in bold.
+  // Text before the last clearing isn't visible. Escapes are removed, because servers print parts of their address in bold.
   const held = output.slice(output.lastIndexOf(CLEARED) + 1).replace(ESCAPES, '')
   for (const match of (held.match(webLinkPattern) ?? []).toReversed()) {
     const url = trimLinkEnd(match)

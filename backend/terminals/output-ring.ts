@@ -5,15 +5,15 @@ const LIMIT = 2 * 1024 * 1024
 const ESCAPE = 0x1b
 
 /**
- * The end of a terminal's raw output. Offsets count every byte since the stream began, so a view can join what it
- * holds with what comes next.
+ * The latest raw output of a terminal. Offsets count every byte since the stream began, so that a view can tell which output
+ * follows the part that it has.
  */
 export class OutputRing {
   private chunks: Buffer[] = []
   private size = 0
-  /** Of what was dropped: each mode's last state. */
+  /** Last state of each mode that was set by dropped output. */
   private readonly modes: TerminalModes = new Map()
-  /** Where all of it lies when nothing more comes: then it is held only while somebody looks at it. */
+  /** File with the whole output of an ended program. Its content is in memory only while it is in use. */
   private file: string | null = null
   private lastRead: WeakRef<Buffer> | undefined
   endOffset = 0
@@ -26,7 +26,7 @@ export class OutputRing {
     this.endOffset = endOffset
   }
 
-  /** What was stored before, `size` bytes of it. */
+  /** Output that was stored in a file of `size` bytes. */
   static stored(file: string, size: number): OutputRing {
     const ring = new OutputRing()
     ring.endOffset = ring.size = size
@@ -36,7 +36,7 @@ export class OutputRing {
   get storedIn(): string | null {
     return this.file
   }
-  /** A file holds the seed as it was at this offset, and spares the memory if that is still all. */
+  /** Frees the memory if the file, written at `endOffset`, still contains all output. */
   leaveTo(file: string, endOffset: number): void {
     if (!this.size || this.endOffset !== endOffset) return
     this.file = file
@@ -50,7 +50,7 @@ export class OutputRing {
       try {
         bytes = readFileSync(this.file)
       } catch {
-        bytes = Buffer.alloc(0) // Somebody has removed it.
+        bytes = Buffer.alloc(0) // The file was removed.
       }
       this.lastRead = new WeakRef(bytes)
     }
@@ -73,15 +73,16 @@ export class OutputRing {
   }
 
   /**
-   * What a new view replays, or what `cut` leaves of it. Questions that programs once asked the terminal are blanked out, else the view
-   * would answer them again, into the shell. Offsets stay true: nothing changes its length. It may be what is held here: to be read only.
+   * Output that a new view replays, or the part of it that `cut` returns. Queries to the terminal are blanked out, because the
+   * view would reply to them again, into the shell. This doesn't change the length, so offsets stay valid. The result may be
+   * the ring's own memory: don't write to it.
    */
   seed(cut = (output: Buffer) => output): Buffer {
     const { held } = this
     const isCutOff = this.endOffset > this.size && !this.file
     const seed = held.length === 1 && !isCutOff ? held[0]! : Buffer.concat(held)
     if (isCutOff) {
-      // Begin on a new line, and put the modes of what is gone where the cut line was.
+      // Begin on a new line, and put the modes of dropped output in place of the cut line.
       const line = Math.max(0, seed.subarray(0, 4096).indexOf(10))
       const modes = writeModes(this.modes)
       seed.fill(0, 0, line)
@@ -89,7 +90,7 @@ export class OutputRing {
     }
     return blankQuestions(cut(seed))
   }
-  /** The bytes from an offset on, at most so many; null when they are gone. */
+  /** At most `limit` bytes from `offset` on; null if they were dropped. */
   read(offset: number, limit: number): Buffer | null {
     const chunks = this.held
     let index = chunks.length
@@ -134,13 +135,13 @@ function readEnd(path: string, bytes: number): Buffer {
   }
 }
 
-// Device attributes, status and cursor reports, mode and colour questions, terminal names.
+// Queries to the terminal: device attributes, status and cursor, modes, colours, and names.
 const QUESTION =
   /^\x1b(?:\[(?:[>=?]?[\d;]*c|\??[56]n|\?[\d;]*\$p|>[\d;]*q|1[48]t)|\][\d;]*\?(?:\x07|\x1b\\)|P[+$]q[^\x1b]*\x1b\\)/
-/** What follows the numbers in one of them. */
+/** Characters that can follow the parameters of such a query. */
 const LETTERS = new Set(Buffer.from('cnpqt\x07\x1b'))
 
-/** A copy, if there is anything to be blanked. Most sequences only set colours, and are known by their letter. */
+/** Returns a copy if anything was blanked. Most sequences only set colours and are skipped by their letter. */
 export function blankQuestions(bytes: Buffer): Buffer {
   let blanked = bytes
   for (let at = bytes.indexOf(ESCAPE), next; at >= 0; at = next) {

@@ -26,7 +26,7 @@ function open(road: Road = new Map()) {
   }
 }
 
-test('a view that draws slowly gets every byte once and in order, never far ahead of it', () => {
+test('a slow view gets every byte once and in order, never far ahead of what it has drawn', () => {
   const { stream, sent, pace, print, end } = open()
   print(2 * MB)
   for (let drawn = 0; drawn < stream.ring.endOffset; drawn = end(), pace.confirm(stream, 1, drawn))
@@ -42,7 +42,7 @@ test('a view that draws slowly gets every byte once and in order, never far ahea
   expect(end()).toBe(stream.ring.endOffset)
 })
 
-test('a view that fell behind what is kept is told so once, and goes on when it has attached again', () => {
+test('a view that fell behind the stored output is told once, and continues after attaching again', () => {
   const { stream, sent, pace, print, end } = open()
   print(6 * MB)
   pace.confirm(stream, 1, end())
@@ -54,7 +54,7 @@ test('a view that fell behind what is kept is told so once, and goes on when it 
   expect(end()).toBe(stream.ring.endOffset)
 })
 
-test('panes that are busy at the same time share what may be under way', () => {
+test('panes that are busy at the same time share the limit of undrawn output', () => {
   const road: Road = new Map()
   const panes = Array.from({ length: 10 }, () => open(road))
   for (let n = 0; n < 15; n++) for (const { print } of panes) print(100_000)
@@ -67,8 +67,8 @@ test('panes that are busy at the same time share what may be under way', () => {
   }
 })
 
-test('a view that falls far behind is spared lines that run through, and ends up the same', async () => {
-  // However slow this machine is, the view counts as one that draws.
+test('a view that is far behind skips lines that scroll through, and ends with the same content', async () => {
+  // With a fixed clock, the view counts as drawing however slow the machine is.
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0)
   onTestFinished(() => clock.mockRestore())
   const stream = { epoch: 1, ring: new OutputRing() }
@@ -90,7 +90,7 @@ test('a view that falls far behind is spared lines that run through, and ends up
   }
   const whole = new xterm.Terminal({ scrollback: 50, allowProposedApi: true })
   for (let n = 0; n < 3000; n++) {
-    // A title can't be left out, nor what a full-screen program draws.
+    // Titles and the output of full-screen programs can't be skipped.
     const mark = n === 1500 ? '\x1b]0;half\x07' : n === 2000 ? '\x1b[?1049h' : n === 2400 ? '\x1b[?1049l' : ''
     const printed = Buffer.from(`${mark}\x1b[3${n % 8}m${n} ${'x'.repeat(2000)}\r\n`)
     const offset = stream.ring.endOffset

@@ -2,25 +2,25 @@ import { shortenOutput } from '@shared/terminals/shorten-output.ts'
 import type { OutputRing } from './output-ring.ts'
 import { ViewScreen } from './view-screen.ts'
 
-/** How much of all panes may have been sent that the page has not drawn yet, and of one. */
+/** Maximum of bytes sent but not yet drawn, for all panes of a page and for one pane. */
 const WINDOW = 2 * 1024 * 1024
 const MAX_WINDOW = 512 * 1024
-/** More than the page draws before it says so. */
+/** Must be larger than the amount after which the page confirms what it has drawn, or sending would stall. */
 const MIN_WINDOW = 64 * 1024
 const MAX_CHUNK = 64 * 1024
-/** Who has more than this under way shares the window with the others that do. */
+/** Panes with more undrawn bytes than this share WINDOW. */
 const BUSY = 32 * 1024
-/** A view that is further behind than this is spared lines that would only run through it. */
+/** Views that are further behind than this skip lines that would only scroll through. */
 const FAR_BEHIND = 256 * 1024
-/** A program waits for a view that is so far behind, not counting what it is spared. */
+/** The program waits for a view that is further behind than this, not counting skipped lines. */
 const TOO_FAR = 512 * 1024
 /** A view that has drawn nothing for so long is hidden or hangs. */
 const DRAWING_MS = 250
 
 export interface ViewContent {
-  /** As many lines as the view holds, or more. */
+  /** Number of lines that the view's buffer holds, or more. */
   lines: number
-  /** What it was filled with. */
+  /** Initial content of the view. */
   seed: Buffer
 }
 interface Stream {
@@ -29,8 +29,8 @@ interface Stream {
 }
 
 /**
- * Everything goes to a page by one road: what one pane has under way, a key's echo in another waits for. These are the
- * busy ones, and since when.
+ * The busy panes of a page, and when each was last busy. All panes share the page's connection, so undrawn output of one
+ * delays the echo of typed keys in another.
  */
 export type Road = Map<PacedOutput, number>
 function countBusy(road: Road): number {
@@ -39,12 +39,12 @@ function countBusy(road: Road): number {
   return road.size
 }
 
-/** `covered` is how many bytes of the stream the sent ones stand for. */
+/** `covered`: how many bytes of the stream `bytes` replaces. */
 export type SendOutput = (epoch: number, offset: number, bytes: Buffer, covered: number) => void
 
 /**
- * Sends one pane's output no faster than it is drawn. The program never waits for that: what is held back lies in the
- * ring, and a view for which even the ring was too short is told to fill itself anew.
+ * Sends a pane's output no faster than the view draws it. Pending output stays in the ring. Once the ring has dropped some
+ * of it, the view must attach again.
  */
 export class PacedOutput {
   private epoch = -1
@@ -56,9 +56,9 @@ export class PacedOutput {
 
   private lines: number | null = null
   private screen = new ViewScreen()
-  /** Before this place of the stream is passed, nothing can be left out. */
+  /** Offset in the stream before which no lines can be skipped. */
   private lookFrom = 0
-  /** What will stand for the next bytes, which are left out. */
+  /** `standIn` replaces the next `covered` bytes of the stream, without the skipped lines. */
   private spared: { standIn: Buffer; covered: number } | null = null
 
   constructor(
@@ -71,7 +71,7 @@ export class PacedOutput {
     return this.missed
   }
 
-  /** Whether the view still draws what came before, so that more would only pile up. */
+  /** Whether the view is so far behind that the program should wait. */
   get isDrawing(): boolean {
     return this.isAwake && !this.missed && this.printed - this.nextOffset > TOO_FAR
   }
@@ -82,7 +82,7 @@ export class PacedOutput {
     return performance.now() - this.lastDrawn < DRAWING_MS
   }
 
-  /** A view holds everything up to here. Without its content it is sent every byte. */
+  /** Starts after the view was filled up to `offset`. Without `content`, no lines are skipped. */
   join(epoch: number, offset: number, content?: ViewContent): void {
     this.lines = content?.lines ?? null
     this.screen = new ViewScreen()
@@ -94,14 +94,13 @@ export class PacedOutput {
     this.missed = false
     this.lastDrawn = performance.now()
   }
-  /** Something new has been printed. */
   push(stream: Stream, offset: number, bytes: Buffer): void {
     if (stream.epoch !== this.epoch) this.join(stream.epoch, offset)
     this.printed = offset + bytes.length
     if (this.sent !== offset || !this.hasRoom()) return this.fill(stream)
     this.pass(offset, bytes)
   }
-  /** The view has drawn everything up to here, so that more can follow. */
+  /** The view has drawn everything up to `offset`. */
   confirm(stream: Stream, epoch: number, offset: number): void {
     if (epoch !== this.epoch || epoch !== stream.epoch) return
     this.drawn = Math.max(this.drawn, Math.min(offset, this.sent))
@@ -110,7 +109,7 @@ export class PacedOutput {
     this.fill(stream)
   }
 
-  /** For what goes along with the output and can't wait for more. */
+  /** For data that goes along with the output and can't wait for more of it. */
   sendNothing(): void {
     if (!this.missed && this.epoch >= 0) this.send(this.epoch, this.sent, Buffer.alloc(0), 0)
   }
@@ -124,7 +123,7 @@ export class PacedOutput {
     if (this.lines !== null) this.screen.note(bytes)
     this.send(this.epoch, offset, bytes, covered)
   }
-  /** Leaves lines out of what the view has yet to be sent, also while it can take nothing: the program need not wait then. */
+  /** Skips lines of the pending output. Runs also while the view can't take more, so that the program needn't wait. */
   private spare(ring: OutputRing): void {
     const { nextOffset, spared } = this
     const behind = ring.endOffset - nextOffset
@@ -133,7 +132,7 @@ export class PacedOutput {
     if (!bytes) return
     const before = spared?.standIn ?? Buffer.alloc(0)
     const { blockedAt, cut, standIn } = shortenOutput(Buffer.concat([before, bytes]), this.lines)
-    // To look costs time as well.
+    // Scanning takes time too, so the next scan waits for more output.
     this.lookFrom = nextOffset + Math.max((blockedAt ?? 0) - before.length, MAX_CHUNK)
     if (cut)
       this.spared = {
@@ -154,7 +153,7 @@ export class PacedOutput {
       const bytes = ring.read(offset, MAX_CHUNK)
       if (bytes) this.pass(offset, bytes)
       else {
-        // What doesn't join the bytes that a view holds makes it attach again.
+        // An offset that doesn't continue the view's content makes the view attach again.
         this.missed = true
         this.send(this.epoch, ring.endOffset, Buffer.alloc(0), 0)
       }

@@ -8,7 +8,7 @@ test.each([
   ['old\x1b[2Knew\r', 'new\r'],
 ])('%j is shown as %j', (output, shown) => expect(plainOutput(output)).toBe(shown))
 
-test('a line without an end holds up nobody', () => {
+test('a very long line takes little time', () => {
   const line = 'a'.repeat(4_000_000)
   const began = performance.now()
   expect(plainOutput(line)).toHaveLength(line.length)

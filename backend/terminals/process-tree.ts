@@ -5,14 +5,14 @@ import { readdir as readdirLater, readFile as readFileLater } from 'node:fs/prom
 interface Program {
   pid: number
   parent: number
-  /** Ended, but its parent has yet to ask how. */
+  /** A zombie: its parent hasn't read its exit status yet. */
   isGone: boolean
 }
 
 function readProgram(pid: number): Program | null {
   try {
     const text = readFileSync(`/proc/${pid}/stat`, 'latin1')
-    // The name before may hold anything, blanks and brackets included.
+    // The process name in front may contain anything, also blanks and brackets.
     const [state, parent] = text.slice(text.lastIndexOf(')') + 2).split(' ')
     return { pid, parent: Number(parent), isGone: state === 'Z' || state === 'X' }
   } catch {
@@ -30,7 +30,7 @@ function listPrograms(): Program[] {
   })
 }
 
-/** What a program has started and what that has started, also in sessions of their own. */
+/** All descendants of a process, also those in sessions of their own. */
 export function listDescendants(pid: number): number[] {
   const programs = listPrograms()
   const found = [pid]
@@ -38,7 +38,7 @@ export function listDescendants(pid: number): number[] {
     for (const { pid: child, parent } of programs) if (parent === one) found.push(child)
   return found.slice(1)
 }
-/** Whether what it has started still runs; taken for granted where the system isn't asked. */
+/** Whether a process has descendants. Assumed on Windows, where processes aren't listed. */
 export function hasStartedAnything(pid: number): boolean {
   return process.platform === 'win32' || listDescendants(pid).length > 0
 }
@@ -51,9 +51,9 @@ export function isRunning(pid: number): boolean {
   }
 }
 
-/** Elsewhere the system doesn't say what a terminal is busy with. */
+/** Windows doesn't tell which process is in a terminal's foreground. */
 export const canTellFront = process.platform !== 'win32'
-/** Whether the keys of its terminal go to the program itself, and to nothing that it has started. */
+/** Whether the process itself is in its terminal's foreground, and not one that it started. */
 export function isInFront(pid: number): boolean {
   try {
     if (process.platform === 'linux') {
@@ -70,16 +70,16 @@ export function isInFront(pid: number): boolean {
   }
 }
 
-/** All that a script starts inherits it, also what leaves the script's session and so its tree. */
+/** Environment variable that all processes of a script inherit, also those that leave its session or process tree. */
 const MARK = 'ORVO_SCRIPT_RUN'
-/** Named in the memory of a program that has windows. */
+/** Libraries that are mapped into the memory of programs with windows. */
 const DRAWS = /\/lib(X11|xcb|wayland-client)\.so/
 
 export const markRun = (run: string): Record<string, string> => ({ [MARK]: run })
 
 /**
- * What a script has started in the background; only Linux lets us see it. A browser or an editor that it has opened is the
- * person's by now.
+ * Processes that a script has started in the background; always empty except on Linux. Programs with windows are left out:
+ * a browser or editor that the script opened should stay open.
  */
 export async function listBackground(run: string): Promise<number[]> {
   if (process.platform !== 'linux') return []
@@ -92,7 +92,7 @@ export async function listBackground(run: string): Promise<number[]> {
   }
   return found
 }
-/** Ends what an earlier backend that was killed has left of a script. */
+/** Ends the processes that a script left behind when the backend was killed. */
 export async function endRun(run: string): Promise<void> {
   for (const [signal, patience] of [
     ['SIGTERM', 2000],

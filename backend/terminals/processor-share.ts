@@ -1,18 +1,18 @@
 import { writeFile } from 'node:fs/promises'
 
-/** The system takes one such change in 100 ms from an ordinary user. */
+/** Linux accepts one change of this value in 100 ms from an ordinary user. */
 const STEP_MS = 120
 const CALM_MS = 2000
 const LOWEST = 19
 
-/** Programs that print much, by process id: when they last did, and how far they stand back. */
+/** Programs that print much, by process ID: when they last did, and the nice value of their session. */
 const busy = new Map<number, { since: number; nice: number }>()
 let timer: NodeJS.Timeout | undefined
 
 /**
- * Linux shares the processor out by sessions: each terminal counts as much as the whole window with everything behind it,
- * and ten that print without end would leave it next to nothing. So as soon as there are two they stand back, as long as
- * they go on. What the processor has left over is still theirs.
+ * Linux divides processor time among sessions: each terminal gets as much as the whole app. Ten terminals that print without
+ * end would leave almost nothing for the app. So if there are two or more, their nice value is raised until they print less.
+ * They still get all the time that nothing else needs.
  */
 export function noteBusyPrinting(pid: number): void {
   if (process.platform !== 'linux') return
@@ -33,7 +33,7 @@ async function adjustNext(): Promise<void> {
     try {
       await writeFile(`/proc/${pid}/autogroup`, String(nice))
     } catch (error) {
-      // Anything else means that the program has ended, or that this system has no such sessions.
+      // EAGAIN: the last change was too recent. Other errors: the program has ended, or the system has no such groups.
       if ((error as NodeJS.ErrnoException).code === 'EAGAIN') return
     }
     program.nice = nice

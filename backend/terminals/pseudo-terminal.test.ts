@@ -22,7 +22,7 @@ function run(command: string): {
   return { terminal, output: () => Buffer.concat(pieces).toString(), exit }
 }
 
-test('the end of the output arrives however late our own loop is', async () => {
+test('the end of the output arrives even while the event loop is blocked', async () => {
   const busy = setInterval(() => {
     for (const end = performance.now() + 40 + Math.random() * 250; performance.now() < end;);
   }, 1)
@@ -40,9 +40,9 @@ test('the end of the output arrives however late our own loop is', async () => {
 })
 
 test.each([
-  ['is held up by Ctrl+S', 'sleep 0.3', '\u0013'],
-  ['leaves one behind that prints on', 'yes & sleep 0.1; echo up; exit 0', ''],
-])('a program that %s ends all the same', async (_, command, typed) => {
+  ['is paused by Ctrl+S', 'sleep 0.3', '\u0013'],
+  ['leaves another one behind that keeps printing', 'yes & sleep 0.1; echo up; exit 0', ''],
+])('the exit of a program that %s is reported', async (_, command, typed) => {
   const { terminal, exit } = run(command)
   terminal.write(typed)
   expect(await exit).toBe(0)

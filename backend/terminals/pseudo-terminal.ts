@@ -7,30 +7,30 @@ import { isRunning, listBackground, listDescendants, markRun } from './process-t
 export interface PseudoTerminalOptions {
   file: string
   args: string[]
-  /** The arguments are one text for Windows already. */
+  /** The arguments are already quoted for Windows. */
   verbatim?: true
   cwd: string
   env: Record<string, string>
   cols: number
   rows: number
-  /** Names the run of a script, which ends with all that it has put into the background. */
+  /** ID for the run of a script. Background processes of the script carry it, so that they end with the script. */
   run?: string
   onData: (bytes: Buffer) => void
-  /** After the last byte has been handed over. */
+  /** Called after all output was passed to `onData`. */
   onExit: (code: number | null) => void
 }
 
 const MAX_QUEUED = 8 * 1024 * 1024
 const RETRY_MS = 10
-/** After so many tries without a byte something else holds up the terminal, such as Ctrl+S. */
+/** After so many attempts without any output, something else blocks the terminal, such as Ctrl+S. */
 const MAX_SILENT_TRIES = 30
-/** A program left behind may print without end, and so leave no room for the last word. */
+/** A background program that prints without end may leave no room for the end mark. */
 const MAX_TRIES = 200
 const KILL_AFTER_MS = 3000
 const NOTHING = Buffer.alloc(0)
 
 const require = createRequire(import.meta.url)
-/** It has programs for the usual systems only: on another, terminals fail, and nothing else. */
+/** node-pty has binaries for common systems only. On others, only terminals fail instead of the whole backend. */
 function loadPtys(): typeof import('@lydell/node-pty') {
   try {
     return require('@lydell/node-pty') as typeof import('@lydell/node-pty')
@@ -44,11 +44,11 @@ interface Pty extends IPty {
   readonly ptsName?: string
   readonly fd?: number
   readonly _socket: { destroy: () => void }
-  /** Set, it keeps the library from closing the terminal 200 ms after the program's end, read or not. */
+  /** When true, node-pty doesn't close the terminal 200 ms after the program's end, which could lose unread output. */
   _emittedClose: boolean
 }
 
-/** A program in a terminal of its own. Nothing that it prints is lost, its last line least of all. */
+/** A program in a pseudo-terminal. All of its output is passed on, including the last line. */
 export class PseudoTerminal {
   readonly pid: number
   private readonly pty: Pty
@@ -57,11 +57,11 @@ export class PseudoTerminal {
   private writing = false
   private code: number | null = null
   private ended = false
-  /** The other end, held open so that the system keeps what was printed last until we have read it. */
+  /** The program's side of the terminal. While it is open, the system keeps the last output until we have read it. */
   private otherEnd: number | null = null
-  /** Written to the other end when the program is gone: once we read it, we have read all that came before. */
-  private lastWord: Buffer | null = null
-  /** May be the beginning of the last word. */
+  /** Random text written to `otherEnd` after the program's end. When we read it, we have read all output before it. */
+  private endMark: Buffer | null = null
+  /** Last bytes that were read, if they may be the beginning of the end mark. */
   private held = NOTHING
   private silentTries = 0
 
@@ -77,42 +77,42 @@ export class PseudoTerminal {
         this.otherEnd = openSync(this.pty.ptsName, O_RDWR | O_NOCTTY | O_NONBLOCK)
         this.pty._emittedClose = true
       } catch {
-        // Already over: then nothing more comes either.
+        // The terminal is closed already, so no more output comes.
       }
     }
-    // On Windows it is always text.
+    // On Windows, `data` is always a string.
     this.pty.onData((data: string | Buffer) => this.take(typeof data === 'string' ? Buffer.from(data) : data))
     this.pty.onExit(({ exitCode, signal }) => {
       this.code = signal ? 128 + signal : exitCode
       if (this.otherEnd === null) return this.finish()
-      this.lastWord = Buffer.from(randomBytes(12).toString('hex'))
-      this.sendLastWord(this.lastWord, MAX_TRIES)
+      this.endMark = Buffer.from(randomBytes(12).toString('hex'))
+      this.sendEndMark(this.endMark, MAX_TRIES)
     })
   }
 
   private take(bytes: Buffer): void {
     this.silentTries = 0
-    if (!this.lastWord) return this.options.onData(bytes)
+    if (!this.endMark) return this.options.onData(bytes)
     const all = Buffer.concat([this.held, bytes])
-    const at = all.indexOf(this.lastWord)
-    const end = at < 0 ? Math.max(0, all.length - this.lastWord.length + 1) : at
+    const at = all.indexOf(this.endMark)
+    const end = at < 0 ? Math.max(0, all.length - this.endMark.length + 1) : at
     this.held = all.subarray(end)
     if (end) this.options.onData(all.subarray(0, end))
     if (at >= 0) this.finish()
   }
-  private sendLastWord(rest: Buffer, triesLeft: number): void {
+  private sendEndMark(rest: Buffer, triesLeft: number): void {
     if (this.ended) return
     let written = 0
     try {
       if (rest.length) written = writeSync(this.otherEnd!, rest)
     } catch {
-      // Full: there is room when we have read more.
+      // The terminal's buffer is full. There is room after we have read more.
     }
     if (++this.silentTries > MAX_SILENT_TRIES || !triesLeft) {
       if (this.held.length) this.options.onData(this.held)
       return this.finish()
     }
-    setTimeout(() => this.sendLastWord(rest.subarray(written), triesLeft - 1), RETRY_MS)
+    setTimeout(() => this.sendEndMark(rest.subarray(written), triesLeft - 1), RETRY_MS)
   }
   private finish(): void {
     if (this.ended) return
@@ -124,7 +124,7 @@ export class PseudoTerminal {
     this.options.onExit(this.code)
   }
 
-  /** False when the program hasn't read for so long that no more fits. */
+  /** Returns false if the program hasn't read its input for so long that the queue is full. */
   write(data: string): boolean {
     const bytes = Buffer.from(data)
     if (this.queued + bytes.length > MAX_QUEUED) return false
@@ -151,7 +151,7 @@ export class PseudoTerminal {
         return
       }
       this.shiftQueue(written ?? 0)
-      // A full terminal is asked again after a while instead of at once.
+      // Wait before trying again when the terminal's buffer is full.
       if (error) setTimeout(() => this.writeNext(), RETRY_MS)
       else this.writeNext()
     })
@@ -168,7 +168,7 @@ export class PseudoTerminal {
     try {
       if (!this.ended) this.pty.resize(cols, rows)
     } catch {
-      // It ended a moment ago.
+      // The program has just ended.
     }
   }
 
@@ -179,17 +179,17 @@ export class PseudoTerminal {
     this.pty.resume()
   }
 
-  /** Ends all that shares the terminal: Windows knows no asking. */
+  /** Ends all programs in the terminal at once: Windows has no signal that asks them to end. */
   private async close(patienceMs: number): Promise<void> {
     if (!this.ended) this.pty.kill()
     for (const end = performance.now() + patienceMs; !this.ended && performance.now() < end;)
       await new Promise(resolve => setTimeout(resolve, 15))
   }
 
-  /** Ends the program with everything it has started, first by asking. */
+  /** Ends the program and everything it has started. What still runs after `patienceMs` is killed. */
   async stop(signal: 'SIGTERM' | 'SIGHUP' = 'SIGTERM', patienceMs = KILL_AFTER_MS): Promise<void> {
     if (process.platform === 'win32') return this.close(patienceMs)
-    // What somebody has detached from a shell is meant to outlive it.
+    // Processes that were detached from a shell are meant to outlive it.
     const tree = signal === 'SIGTERM' ? listDescendants(this.pid) : []
     const { run } = this.options
     const others = new Set(tree)
@@ -199,13 +199,13 @@ export class PseudoTerminal {
         try {
           process.kill(pid, name)
         } catch {
-          // Gone already.
+          // The process has ended already.
         }
     }
     const signalAll = (name: NodeJS.Signals) => send(name, [-this.pid, ...[...others].filter(isRunning)])
     signalAll(signal)
     signalAll('SIGCONT')
-    // On a busy machine it takes long to find these, and there may be no time left.
+    // Searched only after the first signals, because it takes long on a busy machine and time may run out.
     const background = (run ? await listBackground(run) : []).filter(
       pid => pid !== this.pid && !others.has(pid),
     )

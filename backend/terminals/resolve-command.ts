@@ -17,7 +17,7 @@ export interface ResolvedCommand extends ProgramStart {
 }
 
 let background = '#000000'
-/** Programs that choose their colours by it, such as editors, are told how light the terminal is. */
+/** Sets the background for `COLORFGBG`, by which editors and other programs choose their colours. */
 export function setTerminalBackground(color: string): void {
   background = color
 }
@@ -26,7 +26,7 @@ function describeColors(): string {
   return r! + g! + b! > 384 ? '0;15' : '15;0'
 }
 
-/** The person's environment without what is ours alone. */
+/** The person's environment without Orvo's own variables. */
 export function personalEnvironment(): Record<string, string> {
   const own = Object.entries(process.env).filter(([name]) => !/^(ORVO_|VELMORA_|SIDECAR_PATH$)/.test(name))
   return {
@@ -44,7 +44,7 @@ function findScript(projects: Project[], scriptId: string) {
   throw new Error('This script no longer exists in its project.')
 }
 
-/** Where a binding works, also for a copy of the project in another folder. */
+/** Folder in which a binding runs; for a script in a worktree, the same folder there. */
 export function workingFolder(binding: TerminalBinding, projects: Project[]): string {
   if (binding.kind !== 'script') return binding.cwd
   const { project, script } = findScript(projects, binding.scriptId)
@@ -53,7 +53,7 @@ export function workingFolder(binding: TerminalBinding, projects: Project[]): st
   return moves ? join(binding.envRootPath!, inside) : script.cwd
 }
 
-/** What to start for a pane. A shell goes on where the one before it stood, as who writes the next command believes. */
+/** Command to start for a pane. A new shell starts in `stood`, the last folder of the previous one. */
 export async function resolveCommand(
   binding: TerminalBinding,
   projects: Project[],

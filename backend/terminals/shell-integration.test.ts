@@ -11,7 +11,7 @@ import { ShellMarkReader } from './shell-marks.ts'
 
 const { platform } = process
 test.each(['bash', 'zsh'].filter(name => existsSync(`/bin/${name}`)))(
-  'as a terminal of macOS, %s knows the tools of a login and keeps to the history of the person',
+  'on macOS, %s reads the login files and keeps the usual history file',
   name => {
     const home = mkdtempSync(join(tmpdir(), 'orvo-shell-'))
     onTestFinished(() => {
@@ -22,7 +22,7 @@ test.each(['bash', 'zsh'].filter(name => existsSync(`/bin/${name}`)))(
     Object.defineProperty(process, 'platform', { value: 'darwin' })
     const env = { HOME: home, SHELL: `/bin/${name}`, PATH: process.env.PATH! }
     const shell = prepareShell(home, env)
-    // There the settings for all users name the history by the folder of the start-up files.
+    // On macOS, /etc/zshrc sets HISTFILE inside of ZDOTDIR.
     const HISTFILE = join(shell.env.ZDOTDIR ?? home, `.${name}_history`)
     const told = execFileSync(shell.file, [...shell.args, '-c', 'echo "$TOOLS $HISTFILE"'], {
       env: { ...env, ...shell.env, HISTFILE },
@@ -32,7 +32,7 @@ test.each(['bash', 'zsh'].filter(name => existsSync(`/bin/${name}`)))(
   },
 )
 
-/** A shell that runs line after line, and what it tells of the last one. */
+/** A shell that runs one command after another. `told` contains its marks since the last command. */
 function openShell(name: string) {
   const home = mkdtempSync(join(tmpdir(), 'orvo shell-'))
   writeFileSync(join(home, '.bashrc'), "PROMPT_COMMAND='true'; PS0=\n")
@@ -74,10 +74,10 @@ test.each(
     ['zsh', 'exec fish'],
     ['fish', 'exec "$SHELL"'],
     ['fish', 'exec bash'],
-    // It stays as long as something is stopped.
+    // fish refuses `exec` while a job is stopped.
     ['fish', `sh -c 'kill -STOP $$'\nexec bash`],
   ].filter(names => names.every(name => !/(zsh|fish)$/.test(name) || findProgram(name.split(' ').at(-1)!))),
-)('%s still tells of its commands after "%s"', async (name, line) => {
+)('%s still marks its commands after "%s"', async (name, line) => {
   const { run, told } = openShell(name)
   for (const part of line.split('\n')) await run(part)
   await run('env | grep ORVO_')
@@ -85,7 +85,7 @@ test.each(
 })
 
 test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
-  '%s tells the line that stands at its prompt, however it was written',
+  '%s reports the line at its prompt, however it was typed',
   async name => {
     const { told, type } = openShell(name)
     await expect.poll(() => told.at(-1), { timeout: 10_000 }).toBe('ready')
@@ -98,7 +98,7 @@ test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
 )
 
 test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
-  'in %s a command that goes on in the background has not failed because the one before did',
+  'in %s, a background command does not take over the failure of the command before it',
   async name => {
     const { run, told } = openShell(name)
     await run('false')

@@ -4,27 +4,33 @@ import { basename, join } from 'node:path'
 import { findProgram } from '@system/programs.ts'
 import { findOwnShell, terminalArguments } from '@system/shells.ts'
 
-// Our start-up files read the person's own first and change none of them. Each prompt is framed by marks: A before it,
-// B behind it, E with the command line, C before the output, D with the exit code behind it. A small "e" says that the
-// history may not have kept the line, and that this may be the one before. L answers a key that only we type: it tells the
-// line that is being written. Who waits for a prompt or a command waits for each process that we start before it, so there
-// are as few as can be: bash gives its history's last line as it is (H).
+// Our start-up files read the person's own first and change none of them. Then they add marks (OSC 633):
+//   A, B  before and behind the text of the prompt
+//   E     the command line; "e" if the shell's history may not have kept it, so that this may be the previous line
+//   H     the last line of bash's history as it is, followed by E or e
+//   C, D  before and behind the command's output, D with the exit code
+//   P     the prompt is ready, with the current folder
+//   L     the line that is being edited, in reply to a key that only we type
+//   M     completions, in reply to another such key
+// D comes before all other prompt hooks, P after them. Each process that a hook starts delays the prompt or the command, so
+// there are as few as possible.
 //
-// A key in the marks tells them from printed text that pretends to be one. The shell reads it from a file, which it
-// empties, and keeps it to itself: programs get neither its variables nor find the key in its environment. Tracing is
-// off in our functions, for a trace may go to a log.
+// Marks contain a random key, because any program could print text that looks like a mark. The shell reads the key from a
+// file, which it empties, and doesn't export it to programs. Tracing is off in our functions: a trace may go to a log.
 //
-// D comes before whatever others do between two commands, and P behind it. Ctrl+E and Ctrl+U, with which a composer empties
-// the line, do so in each keymap: in one for commands they would leave it and run it with what follows. Of several lines zsh
-// deletes the last one alone, and the others would run, too: there a key that only we type goes before (see `emptiesLine`).
+// The composer empties the line with Ctrl+E and Ctrl+U, so both are bound in each keymap. In vi's command mode they would
+// otherwise keep the old line, and run it with the new one. zsh deletes only one of several lines, so another key of ours
+// goes first (see `emptiesLine`).
 //
-// A hidden shell (see `shell-completion.ts`) answers another such key with what may stand next in a line, one name a row (M).
-// It reads the folder and the line from a file: typed, the line would go through the person's own key bindings.
+// Completions come from a hidden shell (see `shell-completion.ts`). It reads the folder and the line from a file, because
+// typed text would go through the person's own key bindings.
 //
-// Many load their settings anew by replacing the shell with a fresh one. It starts without our arguments, so a key that only
-// we type makes the old shell hand over the variables by which the new one finds us (see `prepareSuccessor`). fish refuses to
-// go while jobs are stopped: it takes them back at its next prompt. What Ctrl+Z stops or "&" leaves running has no code there:
-// that of the command before it still stands, of the same generation.
+// People often reload their settings by replacing the shell with a new one. It starts without our arguments, so before such
+// a line we type a key that makes the old shell export variables by which the new one finds our files (see
+// `prepareSuccessor`). fish refuses to be replaced while jobs are stopped, so it resets these variables at its next prompt.
+//
+// In fish, a command that is stopped by Ctrl+Z or started with "&" doesn't set `$status`. The old value is recognised by its
+// unchanged `$status_generation`.
 
 const ESCAPE = `__orvo_escape() { __orvo_text="\${1//\\\\/\\\\\\\\}"; __orvo_text="\${__orvo_text//;/\\\\x3b}"; __orvo_text="\${__orvo_text//$'\\n'/\\\\x0a}"; __orvo_text="\${__orvo_text//$'\\e'/\\\\x1b}"; __orvo_text="\${__orvo_text//$'\\a'/\\\\x07}"; }`
 
@@ -99,10 +105,10 @@ __orvo_complete() {
     [ "$COMP_CWORD" = 0 ] && __orvo_text='complete -A alias -A function -A builtin -'
     [[ "$__orvo_text" =~ \\ -F\\ ([^ ]+) ]] || break
     "\${BASH_REMATCH[1]}" "$@" </dev/null
-    # With 124 it has only loaded how this command is completed.
+    # With 124, the function has only loaded the completion of this command and must be called again.
     [ $? = 124 ] || break
   done &>/dev/null
-  # Without a function these are options as compgen takes them, and the command's name behind them.
+  # Without a function, __orvo_text holds options that compgen takes, too, and then the command's name.
   if [[ "$__orvo_text" != *' -F '* ]]; then
     __orvo_text=\${__orvo_text#complete}
     mapfile -t COMPREPLY < <(eval "compgen \${__orvo_text% *}"' -- "$2"' 2>/dev/null)
@@ -116,7 +122,7 @@ __orvo_complete() {
 __orvo_ps0='\${__orvo_ran:0:$((__orvo_ran=1,0))}$(__orvo_before)'
 __orvo_text="\${BASH_VERSINFO[0]}\${BASH_VERSINFO[1]}"
 if [ "$__orvo_text" -ge 51 ]; then
-  # Who reads the settings again replaces the first of several alone, and the last one mends that.
+  # Reading .bashrc again may replace the first element only. Then __orvo_last adds __orvo_first again.
   PROMPT_COMMAND=("__orvo_first\${PROMPT_COMMAND:+; \${PROMPT_COMMAND%;}}" "\${PROMPT_COMMAND[@]:1}" __orvo_last)
 elif [ "$__orvo_text" -ge 44 ]; then
   PROMPT_COMMAND="__orvo_first\${PROMPT_COMMAND:+; \${PROMPT_COMMAND%;}}; __orvo_last"
@@ -147,7 +153,7 @@ const ZSH_PROFILE = `if [[ -f "$ORVO_ZDOTDIR/.zprofile" ]]; then
   ORVO_ZDOTDIR=$ZDOTDIR; ZDOTDIR=$__orvo_ours; unset __orvo_ours
 fi
 `
-// macOS puts the history into the folder of these files, which is ours until now.
+// On macOS, /etc/zshrc sets HISTFILE inside of ZDOTDIR, which is our folder up to this point.
 const ZSH_RC = `[[ "$HISTFILE" == "$ZDOTDIR"/* ]] && HISTFILE="$ORVO_ZDOTDIR/\${HISTFILE##*/}"
 ZDOTDIR=$ORVO_ZDOTDIR; unset ORVO_ZDOTDIR
 [[ -f "$ZDOTDIR/.zshrc" ]] && . "$ZDOTDIR/.zshrc"
@@ -196,7 +202,7 @@ zle -N __orvo_tell
 __orvo_add() {
   local __orvo_name
   local -a __orvo_names __orvo_options=("\${@[1,(i)-(|-)]}")
-  # Such calls only fill variables.
+  # With these options, compadd only fills variables.
   [[ " $__orvo_options" == *\\ -[OAD]\\ * ]] && { builtin compadd "$@"; return }
   local __orvo_folder=$__orvo_options[\${__orvo_options[(i)-p]}+1]
   builtin compadd -A __orvo_names "$@"
@@ -219,7 +225,7 @@ __orvo_complete() {
   { IFS= read -r __orvo_text; IFS= read -r BUFFER } < "$__orvo_keys"
   : >| "$__orvo_keys"
   builtin cd -q -- "$__orvo_text"
-  # At its end this shell would write its old list of commands over a newer one.
+  # At its end, this shell would overwrite the history file with its older list.
   unset HISTFILE
   (( $+functions[_main_complete] )) || { autoload -Uz compinit; compinit -u -d "\${__orvo_keys:h:h}/zcompdump" }
   CURSOR=$#BUFFER __orvo_found=()
@@ -297,10 +303,10 @@ function __orvo_complete
 end
 bind -M default \\e\\[636~ __orvo_complete
 bind -M insert \\e\\[636~ __orvo_complete
-# Without this, tabs are left out of what is pasted.
+# Without this, fish drops tabs from pasted text.
 bind -M paste \\t 'commandline -i \\t'
 `
-/** Read before the person's own settings, by a shell that has no arguments of ours. */
+/** Read by each fish before the person's settings. Adds the marks to one that replaced a marked shell, without our arguments. */
 const FISH_AGAIN = `if set -q ORVO_AGAIN
   set -e ORVO_AGAIN; set -e XDG_DATA_DIRS
   test -n "$ORVO_DATA_DIRS"; and set -gx XDG_DATA_DIRS $ORVO_DATA_DIRS
@@ -318,51 +324,51 @@ export interface ShellStart {
   file: string
   args: string[]
   env: Record<string, string>
-  /** Stands in the shell's marks; absent when it makes none. */
+  /** Key in the shell's marks; absent if the shell makes none. */
   markKey?: string
   prepareSuccessor?: PrepareSuccessor
-  /** Answers the key that makes the shell tell what may stand next in a line, as if it were written in this folder. */
+  /** Returns the key to type, so that the shell reports completions for `line` in `folder`. */
   askForNames?: (folder: string, line: string) => string
 }
-/** A fresh shell in place of the one that runs. */
+/** A new shell that replaces the running one. */
 export interface Successor {
   name: string
-  /** Typed before the line that starts it, they let it mark its commands, too. */
+  /** Typed before the line that replaces the shell, so that the new shell makes marks, too. */
   keys: string
 }
-/** Null for a line that does anything else. */
+/** Returns null if the line doesn't replace the shell. */
 export type PrepareSuccessor = (line: string) => Successor | null
 
-/** What to type before the keys that empty the line, where those may leave something. */
+/** Keys to type before those that empty the line: in zsh these empty only one of several lines. */
 export const emptiesLine = (shell: string | undefined): string => (shell === 'zsh' ? '\x1b[634~' : '')
 
 const KEY_FILE_MS = 30_000
 
 let isSwept = false
 function sweepKeys(folder: string): void {
-  // What a killed program left there.
+  // Deletes what a killed backend has left there.
   if (!isSwept) rmSync(folder, { recursive: true, force: true })
   isSwept = true
   mkdirSync(folder, { recursive: true, mode: 0o700 })
 }
-/** Only for a shell that reads it now. */
+/** A shell reads the file as soon as it starts, so it is deleted soon. */
 function writeKeyFile(file: string, text: string): void {
   writeFileSync(file, `${text}\n`, { mode: 0o600 })
   setTimeout(() => rmSync(file, { force: true }), KEY_FILE_MS).unref()
 }
 
 const MARKED = ['bash', 'zsh', 'fish']
-/** Whether the person's own shell marks where its commands begin and end. */
+/** Whether the person's own shell can mark where its commands begin and end. */
 export const marksCommands = (env: Readonly<Record<string, string | undefined>>): boolean =>
   MARKED.includes(basename(findOwnShell(env)))
-/** A line that does nothing but replace the shell by another one that reads its settings, itself or by a known function. */
+/** Lines that only replace the shell by a new one that reads its settings, with `exec` or a known function. */
 const REPLACES =
   /^\s*(?:exec(?:\s+-l)?\s+("?)(\$SHELL|\$\{SHELL\}|[\w./-]+)\1(?:\s+(?:-l|-i|-il|-li|--login))*|omz reload)\s*$/
 
-/** By which variables a shell without arguments of ours finds our files. */
+/** Variables by which a shell that starts without our arguments finds our files. */
 function variablesOf(name: string, own: string, env: Record<string, string>): Record<string, string> {
   if (name === 'zsh') return { ZDOTDIR: own, ORVO_ZDOTDIR: env.ZDOTDIR || env.HOME || '' }
-  // It takes no file for granted but this one, and only so.
+  // Without arguments, bash reads only the file named by ENV, and only in POSIX mode.
   if (name === 'bash') return { ENV: join(own, 'bashrc'), POSIXLY_CORRECT: '1' }
   const { XDG_DATA_DIRS = '' } = env
   return {
@@ -376,7 +382,7 @@ let areWritten = false
 function writeStartFiles(own: string): void {
   const settings = join(own, 'fish', 'vendor_conf.d')
   const isNew = mkdirSync(settings, { recursive: true, mode: 0o700 }) !== undefined
-  // They stay the same for as long as we run.
+  // The files' content is the same for as long as the backend runs.
   if (areWritten && !isNew) return
   areWritten = true
   writeFileSync(join(own, 'bashrc'), BASH)
@@ -387,7 +393,7 @@ function writeStartFiles(own: string): void {
   writeFileSync(join(settings, 'orvo.fish'), FISH_AGAIN)
 }
 
-/** How to start the person's shell so that it marks its prompts and commands; other shells start as they are. */
+/** How to start the person's shell so that it marks its prompts and commands. Unknown shells start without marks. */
 export function prepareShell(folder: string, env: Record<string, string>): ShellStart {
   const file = findOwnShell(env)
   const login = terminalArguments()
@@ -398,7 +404,7 @@ export function prepareShell(folder: string, env: Record<string, string>): Shell
   sweepKeys(keys)
   writeStartFiles(own)
   const markKey = randomBytes(16).toString('hex')
-  // Every shell of the terminal finds the list of these variables where its own key was, without the number.
+  // File with the variables for the shell's successor. The shell derives its path from that of its key file.
   const list = join(keys, randomUUID())
   let count = 0
   function passKey(): string {
@@ -424,7 +430,7 @@ export function prepareShell(folder: string, env: Record<string, string>): Shell
     return '\x1b[636~'
   }
   const marked = { file, markKey, prepareSuccessor, askForNames }
-  // It reads no file of ours as a login shell, so ours does what such a shell would.
+  // As a login shell, bash ignores `--init-file`. So it starts as another, and our file reads the login files.
   if (name === 'bash') {
     const bash = { ORVO_KEY, ...(login.length && { ORVO_LOGIN: '1' }) }
     return { ...marked, args: ['--init-file', join(own, 'bashrc'), '-i'], env: bash }

@@ -1,22 +1,22 @@
-/** What the shell integration reports: OSC 633 with a letter, and what stands behind it. */
+/** Mark of the shell integration: OSC 633 with a letter and data. */
 export interface ShellMark {
   letter: string
   rest: string
-  /** Its place in the output that is handed on, from the first byte of that. */
+  /** Offset in the output that `push` returns. */
   start: number
   end: number
 }
 
 const START = Buffer.from('\x1b]633;')
 const BELL = 7
-/** Begins a line of bash's history, as it stands there. Only another key and a bell end it. */
+/** Begins a raw line of bash's history. The line may contain a bell, so only the key and a bell end it. */
 const HISTORY = 'H'.charCodeAt(0)
 const MAX_MARK = 64 * 1024
-/** So much of a key at the end of a chunk is no accident. */
+/** If a chunk ends with so many characters of the key, they are held back. Fewer are probably a coincidence. */
 const MIN_PIECE = 6
 const NOTHING = Buffer.alloc(0)
 
-/** What everybody reads of a mark, as one letter a byte: some shells can't tell the time, or write a line so that it fits in. */
+/** Adds the time to marks of shells that can't tell it, and escapes a raw history line. `mark` has one character per byte. */
 function complete(mark: string): string {
   if (mark.startsWith('H')) {
     const line = mark.slice(2).replaceAll('\r\n', '\n')
@@ -27,15 +27,15 @@ function complete(mark: string): string {
 }
 
 /**
- * Finds a shell's marks in its output, wherever that is cut. Anything that is printed can look like a mark; only the
- * shell knows the key that stands in its own. Nobody behind us gets to see the key.
+ * Finds a shell's marks in its output, wherever that is cut into chunks. Any program can print text that looks like a mark,
+ * so only those with the shell's key count. The key is removed from the output.
  */
 export class ShellMarkReader {
   private held = NOTHING
   private readonly key: Buffer
   private readonly lineEnd: Buffer
   private readonly opening: string
-  /** What is looked for at the end of a chunk, and what of it is enough to wait for more. */
+  /** Texts to look for at the end of a chunk, each with the part that is enough to wait for the next chunk. */
   private readonly beginnings: [whole: string, beginning: string][]
 
   constructor(
@@ -51,7 +51,7 @@ export class ShellMarkReader {
     ]
   }
 
-  /** Answers the output without the key. What may be the beginning of a mark waits for the rest. */
+  /** Returns the output without the key. A possible beginning of a mark is held back until the rest arrives. */
   push(chunk: Buffer): Buffer {
     const bytes = this.held.length ? Buffer.concat([this.held, chunk]) : chunk
     const parts: Buffer[] = []
@@ -89,7 +89,7 @@ export class ShellMarkReader {
     return parts.length ? Buffer.concat([...parts, last]) : last
   }
 
-  /** How long the rest of a key is whose first letters have gone out. */
+  /** Length of the rest of a key whose first characters were already returned. */
   private findRest(bytes: Buffer): number {
     const head = bytes.toString('latin1', 0, this.key.length)
     const key = this.key.toString()
@@ -97,7 +97,7 @@ export class ShellMarkReader {
       if (head.startsWith(key.slice(gone))) return key.length - gone
     return 0
   }
-  /** How many bytes at the end may go on as a mark or as the key. */
+  /** Number of bytes at the end that may be the beginning of a mark or of the key. */
   private findPiece(bytes: Buffer): number {
     const tail = bytes.toString('latin1', Math.max(0, bytes.length - this.opening.length + 1))
     for (const [whole, beginning] of this.beginnings) {
@@ -116,7 +116,7 @@ function escapeMarkText(text: string): string {
       .replace(/[;\n\x1b\x07]/g, letter => `\\x${letter.charCodeAt(0).toString(16).padStart(2, '0')}`)
   )
 }
-/** Texts in marks write what would end the mark as `\x` and two digits. */
+/** Marks contain special characters as `\x` and two digits, because some would end the mark. */
 export function unescapeMarkText(text: string): string {
   return text.replace(/\\(?:x([\da-f]{2})|\\)/gi, (_, hex?: string) =>
     hex ? String.fromCharCode(parseInt(hex, 16)) : '\\',

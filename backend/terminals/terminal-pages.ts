@@ -4,13 +4,13 @@ import { PacedOutput, type Road, type SendOutput } from './paced-output.ts'
 
 interface View extends TerminalSize {
   paneId: string
-  /** The higher of two was given its size later. */
+  /** Higher for a view that was resized later. */
   sizedAt: number
 }
-/** What one page is sent of one pane. */
+/** Output of one pane to one page. */
 export interface PaneStream {
   readonly pace: PacedOutput
-  /** Up to which revision the views know the blocks of the shell. */
+  /** Revision of the shell's blocks that was last sent. */
   toldBlocks: number | undefined
 }
 class TerminalPage {
@@ -25,7 +25,7 @@ class TerminalPage {
   }
 }
 
-/** What each page sees of the terminals: none of them waits for another, or changes what it sees. */
+/** What each page shows of the terminals. Pages have separate streams, so a slow page doesn't delay another. */
 export class TerminalPages {
   private readonly pages = new Map<Client, TerminalPage>()
   private sizings = 0
@@ -42,7 +42,7 @@ export class TerminalPages {
     if (!page) this.pages.set(client, (page = new TerminalPage()))
     return page
   }
-  /** Answers the panes that the page showed. */
+  /** Returns the panes that the page showed. */
   drop(client: Client): string[] {
     const views = [...this.of(client).views.values()]
     this.pages.delete(client)
@@ -58,17 +58,17 @@ export class TerminalPages {
     }
     return stream
   }
-  /** The streams of a pane to those pages that want its output. */
+  /** Streams of a pane to the pages that want its output. */
   wantedStreams(paneId: string, key: string): PaneStream[] {
     return [...this.pages].flatMap(([client, page]) =>
       page.wants(paneId, key) ? this.streamOf(client, paneId) : [],
     )
   }
-  /** The streams of a pane that have begun. */
+  /** Streams of a pane that exist already. */
   listStreams(paneId: string): PaneStream[] {
     return [...this.pages.values()].flatMap(({ streams }) => streams.get(paneId) ?? [])
   }
-  /** The pane shows something else now. */
+  /** Called when the pane shows another session. */
   endStreams(paneId: string): void {
     for (const { streams } of this.pages.values()) streams.delete(paneId)
   }
@@ -79,10 +79,10 @@ export class TerminalPages {
   show(client: Client, viewId: string, paneId: string, { cols, rows }: TerminalSize): void {
     const page = this.of(client)
     page.views.set(viewId, { paneId, cols, rows, sizedAt: ++this.sizings })
-    // A page may show a terminal before it has told of its interest.
+    // A page may show a terminal before it reports which panes it wants.
     page.paneIds.add(paneId)
   }
-  /** Answers the pane that the view showed. */
+  /** Returns the pane that the view showed. */
   close(client: Client, viewId: string): string | undefined {
     const views = this.pages.get(client)?.views
     const paneId = views?.get(viewId)?.paneId
@@ -91,8 +91,8 @@ export class TerminalPages {
   }
 
   /**
-   * The size for what is shown in these panes: that of the view sized last. A paired device decides only about what the
-   * program's own window doesn't show.
+   * Size for the terminal in these panes: that of the view resized last. A paired device decides only about terminals that the
+   * desktop window doesn't show.
    */
   findSize(paneIds: readonly string[]): TerminalSize | undefined {
     const shown = this.listViews(paneIds)
@@ -100,7 +100,7 @@ export class TerminalPages {
     const views = (own.length ? own : shown).map(({ view }) => view)
     return views.toSorted((one, other) => other.sizedAt - one.sizedAt)[0]
   }
-  /** Every view answers what a program asks its terminal; the program wants to hear it once. */
+  /** Whether this view replies to the program's queries. Each view's emulator could, but the program expects one reply. */
   isAnswering(client: Client, viewId: string, paneIds: readonly string[]): boolean {
     const shown = this.listViews(paneIds)
     const first = shown.find(one => one.client.device === null) ?? shown[0]

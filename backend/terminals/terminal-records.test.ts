@@ -7,7 +7,7 @@ import { OutputRing } from './output-ring.ts'
 import { TerminalRecords } from './terminal-records.ts'
 import type { TerminalSession } from './terminal-session.ts'
 
-test("a shell's farewell is stored once, however often its end is noted", async () => {
+test('output that a shell prints as it ends is stored once, however often the end is noted', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-records-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const documents = { put() {}, list: () => [], delete() {} }

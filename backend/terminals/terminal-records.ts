@@ -7,43 +7,44 @@ import { OutputRing } from './output-ring.ts'
 import type { StoredSession, TerminalSession } from './terminal-session.ts'
 
 const SAVE_MS = 3000
-/** What somebody has read must still be there after a kill: what is printed between two savings follows in the file. */
+/** Output that was shown must survive a kill. Between two saves, new output is appended to the file after this time. */
 const FOLLOW_MS = 30
-/** Nobody reads along where more is printed. */
+/** If more is printed between two saves, nobody can read along, so it isn't appended. */
 const MAX_FOLLOWING = 256 * 1024
-/** A file without a record is from a program that was killed while it wrote. */
+/** A file without a record that is older than this is left over from a killed backend. Newer ones may be in use. */
 const LEFT_OVER_MS = 60_000
 
 interface StoredRecord extends StoredSession {
-  /** How much output the record tells of: the file may hold more. */
+  /** Size of the output when the record was written. The file may have grown since. */
   outputSize?: number
 }
 interface SavedOutput {
   file: string
   ring: OutputRing
   endOffset: number
-  /** What may still follow. */
+  /** Bytes that may still be appended to the file. */
   room: number
 }
 interface LoadedSession {
   stored: StoredSession
-  /** How much was printed after the record was written. */
+  /** Bytes printed after the record was written. */
   printedSince: number
   output: OutputRing | null
   savedAt: number
 }
 
 /**
- * What outlives the backend of terminals and scripts: a record each, and the end of the output in a file. The file's name
- * tells the run, and the record follows its file, so that no run's result ever stands over another's output.
+ * Stores terminals and scripts for the next start of the backend: a record each, and the latest output in a file. The
+ * file's name contains the epoch, and the file is written before its record. So the result of one run never appears with
+ * the output of another.
  */
 export class TerminalRecords {
   private readonly folder: string
   private readonly dirty = new Set<TerminalSession>()
   private readonly forgotten = new WeakSet<TerminalSession>()
-  /** The files written by this program, by key. */
+  /** Output files written by this backend, by session key. */
   private readonly files = new Map<string, string>()
-  /** The names of the runs whose files go next. */
+  /** Names of forgotten sessions' files, deleted together. */
   private readonly leaving = new Set<string>()
   private last = Promise.resolve()
   private timer: NodeJS.Timeout | undefined
@@ -58,7 +59,7 @@ export class TerminalRecords {
     return createHash('sha1').update(key).digest('hex')
   }
 
-  /** The outputs are read when somebody looks at them. */
+  /** Output files are read only when their terminal is shown. */
   load(): LoadedSession[] {
     const files = new Map(this.listFiles().map(file => [basename(file.path), file]))
     const known = new Set<string>()
@@ -68,13 +69,13 @@ export class TerminalRecords {
       if (file) known.add(file.path)
       return {
         stored,
-        // It never printed anything, or the disk was full.
+        // Without a file, the session never printed anything or the disk was full.
         output: file ? OutputRing.stored(file.path, file.size) : null,
         printedSince: Math.max(0, (file?.size ?? 0) - (stored.outputSize ?? Infinity)),
         savedAt: file?.savedAt ?? 0,
       }
     })
-    // What another backend writes at this moment is not left over.
+    // A recent file may be one that another backend is writing.
     const old = Date.now() - LEFT_OVER_MS
     for (const { path, savedAt } of files.values())
       if (!known.has(path) && savedAt < old) rmSync(path, { force: true })
@@ -92,7 +93,7 @@ export class TerminalRecords {
     }
   }
 
-  /** Has changed, and is saved within seconds. */
+  /** Marks the session as changed. It is saved within seconds. */
   note(session: TerminalSession): void {
     this.dirty.add(session)
     this.timer ??= setTimeout(() => void this.saveAll(), SAVE_MS).unref()
@@ -109,7 +110,7 @@ export class TerminalRecords {
     if (!saved || saved.ring !== session.ring || this.forgotten.has(session)) return
     const bytes = saved.ring.read(saved.endOffset, saved.room + 1)
     if (!bytes?.length) return
-    // Without a piece in between, what comes later would stand in the wrong place.
+    // Appending ends if this part can't be appended: later output would follow a gap.
     this.saved.delete(session)
     if (bytes.length > saved.room) return
     try {
@@ -132,7 +133,7 @@ export class TerminalRecords {
     return (this.last = this.last.then(async () => {
       const changed = [...this.dirty]
       this.dirty.clear()
-      // Each puts its output together: all at once would hold up everybody else.
+      // One after another, because collecting all outputs at once would block other requests.
       for (const session of changed) await this.write(session)
     }))
   }
@@ -161,12 +162,12 @@ export class TerminalRecords {
     const { endOffset } = ring
     const output = ring.seed()
     mkdirSync(this.folder, { recursive: true, mode: 0o700 })
-    // Whoever is killed while writing keeps what was stored before.
+    // A temporary file keeps the previous output intact if the backend is killed while writing.
     await writeFile(`${file}.part`, output, { mode: 0o600 })
     await rename(`${file}.part`, file)
     if (running) this.saved.set(session, { file, ring, endOffset, room: MAX_FOLLOWING })
     else {
-      // Nothing follows in a file that holds all of it.
+      // The session has ended and its file is complete, so nothing will be appended.
       this.saved.delete(session)
       ring.leaveTo(file, endOffset)
     }
@@ -184,7 +185,7 @@ export class TerminalRecords {
     this.dirty.delete(session)
     this.files.delete(session.key)
     this.backend.database.documents.delete('terminal', session.key)
-    // It may just be written. What goes together goes after one look into the folder, however much lies there.
+    // Runs after pending writes, which could create the file again. Sessions forgotten until then share one `readdir`.
     if (!this.leaving.size) this.last = this.last.then(() => this.removeForgotten())
     this.leaving.add(this.nameOf(session.key))
   }
@@ -195,16 +196,11 @@ export class TerminalRecords {
       for (const found of await readdir(this.folder)) {
         if (!names.has(found.split('.', 1)[0]!)) continue
         const file = join(this.folder, found)
-        // Another run may have taken its place meanwhile.
+        // A new run with the same key may have written this file meanwhile.
         if (![...this.files.values()].includes(file)) await rm(file, { force: true })
       }
     } catch {
-      // Nothing was ever saved, or it stays until the next start.
+      // The folder doesn't exist, or the files stay until the next start.
     }
-  }
-
-  /** Saves what is left, for the last time if everything has ended. */
-  close(): Promise<void> {
-    return this.saveAll()
   }
 }

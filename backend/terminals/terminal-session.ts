@@ -35,24 +35,24 @@ import { printNextRun } from './script-runs.ts'
 import { type ShellMark, ShellMarkReader, unescapeMarkText } from './shell-marks.ts'
 
 const READ_BUDGET = 1024 * 1024
-/** A read costs as much as so many bytes. */
+/** Fixed cost of a read, counted as bytes. */
 const READ_EFFORT = 2048
 const BUSY_PRINTING = 64 * 1024
 const REST_MS = 4
 /** A longer rest could cost output that comes with a program's end. */
 const MAX_REST_MS = 100
-/** A command has begun or ended by then. */
+/** Delay before looking for a foreground command, so that the command has started or ended by then. */
 const LOOK_MS = 300
 const MAX_COMMANDS = 500
 const PROMPT_MARK = '\x1b]633;P;'
-/** Stands in the prompt itself, which a shell may draw again. */
+/** Part of the prompt text, so a shell that redraws its prompt prints the mark again. */
 const DRAWN_PROMPT_MARK = '\x1b]633;A'
 const INPUT_MARK = '\x1b]633;B'
 const RUN_MARK = '\x1b]633;C'
-/** How many terminals wait for their next budget: all of them together may print as much as one alone. */
+/** Paused terminals. They share one READ_BUDGET, so that all together print no more than one alone. */
 let waitingTerminals = 0
 
-/** What is kept of a session over a restart of the backend, beside its output. */
+/** Data that restores a session after a restart of the backend. Its output is stored in a file. */
 export interface StoredSession {
   key: string
   binding: TerminalBinding
@@ -63,38 +63,38 @@ export interface StoredSession {
   lastExitSuccess: boolean | null
   epoch: number
   shownSince?: string
-  /** Of a shell that waits for a command: were it gone, nothing would be lost. */
+  /** The shell was waiting at its prompt, so its end loses no work. */
   isWaiting?: boolean
-  /** Something ran there as the window was closed. */
+  /** A command was running when the window was closed. */
   endedWithApp?: true
-  /** Of a script that runs: who finds it so after a kill can still end it. */
+  /** ID of a running script's run, to end leftover processes after the backend was killed. */
   run?: string
   blocks?: StoredBlocks
-  /** Found in the output, so that it needn't be read for them. */
+  /** Links in the output, stored so that it needn't be scanned again. */
   links?: TerminalLink[]
 }
 type ShellIntegrationKind = TerminalsEvents['session:shell-integration']['kind']
 export interface SessionEvents {
   output: (session: TerminalSession, offset: number, bytes: Buffer) => void
-  /** `only` tells that nothing but the amount of output has changed. */
+  /** `only` is set if nothing but the amount of output has changed. */
   changed: (session: TerminalSession, only?: 'output') => void
-  /** This and what follows is told before the whole state that it leads to. */
+  /** Called before `changed`. */
   statusChanged: (session: TerminalSession, status: ScriptRuntimeStatus) => void
   exited: (session: TerminalSession) => void
   ended: (session: TerminalSession) => void
-  /** A command of a shell has ended. */
+  /** A command in a shell has ended. */
   commandExited: (session: TerminalSession, exitCode: number | null) => void
   commandRun: (run: ShellCommandRun) => void
-  /** Its blocks have changed without output. */
+  /** The shell's blocks changed without new output. */
   blocksChanged: (session: TerminalSession) => void
   shellIntegration: (session: TerminalSession, kind: ShellIntegrationKind, value?: string) => void
-  /** Whether someone who watches has yet to draw what was sent. */
+  /** Whether a view has yet to draw output that was sent. */
   isDrawing: (session: TerminalSession) => boolean
 }
 
 let stateSeq = Date.now()
 
-/** One runtime: a shell or a script, with its last output, whether it runs now or not. */
+/** A shell or script with its latest output, running or not. */
 export class TerminalSession {
   readonly key: string
   readonly binding: TerminalBinding
@@ -102,11 +102,11 @@ export class TerminalSession {
   id: string | null = null
   status: ScriptRuntimeStatus = 'idle'
   exitCode: number | null = null
-  /** In which a script ran last. */
+  /** Git branch on which the script last ran. */
   private branch: string | undefined
   lastExitSuccess: boolean | null = null
   display: DisplayStatus = 'idle'
-  /** When it came to show that. */
+  /** When `display` took its current value. */
   shownSince: string | undefined
   health: TerminalHealthState = 'notStarted'
   lastError: string | null = null
@@ -116,7 +116,7 @@ export class TerminalSession {
   integrated = false
   ring = new OutputRing()
   size = { cols: 80, rows: 24 }
-  /** The commands of a shell. */
+  /** Null for scripts. */
   readonly blocks: ShellBlocks | null = null
 
   private pty: PseudoTerminal | null = null
@@ -125,23 +125,23 @@ export class TerminalSession {
   private marks: ShellMarkReader | null = null
   private prepareSuccessor: PrepareSuccessor | undefined
   private foundMarks: ShellMark[] = []
-  /** What was typed into the shell since it started. */
+  /** Commands that were run since the shell started, the latest last. */
   private readonly commands = new Set<string>()
   private isAtPrompt = false
-  /** The shell no longer tells of its commands. */
+  /** The shell no longer reports its commands. */
   private isSilent = false
-  /** The end of what a prompt has printed so far; null when none is being printed. */
+  /** End of the prompt's output so far; null when no prompt is being printed. */
   private promptOutput: string | null = null
-  /** What others are told of the output that is being read, once that is on its way to whoever watches. */
+  /** Events about the output that is being read, emitted after that output was sent to the views. */
   private news: (() => void)[] = []
   private starting: Promise<void> | null = null
   private stopping = false
   private isEndingWithApp = false
   private lookingForCommand: NodeJS.Timeout | undefined
-  /** A shell that ended with the backend: the next one begins as soon as somebody looks there. */
+  /** The shell ended with the backend. A new one starts as soon as its pane is shown. */
   private isToGoOn = false
   private budget = READ_BUDGET
-  /** Since the program was last said to be busy. */
+  /** Bytes printed since `noteBusyPrinting` was last called. */
   private printed = 0
   private isResting = false
   private exit: Promise<void> = Promise.resolve()
@@ -168,7 +168,7 @@ export class TerminalSession {
     }
   }
 
-  /** A person worked in this shell, and would miss it, also while the backend that was started anew has yet to begin the next. */
+  /** Whether commands were run in this shell. True also after a restart of the backend, before the new shell has started. */
   get wasUsed(): boolean {
     const hasRun = this.commands.size > 0 || this.blocks?.hasRunCommands === true
     return hasRun && (this.running || this.isToGoOn)
@@ -176,11 +176,11 @@ export class TerminalSession {
   get running(): boolean {
     return this.pty !== null
   }
-  /** Whether something runs in it, as far as anybody can tell. */
+  /** Whether a command is running. Where neither marks nor the system can tell, a running shell counts as busy. */
   get isAtWork(): boolean {
     return this.running && (this.display === 'running' || (!this.integrated && !canTellFront))
   }
-  /** It ended with the backend while something ran in it, and nobody has started it since. */
+  /** A command was running when the backend ended, and the session hasn't been started since. */
   get hasLostWork(): boolean {
     return this.lastError === LOST_WORK
   }
@@ -195,7 +195,7 @@ export class TerminalSession {
       offset += bytes.length
     })
   }
-  /** A new stream: views that hold the old one ask for what there is now. */
+  /** Starts a new output stream. The new epoch makes views reload their content. */
   private beginStream(seed: Buffer = Buffer.alloc(0), from = this.ring.endOffset - seed.length): void {
     this.frames.flush()
     this.epoch++
@@ -203,7 +203,7 @@ export class TerminalSession {
     this.blocks?.move(from, seed)
     this.frames = this.newFrames()
   }
-  /** Before anything is sent to a view. */
+  /** Adds text to a new stream before any output is sent to views. */
   private printFirst(text: string): void {
     const bytes = Buffer.from(text)
     if (!bytes.length) return
@@ -212,24 +212,24 @@ export class TerminalSession {
     this.frames = this.newFrames()
   }
 
-  /** What the shell before it showed stays above its first prompt. */
+  /** Keeps the previous shell's output above the first prompt of the new one. */
   private beginAfterFormer(loss: string | null): void {
     const seed = this.ring.seed()
-    // A prompt at which nothing was run says nothing more, and was drawn for the width that the terminal had.
+    // A last prompt without a command is dropped: it tells nothing, and was drawn for the former width of the terminal.
     const prompt = seed.lastIndexOf(PROMPT_MARK)
     const isIdle = prompt >= 0 && seed.indexOf(RUN_MARK, prompt) < 0
-    // A shell that only waited for a command has lost nothing that anybody would look for.
+    // A shell that was only waiting for a command has lost no work, so it needs no notice.
     const notice = loss && seed.length && !isIdle ? `\x1b[2m${loss}\x1b[0m\r\n` : ''
     const start = this.ring.endOffset - seed.length
-    // But something may have been printed at it.
+    // Output that was printed at that prompt, such as a background job's, is kept.
     const kept = isIdle ? seed.subarray(0, Math.max(prompt, (this.blocks?.shownUpTo ?? 0) - start)) : seed
     this.beginStream(kept, start)
-    // The command that ran last has ended, too.
+    // The last command ended with its shell, so its block is closed here.
     const ended = isIdle ? '' : `\x1b]633;D\x07${hasOpenLine(kept) ? '\r\n' : ''}`
     const modes = kept.length ? `${leaveModes(kept)}\x1b[0m${ended}` : ''
     this.printFirst(`${modes}${notice}`)
   }
-  /** What a script printed before can still be scrolled to, but for a sign-in, of which nothing stays. */
+  /** Keeps the output of earlier runs in the scrollback, except for a sign-in. */
   private beginNextRun(): void {
     const isSignIn = this.binding.kind === 'customScript' && this.binding.purpose !== undefined
     const former = isSignIn ? Buffer.alloc(0) : this.ring.seed()
@@ -237,7 +237,7 @@ export class TerminalSession {
     if (former.length) this.printFirst(printNextRun(former))
   }
 
-  /** Joins in when a start is under way. */
+  /** Concurrent calls share one start. */
   start(resolve: () => Promise<ResolvedCommand>): Promise<void> {
     if (this.pty) return Promise.resolve()
     return (this.starting ??= this.startNow(resolve).finally(() => (this.starting = null)))
@@ -270,7 +270,7 @@ export class TerminalSession {
         cwd,
         env,
         ...this.size,
-        // What somebody has detached from a shell is meant to outlive it.
+        // The run ID serves to end all processes of a script. Those detached from a shell are meant to outlive it.
         run: this.kind === 'shell' ? undefined : id,
         onData: bytes => this.take(bytes),
         onExit: code => {
@@ -295,7 +295,7 @@ export class TerminalSession {
     }
   }
 
-  /** Nothing can begin where it works. How the last run went still holds. */
+  /** Sets the reason why the session can't start. The result of its last run stays. */
   refuse(reason: string | null): void {
     this.lastError = reason
     this.events.changed(this)
@@ -311,11 +311,11 @@ export class TerminalSession {
     if (this.promptOutput !== null) this.awaitInput(bytes)
     this.ring.push(bytes)
     this.frames.push(bytes)
-    // Who has just pressed Enter waits for the command's block, and then for its end.
+    // The page shows a command's block, and its end, only when the mark arrives.
     if (marks.length) this.frames.flush()
     this.tellNews()
     this.events.changed(this, marks.length ? undefined : 'output')
-    // A program that prints without end must leave time for everybody else.
+    // A program that prints without end is paused regularly, so that the backend can handle other requests.
     const effort = bytes.length + READ_EFFORT
     const { pty } = this
     this.printed += effort
@@ -327,7 +327,7 @@ export class TerminalSession {
     if (this.budget > 0 || this.isResting) return
     const latest = performance.now() + MAX_REST_MS
     const goOn = () => {
-      // Like any terminal, it lets a program wait until what it has printed is drawn.
+      // Like in any terminal, the program waits until its output is drawn.
       if (this.events.isDrawing(this) && performance.now() < latest) return setTimeout(goOn, REST_MS)
       this.isResting = false
       this.budget = READ_BUDGET / waitingTerminals--
@@ -346,7 +346,7 @@ export class TerminalSession {
   private takeMark(mark: ShellMark): void {
     const { letter, rest } = mark
     this.foundMarks.push(mark)
-    // What is left of its hooks may tell of beginnings alone.
+    // Hooks that are left may report only command starts. A 'D' or 'P' mark shows that the integration works again.
     this.isSilent &&= letter !== 'D' && letter !== 'P'
     if (this.isSilent) return
     this.integrated = true
@@ -377,7 +377,7 @@ export class TerminalSession {
     this.news.push(() => this.events.shellIntegration(this, kind, value))
   }
 
-  /** The system knows whether something runs in a shell that doesn't tell of its commands. */
+  /** Asks the system whether a command runs in a shell that doesn't report its commands. */
   private lookForCommand(): void {
     const tells = this.marks !== null && !this.isSilent
     if (this.kind !== 'shell' || tells || !canTellFront || this.lookingForCommand) return
@@ -397,7 +397,10 @@ export class TerminalSession {
     this.events.changed(this)
   }
 
-  /** The mark behind the prompt stands in the prompt itself, without our key. */
+  /**
+   * Reports the end of the prompt. Its mark is part of the prompt text and lacks our key, so `ShellMarkReader` doesn't
+   * report it.
+   */
   private awaitInput(bytes: Buffer): void {
     const printed = this.promptOutput + bytes.toString('latin1')
     const isThere = printed.includes(INPUT_MARK)
@@ -412,7 +415,7 @@ export class TerminalSession {
 
   private finish(code: number | null): void {
     this.frames.flush()
-    // A command that goes with its terminal hasn't failed.
+    // A command that ends because its terminal is closed hasn't failed.
     this.blocks?.end(this.stopping ? null : code)
     this.tellNews()
     this.pty = null
@@ -431,12 +434,12 @@ export class TerminalSession {
     this.events.changed(this)
   }
 
-  /** As the window is closed. */
+  /** Called when the window is closed. */
   endWithApp(patienceMs: number): Promise<void> {
     this.isEndingWithApp = this.isAtWork
     return this.stop(patienceMs)
   }
-  /** Done when everything that it had started has ended, which is forced after a while. */
+  /** Resolves when all processes of the session have ended. After a while they are killed. */
   async stop(patienceMs?: number): Promise<void> {
     if (this.starting) await this.starting.catch(() => {})
     if (!this.pty) return
@@ -446,11 +449,11 @@ export class TerminalSession {
     await exit
   }
 
-  /** Whether the command can be run again as it stands. */
+  /** Whether the shell is at its prompt and has run exactly this command before. */
   canRunAgain(command: string): boolean {
     return this.isAtPrompt && this.commands.has(command)
   }
-  /** An answer to a program's question isn't typed by anybody. */
+  /** `isAnswer`: the emulator's reply to a query of the program, which isn't typed input. */
   write(data: string, isAnswer = false): boolean {
     const line = this.isAtPrompt && !isAnswer ? readPromptSubmission(data) : null
     const successor = line === null ? null : this.prepareSuccessor?.(line)
@@ -462,7 +465,7 @@ export class TerminalSession {
     if (isWritten && successor) this.blocks?.noteSuccessor(successor.name)
     return isWritten
   }
-  /** False when it has this size already. */
+  /** Returns false if the size is unchanged. */
   resize(cols: number, rows: number): boolean {
     if (this.size.cols === cols && this.size.rows === rows) return false
     this.size = { cols, rows }
@@ -470,9 +473,9 @@ export class TerminalSession {
     this.pty?.resize(cols, rows)
     return true
   }
-  /** Full-screen programs draw themselves anew only when their size changes. */
+  /** Full-screen programs redraw only when their size changes, so it changes for a moment. */
   redraw(): void {
-    // Of a shell at its prompt all is there, and it would take away what something else has printed meanwhile.
+    // A prompt needs no redraw, and a shell that redraws it would erase what background jobs have printed.
     if (this.isAtPrompt) return
     const { cols, rows } = this.size
     this.blocks?.noteResize(this.size)
@@ -482,7 +485,7 @@ export class TerminalSession {
       this.pty?.resize(cols, rows)
     }, 50)
   }
-  /** Forgets the output but for the line that is being written, or a prompt of several lines. */
+  /** Clears the output except for the current line, or the current prompt if it has several lines. */
   clear(): void {
     if (this.pty && this.display === 'running') this.links.keep(this.ring)
     else this.links.forget()
@@ -492,7 +495,7 @@ export class TerminalSession {
     this.blocks?.clear()
     this.beginStream(this.pty ? Buffer.from(tail.subarray(line)) : undefined)
     if (this.pty || this.kind === 'shell') return this.events.changed(this)
-    // Without its output, how a script went says nothing any more.
+    // Without its output, the result of a script means nothing.
     this.exitCode = this.lastExitSuccess = this.lastError = null
     this.setStatus('idle', 'notStarted')
   }
@@ -500,7 +503,7 @@ export class TerminalSession {
     this.frames.flush()
   }
 
-  /** `printedSince` is the end of the output that came after the rest was stored. */
+  /** `printedSince`: bytes of output that were stored after the record. */
   restore(stored: StoredSession, output: OutputRing | null, printedSince = 0): void {
     const wasRunning = stored.status === 'running'
     const lost = wasRunning && !stored.isWaiting
@@ -523,7 +526,7 @@ export class TerminalSession {
   }
   store(): StoredSession {
     const { key, binding, liveCwd: cwd, exitCode, epoch } = this
-    // Only what is kept as running counts as lost at the next start.
+    // A record with status 'running' counts as lost work at the next start. A session that is being stopped isn't lost.
     const isLeaving = this.running && this.stopping
     const status = isLeaving ? 'stopped' : this.status
     return {
@@ -562,7 +565,7 @@ export class TerminalSession {
       liveCwd: this.liveCwd,
       detectedLinks: this.links.of(this.ring),
       endOffset: this.ring.endOffset,
-      // A shell that has just started has yet to tell of its first prompt.
+      // A shell that has just started hasn't reported its first prompt yet.
       shellIntegration: !this.isSilent && (this.integrated || this.marks !== null),
       hasOutput: this.ring.endOffset > 0,
       hasRunCommands: this.blocks?.hasRunCommands ?? false,

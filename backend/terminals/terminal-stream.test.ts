@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { blankQuestions, OutputRing } from './output-ring.ts'
 import { ShellMarkReader, unescapeMarkText } from './shell-marks.ts'
 
-test('only marks with the key count, and the key is gone, wherever the stream is cut', () => {
+test('only marks with the key count, and the key is removed, wherever the stream is cut', () => {
   const key = '01234c9a7be5d8f6a3b7c1e9d5f2a8b4'
   const printed = [
     `\x1b]633;D;1\x07 pretended `,
@@ -16,7 +16,7 @@ test('only marks with the key count, and the key is gone, wherever the stream is
     const reader = new ShellMarkReader(key, ({ letter, rest }) => marks.push(`${letter}:${rest}`))
     const shown = [stream.subarray(0, cut), stream.subarray(cut)].map(part => reader.push(part))
     expect(marks).toEqual(['E:echo é', 'P:'])
-    // Its first letters may have gone out before they could be known.
+    // The first characters of the key may have been returned before the key could be recognised.
     expect(
       Buffer.concat(shown)
         .toString()
@@ -25,7 +25,7 @@ test('only marks with the key count, and the key is gone, wherever the stream is
   }
 })
 
-test('a line of a history may hold anything, and a shell need not know the time', () => {
+test('a history line may contain anything, and a missing time is added', () => {
   const key = '01234c9a7be5d8f6a3b7c1e9d5f2a8b4'
   const line = `\x1b]633;${key}He   12* echo "a;\\b\x07\r\n\x1b]633;C\x07é"\r\n${key}\x07`
   const stream = Buffer.from(`${line}\x1b]633;${key}C;OrvoTime=;OrvoCwd=/a\x07b`)
@@ -47,14 +47,14 @@ test('a line of a history may hold anything, and a shell need not know the time'
   }
 })
 
-test('a replay asks no old questions again, and every offset stays true', () => {
+test('queries to the terminal are blanked out without changing the length of the output', () => {
   const asked = 'a\x1b[c\x1b[6nb\x1b]11;?\x07\x1b[0m\x1b[?25h\x1b[>0q\x1bP+q544e\x1b\\c'
   const bytes = blankQuestions(Buffer.from(asked))
   expect(bytes.length).toBe(asked.length)
   expect(bytes.toString().replaceAll('\0', '')).toBe('ab\x1b[0m\x1b[?25hc')
 })
 
-test('what left the ring leaves its modes behind', () => {
+test('modes are kept when the output that set them is dropped', () => {
   const ring = new OutputRing()
   ring.push(Buffer.from('\x1b[?1049h\x1b[?2004h\x1b[?2004l'))
   for (let n = 0; n < 50; n++) ring.push(Buffer.from(`${'x'.repeat(99_999)}\n`))

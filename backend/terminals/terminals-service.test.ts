@@ -19,7 +19,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'terminals-'))
   vi.stubEnv('ORVO_DATA', folder)
   vi.stubEnv('SHELL', '/bin/bash')
-  // Not the start-up files of whoever runs the tests: they may take longer than a test.
+  // The start-up files of the person who runs the tests may take longer than a test.
   vi.stubEnv('HOME', folder)
   backend = openBackend(() => {})
   service = createTerminalsService(backend)
@@ -45,14 +45,14 @@ const shell = (envId?: string): ShellBinding => ({
 const attach = (paneId: string, binding: PaneBinding) =>
   handlers.terminal_attach({ paneId, viewId: paneId, binding, cols: 80, rows: 24 })
 
-test('a pane whose history was cleared leaves the list readable', async () => {
+test('panes can be listed after the history of one was cleared', async () => {
   await attach('a', shell())
   await handlers.stop_terminal_panes({ paneIds: ['a'] })
   await handlers.clear_terminal_history({ key: 'shell:project:p' })
   expect(await handlers.list_terminal_pane_states(null)).toEqual([])
 })
 
-test('a script whose output was cleared says no more how it went', async () => {
+test('clearing the output of a script clears its result, too', async () => {
   await attach('a', { kind: 'customScript', command: 'exit 3', cwd: folder })
   await handlers.start_terminal_panes({ paneIds: ['a'] })
   const status = async () => (await handlers.list_terminal_pane_states(null))[0]!.displayStatus
@@ -61,7 +61,7 @@ test('a script whose output was cleared says no more how it went', async () => {
   expect(await status()).toBe('idle')
 })
 
-test('Stop and Restart that come late leave the next run alone', async () => {
+test('a late Stop or Restart does not affect the next run', async () => {
   await attach('a', { kind: 'customScript', command: 'sleep 60', cwd: folder })
   const paneIds = ['a']
   const [first] = await handlers.start_terminal_panes({ paneIds })
@@ -72,7 +72,7 @@ test('Stop and Restart that come late leave the next run alone', async () => {
     expect(await handlers[late](seen)).toMatchObject([{ status: 'running', sessionId: second!.sessionId }])
 })
 
-test('what a script printed before stays above its next run, whose log and links are its own', async () => {
+test('the output of a script stays above its next run, but not in the log and links of that run', async () => {
   const command = 'echo http://localhost:$((4000 + $$ % 1000)); echo run $$'
   const binding: PaneBinding = { kind: 'customScript', command, cwd: folder }
   const { state } = await attach('a', binding)
@@ -91,7 +91,7 @@ test('what a script printed before stays above its next run, whose log and links
   expect(both.state.detectedLinks).toHaveLength(1)
 })
 
-test('an old failure is no news after a restart', async () => {
+test('an old failure does not look new after a restart', async () => {
   await attach('a', { kind: 'customScript', command: 'exit 3', cwd: folder })
   await handlers.start_terminal_panes({ paneIds: ['a'] })
   const status = async () => (await handlers.list_pane_statuses(null))[0]!
@@ -103,7 +103,7 @@ test('an old failure is no news after a restart', async () => {
   expect(await status()).toEqual(before)
 })
 
-test('what ran as the window was closed says so until it runs again', async () => {
+test('a script that ran when the window was closed says so until it runs again', async () => {
   await attach('a', { kind: 'customScript', command: 'sleep 60', cwd: folder })
   await attach('b', { kind: 'customScript', command: 'exit 0', cwd: folder })
   await handlers.start_terminal_panes({ paneIds: ['a', 'b'] })
@@ -126,7 +126,7 @@ test('what ran as the window was closed says so until it runs again', async () =
   expect(await details()).toEqual(expect.arrayContaining([['running', null]]))
 })
 
-test('a shell that tells nothing of its commands is known to be at work all the same', async () => {
+test('a shell without marks is listed as running while a command runs', async () => {
   vi.stubEnv('SHELL', '/bin/sh')
   await attach('a', shell())
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'sleep 1\r' })
@@ -134,7 +134,7 @@ test('a shell that tells nothing of its commands is known to be at work all the 
   await expect.poll(() => service.listActivity!(), { timeout: 5000 }).toMatchObject([{ live: false }])
 })
 
-test('a terminal in a pane is listed also before somebody looks at it after a restart', async () => {
+test('after a restart, a terminal in a pane is listed before the pane is shown', async () => {
   await attach('a', shell())
   await attach('b', { ...shell(), instanceId: '2' })
   await handlers.drop_terminal_pane({ paneId: 'a' })
@@ -144,7 +144,7 @@ test('a terminal in a pane is listed also before somebody looks at it after a re
   expect(service.listActivity!()).toMatchObject([{ binding: { instanceId: '2' }, live: false }])
 })
 
-test('clearing a shell leaves the whole prompt, also one of two lines', async () => {
+test('clearing a shell keeps the whole prompt, also one of two lines', async () => {
   await attach('a', shell())
   const read = () => {
     const { seedBase64 } = handlers.read_terminal_log({ key: 'shell:project:p' }) as { seedBase64: string }
@@ -159,7 +159,7 @@ test('clearing a shell leaves the whole prompt, also one of two lines', async ()
   expect(read()).not.toContain('PS1=')
 })
 
-test('a shell keeps its folder once a command has run in it', async () => {
+test('a folder is in use by a shell once a command has run in it', async () => {
   await attach('a', shell())
   const isReady = async () => (await handlers.list_terminal_pane_states(null))[0]!.shellIntegration
   await expect.poll(isReady).toBe(true)
@@ -167,7 +167,7 @@ test('a shell keeps its folder once a command has run in it', async () => {
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'true\r' })
   await expect.poll(() => service.isUsedIn(folder)).toBe(true)
   expect(service.isUsedIn(join(folder, 'other'))).toBe(false)
-  // Nobody has looked there yet since the start.
+  // After a restart, the folder is in use before the shell has started again.
   await service.close!()
   service = createTerminalsService(backend)
   handlers = service.handlers as Required<Handlers>
@@ -176,7 +176,7 @@ test('a shell keeps its folder once a command has run in it', async () => {
   await expect.poll(() => service.isUsedIn(folder)).toBe(false)
 })
 
-test('what a terminal showed can be read in its pane when its worktree is gone', async () => {
+test('the output of a terminal can be read in its pane when its worktree is gone', async () => {
   const tree = join(folder, 'fix')
   mkdirSync(tree)
   const envId = `wt:${tree}`
@@ -197,7 +197,7 @@ test('what a terminal showed can be read in its pane when its worktree is gone',
   expect(keys).toEqual([`shell:project:p@env:${envId}`])
 })
 
-/** Closes a pane for good and lets the time go by after which a shell that does nothing is ended. */
+/** Closes a pane for good and skips the time after which its idle shell is ended. */
 async function dropLongAgo(paneId: string): Promise<void> {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   await handlers.drop_terminal_pane({ paneId })
@@ -205,7 +205,7 @@ async function dropLongAgo(paneId: string): Promise<void> {
   vi.useRealTimers()
 }
 
-test('an idle shell waits for every pane that can come back to it', async () => {
+test('an idle shell keeps running while any pane can show it again', async () => {
   const there = shell(`wt:${folder}`)
   const { sessionId } = await attach('a', there)
   await attach('b', there)
@@ -219,7 +219,7 @@ test('an idle shell waits for every pane that can come back to it', async () => 
   await expect(attach('a', there)).resolves.toMatchObject({ sessionId, state: { status: 'running' } })
 })
 
-test('a shell that cannot tell whether anything runs in it is left alone', async () => {
+test('a shell without marks is not ended while a command runs in it', async () => {
   vi.stubEnv('SHELL', '/bin/sh')
   const { sessionId } = await attach('a', shell())
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data: 'sleep 100\r' })
@@ -250,7 +250,7 @@ test('the commands of a shell that has ended stay above those of the next', asyn
 })
 
 test.each(['bash', 'zsh', 'fish'].flatMap(name => findProgram(name) ?? []))(
-  'in %s a command is run without the lines that stood at the prompt',
+  'in %s, a submitted command replaces the lines at the prompt',
   async shellPath => {
     vi.stubEnv('SHELL', shellPath)
     await attach('a', shell())
@@ -268,7 +268,7 @@ test.each(['bash', 'zsh', 'fish'].flatMap(name => findProgram(name) ?? []))(
   },
 )
 
-test('a shell whose hooks were replaced is known to tell nothing more', async () => {
+test('a shell whose hooks were removed counts as one without marks', async () => {
   await attach('a', shell())
   const type = (data: string) => handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
   const state = async () => (await handlers.list_terminal_pane_states(null))[0]!
@@ -280,7 +280,7 @@ test('a shell whose hooks were replaced is known to tell nothing more', async ()
   expect((await state()).displayStatus).toBe('idle')
 })
 
-test('what a job has printed at the prompt is still there above the next shell', async () => {
+test('output that a job prints at the prompt stays above the next shell', async () => {
   await attach('a', shell())
   const view = { paneId: 'a', viewId: 'a', binding: shell(), cols: 80, rows: 24, wantsBlocks: true }
   const printed = async () => {
@@ -292,14 +292,14 @@ test('what a job has printed at the prompt is still there above the next shell',
   }
   const data = '(sleep 0.5; echo late) &\r'
   await handlers.write_terminal_input({ paneId: 'a', viewId: 'a', data })
-  // To look draws the prompt anew, and what comes just then counts as part of it.
+  // Each attach redraws the prompt, and output that comes at that moment counts as part of it.
   await new Promise(resolve => setTimeout(resolve, 1500))
   await expect.poll(printed, { timeout: 5000 }).toBe('late')
   await handlers.restart_terminal_panes({ paneIds: ['a'] })
   await expect.poll(printed, { timeout: 5000 }).toBe('late')
 })
 
-test('what a command had printed until the backend was killed is still there', async () => {
+test('the output of a running command survives a kill of the backend', async () => {
   await attach('a', shell())
   const view = { paneId: 'a', viewId: 'a', binding: shell(), cols: 80, rows: 24, wantsBlocks: true }
   const printed = async () => {
@@ -320,7 +320,7 @@ test('what a command had printed until the backend was killed is still there', a
   expect(await printed()).toMatch(/line 1\s+line 2\s+line 3\s+line 4\s*$/)
 })
 
-test('the next shell goes on where the last one stood, and in the project when that folder is gone', async () => {
+test('the next shell starts in the last folder of the previous one, or in the project if that folder is gone', async () => {
   const inside = join(folder, 'src')
   mkdirSync(inside)
   const cwd = async () => (await handlers.list_terminal_pane_states(null))[0]!.liveCwd
@@ -334,7 +334,7 @@ test('the next shell goes on where the last one stood, and in the project when t
   expect(await cwd()).toBe(folder)
 })
 
-test('a paired device neither sizes nor slows a terminal that the own window shows', async () => {
+test('a paired device does not resize a terminal that the desktop window shows', async () => {
   const phone: Client = { device: 'phone' }
   const told: [string, number][] = []
   const leave = backend.connect(phone, (event, payload) => {
@@ -358,7 +358,7 @@ test('a paired device neither sizes nor slows a terminal that the own window sho
   await ask()
   await expect.poll(size).toBe('80')
   expect(told.length).toBeGreaterThan(0)
-  // A view of another page isn't there for the phone.
+  // The phone can't type into a view of the desktop window.
   const foreign = { paneId: 'a', viewId: 'a', data: 'x' }
   expect(await handlers.write_terminal_input(foreign, phone)).toMatchObject({ accepted: false })
   await handlers.detach_terminal_view({ paneId: 'a', viewId: 'a' })

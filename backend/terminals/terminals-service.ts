@@ -30,48 +30,48 @@ import { readSettings, readVariableEnvironment } from '../settings/settings-serv
 import { TerminalSession } from './terminal-session.ts'
 
 const STATE_MS = 150
-/** Attributes, status, cursor place, modes and colours, as a terminal tells them. */
+/** Replies of a terminal to queries of programs: attributes, status, cursor position, modes and colours. */
 const DEVICE_REPLY =
   /^(?:\x1b\[[?>]?[\d;]*(?:[cRn]|\$y)|\x1b\][\d;]+rgb:[^\x07\x1b]*(?:\x07|\x1b\\)|\x1bP[^\x1b]*\x1b\\)+$/
-/** The host waits for three seconds. */
+/** Shorter than the three seconds that the host waits for the backend to end. */
 const LAST_PATIENCE_MS = 1000
 const IDLE_SHELL_MS = 60_000
-/** Of the ended terminals that no layout names any more, so many can still be had back by an undo. */
+/** Number of ended terminals to keep when no layout refers to them any more. An undo can bring these back. */
 const MAX_UNNAMED = 50
 const TIDY_MS = 10_000
 
-/** The agent to which a person signs in there; null for every other terminal. */
+/** Agent for which the person signs in here; null for every other terminal. */
 function signInAgent({ binding }: TerminalSession): string | null {
   return (binding.kind === 'customScript' && binding.purpose?.agentId) || null
 }
 
-/** Somebody who waits for something to happen in a terminal, by its runtime key. */
+/** Receives the events of all terminals. `key` is a terminal's runtime key. */
 export interface TerminalListener {
   started: (key: string) => void
   printed: (key: string, bytes: Buffer) => void
   /** The program has ended, or a command of a shell. */
   ended: (key: string, exitCode: number | null, stopped: boolean) => void
-  /** A command of a shell has ended, and here is all about it. */
+  /** A command in a shell has started or ended. */
   commandRun?: (run: ShellCommandRun) => void
-  /** What programs that start in a folder find in their environment besides. */
+  /** Additional environment variables for programs that start in a folder. */
   environmentIn?: (cwd: string) => Promise<Record<string, string>>
 }
 
-/** Shells and scripts, and the panes that show them. Closing a pane ends nothing that works. */
+/** Shells and scripts, and the panes that show them. Closing a pane doesn't end a program that is at work. */
 export function createTerminalsService(
   backend: Backend,
   listener?: TerminalListener,
 ): Service & {
-  /** Ends what runs in a folder. */
+  /** Ends the programs that run in a folder. */
   stopIn: (folder: string) => Promise<void>
-  /** Whether a shell is open in a folder in which somebody worked. One whose pane was closed isn't, unless something runs there. */
+  /** Whether a used shell is open in a folder. After its pane was closed, it counts only while a command runs in it. */
   isUsedIn: (folder: string) => boolean
 } {
   const sessions = new Map<string, TerminalSession>()
   const panes = new PaneKeys()
-  /** What panes showed before, such as the same terminal of another environment; it runs on without them. */
+  /** By pane, terminals that it showed before, such as the same one in another environment. They keep running. */
   const parked = new Map<string, Set<string>>()
-  /** Scripts that were listed once: one that is deleted while it runs keeps its name. */
+  /** All scripts seen so far, so that a script keeps its name if it is deleted while it runs. */
   const listed = new Map<string, ProjectScript>()
   const noted = new WeakSet<Project>()
   const pages = new TerminalPages((client, paneId, epoch, offset, bytes, covered) =>
@@ -93,7 +93,7 @@ export function createTerminalsService(
   const records = new TerminalRecords(backend)
   const projects = () => listProjects(backend.database.documents)
   function noteScripts(): (id: string) => ProjectScript | null {
-    // A project is the same object for as long as nothing in it has changed.
+    // A project that hasn't changed is the same object.
     for (const project of projects()) {
       if (noted.has(project)) continue
       noted.add(project)
@@ -104,12 +104,12 @@ export function createTerminalsService(
   }
 
   const panesOf = (key: string) => [...panes.of(key)]
-  /** What each showed when somebody last asked. */
+  /** `whatShows` of each session when its status was last read. */
   const lastShown = new WeakMap<TerminalSession, string>()
-  /** One that fails again shows something new. */
+  /** Includes the ID, so that a repeated failure counts as a change. */
   const whatShows = ({ display, id }: TerminalSession) => `${display} ${id}`
   function statusOf(session: TerminalSession): PaneStatus {
-    // Who asks again, also after a restart, must not take an old failure for a new one.
+    // An unchanged status keeps its time, also after a restart. Otherwise an old failure would look like a new one.
     const isSame = lastShown.get(session) === whatShows(session)
     if (!isSame || !session.shownSince) session.shownSince = new Date().toISOString()
     lastShown.set(session, whatShows(session))
@@ -122,7 +122,7 @@ export function createTerminalsService(
     }
   }
 
-  /** What its views haven't heard yet of a shell's commands goes with the output. */
+  /** Changes of the shell's blocks that the page doesn't know yet. They are sent along with the output. */
   function blocksFor(paneId: string, stream: PaneStream): BlockStreamPatch | null {
     const known = stream.toldBlocks
     const patch =
@@ -130,11 +130,11 @@ export function createTerminalsService(
     if (patch) stream.toldBlocks = patch.revision
     return patch ?? null
   }
-  /** Gives what a pane shows the size of the view that decides about it. */
+  /** Sets the size of the pane's terminal to that of the view that decides about it. */
   function fit(paneId: string): void {
     const session = sessions.get(panes.get(paneId) ?? '')
     const size = session && pages.findSize(panesOf(session.key))
-    // A view on a paired device has to draw what was made for another size.
+    // Paired devices need the new size, because they may have to draw output made for another size than theirs.
     if (size && session.resize(size.cols, size.rows) && pages.hasDevices) publish(session)
   }
 
@@ -150,7 +150,7 @@ export function createTerminalsService(
     backend.emit('pane-status:changed', { status: statusOf(session) })
   }
 
-  /** What is typed and shown while somebody signs in is kept nowhere. */
+  /** Input and output of a sign-in are never stored. */
   const isKept = (session: TerminalSession) => !signInAgent(session)
   let isClosing = false
 
@@ -170,7 +170,7 @@ export function createTerminalsService(
           if (only !== 'output') publish(from)
           else if (!waiting.has(from)) waiting.set(from, setTimeout(publish, STATE_MS, from))
         },
-        // No program waits for a paired device.
+        // Programs never wait until a paired device has drawn their output.
         isDrawing: () =>
           panesOf(key).some(paneId => pages.of(OWN_WINDOW).streams.get(paneId)?.pace.isDrawing),
         statusChanged({ id }, status) {
@@ -184,7 +184,7 @@ export function createTerminalsService(
           backend.emit('session:command-exit', { sessionId: id!, code, success: code === 0 })
         },
         commandRun(run) {
-          // Were it lost with this program, the person would look for it.
+          // Saved at once, so that the command isn't lost if the backend is killed.
           if (isKept(session)) void records.save(session)
           listener?.commandRun?.(run)
         },
@@ -199,7 +199,7 @@ export function createTerminalsService(
           })
         },
         ended(from) {
-          // The last output of a shell that ends with the application is only its farewell.
+          // When the app ends, a shell's last output is only its logout message.
           if (isKept(from) && !(isClosing && from.kind === 'shell')) void records.save(from)
           const agentId = signInAgent(from)
           if (agentId) void reportSignIn(backend, agentId, from.exitCode === 0)
@@ -213,7 +213,7 @@ export function createTerminalsService(
   }
 
   let loaded = false
-  /** What was there before the backend was started anew. */
+  /** Restores the terminals from before the backend's last start. */
   function load(): void {
     if (loaded) return
     loaded = true
@@ -237,7 +237,7 @@ export function createTerminalsService(
     const folder = worktreePathOfEnvId(binding.envId)
     return folder !== null && !existsSync(folder)
   }
-  /** Whether it was opened once for a pane: scripts and the first shell of a folder have a place of their own. */
+  /** Whether the terminal was opened only for a pane. Scripts and the first shell of a folder are always kept. */
   const isPassing = (session: TerminalSession) =>
     session.binding.kind === 'customScript' ||
     (session.binding.kind === 'shell' && !!session.binding.instanceId) ||
@@ -301,7 +301,7 @@ export function createTerminalsService(
       return { ...command, env: { ...command.env, ...shared, ...own } }
     })
     const { id, status, key, kind } = session
-    // Only a script's run has to be known at once, so that it can be ended after a kill. A shell prints first.
+    // A script is saved at once, because its run ID is needed to end it after a kill of the backend. A shell can wait.
     if (isKept(session)) void (kind === 'shell' ? records.note(session) : records.save(session))
     listener?.started(key)
     backend.emit('session:registered', { session: { id: id!, status, spec: { key, kind } } })
@@ -311,19 +311,19 @@ export function createTerminalsService(
     work: (session: TerminalSession) => Promise<void>,
   ): Promise<TerminalPaneState[]> {
     const wanted = new Set(paneIds.map(sessionOf))
-    // One that can't be started says so in its pane; the others start all the same.
+    // A terminal that can't start shows the reason in its pane. The others start anyway.
     await Promise.all(
       [...wanted].map(session => work(session).catch(error => console.error('[terminal]', error))),
     )
     return paneIds.map(id => sessionOf(id).paneState(id))
   }
-  /** Whoever pressed on a phone out of reach saw an earlier one. */
+  /** A request from a phone with a bad connection may be late, and was meant for an earlier run. */
   const isNextRun = ({ id, running }: TerminalSession, seen: string | undefined) =>
     running && seen !== undefined && id !== seen
   function isIdleAndUnseen(session: TerminalSession): boolean {
     const { kind, pid, integrated, display } = session
     if (kind !== 'shell' || pid === undefined) return false
-    // Only a shell with our marks says whether anything runs in it.
+    // Only a shell with our marks reports whether a command is running.
     const isIdle = integrated ? display !== 'running' : !hasStartedAnything(pid)
     return isIdle && !isShown(session)
   }
@@ -363,7 +363,7 @@ export function createTerminalsService(
         const keys = new Set([panes.get(paneId) ?? '', ...(parked.get(paneId) ?? [])])
         parked.delete(paneId)
         unmap(paneId)
-        // A shell that does nothing is of no use to anybody once its pane is gone for good.
+        // A shell without a running command is of no use once its pane is closed for good.
         for (const key of keys) {
           const session = sessions.get(key)
           if (session && isIdleAndUnseen(session))
@@ -379,7 +379,7 @@ export function createTerminalsService(
         const there = [...sessions.values()].filter(({ binding }) => binding.envId === envId)
         await Promise.all(there.map(session => session.stop()))
         if (isThere) return null
-        // What a pane still shows stays to be read there.
+        // Output that a pane still shows stays readable.
         there.filter(({ key }) => !panesOf(key).length).forEach(forget)
         return null
       },
@@ -405,7 +405,7 @@ export function createTerminalsService(
 
       resolve_terminal_runtime_notification({ sessionId, ...exit }) {
         const session = [...sessions.values()].find(({ id }) => id === sessionId)
-        // Who stops something knows that it has ended.
+        // A program that was stopped by the person needs no notification.
         if (!session || session.status === 'stopped') return null
         const { binding } = session
         const title = getBindingTitle(binding, noteScripts())
@@ -436,15 +436,15 @@ export function createTerminalsService(
         fit(paneId)
         if (session.kind === 'shell' && !session.running)
           await start(session).catch((error: unknown) => {
-            // Where there is something to read, the state says why no shell follows.
+            // If there is earlier output to read, the view opens anyway and the state contains the error.
             if (!session.ring.endOffset) throw error
           })
-        // A view that catches up with a flood does so again and again: no program should redraw itself for that.
+        // A view that has missed output attaches again and again. The program needn't redraw its screen for that.
         else if (session.running && !isCatchingUp) session.redraw()
-        // What still waits to be sent belongs to the seed.
+        // Pending output is sent before the seed is read, because the seed contains it.
         session.flush()
         const blocks = (wantsBlocks && session.blocks?.snapshot(session.epoch)) || null
-        // Several views of a pane hear the same changes: none may miss any.
+        // The views of a pane share one stream of changes. The older revision stays, so that none of them misses a change.
         if (blocks) stream.toldBlocks ??= blocks.revision
         const seed = session.ring.seed(output => {
           if (blocks) return takeEnd(output)
@@ -523,7 +523,7 @@ export function createTerminalsService(
     },
     isUsedIn(folder) {
       load()
-      // One that was closed holds nothing up any more, though its shell stays for another while.
+      // A shell whose pane was closed doesn't count, although it runs for another while.
       const isOpen = (session: TerminalSession) =>
         session.running ? !isIdleAndUnseen(session) : isShown(session)
       return [...sessions.values()].some(
@@ -538,11 +538,11 @@ export function createTerminalsService(
       isClosing = true
       const all = [...sessions.values()]
       const ends = all.map(session => session.endWithApp(LAST_PATIENCE_MS))
-      // What holds out longer than we are given is kept as it is now.
+      // Programs that don't end in time are stored as they are now.
       all.filter(session => session.running && isKept(session)).forEach(session => records.note(session))
       await records.saveAll()
       await Promise.allSettled(ends)
-      await records.close()
+      await records.saveAll()
     },
   }
 }

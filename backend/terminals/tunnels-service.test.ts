@@ -7,7 +7,7 @@ import { type Handlers, openBackend } from '../service.ts'
 import { isRunning } from './process-tree.ts'
 import { createTunnelsService } from './tunnels-service.ts'
 
-/** Speaks as the tool does. */
+/** Prints the same messages as the real cloudflared. */
 const CLOUDFLARED = `#!/bin/sh
 echo "$@" > "$0.arguments"
 case "$*" in *:9999*) ;; *) echo $$ > "$0.pid";; esac
@@ -20,7 +20,7 @@ echo '2026-01-01T00:00:01Z INF Registered tunnel connection connIndex=0' >&2
 while :; do sleep 0.02; done
 `
 
-test('a tunnel leads to a script for as long as that runs', async () => {
+test('a tunnel ends with its script', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tunnels-'))
   vi.stubEnv('ORVO_DATA', folder)
   const told: CloudflareTunnel[] = []

@@ -9,14 +9,14 @@ const GRACE_SECONDS = 60
 
 interface HeldTunnel {
   record: CloudflareTunnel
-  /** The run of the script that it leads to. */
+  /** Session of the script that the tunnel leads to. */
   sessionId: string
   end: () => void
-  /** Runs while the script doesn't. */
+  /** Ends the tunnel if its script isn't started again in time. */
   grace?: NodeJS.Timeout
 }
 
-/** Public addresses that lead to what scripts serve on this machine. Each ends with its script. */
+/** Public addresses for servers that scripts run on this machine. Each tunnel ends with its script. */
 export function createTunnelsService(backend: Backend): Service {
   const tunnels = new Map<string, HeldTunnel>()
   const running = new Set<string>()
@@ -34,7 +34,7 @@ export function createTunnelsService(backend: Backend): Service {
   }
 
   backend.onEvent('session:registered', ({ session: { id, spec, status } }) => {
-    // A short script may have ended before it was told of.
+    // A short script may have ended before this event.
     if (status !== 'running') return
     running.add(id)
     for (const tunnel of tunnels.values()) {
@@ -100,10 +100,10 @@ export function createTunnelsService(backend: Backend): Service {
           tunnels.delete(id)
           throw error
         }
-        // The script may have ended for good meanwhile.
+        // The tunnel may have been stopped while cloudflared was starting.
         if (tunnel.record.status === 'stopped') tunnel.end()
         else change(tunnel, {})
-        // Whoever wants it hears if it never worked.
+        // Rejects if the tunnel never worked.
         await started
         return tunnel.record
       },

@@ -1,14 +1,14 @@
 import { endsWithinSequence } from '@shared/terminals/shorten-output.ts'
 
-/** Full-screen programs and back, the rows that scroll, and a full reset. */
+/** Start and end of the alternate screen, scroll margins, and a full reset. */
 const CHANGES = /\x1b(?:\[\?([\d;]+)([hl])|\[([\d;]*)r|c)/g
 const ALTERNATE = /(?:^|;)(?:47|1047|1049)(?:;|$)/
 
-/** Follows how a view stands by what it was sent, as far as it decides whether lines run through it and are gone. */
+/** Follows the state of a view's screen by the output sent to it, to tell whether lines scroll through and out of the view. */
 export class ViewScreen {
   private isAlternate = false
   private hasMargins = false
-  /** The beginning of a sequence whose end is still to come. */
+  /** Beginning of an escape sequence whose end hasn't been sent yet. */
   private open = ''
 
   get scrollsThrough(): boolean {

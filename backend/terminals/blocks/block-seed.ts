@@ -3,8 +3,8 @@ import { noteModes, type TerminalModes, writeModes } from '../kept-modes.ts'
 const LENGTH = 512 * 1024
 
 /**
- * The end of an output, for a view that reads the rest when it needs it. The modes that are on stand where the first line was
- * cut, so that every byte keeps its place.
+ * The end of an output; views read earlier parts when they need them. The modes that are on replace the first, incomplete line,
+ * so that offsets stay valid.
  */
 export function takeEnd(seed: Buffer): Buffer {
   if (seed.length <= LENGTH) return seed

@@ -44,14 +44,14 @@ test.each(recordings)('$name: every command has its block', recording => {
   expect(blocks.map(({ cwd }) => cwd).join('')).not.toContain(';')
   const found = blocks.map(({ command, status, exitCode }) => {
     if (!command) return ['printed', '']
-    // Its end and its removal come together.
+    // A command that clears the terminal is removed in the same patch that reports its end.
     if (status === 'running') return ['cleared', command]
     return [status === 'failed' && exitCode === null ? 'refused' : status, command]
   })
   expect(found).toEqual(recording.blocks)
 })
 
-test('only the letters typed too early begin the next command, not the keys that a program has left behind', () => {
+test('only characters typed ahead begin the next command, not arrow keys or reports of the mouse', () => {
   const tracker = new BlockTracker()
   const print = (text: string, letter?: string) => {
     const mark = { letter: letter ?? '', rest: '', start: 0, end: 0 }
@@ -87,7 +87,7 @@ test.each([
     '\x1b[K\r\x1b[2Cecho \r\x1b[7Cabc \x1b[A\r\r\n\x1b[C\x1b[A\x1b[2D\x1b[34mecho\x1b[m \x1b[36mab\r\nc\x1b[m ',
   ],
   ['of two columns', '世界', '\x1b[K\r\x1b[4C世界\x08\x08\x1b[91m界\x1b[m'],
-])('letters typed too early are found though the shell draws them again: %s', (_, keys, drawn) => {
+])('characters typed ahead are found although the shell redraws them: %s', (_, keys, drawn) => {
   const tracker = new BlockTracker()
   tracker.noteTyping(keys)
   tracker.take(Buffer.from(''), [{ letter: 'P', rest: '', start: 0, end: 0 }], 0)
@@ -99,7 +99,7 @@ test.each([
   [' echo é\r', ' echo é'],
   ['\x1b[A\r', 'ls'],
 ])(
-  'a command that the history did not keep is called as it was typed, when that is known: %j',
+  'a command that the history did not keep is known by its typed keys, if these are complete: %j',
   (keys, name) => {
     const tracker = new BlockTracker()
     const mark = (letter: string, rest = '') =>
@@ -114,7 +114,7 @@ test.each([
 )
 
 test.each(['ls', 'echo ä'])(
-  'a line that is typed right behind the keys that end a program counts as typed: %s',
+  'a line counts as typed if it directly follows the keys that end a program: %s',
   line => {
     const begun: string[] = []
     const tracker = new BlockTracker({ begun: ({ command }, origin) => begun.push(`${origin}: ${command}`) })
@@ -130,7 +130,7 @@ test.each(['ls', 'echo ä'])(
   },
 )
 
-test('keys that are pressed before the shell is there have printed nothing', () => {
+test('the echo of keys that are pressed before the shell is ready does not count as output', () => {
   const tracker = new BlockTracker()
   for (const key of ['\x1b', '\x1b[A', 'l']) tracker.noteTyping(key)
   tracker.take(Buffer.from('Welcome\r\n^[^[[Al'), [], 0)
@@ -138,7 +138,7 @@ test('keys that are pressed before the shell is there have printed nothing', () 
   expect(tracker.snapshot(1, 0).blocks).toMatchObject([{ lineCount: 1 }])
 })
 
-test('who goes on elsewhere with a command of several lines gets all of them, but none that the shell refused', () => {
+test('an unfinished command of several lines is returned as a whole, without lines that the shell refused', () => {
   const takenBack: string[] = []
   const tracker = new BlockTracker({ unfinished: text => takenBack.push(text) })
   const mark = (letter: string, rest = '') =>
@@ -160,7 +160,7 @@ test('who goes on elsewhere with a command of several lines gets all of them, bu
   expect(takenBack).toEqual(['for i in 1 2; do\necho $i'])
 })
 
-test('a line is taken back only while the shell wants more of it, however long its command takes to start', () => {
+test('a line is cancelled only while the shell waits for more of it, however long its command takes to start', () => {
   const takenBack: string[] = []
   const tracker = new BlockTracker({ unfinished: text => takenBack.push(text) })
   const print = (text: string, letter: string) =>
@@ -176,7 +176,7 @@ test('a line is taken back only while the shell wants more of it, however long i
   expect(takenBack).toEqual(['echo "'])
 })
 
-test('why bash refuses a line is told with the line, which is not taken back', () => {
+test('a line that bash refuses gets a block with the error, and is not cancelled', () => {
   const tracker = new BlockTracker({ unfinished: text => expect(text).toBeNull() })
   const print = (text: string, ...letters: string[]) => {
     const marks = letters.map(letter => ({ letter, rest: '', start: 0, end: 0 }))
@@ -192,7 +192,7 @@ test('why bash refuses a line is told with the line, which is not taken back', (
   expect(shell.atPrompt).toBe(true)
 })
 
-test('the lines of a program that filled the screen are gone with it', () => {
+test('lines that a full-screen program drew do not count', () => {
   const tracker = new BlockTracker()
   const print = (text: string, letter = '') =>
     tracker.take(Buffer.from(text), letter ? [{ letter, rest: '', start: 0, end: 0 }] : [], 0)
@@ -202,7 +202,7 @@ test('the lines of a program that filled the screen are gone with it', () => {
   expect(tracker.snapshot(1, 0).blocks[0]!.lineCount).toBe(2)
 })
 
-test('the sign that zsh overwrites before its first prompt is nothing to show, whatever its hooks add', () => {
+test('the sign that zsh overwrites before its first prompt makes no block, whatever hooks print behind it', () => {
   const tracker = new BlockTracker()
   const sign = '\x1b[1m\x1b[7m%\x1b[27m\x1b[1m\x1b[0m'.padEnd(100)
   const text = `${sign}\r \r\x1b]0;~/shop\x07\r\n`
@@ -211,7 +211,7 @@ test('the sign that zsh overwrites before its first prompt is nothing to show, w
   expect(tracker.snapshot(1, 0).blocks).toEqual([])
 })
 
-test('a greeting that comes again and a prompt that is drawn again are no news', () => {
+test('a repeated greeting and a redrawn prompt make no blocks', () => {
   const play = (tracker: BlockTracker) => {
     const print = (text: string, at: number, letter?: string) =>
       tracker.take(
@@ -222,7 +222,7 @@ test('a greeting that comes again and a prompt that is drawn again are no news',
     print('Welcome\r\n', 0, 'P')
     print('\x1b[?2004h', 1)
     print('[I] \x1b]633;A\x07~/shop\r\n> \x1b]633;B\x07', 300)
-    // bash draws the last line alone, late on a busy machine.
+    // bash redraws only the last line, and late on a busy machine.
     print('\r\x1b[K\r> \x1b]633;B\x07', 500)
     return tracker.snapshot(1, 0).blocks.length
   }
@@ -234,10 +234,10 @@ test('a greeting that comes again and a prompt that is drawn again are no news',
 })
 
 test.each([
-  ['the farewell of a shell', '\x1b[?20', '04l\r', null],
+  ['a mode', '\x1b[?20', '04l\r', null],
   ['a title', '\x1b]0;~/sh', 'op\x07', null],
   ['a colour', '\x1b[3', '1mlate\r\n', '\x1b[31mlate\r\n'],
-])('a sequence that comes in two pieces is nothing to see: %s', (_, first, second, printed) => {
+])('an escape sequence that arrives in two pieces is not shown as text: %s', (_, first, second, printed) => {
   const tracker = new BlockTracker()
   const prompt = '\x1b[?2004h$ \x1b]633;B\x07'
   tracker.take(Buffer.from(prompt), [{ letter: 'P', rest: '', start: 0, end: 0 }], 0)
@@ -255,7 +255,7 @@ test.each([
     '\r\x1b[0m\x1b[27m\x1b[24m\x1b[J\x1b]633;A\x07> \x1b]633;B\x07\x1b[K\x1b[71Cmain\x1b[75D\x1b[?2004h',
     '',
   ],
-])('the first line of a job that %s has just put into the background is there', (_, prompt, again) => {
+])('the first output of a background job is found around the prompt of %s', (_, prompt, again) => {
   for (const parts of [
     [prompt, 'Listening\r\n', 'Ready\r\n'],
     [prompt, `Listening\r\nReady\r\n${again}`],
@@ -274,14 +274,14 @@ test.each([
   }
 })
 
-test.each([1, 2])('what zsh tells of a job just as its prompt stands is printed, in %i pieces', pieces => {
+test.each([1, 2])('a job message that zsh prints after its prompt makes a block, in %i pieces', pieces => {
   const tracker = new BlockTracker()
   const prompt = '\r\x1b[0m\x1b[27m\x1b[24m\x1b[J\x1b]633;A\x07~/shop\r\n> \x1b]633;B\x07\x1b[K   main\x1b[7D'
   const news = `\x1b[?2004h\r\r\n[1]  + terminated  sleep 50\r\n${prompt}`
   const parts = pieces === 1 ? [prompt + news] : [prompt, news]
   tracker.take(Buffer.from(parts[0]!), [{ letter: 'P', rest: '', start: 0, end: 0 }], 0)
   if (parts[1]) tracker.take(Buffer.from(parts[1]), [], 1)
-  // A theme draws its prompt anew when it knows more.
+  // A theme redraws its prompt when it has more information.
   tracker.take(Buffer.from(`\r\x1b[A${prompt}`), [], 2)
   const text = Buffer.from(prompt + news)
   const found = tracker
@@ -290,7 +290,7 @@ test.each([1, 2])('what zsh tells of a job just as its prompt stands is printed,
   expect(found).toEqual(['[1]  + terminated  sleep 50\r\n'])
 })
 
-test('keys that are pressed while a shell starts are nothing that it printed, and a line of them is no beginning', () => {
+test('the echo of keys pressed while a shell starts is not output, and a complete line does not stay at the prompt', () => {
   const tracker = new BlockTracker()
   const print = (text: string, ...letters: string[]) => {
     const marks = letters.map(letter => ({ letter, rest: '', start: text.length, end: text.length }))
@@ -309,7 +309,7 @@ test('keys that are pressed while a shell starts are nothing that it printed, an
   expect(read().shell.typedAhead?.text).toBe('ech')
 })
 
-test('letters that a busy shell shows late behind its first prompt are nothing that was printed', () => {
+test('typed characters that a busy shell shows late behind its first prompt are not output', () => {
   const tracker = new BlockTracker()
   const mark = { letter: 'P', rest: '', start: 0, end: 0 }
   for (const key of 'echo') tracker.noteTyping(key)
@@ -322,8 +322,8 @@ test('letters that a busy shell shows late behind its first prompt are nothing t
 
 test.each([
   ['while hooks run before the prompt', ['ls\r\n\r\n', ''] as const],
-  ['while the prompt is being made', ['', 'ls\r\n'] as const],
-])('a line that is typed %s has no block but its own', (_, [inHooks, inPrompt]) => {
+  ['while the prompt is drawn', ['', 'ls\r\n'] as const],
+])('a line that is typed %s makes a single block', (_, [inHooks, inPrompt]) => {
   const tracker = new BlockTracker()
   const print = (text: string, ...letters: string[]) => {
     const marks = letters.map(letter => ({ letter, rest: '', start: text.length, end: text.length }))
@@ -338,12 +338,12 @@ test.each([
 })
 
 test.each([
-  ['a beginning that the shell has now', 'cat', 'set\r\ncat', 'cat', 5],
-  ['a beginning that is followed by more', 'c|at', 'set\r\nc', 'cat', 5],
-  ['a line that the shell runs now', 'cat a\r', 'set\r\ncat a\r\n', 'cat a\r\n', 5],
+  ['text that is now at the prompt', 'cat', 'set\r\ncat', 'cat', 5],
+  ['text that is continued at the prompt', 'c|at', 'set\r\nc', 'cat', 5],
+  ['a line that the shell runs next', 'cat a\r', 'set\r\ncat a\r\n', 'cat a\r\n', 5],
   ['an answer that the command has read', 'y', 'Sure? y', '', 7],
 ])(
-  'of what is typed while a command runs, its output keeps only what it has read: %s',
+  'text typed while a command runs is part of its output only if the command has read it: %s',
   (_, keys, printed, shown, end) => {
     const tracker = new BlockTracker()
     const print = (text: string, ...marks: [string, string?][]) => {

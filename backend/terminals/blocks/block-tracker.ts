@@ -21,19 +21,19 @@ import {
   withoutUnreadKeys,
 } from './printed-text.ts'
 
-/** A prompt is drawn in less. What comes later is printed by something else. */
+/** Drawing a prompt takes less than this. Later output comes from another program. */
 const DRAWING_MS = 60
 const MAX_BLOCKS = 2000
 const MAX_STORED = 500
-/** What is printed without a command is cut into blocks of this size: such a block is drawn anew as it grows. */
+/** Output without a command is split into blocks of this size, because views redraw such a block whenever it grows. */
 const MAX_PIECE = 64 * 1024
-/** More text than this between two commands is looked at only in part. */
+/** If more text than this is printed between two commands, only its end is examined. */
 const MAX_GAP = 256 * 1024
-/** A command that empties the terminal and prints no more than this was run to do just that. */
+/** A command that clears the terminal and prints no more than this gets no block: it was run only to clear. */
 const MAX_CLEARING = 1024
-/** The end of a command's output, in which it may show an open line or an emptied screen. */
+/** Size of the part at the end of a command's output that is searched for an open line and a cleared screen. */
 const TAIL = 4096
-/** Of keys that a running program may not read. */
+/** Number of keys to remember that a running program may not have read. */
 const MAX_TYPED = 1000
 const MAX_GREETING = 4096
 const LINE_FEED = 10
@@ -46,17 +46,17 @@ const PASTES_OFF = '\x1b[?2004l'
 const PASTED = /\x1b\[200~([^]*?)\x1b\[201~/
 // eslint-disable-next-line no-control-regex
 const PASTE_BORDER = /\x1b\[20[01]~/g
-/** A key without a letter, or a report of the mouse. */
+/** A key that types no character, or a report of the mouse. */
 // eslint-disable-next-line no-control-regex
 const OTHER_KEY = /\x1b(?:\[[\d;<?]*[ -/]*[@-~]|O.|[^])?/g
-/** Built into shells, and asks for a line as they do. */
+/** Shell commands that read a line with the shell's own line editor. */
 const ASKS = /\b(?:read|vared)\b/
 const PROMPT_START = '\x1b]633;A'
 const PROMPT_END = '\x1b]633;B'
 
 /**
- * Where the shell stands: it starts, a command runs, its hooks run before the prompt, it is about to draw the prompt, it
- * waits there, a line was sent to it, it has taken the line, or it was told to forget it.
+ * State of the shell: it starts, runs a command, runs its hooks before the prompt, is about to draw the prompt, waits at the
+ * prompt, was sent a line, has accepted that line, or was told to drop it.
  */
 type Phase = 'starting' | 'running' | 'hooks' | 'ready' | 'waiting' | 'submitted' | 'taken' | 'cancelled'
 
@@ -66,29 +66,28 @@ interface TrackedBlock extends TerminalBlock {
 }
 export interface StoredBlocks {
   blocks: TerminalBlock[]
-  /** Where the output stood. */
+  /** End of the output when the blocks were stored. */
   endOffset: number
   /** What the shell printed before its first prompt. */
   greeting?: string
 }
 export interface BlockTrackerEvents {
-  /** A command runs, as it was written. */
+  /** A command has started. `command` is exactly the line that was submitted. */
   begun?: (block: TerminalBlock, origin: CommandOrigin) => void
-  /** A command has ended. */
   ended?: (block: TerminalBlock, origin: CommandOrigin) => void
-  /** The shell asks for the rest of a line, and nobody would see that. */
+  /** The shell waits for the rest of a line, which the composer can't show. The line must be cancelled. */
   unfinished?: (text: string) => void
 }
 
-/** The first 13 digits are milliseconds, whatever the shell counts in. */
+/** The first 13 digits are milliseconds, even if the shell reports microseconds. */
 function readTime(rest: string): number | null {
   const digits = /OrvoTime=(\d{13})/.exec(rest)?.[1]
   return digits ? Number(digits) : null
 }
 
 /**
- * Cuts a shell's output into its commands, by the marks in it and by what stands between them: nothing that was printed
- * may be left out.
+ * Divides a shell's output into blocks, one for each command, by the shell's marks and the text between them. Output that
+ * belongs to no command gets blocks of its own, so that none is left out.
  */
 export class BlockTracker {
   private blocks: TrackedBlock[] = []
@@ -100,33 +99,34 @@ export class BlockTracker {
 
   private phase: Phase = 'starting'
   private offset = 0
-  /** The output since the last border between two phases, and where that lies. */
+  /** Output since the last change of `phase`, and its offset in the stream. */
   private gap = ''
   private gapStart = 0
-  /** What hooks printed before the last prompt: a theme prints the same each time. */
+  /** Output of hooks before the last prompt. A theme prints the same each time, so repetitions make no block. */
   private hookText = ''
-  /** The next shell begins with the same words, which say nothing new. */
+  /** Text before the shell's first prompt. The next shell prints the same, which then makes no block. */
   private greeting = ''
   private tail = ''
   private isScreenTaken = false
   private drawnAt = -Infinity
   private submitted: string | null = null
-  /** The shell has told the line that it is about to run. */
+  /** The shell has reported the line that it is about to run. */
   private isAccepted = false
   private command = ''
-  /** Keys have been typed at the prompt itself: what follows is their echo. */
+  /** Keys were typed at the prompt, so the output that follows is their echo. */
   private isTyped = false
-  /** The keys that a running command may not have read, and those at the prompt behind it, as one letter a byte. */
+  /** Keys that a running command may not have read. Like `added`, with one character per byte. */
   private typed = ''
-  /** As the terminal has shown them when the last command ended. */
+  /** `typed` as the terminal had echoed it when the last command ended. */
   private typedBeforeEnd = ''
+  /** Keys typed at the prompt. */
   private added = ''
-  /** Those keys tell all that was written since the prompt. */
+  /** False after keys that change the line in an unknown way, such as Tab. */
   private isTypingKnown = true
-  /** What the shell shows of the former, and where its prompt began. */
+  /** The part of `typed` that the shell shows at its prompt, and the offset where that prompt began. */
   private echoed = ''
   private promptAt = 0
-  /** What grows while something prints at the prompt. */
+  /** Block that grows while a program prints at the prompt. */
   private piece: TrackedBlock | null = null
 
   constructor(private readonly events: BlockTrackerEvents = {}) {}
@@ -138,12 +138,12 @@ export class BlockTracker {
   get hasRunCommands(): boolean {
     return this.blocks.some(({ command }) => command)
   }
-  /** A command runs, and yet something waits for a line as a shell does. */
+  /** A command is running, but something waits for a line as a shell does. It may be a shell without our marks. */
   get seemsReady(): boolean {
     const isAsking = ASKS.test(this.running?.command ?? '')
     return this.phase === 'running' && this.shell.bracketedPaste && !isAsking
   }
-  /** Where the last output ends that belongs to a block. */
+  /** End of the last output that belongs to a block. */
   get shownUpTo(): number {
     return this.blocks.at(-1)?.outputEnd ?? 0
   }
@@ -151,12 +151,12 @@ export class BlockTracker {
     return this.revision
   }
 
-  /** Output with the marks in it, in milliseconds of any clock. */
+  /** Reads output and the marks in it. `now` is in milliseconds of any clock. */
   take(bytes: Buffer, marks: readonly ShellMark[], now: number): void {
     const base = this.offset
     let from = 0
     for (const mark of marks) {
-      // A mark may be cut off from its beginning.
+      // The beginning of a mark may have come with the previous chunk.
       const start = Math.max(from, mark.start)
       if (start > from) this.read(bytes.subarray(from, start), base + from, now)
       this.offset = base + start
@@ -174,7 +174,7 @@ export class BlockTracker {
     const text = bytes.toString('latin1')
     const before = this.gap.length
     this.gap += text
-    // A sequence may lie across two chunks.
+    // An escape sequence may be divided between two chunks.
     const fresh = Math.max(0, before - 16)
     this.followPastes(this.gap.slice(fresh))
     if (this.phase === 'ready') this.awaitPrompt(now)
@@ -204,7 +204,7 @@ export class BlockTracker {
     this.tail = (this.tail + text).slice(-TAIL)
     if (bytes.includes(ESCAPE)) this.followPastes(this.tail.slice(-text.length - 16))
   }
-  /** Those of a program that fills the screen are gone with it. */
+  /** Lines of a full-screen program don't count, because they disappear when it ends. */
   private countLines(bytes: Buffer): number {
     let count = 0
     for (let rest = bytes; rest.length;) {
@@ -224,7 +224,7 @@ export class BlockTracker {
     if (on !== off) this.changeShell({ bracketedPaste: on > off })
   }
 
-  /** Between the mark and the prompt a shell tells of its jobs. */
+  /** Between its mark and the prompt, a shell may print messages about its jobs. */
   private awaitPrompt(now: number): void {
     const begins = findPrompt(this.gap)
     if (begins < 0) return
@@ -235,16 +235,16 @@ export class BlockTracker {
     this.noteTypedAhead()
     this.readAroundPrompt()
   }
-  /** While a prompt is being drawn a job may print something, and zsh tell of one that has ended and draw the prompt again. */
+  /** Finds lines of a background job while a prompt is drawn, and messages about jobs after which zsh redraws the prompt. */
   private readAroundPrompt(): void {
-    // The terminal and the shell show those keys there.
+    // The echo of these keys is there, too.
     if (this.isTyped || this.typed || this.piece) return
     const { gap, gapStart } = this
     for (let start = 0; start < gap.length;) {
       const end = gap.indexOf(PROMPT_END, start)
       const begins = gap.slice(start, end < 0 ? undefined : end).indexOf(PROMPT_START)
       const isOpen = begins < 0 && end < 0
-      // Of a prompt of several lines bash draws the last one alone, but never the first time.
+      // When bash redraws a prompt of several lines, it draws only the last one. The first time, it draws all of them.
       const to = begins >= 0 ? start + begins : !start ? 0 : isOpen ? gap.length : end
       const found = findPrintedLines(gap.slice(start, to))
       if (found) {
@@ -268,17 +268,17 @@ export class BlockTracker {
       if (!this.added) this.cutUnread(found.slice(0, found.length - this.echoed.length))
       this.echoed = found
     }
-    // A whole line is run at once.
+    // The shell runs a complete line at once.
     if (this.added.includes('\r')) return
     const text = Buffer.from(this.echoed + this.added, 'latin1').toString()
     if ((this.shell.typedAhead?.text ?? '') !== text)
       this.changeShell({ typedAhead: text ? { text, at: this.promptAt } : null })
   }
-  /** The terminal itself shows keys as they come. As the shell has them now, they are nothing that the last command printed. */
+  /** Removes the echo of keys from the last command's output. They are at the prompt now, so the command hasn't read them. */
   private cutUnread(keys: string): void {
     const block = this.blocks.at(-1)
     let shown = keys
-    // Those typed since the command has ended stand behind its output.
+    // Keys typed after the command's end aren't in its output.
     while (!this.tail.endsWith(shown) || !this.typedBeforeEnd.endsWith(shown)) shown = shown.slice(0, -1)
     if (!block?.command || block.outputEnd === null || !shown) return
     const hasOpenLine = () => hasVisibleText(this.tail.slice(this.tail.lastIndexOf('\n') + 1))
@@ -296,7 +296,7 @@ export class BlockTracker {
     const { echoed } = this
     this.noteTypedAhead()
     const drawnAgain = findPrompt(text)
-    // A busy shell may take its time to show what was typed before its prompt.
+    // A busy shell may take long to show what was typed before its prompt.
     const isEcho = this.echoed !== echoed || (this.typed !== '' && this.typed.includes(visibleText(text)))
     if (this.isTyped || isEcho || (!this.piece && now - this.drawnAt < DRAWING_MS)) {
       if (drawnAgain >= 0) this.noteDrawn(now)
@@ -304,7 +304,7 @@ export class BlockTracker {
     }
     let own = drawnAgain < 0 ? text : text.slice(0, drawnAgain)
     const before = this.gap.slice(0, -text.length)
-    // fish writes its mode in front of the prompt, which may take a theme long to make.
+    // fish prints its mode before the prompt, and a theme may take long to print the rest.
     const isUnfinished = !before.includes(PROMPT_END)
     if (isUnfinished && drawnAgain >= 0) own = own.slice(0, own.lastIndexOf('\n') + 1)
     const cut = this.piece ? '' : findCutSequence(before.slice(-TAIL))
@@ -325,7 +325,7 @@ export class BlockTracker {
     if (this.piece.outputEnd - this.piece.outputStart > MAX_PIECE) this.piece = null
   }
 
-  /** fish never takes a line with a mistake: it says what is wrong and draws its prompt again, with the line in it. */
+  /** fish doesn't accept a line with a mistake. It prints the error and draws its prompt again, with the line in it. */
   private readComplaint(now: number): void {
     const complaint = this.gap.indexOf('\nfish: ') + 1
     const prompt = complaint && this.gap.indexOf(PROMPT_START, complaint)
@@ -335,7 +335,7 @@ export class BlockTracker {
     this.refuse(text)
     this.wait(now)
   }
-  /** The shell asks for more of the line, unless it has said why it doesn't take it, as bash does of an unknown "!word". */
+  /** The shell waits for more of the line, or has printed why it refuses the line, as bash does for an unknown "!word". */
   private readNextPrompt(now: number): void {
     const text = this.gap.slice(0, this.gap.indexOf(PASTES_ON))
     if (!hasVisibleText(text) || !text.endsWith('\n')) return this.takeBack()
@@ -349,11 +349,11 @@ export class BlockTracker {
     this.changeShell({ atPrompt: true })
   }
 
-  /** A busy machine may let a shell wait before it even shows the line. */
+  /** Whether the shell has reacted to the submitted line. On a busy machine, even the line's echo takes time. */
   get hasAnswered(): boolean {
     return this.phase !== 'submitted' || this.gap !== ''
   }
-  /** The shell waits for more of the line, which can't be seen: the next command would become a part of it. */
+  /** Cancels a line of which the shell wants more. The composer can't show that, and the next command would continue the line. */
   takeBack(line = this.submitted): void {
     const text = this.submitted
     if (
@@ -366,7 +366,7 @@ export class BlockTracker {
     this.submitted = null
     this.giveBack(text)
   }
-  /** The shell gives up the line, and whoever writes goes on with it. */
+  /** Cancels the line in the shell and returns it to the composer. */
   private giveBack(text: string): void {
     this.enter('cancelled', this.offset)
     this.changeShell({ unfinished: { text, at: this.offset }, typedAhead: null })
@@ -380,7 +380,7 @@ export class BlockTracker {
     if (!this.shell.sawMarks) this.changeShell({ sawMarks: true })
     if (letter === 'E' || letter === 'e') {
       this.isAccepted = true
-      // The history may not have kept the line, and then the shell tells the one before.
+      // If the history didn't keep the line, the shell reports the previous one.
       const isUncertain = letter === 'e' || this.submitted?.trim() === unescapeMarkText(rest).trim()
       this.command = (isUncertain && (this.submitted ?? this.firstTypedLine)) || unescapeMarkText(rest)
     } else if (letter === 'C') this.begin(rest, end)
@@ -388,12 +388,12 @@ export class BlockTracker {
     else if (letter === 'P') this.prepare(start, end)
     else if (letter === 'L' && this.phase === 'waiting') this.takeLine(unescapeMarkText(rest), start)
   }
-  /** What keys alone don't tell, such as a completed word. */
+  /** The shell reports the line at its prompt. The typed keys don't tell all of it, such as a completed word. */
   private takeLine(text: string, at: number): void {
     const before = Buffer.from(this.added.slice(0, this.added.lastIndexOf('\r') + 1), 'latin1').toString()
     this.forgetTyping()
     const [first = '', ...others] = before.trimStart().split('\r')
-    // bash and zsh tell the last line of a command that goes on over several, and would take the next one for more of it.
+    // Of a command with several lines, bash and zsh report only the last one, and would add the next command to it.
     if (first && this.isTypingKnown && !text.startsWith(first))
       return this.giveBack([first, ...others].join('\n') + text)
     this.added = Buffer.from(text).toString('latin1')
@@ -404,14 +404,14 @@ export class BlockTracker {
     const running = this.blocks.at(-1)
     this.piece = null
     const line = `${Buffer.from(this.command).toString('latin1')}\r`
-    // The last program may have read the keys before this line, such as those that ended it.
+    // The last program may have read the keys before this line, such as those that ended the program.
     const lineAt = this.added ? -1 : this.typed.indexOf(line)
     const isTypedAhead = lineAt >= 0
     if (isTypedAhead) this.typed = this.typed.slice(lineAt)
     const unread = this.typed.slice(0, this.typed.length - this.echoed.length)
     if (isTypedAhead && running?.status !== 'running') this.cutUnread(unread.replaceAll('\r', '\r\n'))
     if (running?.status === 'running') {
-      // Of several commands in one paste bash tells only the last one's end.
+      // Of several commands in one paste, bash reports only the end of the last one. So they share a block.
       running.command += `\n${this.command}`
       this.note(running)
     } else {
@@ -430,7 +430,7 @@ export class BlockTracker {
       this.isScreenTaken = false
     }
     this.submitted = null
-    // The shell runs the first line of what was typed ahead; the others still wait.
+    // The shell runs the first line that was typed ahead, and hasn't read the others yet.
     const keys = this.typed + this.added
     this.forgetTyping()
     if (keys.includes('\r')) this.typed = keys.slice(keys.indexOf('\r') + 1)
@@ -446,7 +446,7 @@ export class BlockTracker {
     block.endedAt = endedAt
     block.status =
       exitCode === 0 ? 'done' : exitCode === null || isInterrupted(exitCode) ? 'interrupted' : 'failed'
-    // An open last line is a line.
+    // A last line without a line break counts, too.
     const last = withoutOpenLine(text)
     this.tail = last
     this.typedBeforeEnd = this.typed.replaceAll('\r', '\r\n')
@@ -474,13 +474,13 @@ export class BlockTracker {
     this.submitted = this.piece = null
     this.isTyped = false
     this.isTypingKnown = true
-    // What the shell neither ran nor kept, such as a line with a mistake.
+    // Forget lines that the shell neither ran nor kept, such as one with a mistake.
     if (this.phase === 'waiting') this.added = this.added.slice(this.added.lastIndexOf('\r') + 1)
     this.promptAt = end
     this.enter('ready', end)
     this.changeShell({ atPrompt: false })
   }
-  /** What the shell itself says to a line that it doesn't run, such as one with a mistake. */
+  /** Adds a block for a line that the shell doesn't run, with the shell's message about it. */
   private refuse(text: string): void {
     const block = this.addPrinted(text, this.gapStart)
     if (!block) return
@@ -536,7 +536,7 @@ export class BlockTracker {
     this.shellChangedAt = ++this.revision
   }
 
-  /** A whole line was sent to the shell, which had nothing else on its own. */
+  /** The composer has sent a complete line to the shell, which had no other text at its prompt. */
   submit(text: string): void {
     if (this.phase !== 'waiting') return
     this.submitted = text
@@ -546,13 +546,13 @@ export class BlockTracker {
     this.enter('submitted', this.offset)
     this.changeShell({ atPrompt: false, typedAhead: null })
   }
-  /** Keys were sent to the shell: it will show them, and lists of what they could become. */
+  /** Keys were sent to the shell. Its next output is their echo, or a list of completions. */
   noteTyping(data: string): void {
     this.isTyped = true
     const line = this.phase === 'waiting' ? 'added' : 'typed'
     for (const [index, part] of data.replace(TELL_LINE, '').split(PASTED).entries()) {
       if (index % 2) {
-        // The lines of a paste stand at the prompt together, and none of them is run.
+        // Pasted lines stay at the prompt together, and none of them is run.
         this[line] += Buffer.from(part.replace(/\r\n?/g, '\n')).toString('latin1')
         continue
       }
@@ -569,7 +569,7 @@ export class BlockTracker {
     this.typed = this.typed.slice(-MAX_TYPED)
     if (this.phase === 'waiting') this.noteTypedAhead()
   }
-  /** The shell will draw its prompt again, for another width. */
+  /** The shell will redraw its prompt for the new width. */
   noteResize(now: number, size: { cols: number; rows: number }): void {
     this.drawnAt = now
     this.size = size
@@ -579,7 +579,7 @@ export class BlockTracker {
     running.rows = Math.max(size.rows, running.rows ?? 0)
   }
 
-  /** The shell has gone. */
+  /** The shell has ended. */
   finish(exitCode: number | null): void {
     if (this.phase === 'running') this.end(exitCode, Date.now(), this.offset)
     this.enter('starting', this.offset)
@@ -594,7 +594,7 @@ export class BlockTracker {
       shell: this.shell,
     }
   }
-  /** What has changed since a revision; null when nothing has. */
+  /** Changes since a revision; null if there are none. */
   patchSince(fromRevision: number, keptFrom: number): BlockStreamPatch | null {
     const { revision } = this
     if (revision <= fromRevision) return null
@@ -612,12 +612,12 @@ export class BlockTracker {
     return this.blocks.find(block => block.id === id)
   }
 
-  /** Without what wouldn't be shown after a restart anyway. */
+  /** Omits older blocks, which wouldn't be shown after a restart anyway. */
   store(): StoredBlocks {
     const blocks = this.blocks.slice(-MAX_STORED).map(block => describe(block, 0))
     return { blocks, endOffset: this.offset, greeting: this.greeting }
   }
-  /** A new stream begins with a piece of the old one, from `from` there on. What lay before it is gone. */
+  /** A new stream begins with `length` bytes of the old one, from its offset `from` on. Blocks of earlier output are removed. */
   move(from: number, length: number): void {
     const isKept = ({ outputStart, outputEnd }: TrackedBlock) =>
       outputEnd === null || (outputStart >= from && outputStart < from + length) || outputEnd > from
@@ -639,7 +639,7 @@ export class BlockTracker {
     this.removeUpTo(this.blocks.length - Number(isRunning))
     this.piece = null
   }
-  /** What was stored ends at `endOffset` in the output that is there now. */
+  /** `endOffset`: where the stored output ends in the current stream. */
   restore(stored: StoredBlocks, endOffset: number): void {
     this.blocks = stored.blocks.map(block => ({ ...block, changedAt: 0, origin: 'other' }))
     const last = this.blocks.at(-1)
@@ -649,7 +649,7 @@ export class BlockTracker {
     }
     this.greeting = stored.greeting ?? ''
     this.move(stored.endOffset - endOffset, endOffset)
-    // The shell that comes will be like the one that was there.
+    // The new shell will probably make marks like the previous one.
     if (this.blocks.length) this.changeShell({ sawMarks: true })
   }
 }

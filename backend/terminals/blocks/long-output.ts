@@ -1,6 +1,6 @@
 const LIMIT = 8 * 1024 * 1024
 
-/** More of a shell's output than a view is filled with: what its commands have printed is read from here. */
+/** Keeps more of a shell's output than a new view is filled with. Views read the output of single commands from here. */
 export class LongOutput {
   private chunks: Buffer[] = []
   private startOffset = 0
@@ -19,10 +19,10 @@ export class LongOutput {
     let dropped = 0
     while (this.endOffset - this.startOffset - this.chunks[dropped]!.length >= LIMIT)
       this.startOffset += this.chunks[dropped++]!.length
-    // One by one, taking them away would cost more the more there are.
+    // All at once, because each removal takes longer the more chunks there are.
     if (dropped) this.chunks.splice(0, dropped)
   }
-  /** What is left of the output between two places. */
+  /** The output between two offsets, as far as it is still kept. */
   read(from: number, to: number): Buffer {
     const pieces: Buffer[] = []
     let end = this.endOffset

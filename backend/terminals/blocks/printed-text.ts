@@ -1,50 +1,50 @@
-// What lies between a shell's marks, as one letter a byte.
+// Functions for the output between a shell's marks. Their texts have one character per byte.
 
-/** Sequences, of which the last may go on in the next chunk, and control characters: they show nothing. */
+/** Escape sequences and control characters, which show no text. At the end of a chunk, a sequence may be incomplete. */
 const CONTROL =
   // eslint-disable-next-line no-control-regex
   /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\|\x1b?$)|\x1b\[[\d;:?<=>]*[ -/]*(?:[@-~]|$)|\x1b[()](?:[A-Z0-9]|$)|\x1b[=>78cM]|[\0-\x1f\x7f]/g
 // eslint-disable-next-line no-control-regex
 const CUT_SEQUENCE = /\x1b(?:\][^\x07\x1b]*\x1b?|\[[\d;:?<=>]*[ -/]*|[()])?$/
 
-/** Where a shell begins to draw its prompt: by our mark in it, by its switch for pastes, or by the way zsh and fish do it. */
+/** Begin of a prompt: our mark, the mode for pastes, or the sequences that zsh and fish print first. */
 const PROMPT_BEGINS = /\x1b\]633;A|\x1b\[\?2004h|(?:\r|\x1b\[A)*\x1b\[0m\x1b\[27m\x1b\[24m\x1b\[J/
-/** zsh and fish mark a line without its end: a sign, blanks to the edge, and back over it. */
+/** After output without a final line break, zsh and fish print a sign, spaces to the edge, and return to the left. */
 const OPEN_LINE =
   /(?:\x1b\[[\d;]*m|\x1b\(B)*[^\x1b\r\n ]{1,3}(?:\x1b\[[\d;]*m|\x1b\(B)* +\r(?:[^\x1b\r\n ]{0,3}) *\r(?:\x1b\[K)?(?:\x1b\[\?2004h)?$/
-/** Before its first prompt zsh also writes that sign where no line was open, and overwrites it. Hooks may print behind it. */
+/** Before its first prompt, zsh prints this sign without need and overwrites it. Hooks may print behind it. */
 const ERASED_SIGN = /(?<=^|[\r\n\x07])(?:\x1b\[[\d;]*m)*[^\x1b\r\n ](?:\x1b\[[\d;]*m)* +\r \r/g
-/** The screen and all that has scrolled off it are emptied. */
+/** Sequences that clear the screen and the scrollback. */
 const EMPTIED = /\x1b\[3J|\x1bc/
 
 export const visibleText = (text: string): string =>
   text.replace(ERASED_SIGN, '').replace(CONTROL, '').replace(/\s+/g, ' ').trim()
 export const hasVisibleText = (text: string): boolean => visibleText(text) !== ''
-/** The beginning of a sequence at the end of the text. */
+/** Incomplete escape sequence at the end of the text. */
 export const findCutSequence = (text: string): string => CUT_SEQUENCE.exec(text)?.[0] ?? ''
 
-/** A move within the line, the rest of the line erased, any other sequence, or a letter. */
+/** Part of a drawn line: a movement within it, the erased rest of the line, another escape sequence, or a character. */
 const STROKE = new RegExp(
   String.raw`\r(?:\x1b\[(\d*)C)?|\x1b\[(\d*)([CDJK])|(\x08)|(${CONTROL.source})|[^]`,
   'gu',
 )
-/** Where a line is wider than the terminal, zsh writes a blank to get onto the next row, and the first letter there twice. */
+/** Where a line is wider than the terminal, zsh prints a space to reach the next row, and the first character there twice. */
 // eslint-disable-next-line no-control-regex
 const NEXT_ROW = / \r(?!\x1b\[\d*C)(?:\x1b\[K)?(?:([^])\r(?=\1))?/gu
-/** On each row but the first, fish goes up and down again to where it is. */
+/** On each row but the first, fish moves the cursor up and down again to the same place. */
 // eslint-disable-next-line no-control-regex
 const SAME_PLACE = /\x1b\[A\r\r\n(?:\x1b\[\d*C)?/
-/** Takes two columns. */
+/** Characters that take two columns. */
 const WIDE = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Hangul}\p{Emoji_Presentation}]/u
 
-/** Of keys there are fewer, and anything may be printed there. */
+/** Typed lines are shorter, but any output may follow a prompt. */
 const MAX_COLUMNS = 4000
 
-/** The line that stands behind a prompt once all is drawn: with each key a shell goes back and colours words anew. */
+/** Text behind a prompt after all drawing. At each key, a shell moves back and draws words again in other colours. */
 function readDrawnLine(shown: string): string {
   const cells: string[] = []
   let at = 0
-  /** The first way back to the edge leads on to the end of the prompt. */
+  /** Known from the first return to the left edge, after which the cursor moves to the end of the prompt. */
   let promptWidth: number | undefined
   const line = Buffer.from(shown, 'latin1').toString().replace(NEXT_ROW, '')
   for (const [text, column, count, move, back, other] of line.matchAll(STROKE)) {
@@ -64,12 +64,12 @@ function readDrawnLine(shown: string): string {
   }
   return Buffer.from(Array.from(cells, cell => cell ?? ' ').join('')).toString('latin1')
 }
-/** The end of what was typed that a shell shows behind its prompt: a program has read the rest. */
+/** The end of the typed text that the shell shows behind its prompt. A program has read the part before. */
 export function findEchoed(typed: string, shown: string): string {
   const rows = shown.split(SAME_PLACE)
-  // What follows a way back to the first row only colours what stands there.
+  // After a return to the first row, fish only changes the colours of the text.
   const drawn = rows.length > 1 ? rows.join('').split('\x1b[A')[0]! : shown
-  // With its end the shell shows a line that it runs, which may begin like the one behind it.
+  // With a line break, the shell shows a line that it runs. The text typed after that line may only begin the same.
   if (drawn.includes('\n') || shown.includes('\x1b[?2004l')) return ''
   const text = readDrawnLine(drawn)
   for (let from = 0; from < typed.length; from++) {
@@ -78,11 +78,11 @@ export function findEchoed(typed: string, shown: string): string {
   return ''
 }
 
-/** As a terminal shows the keys that have no letter. */
+/** How a terminal echoes keys that type no character. */
 const SHOWN_KEYS = /(?:\^[@-_](?:\[[\d;]*[A-Z~]|O[A-Z])?)+\s*$/
-/** How a terminal takes back a letter that it has shown. */
+/** How a terminal erases an echoed character. */
 const TAKEN_BACK = '\b \b'
-/** Keys that nobody has read yet are shown by the terminal itself, behind what was printed. A hook may add an empty line. */
+/** Removes the echo of unread keys, which the terminal adds behind the output. A hook may add an empty line after it. */
 export function withoutUnreadKeys(text: string, typed: string, hasOtherKeys = false): string {
   const printed = text.trimEnd()
   const shown = typed.trimEnd().replaceAll('\r', '\r\n')
@@ -102,7 +102,7 @@ export function withoutUnreadKeys(text: string, typed: string, hasOtherKeys = fa
   return hasOtherKeys ? rest.replace(SHOWN_KEYS, '') : rest
 }
 
-/** Where the prompt begins in the text; -1 without one. Of several lines bash may draw the last one alone. */
+/** Where the prompt begins in the text; -1 without one. bash may redraw only the last of several lines. */
 export function findPrompt(text: string): number {
   const begins = text.search(PROMPT_BEGINS)
   const end = text.indexOf('\x1b]633;B')
@@ -110,11 +110,11 @@ export function findPrompt(text: string): number {
   return Math.max(text.lastIndexOf('\n', end), text.lastIndexOf('\r', end)) + 1
 }
 
-/** What a shell adds to a prompt: its right side, from which the cursor goes back to the line, and its own modes. */
+/** What a shell prints after its prompt: the right prompt, from which the cursor returns to the line, and modes. */
 const REST_OF_PROMPT = /^(?:[^\n]*\x1b\[\d*[CD])?(?:\x1b\[K|\x1b\[\?\d+[hl]|\x1b[=>])*/
 /**
- * Whole lines around a prompt that is just being drawn: something else has printed them, unless the cursor goes up again from
- * there, as from what a shell shows below its line.
+ * Finds whole lines that another program has printed while a prompt is drawn. If the cursor moves up after them, they come from
+ * the shell itself, such as a list below its line.
  */
 export function findPrintedLines(text: string): { from: number; to: number } | null {
   const from = REST_OF_PROMPT.exec(text)![0].length
@@ -123,22 +123,22 @@ export function findPrintedLines(text: string): { from: number; to: number } | n
   return hasVisibleText(lines) && !/\x1b\[\d*A/.test(lines) ? { from, to } : null
 }
 
-/** What a program that fills the screen has drawn. It is gone once that program has ended. */
+/** Output of a full-screen program, which disappears when the program ends. */
 // eslint-disable-next-line no-control-regex
 const FULL_SCREEN = /\x1b\[\?1049h[^]*?(?:\x1b\[\?1049l|$)/g
-/** Whether the next output would stand behind text, in the same line. */
+/** Whether the next output would continue a line with text. */
 export function hasOpenLine(output: Buffer): boolean {
   const text = output.toString('latin1').replace(FULL_SCREEN, '')
   return hasVisibleText(text.slice(text.lastIndexOf('\n') + 1))
 }
 
-/** Without the sign of an open line at the end, which is none of the program's. */
+/** Removes the sign that a shell prints behind output without a final line break. */
 export function withoutOpenLine(text: string): string {
   const sign = OPEN_LINE.exec(text)
   return sign ? text.slice(0, sign.index) : text
 }
 
-/** Whether the terminal was emptied before anything was printed. */
+/** Whether the terminal was cleared before any text was printed. */
 export function beginsEmptied(text: string): boolean {
   const at = text.search(EMPTIED)
   return at >= 0 && !hasVisibleText(text.slice(0, at))

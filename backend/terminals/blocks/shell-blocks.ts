@@ -6,18 +6,18 @@ import { BlockTracker, type StoredBlocks } from './block-tracker.ts'
 import { LongOutput } from './long-output.ts'
 import type { CommandOrigin } from './shell-command-run.ts'
 
-/** Long enough for the marks of a prompt that is on its way. */
+/** Long enough for the marks of a prompt that the shell is about to print. */
 const SILENT_MS = 500
-/** fish doesn't say that it waits for more of a line. */
+/** fish doesn't report that it waits for more of a line. After this time without a start, the line counts as unfinished. */
 const UNFINISHED_MS = 1000
 const CTRL_C = '\x03'
 
 interface ShellBlocksOptions {
   begun: (block: TerminalBlock, origin: CommandOrigin) => void
   ended: (block: TerminalBlock, origin: CommandOrigin) => void
-  /** Something has changed without output that could bring it to the views. */
+  /** Blocks have changed without output that could carry the change to the views. */
   changed: () => void
-  /** The shell is back at its prompt and has told nothing of it: somebody has replaced its hooks, or the shell itself. */
+  /** The shell is back at its prompt without making marks: its hooks, or the shell itself, were replaced. */
   silent: () => void
 }
 interface RunningShell {
@@ -25,10 +25,10 @@ interface RunningShell {
   isInFront: () => boolean
   write: (data: string) => void
 }
-/** An unfinished line stays in its editor. */
+/** This shell keeps an unfinished line in its editor, and doesn't print another prompt for the rest. */
 const KEEPS_LINES = 'fish'
 
-/** The commands of one shell, with what they have printed. */
+/** The commands of a shell and their output. */
 export class ShellBlocks {
   private readonly tracker: BlockTracker
   private readonly output = new LongOutput()
@@ -59,11 +59,11 @@ export class ShellBlocks {
     return this.tracker.currentRevision
   }
 
-  /** A shell has started. */
+  /** Called when a shell has started. */
   follow(shell: RunningShell): void {
     this.shell = shell
   }
-  /** Another one takes its place in the same terminal, unless fish refuses to go. */
+  /** Another shell replaces the current one. fish keeps its name, because it may refuse to be replaced. */
   noteSuccessor(name: string): void {
     if (this.shell && this.shell.name !== KEEPS_LINES) this.shell.name = name
   }
@@ -79,7 +79,7 @@ export class ShellBlocks {
     const line = readPromptSubmission(data)
     if (line === null) return this.tracker.noteTyping(data)
     this.tracker.submit(line)
-    // Who sends a line waits with the next until this one has arrived.
+    // The composer sends the next line only after the views know that this one has arrived.
     this.options.changed()
     if (this.shell?.name === KEEPS_LINES) this.awaitStart(line)
   }
@@ -99,13 +99,13 @@ export class ShellBlocks {
     this.options.changed()
   }
 
-  /** A new stream begins with a piece of the old one, from this place there. */
+  /** A new stream begins with `kept`, which was at the offset `from` of the old one. */
   move(from: number, kept: Buffer): void {
     this.output.begin(0)
     if (kept.length) this.output.push(kept)
     this.tracker.move(from, kept.length)
   }
-  /** Only what runs stays. */
+  /** Removes all blocks but that of a running command. */
   clear(): void {
     this.tracker.clear()
   }
@@ -116,7 +116,7 @@ export class ShellBlocks {
   patchSince(revision: number): BlockStreamPatch | null {
     return this.tracker.patchSince(revision, this.output.start)
   }
-  /** The end of what a command has printed before a place in the stream, at most so much. */
+  /** A command's output before `endOffset`; only the last `maxBytes` if there is more. */
   read(
     ring: OutputRing,
     {
@@ -128,7 +128,7 @@ export class ShellBlocks {
     const block = this.tracker.find(blockId)
     const end = Math.min(endOffset ?? Infinity, block?.outputEnd ?? Infinity, ring.endOffset)
     const from = Math.max(block?.outputStart ?? end, end - maxBytes)
-    // After a restart the ring alone knows what was stored.
+    // After a restart, only the ring has the stored output.
     const stored = from < this.output.start ? ring.read(from, end - from) : null
     const bytes = stored ?? this.output.read(from, end)
     return { startOffset: end - bytes.length, bytes }
@@ -140,7 +140,7 @@ export class ShellBlocks {
   restore(stored: StoredBlocks | undefined, ring: OutputRing, printedSince: number): void {
     this.output.begin(ring.endOffset)
     const { endOffset, ...rest } = stored ?? { blocks: [], endOffset: 0 }
-    // A command that ran has printed that, too.
+    // Output after the record belongs to the command that was running.
     this.tracker.restore({ ...rest, endOffset: endOffset + printedSince }, ring.endOffset)
   }
 }

@@ -1,13 +1,13 @@
 import type { TerminalBlock } from '@shared/contract/terminals.ts'
 import type { TerminalBinding } from '../resolve-command.ts'
 
-/** Written in the composer, or typed into the terminal itself, maybe while the command before it still ran. */
+/** 'typed': typed into the terminal itself, maybe while the previous command was still running. */
 export type CommandOrigin = 'composer' | 'typed' | 'other'
-/** A command that has begun or ended in a shell, for whoever keeps a history of them. */
+/** A command that has started or ended in a shell, for listeners such as the command history. */
 export interface ShellCommandRun {
   runtimeKey: string
   binding: TerminalBinding
-  /** Exactly as it was written in the composer, with a blank before it, else as the shell tells it. */
+  /** From the composer, exactly as written, including a leading space; otherwise as the shell reports it. */
   command: string
   cwd: string
   startedAt: number | null

@@ -95,7 +95,7 @@ test.each([
   expect(await openCompletion(folder, earlier)(prefix)).toEqual(expected)
 })
 
-/** Loads a command's completion when it is first asked for, as bash does with its own. */
+/** Loads the completion of `make` only when it is first needed, as bash does with its own. */
 const BASHRC = `alias shop-start='npm start'
 _targets() { COMPREPLY=($(compgen -W "$(make -qp | sed -n 's/^\\([a-z]*\\):.*/\\1/p')" -- "$2")); }
 _load() { complete -F _targets make; return 124; }
@@ -103,7 +103,7 @@ complete -D -F _load
 complete -W 'checkout --no-pager' git
 `
 test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
-  'only on request %s is asked for its aliases, flags and targets, and runs no command in the line',
+  'only on request, %s completes aliases, flags and targets, and it runs no command in the line',
   async shell => {
     const shop = join(folder, shell)
     mkdirSync(join(shop, 'tests'), { recursive: true })
@@ -126,7 +126,7 @@ test.each(['bash', 'zsh', 'fish'].filter(findProgram))(
     await complete('git che&touch${IFS}typed', true)
     expect(existsSync(join(shop, 'typed'))).toBe(false)
     expect((await complete('make te', true))[0]).toBe('tell')
-    // zsh reads the file itself.
+    // zsh reads the Makefile itself instead of running make.
     expect(existsSync(join(shop, 'ran'))).toBe(shell !== 'zsh')
   },
 )
@@ -137,6 +137,6 @@ test.each([
   ['git st', 'Run git status', ''],
   ['git st', 'git status\nrm -rf x', 'atus'],
   ['ls ', 'ls a\u202eb\u0007', 'ab'],
-])('an agent goes on with "%s" only where its answer does: %j', (input, answer, rest) => {
+])('an agent completes "%s" only if its answer begins the same: %j', (input, answer, rest) => {
   expect(readRestOfLine(input, answer)).toBe(rest)
 })

@@ -22,22 +22,22 @@ import { completeHost, completeVariable } from './known-names.ts'
 import { createShellCompletion, type ShellName } from './shell-completion.ts'
 
 const FROM_HISTORY = 8
-/** What is known without the shell isn't held up for longer. */
+/** Time limit for the shell if there are other suggestions. */
 const SHELL_MS = 300
-/** The shell may have to start, and to load how a command is completed. */
+/** Time limit without other suggestions. The shell may have to start, and to load the completion of a command. */
 const SHELL_ALONE_MS = 1500
 const BRANCH_MS = 1000
-/** While somebody writes a command. */
+/** Cache time, enough for typing a command. */
 const BRANCHES_LAST_MS = 3000
-/** To push or pull, the name of the remote comes first. */
+/** `push`, `pull` and `fetch` take the name of the remote before a branch. */
 const TAKES_BRANCH =
   /^git\s+(?:(?:checkout|switch|merge|rebase|branch\s+-[dD]|log|diff|cherry-pick|reset|show)\s|(?:push|pull|fetch)\s+(?:-\S+\s+)*[^\s-]\S*\s)/
-/** Behind a closing quotation mark nothing begins. */
+/** No new name begins directly behind a closing quotation mark. */
 const BEGINS_NAME = /[\s=:<>(]$/
 const BEGINS_VARIABLE = /(?<!\\)\$\{?[A-Za-z_]\w*$/
 const TAKES_HOST = /^(?:ssh|scp|sftp|mosh|ssh-copy-id)\s/
 const TAKES_FOLDER = /^(?:cd|pushd|rmdir)\s/
-/** A file that begins alike by chance would take the place of the name that Tab is pressed for. */
+/** Commands with names of their own. Files would take their place if they happen to begin the same. */
 const TAKES_OWN_NAME = /^(?:cargo|docker|git|make|npm)\s+[\w-]*$/
 const SOURCES: Record<string, TerminalAutocompleteSuggestion['source']> = {
   docker: 'docker',
@@ -49,12 +49,12 @@ const SOURCES: Record<string, TerminalAutocompleteSuggestion['source']> = {
 interface CompletionSources {
   backend: Backend
   history: (wanted: TerminalCommandHistoryQuery) => TerminalCommandHistory
-  /** Where a running shell stands. */
+  /** Current folder of a running shell. */
   folderOf: (sessionId: string | null) => Promise<string | null>
 }
 type Suggestions = TerminalAutocompleteSuggestion[]
 
-/** Earlier commands that begin like this one, those of this terminal and its project before others. */
+/** Earlier commands that begin with `begun`. Those of this terminal and its project come first. */
 function recall(
   { history }: CompletionSources,
   begun: string,
@@ -64,7 +64,7 @@ function recall(
   const query = { runtimeKey, projectId, includeGlobal: true, limitPerTier: 100, text: begun }
   const { globalEntries, projectEntries, runtimeEntries } = history(query)
   const near = [...runtimeEntries, ...projectEntries].toSorted((a, b) => b.lastUsedAtMs - a.lastUsedAtMs)
-  // What failed and was never tried again was hardly meant.
+  // A command that failed and was never repeated is probably a mistake, so it comes last.
   const isSlip = ({ exitCode, useCount }: TerminalCommandHistoryEntry) => !!exitCode && useCount === 1
   const commands = [...near, ...globalEntries]
     .toSorted((a, b) => Number(isSlip(a)) - Number(isSlip(b)))
@@ -75,7 +75,7 @@ function recall(
     .map(value => ({ value, source: 'history' }))
 }
 
-/** What the project's files define for this folder: the rest of a line such as "npm run de". */
+/** Project scripts for this folder whose command begins with `begun`, such as "npm run de". */
 function completeScript(
   { backend }: CompletionSources,
   cwd: string,
@@ -96,9 +96,9 @@ function completeScript(
 }
 
 const REFS = ['for-each-ref', '--sort=-committerdate', '--format=%(refname:short)', 'refs/heads', 'refs/tags']
-/** Each letter asks for them, and so many programs in a row would hold up the command itself. */
+/** Cache: a git process for each typed letter would slow down the terminal. */
 let read: { cwd: string; at: number; names: Promise<string[]> } | null = null
-/** Read from what git keeps, without any command of the project's own. */
+/** Uses a git command that runs no code of the project, such as hooks. */
 function readBranches(cwd: string): Promise<string[]> {
   if (read?.cwd === cwd && performance.now() - read.at < BRANCHES_LAST_MS) return read.names
   const names = runGit(cwd, REFS, { timeoutMs: BRANCH_MS }).then(
@@ -117,7 +117,7 @@ async function completeBranch(cwd: string, word: string, quote: string): Promise
 
 async function completeProgram(word: string): Promise<Suggestions> {
   const names = await listPrograms()
-  // Who has written a whole name hardly means another one.
+  // A complete name is hardly meant as the beginning of another one.
   if (names.includes(word)) return []
   return names
     .filter(name => name.startsWith(word))
@@ -125,7 +125,7 @@ async function completeProgram(word: string): Promise<Suggestions> {
     .map(value => ({ value, source: 'path' }))
 }
 
-/** What the shell offers, as the rest of what is written. */
+/** Converts the shell's completions into suggestions that replace the current word. */
 function readShellNames(
   names: ShellName[],
   begun: string,
@@ -134,7 +134,7 @@ function readShellNames(
 ): Suggestions {
   const words = begun.split(/\s+/)
   const [program, last] = [words[0]!, words.at(-1)!]
-  // Who has written a whole name hardly means another one.
+  // A complete name is hardly meant as the beginning of another one.
   if (names.some(({ name }) => name === last || name === text)) return []
   return names.flatMap(({ detail, name }) => {
     const written = [last, text].find(one => name.startsWith(one))
@@ -195,7 +195,7 @@ async function listSuggestions(
     ...branches,
     ...programs,
     ...more,
-    // Where the shell knows other names, only the files that it offers, too, are meant.
+    // If the shell also knows names that aren't files, only those files are suggested that the shell offers, too.
     ...(more.length ? without(files, without(files, offered)) : files),
   ]
   const isNew = ({ value }: TerminalAutocompleteSuggestion, index: number) =>
@@ -206,7 +206,7 @@ async function listSuggestions(
     .slice(0, limit)
 }
 
-/** What may stand next in a command that is being written. Only on request may code of the project run to find it. */
+/** Suggests how a typed command may go on. Code of the project may run for this only on request. */
 export function createTerminalCompletion(sources: CompletionSources): Service {
   const shell = createShellCompletion(sources.backend.folder, () => environmentOf(sources))
   return {

@@ -8,7 +8,7 @@ import type { BegunName } from '@shared/terminals/composer/shell-line.ts'
 const PROGRAMS_MS = 60_000
 const MAX_LINKS = 200
 
-/** A folder on another machine may take long to answer: nobody waits for it at each key, nor asks it again meanwhile. */
+/** A folder on another machine may take long to answer. Suggestions don't wait for it, and a pending read is shared. */
 const PATIENCE_MS = 500
 const reading = new Map<string, Promise<Dirent[]>>()
 function readFolder(path: string): Promise<Dirent[]> {
@@ -27,7 +27,7 @@ export async function orNothing<T>(found: Promise<T[]>, patienceMs = PATIENCE_MS
   return await Promise.race([found, late]).finally(() => clearTimeout(timer))
 }
 
-/** A name within a line, so that the shell takes it as it is. */
+/** Escapes a name for the shell, within the quotation marks `quote` if there are any. */
 export function escapeName(name: string, quote: string): string {
   if (quote) return quote === '"' ? name.replace(/["$`\\]/g, '\\$&') : name.replaceAll("'", "'\\''")
   return name.replace(/[^\p{L}\p{N}_./~:@%+=,-]/gu, '\\$&')
@@ -42,12 +42,12 @@ async function isFolder(path: string, entry: Dirent): Promise<boolean> {
 }
 
 interface FileNameOptions {
-  /** The end of the name, in whose place a suggestion comes. */
+  /** End of the typed name, which the suggestion replaces. */
   word: string
   onlyFolders: boolean
   limit: number
 }
-/** The files that may be meant, folders with a slash behind them. */
+/** Files that begin with the typed name. Folders end with a slash. */
 export const completeFileName = (cwd: string, name: BegunName, options: FileNameOptions) =>
   orNothing(findFileNames(cwd, name, options))
 
@@ -59,7 +59,7 @@ async function findFileNames(
   const cut = text.lastIndexOf('/') + 1
   const [folder, begun] = [text.slice(0, cut), text.slice(cut)]
   const replacedFolder = word.slice(0, word.lastIndexOf('/') + 1)
-  /** Of the file's own name, what stands before the word. */
+  /** Part of the file's name that stands before `word`. */
   const kept = replacedFolder ? '' : begun.slice(0, begun.length - word.length)
   const path = resolve(cwd, folder.replace(/^~(?=\/)/, homedir()) || '.')
   const wanted = begun.toLowerCase()
@@ -86,7 +86,7 @@ async function findFileNames(
 }
 
 let programs: { path: string; at: number; names: Promise<string[]> } | undefined
-/** What can be run by its name alone. */
+/** Programs that can be run by their name alone. */
 export const listPrograms = (): Promise<string[]> => orNothing(readPrograms())
 function readPrograms(): Promise<string[]> {
   const path = process.env.PATH ?? ''

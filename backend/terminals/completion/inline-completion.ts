@@ -8,7 +8,7 @@ import { readSettings } from '../../settings/settings-service.ts'
 import { commandPrompt, readSuggestedCommand } from '../command-suggestions.ts'
 import { mayBeKept } from '@shared/terminals/kept-commands.ts'
 
-/** Shorter beginnings could become anything. */
+/** Shorter input could become any command. */
 const MIN_LENGTH = 3
 const RECENT = 10
 
@@ -19,19 +19,19 @@ interface InlineCompletionSources {
   folderOf: (sessionId: string | null) => Promise<string | null>
 }
 
-/** The rest of a line, if the answer goes on with it; never anything that can't be seen. */
+/** The rest of the line, if the answer begins with the input. Invisible characters are removed. */
 export function readRestOfLine(input: string, answer: string): string {
   const line = readSuggestedCommand(answer).split('\n')[0]!.replaceAll(/\p{C}/gu, '')
   return line.startsWith(input) ? line.slice(input.length).trimEnd() : ''
 }
 
-/** An agent guesses how a command goes on while the person writes it. */
+/** Asks an agent how a command goes on while the person types it. */
 export function createInlineCompletion(
   backend: Backend,
   { folderOf, history, work }: InlineCompletionSources,
 ): Service {
   let requests = 0
-  /** What each terminal wants to know by now. One question at a time: an agent costs more than a letter. */
+  /** Latest input of each terminal. The agent gets one request at a time for each terminal, not one for each letter. */
   const wanted = new Map<string, Line>()
   const asking = new Set<string>()
 
@@ -68,7 +68,7 @@ export function createInlineCompletion(
         console.warn('[terminal-completion]', error)
         return ''
       })
-      // Another line was written meanwhile.
+      // The input has changed meanwhile.
       if (wanted.get(sessionId) !== line) continue
       wanted.delete(sessionId)
       tell(line, text ? 'done' : 'cleared', text)

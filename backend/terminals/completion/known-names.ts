@@ -5,14 +5,14 @@ import type { TerminalAutocompleteSuggestion } from '@shared/contract/terminal-p
 
 type Suggestions = TerminalAutocompleteSuggestion[]
 
-/** What the person's shells are started with. What they set there themselves isn't known. */
+/** Variables with which the person's shells start. Those set within a shell aren't known. */
 export const completeVariable = (environment: object, word: string): Suggestions =>
   Object.keys(environment)
     .filter(name => name.startsWith(word) && name !== word)
     .toSorted()
     .map(value => ({ value, source: 'env' }))
 
-/** The computers that the person has given names to. */
+/** Hosts named in the person's SSH configuration. */
 export async function completeHost(word: string): Promise<Suggestions> {
   const config = await readFile(join(homedir(), '.ssh', 'config'), 'utf8').catch(() => '')
   const names = [...config.matchAll(/^\s*Host\s+(.+)$/gim)].flatMap(([, list]) => list!.trim().split(/\s+/))

@@ -4,29 +4,29 @@ import { prepareShell, type ShellStart } from '../shell-integration.ts'
 import { ShellMarkReader, unescapeMarkText } from '../shell-marks.ts'
 import { orNothing } from './file-names.ts'
 
-/** A shell that is silent for so long is ended, and the next question starts another one. */
+/** A shell that doesn't answer for so long is ended. The next request starts another one. */
 const HANG_MS = 5000
 const IDLE_MS = 10 * 60_000
-/** A shell may run a command within the line to complete what stands behind it. */
+/** To complete a line, a shell may run commands that are substituted in it. Such lines are never sent to the shell. */
 // eslint-disable-next-line no-control-regex
 const HOLDS_COMMAND = /[\0-\x1f\x7f`]|[$<>=]\(/
-/** Some shells wait at their start until the terminal has said what it is. */
+/** Some shells don't start until the terminal has replied to a query for its type. */
 const TERMINAL_QUESTION = /\x1b\[0?c/
 const TERMINAL_ANSWER = '\x1b[?62c'
 
-/** What the shell offers, and what it says of it. */
+/** Completion with the shell's description. */
 export interface ShellName {
   name: string
   detail?: string
 }
 
-/** A shell in a terminal of its own that no view shows. It only completes lines, and runs none. */
+/** A shell in a terminal without a view. It only completes lines and never runs them. */
 class HiddenShell {
   private readonly terminal: PseudoTerminal
   private timer: NodeJS.Timeout | undefined
   private isOver = false
   private tell = (_text: string): void => {}
-  /** The answer to the last question. A question waits for it, so that no answer is taken for another one's. */
+  /** Answer to the last request. The next request waits for it, so that answers aren't mixed up. */
   private last: Promise<string>
 
   constructor(
@@ -69,7 +69,7 @@ class HiddenShell {
     clearTimeout(this.timer)
     this.timer = setTimeout(() => void this.end(), ms).unref()
   }
-  /** Empty when the shell wasn't free for it in time. */
+  /** Resolves to an empty text if the shell wasn't free in time. */
   ask(folder: string, line: string, patienceMs: number): Promise<string> {
     const latest = performance.now() + patienceMs
     return (this.last = this.last.then(() => {
@@ -84,8 +84,8 @@ class HiddenShell {
 }
 
 /**
- * Asks the person's own shell, which knows their aliases and the names that a command takes. It may run code of the folder to
- * answer, such as that of a Makefile: only a key of the person's may lead here.
+ * Completes lines with the person's own shell, which knows their aliases and the arguments of commands. The shell may run code
+ * of the folder for this, such as that of a Makefile. So call this only when the person has pressed a key for it.
  */
 export function createShellCompletion(folder: string, environment: () => Record<string, string>) {
   let shell: HiddenShell | null = null
@@ -95,7 +95,7 @@ export function createShellCompletion(folder: string, environment: () => Record<
     return start.askForNames ? new HiddenShell(start, env, () => (shell = null)) : null
   }
   return {
-    /** Nothing when the answer takes too long. */
+    /** Empty if the answer takes too long. */
     async ask(cwd: string, line: string, patienceMs: number): Promise<ShellName[]> {
       if (HOLDS_COMMAND.test(cwd + line)) return []
       shell ??= open()

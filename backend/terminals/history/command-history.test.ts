@@ -27,7 +27,7 @@ const run = (command: string, lastUsedAtMs: number, { runtimeKey = 'a', exitCode
   )
 const ask = { runtimeKey: 'a', projectId: 'shop', includeGlobal: true, limitPerTier: 10 }
 
-test('a command is listed once for each place, with all its uses and how it went last', () => {
+test('a command is listed once for each scope, with all its uses and its latest result', () => {
   run('make', 1, { exitCode: 2 })
   run('ls', 2)
   run('make', 3, { runtimeKey: 'b' })
@@ -44,7 +44,7 @@ test('a command is listed once for each place, with all its uses and how it went
   expect(history.query(ask).globalEntries.map(({ command }) => command)).toEqual(['make'])
 })
 
-test('the oldest go when there are too many', () => {
+test('the oldest commands are deleted when there are too many', () => {
   for (let at = 0; at < 300; at++) run(`echo ${at}`, at, { max: 10 })
   const { globalEntries } = history.query({ ...ask, limitPerTier: 1000 })
   expect(globalEntries.length).toBeLessThan(211)

@@ -29,13 +29,13 @@ export const commandHistoryTables: Migration[] = [
 
 export type RunCommand = Omit<TerminalCommandHistoryEntry, 'useCount' | 'scopeTier'> & {
   runtimeKey: string
-  /** None for what was noted when it began. */
+  /** 0 for a command that was counted when it started. */
   uses: 0 | 1
 }
 
-/** So many more than the limit are let grow before the oldest go. */
+/** Number of rows above the limit before the oldest are deleted, so that this happens rarely. */
 const ROOM = 200
-/** The newest use tells how a command went; SQLite takes the other columns from the row of the maximum. */
+/** SQLite takes the columns without an aggregate from the row with the maximum, so `exitCode` is that of the latest use. */
 const select = (tier: 1 | 2 | 3, where: string) => `
   SELECT command, sum(useCount) AS useCount, max(lastUsedAtMs) AS lastUsedAtMs, ${tier} AS scopeTier,
     runtimeKey, cwd, projectId, exitCode, durationMs
@@ -43,7 +43,7 @@ const select = (tier: 1 | 2 | 3, where: string) => `
   WHERE ${where} AND (:text = '' OR instr(lower(command), lower(:text))) AND (NOT :failedOnly OR exitCode <> 0)
   GROUP BY command ORDER BY lastUsedAtMs DESC LIMIT :limit`
 
-/** One row for each command of each terminal. */
+/** Table with one row for each command of each terminal. */
 export class CommandHistory {
   private count: number | undefined
 

@@ -6,7 +6,7 @@ import { openBackend } from '../../service.ts'
 import type { ShellCommandRun } from '../blocks/shell-command-run.ts'
 import { createCommandHistoryService } from './history-service.ts'
 
-test('a command typed into the terminal itself is remembered, and no password that nobody asked for any more', () => {
+test('a command typed into the terminal is kept, but not a password typed by mistake at a prompt', () => {
   const folder = mkdtempSync(join(tmpdir(), 'history-'))
   vi.stubEnv('ORVO_DATA', folder)
   const backend = openBackend(() => {})
@@ -46,7 +46,7 @@ test('a command typed into the terminal itself is remembered, and no password th
     ['make', 1],
     ['gti', 1],
   ])
-  // The program may end before what runs does.
+  // A running command is stored at once, because the app may end before the command does.
   run('secret', 'typed', null, 'running')
   run('npm start', 'composer', null, 'running')
   expect(list()[0]).toEqual(['npm start', 1])

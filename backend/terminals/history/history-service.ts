@@ -13,18 +13,18 @@ export interface CommandHistoryService extends Service {
 }
 
 /**
- * What was typed into a terminal may be a password that nobody asked for any more. The shell knows no such command, or takes
- * it for a variable or a job.
+ * Text typed into the terminal may be a password that came too late and reached the shell's prompt. The shell then knows no
+ * such command, or takes the text for a variable or a job.
  */
 function wasMeant({ command, exitCode, origin, status }: ShellCommandRun): boolean {
   if (origin !== 'typed' || status === 'running') return origin === 'composer'
   return exitCode !== null && exitCode !== 126 && exitCode !== 127 && !/^(?:\w+=\S*|\S+&)$/.test(command)
 }
 
-/** Remembers what people ran in terminals. */
+/** Stores the commands that people run in terminals. */
 export function createCommandHistoryService(backend: Backend): CommandHistoryService {
   const history = new CommandHistory(() => backend.database)
-  /** By terminal, what runs there: it is remembered from the beginning, and counts once. */
+  /** By terminal, the running command. Commands are stored when they start, and counted once. */
   const running = new Map<string, string>()
 
   function note(run: ShellCommandRun): void {
@@ -52,7 +52,7 @@ export function createCommandHistoryService(backend: Backend): CommandHistorySer
       )
       backend.emit('terminal-command-history:changed', { runtimeKey, ...(projectId && { projectId }) })
     } catch (error) {
-      // A terminal goes on without its history.
+      // An error in the history must not affect the terminal.
       console.error('[command-history]', error)
     }
   }
