@@ -6,7 +6,7 @@ import type { Answer } from './request-handlers.ts'
 import type { AppWindow, Runtime } from './runtime/index.ts'
 
 const { updateUrl: _, ...stamps } = buildStamps
-/** The page's, within the narrow edge that the browser keeps. */
+/** Size of the page, inside the browser's narrow window border. */
 const ABOUT_SIZE = { width: 428, height: 528 }
 
 export function getAboutHostInfo(runtime: Runtime): AboutHostInfo {
@@ -22,7 +22,7 @@ export function getAboutHostInfo(runtime: Runtime): AboutHostInfo {
   }
 }
 
-/** One small window, over the main one; asked for again it comes to the front. */
+/** Opens the About window over the main one, or brings it to the front. */
 export function registerAboutHandlers(answer: Answer, runtime: Runtime): void {
   let opened: Promise<AppWindow> | null = null
   async function openAboutWindow(over: AppWindow): Promise<void> {

@@ -1,11 +1,11 @@
 import { APP_LINK_PREFIX } from '@shared/app-links.ts'
 
-/** The last argument that is a link into the application. */
+/** The last argument that is an `orvo:` link. */
 export function findAppLinkInArgv(argv: string[]): string | null {
   return argv.findLast(argument => argument.toLowerCase().startsWith(APP_LINK_PREFIX)) ?? null
 }
 
-/** Keeps links until a page listens, so that each arrives exactly once, over a reload too. */
+/** Queues links until a page listens, so that each is delivered exactly once, even if the page reloads. */
 export class AppLinkRelay {
   private pending: string[] = []
   private listening = false
@@ -19,7 +19,7 @@ export class AppLinkRelay {
     this.listening = true
     return this.pending.splice(0)
   }
-  /** The page is loaded anew and has to ask again. */
+  /** Called when the page reloads and has to subscribe again. */
   reset(): void {
     this.listening = false
   }

@@ -39,32 +39,34 @@ import { startHostUpdateService } from './updates/index.ts'
 import { createWindow } from './window-placement.ts'
 
 const here = dirname(fileURLToPath(import.meta.url))
-/** The built page. */
 const PUBLIC_DIR = join(here, '.output', 'public')
 const ICON = join(PUBLIC_DIR, 'orvo-icon.png')
 
-/** Longer than a busy page takes to save its last words. */
+/** Longer than a busy page needs to save its data. */
 const CLOSING_MS = 8000
 
 let quitting: Promise<void> | null = null
 
 export interface Start {
   profile: string
-  /** Where later starts find this one; null for a development build, beside which others may run. */
+  /** The address at which later starts find this instance; null for a development build, of which several can run. */
   address: string | null
   argv: string[]
   place: BrowserPlace
   called: CalledBrowser | null
-  /** Hands over what later starts of Orvo are given, and what they were given so far. */
+  /** Sets the receiver for the arguments of later starts, including those that arrived before. */
   onSecond: (receive: (argv: string[]) => void) => void
 }
 
-/** Builds into this folder would take the window's files away, so `tools/change-folder.mjs` asks here whether it is open. */
+/**
+ * A build would delete the files that an open window still loads, so `tools/change-folder.mjs` asks at this address whether one
+ * is open.
+ */
 function tellBuilds(address: string): void {
   try {
     writeFileSync(join(here, 'open-at'), address)
   } catch {
-    // Where nobody may write, nobody builds.
+    // The folder isn't writable, so nobody can build into it.
   }
 }
 
@@ -84,7 +86,7 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
     if (link) links.push(link)
   }
   onSecond(receive)
-  // Another profile is a start beside the person's own, which keeps the links and the menu's entry.
+  // An instance with another profile doesn't register itself for links and the desktop's menu.
   if (address && !process.env.ORVO_PROFILE) {
     registerLinkHandler([process.execPath, join(here, 'main.js')], {
       icon: ICON,
@@ -114,7 +116,7 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
   let told = ''
   let readyGeneration = 0
   sidecar.onHealth(health => {
-    // It is looked after every few seconds, and a window in which nothing happens should sleep.
+    // Sent only if the status changed. The backend is checked every few seconds, and an idle page should not be woken.
     const { changedAt: _, ...condition } = health
     const news = JSON.stringify(condition)
     if (news !== told) {
@@ -122,7 +124,7 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
       extensionFrames.clear()
     }
     told = news
-    // What the one before had stored, but not told, no page has heard of.
+    // Changes that the previous backend stored without an event are unknown to the pages, so they reload their data.
     if (health.status !== 'ready' || health.generation === readyGeneration) return
     readyGeneration = health.generation
     artifactEvents.closeAll()
@@ -153,14 +155,14 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
     },
     readFirstFiles: () => readFirstFiles(PUBLIC_DIR),
     readAsset: path => readPageFile(PUBLIC_DIR, path),
-    // The window takes longest.
+    // Runs while the browser starts, which takes longest.
     whileStarting: () => {
       sidecar.start()
-      // Loaded later it would hold up the page, and every measurement with it.
+      // Importing it later would delay the page, and distort measurements.
       if (process.env.ORVO_TEST_ENDPOINT) void import('ws')
     },
     preload: (_, { guestPages, cornerButtons }) => {
-      // Under Wayland no page may move its window.
+      // Under Wayland pages can't move their window.
       const movedByPage = process.platform === 'linux' && !process.env.WAYLAND_DISPLAY
       const settings: BridgeSettings = {
         platform: process.platform,
@@ -173,18 +175,18 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
 
   const quit = () =>
     (quitting ??= (async () => {
-      // The page saves what is still unsaved while its backend is there.
+      // Closed first, as the page saves its data while the backend is still running.
       const closed = mainWindow?.close().then(
         () => mainWindow?.closed,
         () => {},
       )
-      // A browser that hangs answers nothing at all.
+      // A browser that hangs never answers.
       await Promise.race([closed, new Promise(late => setTimeout(late, CLOSING_MS))])
       await runtime.quit()
-      // A backend that is built just now must not start any more.
+      // A backend that is just being rebuilt must not start any more.
       stopSidecarReload?.()
       await sidecar.stop()
-      // Who opens Orvo again while it still ends its scripts gets a window too.
+      // Orvo was started again while this instance was ending.
       if (startedMeanwhile)
         spawn(process.execPath, [process.argv[1]!, ...startedMeanwhile], { detached: true, stdio: 'ignore' })
       process.exit(0)
@@ -224,9 +226,9 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
   const wishToClose = askBeforeClosing(answer, window, () => void quit())
   answer('app:quit', wishToClose)
   answer('window:close', from => (from === window ? wishToClose() : from.close()))
-  // Without a screen there is no window manager, and tests have the browser's questions to themselves.
+  // Headless runs have no window manager, and tests handle the browser's dialogs themselves.
   if (!place.headless) window.hold(wishToClose)
-  // The page may have asked before, and nobody could tell it what has changed since.
+  // The page may have read the status before it could receive changes.
   sendRendererEvent('backend:health', sidecar.getHealth())
   mainWindow.on('navigated', () => links.reset())
   mainWindow.on('resize', () => sendRendererEvent('window:resized'))
@@ -247,7 +249,7 @@ async function open({ profile, address, argv, place, called, onSecond }: Start):
 
 export async function openApplication(start: Start): Promise<void> {
   await open(start).catch(error => {
-    // A window that was still opening can't be, once Orvo ends.
+    // Opening the window fails if Orvo is quitting; that is no error.
     if (!quitting) throw error
   })
 }

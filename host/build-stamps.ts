@@ -1,14 +1,13 @@
 interface BuildStamps {
   commit?: string
-  /** ISO 8601. */
+  /** In ISO 8601 format. */
   buildDate?: string
   channel?: string
-  /** The project's own page. */
   homepage?: string
-  /** Where releases of this channel are told of. */
+  /** URL of this channel's release information. */
   updateUrl?: string
 }
 declare const BUILD_STAMPS: BuildStamps
 
-/** Written in by the build; a test runs without. */
+/** Inserted by the build; empty in tests. */
 export const buildStamps: BuildStamps = typeof BUILD_STAMPS === 'undefined' ? {} : BUILD_STAMPS

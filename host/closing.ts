@@ -1,12 +1,12 @@
 import type { Answer } from './request-handlers.ts'
 import type { AppWindow } from './runtime/index.ts'
 
-/** A page that doesn't react for so long can't ask anybody anything. */
+/** If the page doesn't answer in this time, it can't ask the person either, and Orvo quits. */
 const SILENT_MS = 5000
 
 /**
- * Answers what to call when somebody wants to close Orvo: the page is told first, and asks the person while something runs
- * that would end with it.
+ * Returns the function that handles a request to close Orvo. The page is notified first, and asks the person if running programs
+ * would be ended.
  */
 export function askBeforeClosing(answer: Answer, window: AppWindow, quit: () => void): () => void {
   let isAsked = false

@@ -15,7 +15,7 @@ function follow() {
   return { take, tell: (name: string, value: unknown) => news.emit(name, value) }
 }
 
-test('the first page gets what was read for it, once, and never what has changed since', async () => {
+test('the first page gets the preloaded state once, and never an outdated one', async () => {
   const calm = follow()
   calm.tell('health', { status: 'ready' })
   expect(await calm.take()).toBe(1)

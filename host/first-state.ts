@@ -1,8 +1,8 @@
 import type { Sidecar } from './sidecar.ts'
 
 /**
- * Reads what the page asks for first while the browser still starts: after years of work it is megabytes. Whatever happens in
- * the backend before the page asks makes it old. Gives it once; null when the backend must be asked.
+ * Preloads the application state while the browser starts, as it can be megabytes. It is discarded if anything changes in the
+ * backend before the page asks for it. Returns a function that provides it once; null means that the backend must be asked.
  */
 export function readFirstState(sidecar: Sidecar): () => Promise<unknown> {
   let state: Promise<unknown> | null = null

@@ -11,7 +11,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'orvo-reader-'))
   file = join(folder, 'a file')
   program = join(folder, 'outside')
-  // Runs on this side what would run on the other.
+  // Simulates the command that runs programs outside the sandbox.
   writeFileSync(program, '#!/bin/sh\nshift 3\nexec "$@"\n')
   chmodSync(program, 0o700)
 })
@@ -20,20 +20,20 @@ afterEach(() => rmSync(folder, { recursive: true }))
 const readAll = async (stream: ReadableStream<Uint8Array> | null) =>
   stream && Buffer.from(await new Response(stream).arrayBuffer())
 
-describe.skipIf(process.platform !== 'linux')('a file outside of the sandbox', () => {
-  it.each([0, 5, 3_000_000])('comes with all of its %i bytes', async size => {
+describe.skipIf(process.platform !== 'a file outside the sandbox')('a file outside of the sandbox', () => {
+  it.each([0, 5, 3_000_000])('is read with all of its %i bytes', async size => {
     const bytes = Buffer.alloc(size, 'line\n')
     writeFileSync(file, bytes)
     expect((await readAll(await fetchHostAsset(file, { program })))?.equals(bytes)).toBe(true)
   })
 
-  it('is none where there is no plain file', async () => {
+  it("is null if it isn't a regular file", async () => {
     mkdirSync(join(folder, 'inner'))
     for (const path of [join(folder, 'inner'), join(folder, 'gone'), 'a file', `${file}\0`])
       expect(await fetchHostAsset(path, { program })).toBe(null)
   })
 
-  it('goes on after a pause, but never with the bytes of another file', async () => {
+  it('continues after a pause, but never with the content of another file', async () => {
     const bytes = Buffer.alloc(3_000_000, 'old\n')
     const pause = () => new Promise(done => setTimeout(done, 900))
     writeFileSync(file, bytes)

@@ -7,7 +7,10 @@ const MAX_VERSION_BYTES = 512
 const VERSION = /^\d+:\d+:\d+:[\u0020-\u007e]+$/
 const CHANGED_CODE = 42
 
-/** Says which file it is and how new, then its bytes from a place on. Descriptor 3 stays on one file, whatever comes to its name. */
+/**
+ * Prints the file's identity and modification time, then its content from an offset. Descriptor 3 stays on the same file even if
+ * it is replaced.
+ */
 const READER = `exec 3<"$1" || exit 1
 [ -f /proc/self/fd/3 ] || exit 1
 version=$(LC_ALL=C /bin/stat -L -c %d:%i:%s:%y:%z /proc/self/fd/3) || exit 1
@@ -17,12 +20,12 @@ exec /bin/tail -c "+$2" <&3`
 
 interface HostReader {
   version: string
-  /** Ends with the file; rejects when it could not be read to its end. */
+  /** Null at the end of the file; rejects if the rest can't be read. */
   next: () => Promise<Buffer | null>
   stop: () => void
 }
 
-/** Reads a file outside of the sandbox. With a version, only while the file is still that one. */
+/** Opens a file outside the sandbox. With `expected`, only if the file is still in that version. */
 export async function openHostReader(
   path: string,
   offset: number,
@@ -76,8 +79,8 @@ export async function openHostReader(
 }
 
 /**
- * A file outside of the sandbox as an answer. Who pauses for long keeps no process; when they go on, it has to be the same
- * file still.
+ * Streams a file outside the sandbox. During a long pause the reading process is ended; later it continues only if the file is
+ * unchanged.
  */
 export async function fetchHostAsset(
   path: string,

@@ -8,7 +8,7 @@ let folder: string
 beforeEach(() => void (folder = mkdtempSync(join(tmpdir(), 'orvo-flatpak-'))))
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
-test('a backend is staged once, and anew when the copy is damaged or another one comes', () => {
+test('the backend is copied once, and again if the copy is damaged or the version changes', () => {
   const program = join(folder, 'program')
   writeFileSync(program, 'one')
   const staged = stageFlatpakSidecar(program, folder)
@@ -25,7 +25,7 @@ test('a backend is staged once, and anew when the copy is damaged or another one
   expect(() => stageFlatpakSidecar(program, 'cache')).toThrow('Flatpak sidecar cache must be absolute.')
 })
 
-test('the backend outside is told what the sandbox has, before its own arguments', () => {
+test('the backend outside the sandbox gets its environment before its own arguments', () => {
   const args = flatpakSidecarArgs('/cache/sidecar', ['--dev'], { VELMORA_WEB_URL: '', HOME: '/x' })
   expect(args.slice(-3)).toEqual(['--env=VELMORA_WEB_URL=', '/cache/sidecar', '--dev'])
   expect(args).not.toContain('--env=HOME=/x')

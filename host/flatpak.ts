@@ -3,11 +3,11 @@ import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync }
 import { homedir } from 'node:os'
 import { dirname, isAbsolute, join } from 'node:path'
 
-// In a Flatpak the window runs in a sandbox, but the person's scripts have to run outside: so does the backend.
+// In a Flatpak the window runs in a sandbox. The person's scripts must run outside, and so does the backend.
 
 export const flatpakAppId = 'app.orvo.Orvo'
 export const FLATPAK_SPAWN = '/usr/bin/flatpak-spawn'
-/** Handed on to the backend outside, which sees nothing else of our environment. */
+/** Environment variables that are passed to the backend; it gets no others from the sandbox. */
 const PASSED_ON = ['VELMORA_WEB_URL', 'ORVO_DATA']
 
 export function isFlatpak(): boolean {
@@ -18,7 +18,7 @@ function stagingArea(): string {
   return process.env.XDG_CACHE_HOME || join(homedir(), '.var', 'app', flatpakAppId, 'cache')
 }
 
-/** Puts the backend where the system outside sees it too, under the digest of what it holds. */
+/** Copies the backend to a folder that is also visible outside the sandbox, named after its hash. */
 export function stageFlatpakSidecar(executable: string, area = stagingArea()): string {
   if (!isAbsolute(area)) throw new Error('Flatpak sidecar cache must be absolute.')
   const bytes = readFileSync(executable)
@@ -43,7 +43,7 @@ export function stageFlatpakSidecar(executable: string, area = stagingArea()): s
   return staged
 }
 
-/** How the sandbox's launcher starts the backend outside, with the command that starts Orvo again. */
+/** Arguments for starting the backend outside the sandbox, including the command that starts Orvo. */
 export function flatpakSidecarArgs(staged: string, args: string[], env: NodeJS.ProcessEnv): string[] {
   return [
     '--host',

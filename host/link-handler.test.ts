@@ -10,7 +10,7 @@ test.each([
   expect(desktopEntry(['/usr/bin/node', path])).toContain(`\nExec=/usr/bin/node ${quoted} %u\n`)
 })
 
-test('a link arrives whole at a program whose path a shell would take apart', () => {
+test('a link is passed correctly to a program whose path contains shell characters', () => {
   const odd = `/home/a b/it's "$(reboot)\`/100%/main.js`
   const launcher = linkLauncher([process.execPath, '-p', 'JSON.stringify(process.argv.slice(1))', odd])
   const printed = execFileSync('/bin/sh', ['-c', launcher, 'open-link.sh', 'orvo://a?b=c&d=$e'])

@@ -14,7 +14,7 @@ const REGISTER_ON_MAC =
 const MIME_TYPE = `x-scheme-handler/${APP_LINK_SCHEME}`
 
 /**
- * Shows Orvo in the desktop's menu and gives it the links. `identity` are the lines by which the desktop knows our windows.
+ * Desktop entry that adds Orvo to the menu and opens its links. `identity`: lines by which the desktop recognizes our windows.
  */
 export function desktopEntry(command: string[], identity: string[] = []): string {
   return [
@@ -31,15 +31,15 @@ export function desktopEntry(command: string[], identity: string[] = []): string
 }
 
 /**
- * Starts this installation with a link. `xdg-open` knows no quotes in an entry's command, so a path with blanks has to
- * stand in a script of its own.
+ * Shell script that starts this installation with a link. `xdg-open` doesn't support quotes in an entry's command, so a path with
+ * spaces needs a script of its own.
  */
 export function linkLauncher(command: string[]): string {
   const quoted = command.map(argument => `'${argument.replaceAll("'", `'\\''`)}'`)
   return `exec ${quoted.join(' ')} "$@"\n`
 }
 
-/** False when the file already says so. */
+/** Returns false if the file has this content already. */
 function write(file: string, text: string): boolean {
   if (existsSync(file) && readFileSync(file, 'utf8') === text) return false
   mkdirSync(dirname(file), { recursive: true })
@@ -47,7 +47,7 @@ function write(file: string, text: string): boolean {
   return true
 }
 
-/** For a script that runs as an application: macOS hands links over to nothing else. */
+/** Source of an AppleScript application, as macOS passes links only to applications. */
 export function linkApplicationSource(command: string[]): string {
   const words = command.map(word => `quoted form of "${word.replace(/["\\]/g, '\\$&')}"`).join(' & " " & ')
   const start = (link: string) => `do shell script ${words}${link} & " >/dev/null 2>&1 &"`
@@ -59,7 +59,7 @@ on run
 end run
 `
 }
-/** Makes that application beside the person's records, once for each command, and shows it to the system. */
+/** Creates this application and registers it, unless it exists already for the same command. */
 async function registerOnMac(command: string[]): Promise<void> {
   const folder = join(applicationData(), 'Orvo')
   const [bundle, source] = [join(folder, 'Orvo.app'), join(folder, 'open-link.applescript')]
@@ -79,18 +79,18 @@ async function registerOnMac(command: string[]): Promise<void> {
       JSON.stringify(value),
       join(bundle, 'Contents', 'Info.plist'),
     ])
-  // Its signature was for what stood there before.
+  // The changes have invalidated its signature.
   await run('codesign', ['--force', '--sign', '-', bundle])
   await run(REGISTER_ON_MAC, ['-f', bundle])
 }
 
 interface WindowIdentity {
-  /** The picture that stands for our windows in the desktop's lists. */
+  /** Icon for the desktop's menu and window list. */
   icon: string
   windowClass: string
 }
 
-/** What is added to the registry, where Windows looks for who opens `orvo:` links. */
+/** Registry entries that make Windows open `orvo:` links with Orvo. */
 function registryEntries(command: string[]): string[][] {
   const scheme = `HKCU\\Software\\Classes\\${APP_LINK_SCHEME}`
   const opener = [...command, '%1'].map(argument => `"${argument}"`).join(' ')
@@ -101,7 +101,7 @@ function registryEntries(command: string[]): string[][] {
   ]
 }
 
-/** Lets the desktop open this installation from its menu and by `orvo:` links, and show our windows under our name. */
+/** Registers Orvo for the desktop's menu and `orvo:` links, and gives its windows their name and icon. */
 export function registerLinkHandler(host: string[], { icon, windowClass }: WindowIdentity): void {
   const command = withoutTerminal(host)
   const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share')

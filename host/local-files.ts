@@ -36,11 +36,11 @@ const TYPES: Record<string, string> = {
   '.md': 'text/markdown; charset=utf-8',
   '.csv': 'text/csv; charset=utf-8',
 }
-/** What a file holds, as its name says. */
+/** MIME type by file extension. */
 export const typeOfFile = (path: string): string =>
   TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream'
 
-/** One of the person's files, which in a Flatpak lie outside of what we see. */
+/** Reads a local file, which in a Flatpak is outside the sandbox. */
 export async function fetchLocalAsset(
   path: string,
   request: Request,
@@ -51,7 +51,7 @@ export async function fetchLocalAsset(
   return body && new Response(body, { headers: { ...headers, 'content-type': typeOfFile(path) } })
 }
 
-/** A file's bytes, or the part of them that was asked for. */
+/** Serves a file, or the requested range of it. */
 export async function serveFile(
   path: string,
   request: Request,

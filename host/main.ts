@@ -8,13 +8,13 @@ import { callBrowserEarly, findPlace } from './runtime/browser/early-browser.ts'
 import { InstanceSilentError, lockInstance } from './runtime/instance-lock.ts'
 import { isDev } from './sidecar-process.ts'
 
-// Only what has to run before the browser does: the rest of the host is loaded while that starts.
+// Contains only what must run before the browser starts. The rest of the host is loaded meanwhile.
 
 const appDisplayName = 'Orvo'
-/** Under which earlier versions kept their records. */
+/** Name of the data folder in earlier versions. */
 const legacyUserDataDirName = 'Velmora'
 
-/** Where this person's settings and records lie; a variable names another folder, so that several run side by side. */
+/** Folder of settings and data. `ORVO_PROFILE` sets another one, so that several instances can run. */
 function profileFolder(): string {
   if (process.env.ORVO_PROFILE) return resolve(process.env.ORVO_PROFILE)
   const folder = applicationData()
@@ -52,10 +52,10 @@ async function main(): Promise<void> {
   })
 }
 
-/** In one sentence, what the person can do something about; null for all else. */
+/** A sentence for errors that the person can fix; null for others. */
 function explain(error: unknown): string | null {
   if (error instanceof BrowserMissingError || error instanceof InstanceSilentError) return error.message
-  // In the browser's own words.
+  // Messages of the browser.
   const message = toErrorMessage(error)
   if (message.includes('No usable sandbox'))
     return "The browser that shows Orvo's window can't confine its pages here: install the package chromium-sandbox, then start again."
@@ -68,7 +68,7 @@ function explain(error: unknown): string | null {
 main().catch(async error => {
   const explained = explain(error)
   console.error(explained ? `\n${explained}` : error)
-  // Who started it with a click sees no output.
+  // The terminal output isn't visible if Orvo was started from the menu.
   const { notifyDesktop } = await import('./runtime/desktop/desktop-notice.ts')
   await notifyDesktop(explained ?? `Orvo could not start: ${toErrorMessage(error)}`)
   process.exit(1)

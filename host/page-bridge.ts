@@ -8,9 +8,9 @@ import type {
 import { KnownError, reasonOf } from '@shared/errors.ts'
 import type { PageTransport } from './runtime/index.ts'
 
-// Runs in the page, before its own scripts.
+// Runs in the page before its own scripts.
 
-/** What is known before the page loads. */
+/** Settings that are known before the page loads. */
 export interface BridgeSettings {
   platform: string
   guestPages: boolean
@@ -19,7 +19,7 @@ export interface BridgeSettings {
 
 const BACKEND_ERROR_PREFIX = "Error invoking remote method 'backend:invoke': "
 
-/** Gives a backend failure back its own name and message. */
+/** Restores the name and message of a backend error. */
 export function normalizeBackendError(failure: unknown): unknown {
   if (!(failure instanceof Error) || !failure.message.startsWith(BACKEND_ERROR_PREFIX)) return failure
   const rest = failure.message.slice(BACKEND_ERROR_PREFIX.length)
@@ -65,7 +65,7 @@ async function readClipboardImage(): Promise<PixelImage | null> {
   return null
 }
 
-/** People write on while the window still opens. */
+/** Records keys that are pressed while the window is still loading. */
 function hearFirstKeys(): () => string[] {
   const keys: string[] = []
   const hear = ({ altKey, ctrlKey, key, metaKey }: KeyboardEvent) => {
@@ -106,8 +106,8 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
     tell(event, data ? { ...(payload as object), data } : payload)
   })
 
-  // What the page wants to know first is asked for while its scripts are still on their way, so that the first thing it
-  // shows is the workspace. Whatever happens in the backend meanwhile makes the answer old.
+  // The first data is requested while the page's scripts are loading, so that the workspace can be shown at once. Any later
+  // backend event makes the result outdated.
   let health = ask('backend:get-health')()
   on('backend:health')(now => (health = Promise.resolve(now)))
   let firstState: Promise<unknown> | null = null
@@ -121,14 +121,14 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
       firstState = null
       if (known && isFresh) return known
     }
-    // What the page itself changes is told to others alone.
+    // The page gets no events for its own changes, so they also make the result outdated.
     if (!READS.test(command)) firstState = null
     return ask('backend:invoke')({ command, payload }).catch((failure: unknown) => {
       throw normalizeBackendError(failure)
     })
   }
 
-  // A page that never came so far has nothing to ask.
+  // Until the page has subscribed, it has nothing to save, so the window closes at once.
   let isAskedToClose = false
   on('window:closeRequested')(() => {
     if (!isAskedToClose) void ask('window:answerClose')('closes')
@@ -153,7 +153,7 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
     getVersion: ask('app:getVersion'),
     async showNotification(title, body, target, options) {
       if (await ask('notification:show')({ title, body, target, urgency: options?.urgency })) return
-      // The page has a sound of its own, and the desktop's would come on top.
+      // The page plays its own sound.
       const banner = new Notification(title, {
         body,
         requireInteraction: options?.urgency === 'high',
@@ -161,7 +161,7 @@ export function buildPageBridge(transport: PageTransport, settings: BridgeSettin
       })
       banner.addEventListener('click', () => {
         banner.close()
-        // The page's own way leaves a minimised window where it is.
+        // `window.focus()` doesn't restore a minimized window.
         transport.send('window:raise')
         if (target !== undefined) tell('notification:click', target)
       })

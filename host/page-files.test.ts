@@ -29,7 +29,7 @@ test.each([
   expect([answer.status, await answer.text()]).toEqual([status, text])
 })
 
-test('what is read before the page asks is what it would be answered', async () => {
+test('preloaded files equal the normal responses', async () => {
   const built = join(folder, 'built')
   mkdirSync(join(built, 'assets'), { recursive: true })
   writeFileSync(join(built, 'assets', 'a-1.js'), 'script')
@@ -42,7 +42,7 @@ test('what is read before the page asks is what it would be answered', async () 
   expect(files.map(({ path }) => path)).toEqual(['/', '/assets/a-1.js', '/assets/a-2.css'])
   for (const { path, headers, body } of files) {
     const answer = await serveApp(built)(new Request(`app://bundle${path}`), window)
-    // The document also names what the browser may fetch ahead.
+    // The document also has headers for preloading.
     const { link, ...others } = headers
     expect([link?.match(/<(.*?)>/g), others]).toEqual([
       path === '/' ? ['</assets/a-1.js>', '</assets/a-2.css>'] : undefined,
@@ -69,7 +69,7 @@ test.each([
   ])
 })
 
-test('nobody but our own windows reads files', async () => {
+test('only our own windows can read local files', async () => {
   const url = `asset://local/${encodeURIComponent(join(folder, 'ä b%.txt'))}`
   for (const kind of ['frame', 'guest', 'unknown'] as const) {
     const from = { kind, origin: 'https://example.com' }

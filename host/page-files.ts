@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url'
 import { fetchLocalAsset, serveFile, typeOfFile } from './local-files.ts'
 import type { ReadyFile, SchemeHandler } from './runtime/index.ts'
 
-/** The file behind a page address; null when it lies outside the page's folder or can't be read as a path. */
+/** File for a page's URL; null if the path is invalid or outside the folder. */
 export function resolveAppFile(folder: string, pathname: string): string | null {
   let decoded: string
   try {
@@ -19,14 +19,14 @@ export function resolveAppFile(folder: string, pathname: string): string | null 
     : file
 }
 
-/** Built files carry a fingerprint of their content in their names. */
+/** Names of built files contain a hash of their content, so they can be cached forever. */
 const cacheOf = (pathname: string) =>
   pathname.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache'
 
 const forbidden = () => new Response('Forbidden', { status: 403 })
 const missing = () => new Response('Not found', { status: 404 })
 
-/** The page's own files; a path without an ending is a route of the page. */
+/** Serves the application's page. A path without a file extension is a route of the page. */
 export function serveApp(folder: string): SchemeHandler {
   return async (request, from) => {
     if (from.kind !== 'window') return forbidden()
@@ -39,7 +39,7 @@ export function serveApp(folder: string): SchemeHandler {
   }
 }
 
-/** One of the page's own files as `serveApp` would answer; null when there is none. */
+/** Reads one of the page's files with the headers of `serveApp`; null if it doesn't exist. */
 export async function readPageFile(folder: string, path: string): Promise<ReadyFile | null> {
   const file = resolveAppFile(folder, path)
   const body = file && (await readFile(file).catch(() => null))
@@ -56,7 +56,7 @@ export async function readPageFile(folder: string, path: string): Promise<ReadyF
   }
 }
 
-/** The page and what it names. */
+/** Reads the document and the files that it refers to. */
 export async function readFirstFiles(folder: string): Promise<ReadyFile[]> {
   const first = await readPageFile(folder, '/')
   if (!first) return []
@@ -64,7 +64,7 @@ export async function readFirstFiles(folder: string): Promise<ReadyFile[]> {
     ([, path]) => path!,
   )
   const files = await Promise.all(named.map(path => readPageFile(folder, path)))
-  // The browser fetches and compiles them while the document itself is still held back.
+  // The browser loads and compiles these files while the document's body is still held back.
   first.headers.link = named
     .map(
       path =>
@@ -74,7 +74,7 @@ export async function readFirstFiles(folder: string): Promise<ReadyFile[]> {
   return [first, ...files.filter(file => file !== null)]
 }
 
-/** Any file of this machine, for our own windows alone. */
+/** Serves any local file, but only to our own windows. */
 export const serveAsset: SchemeHandler = async (request, from) => {
   if (from.kind !== 'window') return forbidden()
   try {
@@ -85,18 +85,18 @@ export const serveAsset: SchemeHandler = async (request, from) => {
   }
 }
 
-/** No file reads another one and sends it away: each stands alone, as in any browser. */
+/** Each file has an origin of its own, so that it can't read other files and send them away. */
 const FILE_PAGE = {
   'cache-control': 'no-store',
   'content-security-policy': 'sandbox allow-scripts allow-forms allow-modals allow-popups allow-downloads',
 }
-/** The person's files in a browser pane. */
+/** Serves local files for browser panes. */
 export const serveFilePage: SchemeHandler = async request => {
   try {
     const path = fileURLToPath(request.url)
     const found = await fetchLocalAsset(path, request, FILE_PAGE)
     if (!found) return new Response(`There is no file ${path}`, { status: 404, headers: FILE_PAGE })
-    // The browser looks what it is, and shows what can be read.
+    // Without a content type the browser detects it, and shows text files.
     if (typeOfFile(path) === typeOfFile('')) found.headers.delete('content-type')
     return found
   } catch {

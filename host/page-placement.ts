@@ -1,14 +1,14 @@
 import type { Bounds, PageTransport } from './runtime/index.ts'
 
-// Runs in the page: the browser tells nobody but the page how large the screen is, and of a window that was moved.
+// Runs in the page, as only the page knows the size of the screen and the position of its window.
 
 export interface PlacementReport {
   window: Bounds
-  /** The part of the screen that windows may cover. */
+  /** The area available for windows. */
   screen: Bounds
 }
 
-/** The screen that the page knows follows its window after a moment. */
+/** `screen` is updated a moment after the window has moved. */
 const SETTLED_MS = 200
 
 export function reportPlacement(transport: PageTransport): void {
@@ -23,7 +23,7 @@ export function reportPlacement(transport: PageTransport): void {
   }
   void transport.request('placement:opened').then(() => setTimeout(report, SETTLED_MS))
   addEventListener('pagehide', report)
-  // No event tells of a move, but whoever moves the window by its title bar comes back into the page.
+  // There is no event for moving a window, but afterwards the pointer enters the page again.
   document.addEventListener('pointerover', () => {
     if (reported && reported !== `${screenX} ${screenY}`) report()
   })

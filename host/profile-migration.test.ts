@@ -28,7 +28,7 @@ function write(profile: string, text: string): void {
   writeFileSync(join(profile, 'records'), text)
 }
 
-test('an earlier profile is taken over once, and never replaces a newer one', () => {
+test('an earlier profile is migrated once, and never replaces a newer one', () => {
   expect(migrateLegacyProfile(legacy, target)).toBe('no-legacy')
   write(legacy, 'old')
   mkdirSync(target)
@@ -39,14 +39,14 @@ test('an earlier profile is taken over once, and never replaces a newer one', ()
   expect(readFileSync(join(legacy, 'records'), 'utf8')).toBe('stale')
 })
 
-test('a copied profile keeps its links as they are, and a half copied one leaves nothing behind', () => {
+test('a copied profile keeps its links, and a failed copy leaves nothing behind', () => {
   write(legacy, 'old')
   symlinkSync('records', join(legacy, 'link'))
   copyProfile(legacy, target)
   expect(lstatSync(join(target, 'link')).isSymbolicLink()).toBe(true)
   expect(readFileSync(join(target, 'link'), 'utf8')).toBe('old')
 
-  // Nothing can be put where a profile is already.
+  // The target already contains a profile.
   expect(() => copyProfile(legacy, target)).toThrow('rename')
   expect(readdirSync(folder).toSorted()).toEqual(['new', 'old'])
 })

@@ -2,7 +2,7 @@ import { cpSync, existsSync, readdirSync, renameSync, rmdirSync, rmSync } from '
 
 type Migration = 'target-exists' | 'no-legacy' | 'moved' | 'copied' | 'failed'
 
-/** Taken when it holds anything, or can't be looked into. */
+/** True if the folder contains anything or can't be read. */
 function isOccupied(folder: string): boolean {
   try {
     return readdirSync(folder).length > 0
@@ -11,7 +11,7 @@ function isOccupied(folder: string): boolean {
   }
 }
 
-/** All or nothing: what was copied so far goes when the rest can't be. */
+/** Copies a profile, or removes the partial copy if that fails. */
 export function copyProfile(legacy: string, target: string): void {
   const staging = `${target}.migrating-${process.pid}`
   try {
@@ -23,7 +23,7 @@ export function copyProfile(legacy: string, target: string): void {
   }
 }
 
-/** Takes over the profile of an earlier version, unless there is one of ours already. */
+/** Migrates the profile of an earlier version, unless a new one exists. */
 export function migrateLegacyProfile(legacy: string, target: string): Migration {
   if (isOccupied(target)) return 'target-exists'
   if (!existsSync(legacy)) return 'no-legacy'

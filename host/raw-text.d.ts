@@ -1,4 +1,4 @@
-/** A file as it is written. */
+/** Imports a file as text. */
 declare module '*?raw' {
   const text: string
   export default text

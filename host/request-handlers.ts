@@ -7,12 +7,12 @@ import type { Sidecar } from './sidecar.ts'
 type Screenshot = ScreenshotCommands['capture_screenshot']['payload']
 const OPENABLE_URL_SCHEMES = ['http:', 'https:', 'mailto:']
 
-/** Only what a browser or mail program should open; never a file or a program. */
+/** Only URLs for a browser or mail program, never files or programs. */
 export function isOpenableExternalUrl(url: unknown): url is string {
   return typeof url === 'string' && URL.canParse(url) && OPENABLE_URL_SCHEMES.includes(new URL(url).protocol)
 }
 
-/** Answers one channel with the types that page and host share. */
+/** Registers a request handler with the types that page and host share. */
 export type Answer = <C extends keyof BridgeRequests>(
   channel: C,
   answer: (
@@ -34,7 +34,7 @@ export function registerIpcHandlers(
   setScreenshotKey: (binding: string | null) => Promise<void>,
 ): void {
   answer('backend:invoke', async (from, { command, payload }) => {
-    // The display is the host's.
+    // Screenshots are taken by the host, which has access to the display.
     if (command === 'capture_screenshot') return takeScreenshot(payload as Screenshot, from)
     const known = command === 'get_app_state' ? await takeFirstState() : null
     return known ?? sidecar.invoke(command, payload, { asText: true })

@@ -5,21 +5,18 @@ import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { spawnSidecarProcess } from './sidecar-process.ts'
 
-test.skipIf(process.platform === 'win32')(
-  'a backend starts where the search path has no Node.js',
-  async () => {
-    const folder = mkdtempSync(join(tmpdir(), 'orvo-start-'))
-    const [program, result] = [join(folder, 'backend'), join(folder, 'result')]
-    const script = `require('fs').writeFileSync(${JSON.stringify(result)}, process.execPath + '\\n' + process.env.PATH)`
-    writeFileSync(program, `#!/usr/bin/env node\n${script}`, { mode: 0o755 })
-    vi.stubEnv('PATH', '/nowhere')
-    try {
-      await once(spawnSidecarProcess(program, [], folder), 'exit')
-      const { execPath } = process
-      expect(readFileSync(result, 'utf8')).toBe(`${execPath}\n/nowhere:${dirname(execPath)}`)
-    } finally {
-      vi.unstubAllEnvs()
-      rmSync(folder, { recursive: true, force: true })
-    }
-  },
-)
+test.skipIf(process.platform === 'win32')('a backend starts without Node.js in the search path', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvo-start-'))
+  const [program, result] = [join(folder, 'backend'), join(folder, 'result')]
+  const script = `require('fs').writeFileSync(${JSON.stringify(result)}, process.execPath + '\\n' + process.env.PATH)`
+  writeFileSync(program, `#!/usr/bin/env node\n${script}`, { mode: 0o755 })
+  vi.stubEnv('PATH', '/nowhere')
+  try {
+    await once(spawnSidecarProcess(program, [], folder), 'exit')
+    const { execPath } = process
+    expect(readFileSync(result, 'utf8')).toBe(`${execPath}\n/nowhere:${dirname(execPath)}`)
+  } finally {
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true, force: true })
+  }
+})

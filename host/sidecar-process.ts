@@ -6,17 +6,17 @@ import { fileURLToPath } from 'node:url'
 import { FLATPAK_SPAWN, flatpakSidecarArgs, isFlatpak, stageFlatpakSidecar } from './flatpak.ts'
 
 const applicationFolder = dirname(fileURLToPath(import.meta.url))
-/** Where the page comes from while it is being worked on. */
+/** URL of the development server. */
 export const RENDERER_URL = process.env.ORVO_DEV_SERVER || undefined
 export const isDev = RENDERER_URL !== undefined
 
-/** The backend to start; when there is none yet, the place where it will be. */
+/** Path of the backend; if it isn't built yet, the path where it will be. */
 export function resolveSidecarBinaryPath(): string {
   const name = 'velmora-sidecar'
   const builds = isDev ? ['debug', 'release'] : ['release', 'debug']
   const candidates = [
     process.env.SIDECAR_PATH,
-    // A release has it beside the host, as a program of its own.
+    // In a release it is an executable beside the host.
     join(applicationFolder, process.platform === 'win32' ? `${name}.exe` : name),
     ...builds.map(build => join(applicationFolder, '..', '..', 'target', build, name)),
   ].filter((path): path is string => Boolean(path))
@@ -25,7 +25,7 @@ export function resolveSidecarBinaryPath(): string {
 
 const LAUNCH = randomUUID()
 
-/** Whether it is run by Node.js: built from source it is a script, in a release a program of its own. */
+/** Whether the backend is a script for Node.js, as when built from source; in a release it is an executable. */
 function isNodeScript(path: string): boolean {
   let file: number | undefined
   try {
@@ -41,25 +41,25 @@ function isNodeScript(path: string): boolean {
   }
 }
 
-/** Where the person's search path has no `npx` for the agents, the one beside our own Node.js serves. */
+/** Adds the folder of our own Node.js to the search path, as agents need its `npx` if none is installed. */
 const searchPath = (): NodeJS.ProcessEnv =>
   process.platform === 'win32'
     ? {}
     : { PATH: [process.env.PATH, dirname(process.execPath)].filter(Boolean).join(delimiter) }
 
 /**
- * Whoever looks into a lost network disk keeps a thread until that is back: with the usual four, looks into all other folders
- * would soon wait, too.
+ * Size of the thread pool. Accessing a disconnected network drive blocks a thread, and with the default of four, access to all
+ * other files would soon be blocked, too.
  */
 const THREADS = process.env.UV_THREADPOOL_SIZE ? {} : { UV_THREADPOOL_SIZE: '32', ORVO_THREADS: '32' }
 
 export function spawnSidecarProcess(path: string, args: string[], dataFolder: string): ChildProcess {
-  // The backend may be started anew while the application runs on.
+  // `ORVO_LAUNCH` stays the same if the backend restarts while the application is running.
   const env = { ...process.env, ...THREADS, ORVO_DATA: dataFolder, ORVO_LAUNCH: LAUNCH }
   const stdio: StdioOptions = ['pipe', 'pipe', 'inherit']
   if (isFlatpak())
     return spawn(FLATPAK_SPAWN, flatpakSidecarArgs(stageFlatpakSidecar(path), args, env), { stdio })
-  // The first `node` of the search path may be another version, or there is none when a desktop starts us.
+  // The `node` in the search path may be another version, or missing if Orvo was started from the desktop.
   const [program, ...before] = isNodeScript(path) ? [process.execPath, path] : [path]
   return spawn(program!, [...before, ...args], {
     stdio,
@@ -67,7 +67,7 @@ export function spawnSidecarProcess(path: string, args: string[], dataFolder: st
     env: {
       ...env,
       ...searchPath(),
-      // Paired devices are shown the same page.
+      // Also served to paired devices.
       ORVO_PAGE: join(applicationFolder, '.output', 'public'),
       VELMORA_HOST_EXECUTABLE: process.execPath,
       VELMORA_HOST_ARGS: JSON.stringify([join(applicationFolder, 'main.js')]),
@@ -75,7 +75,7 @@ export function spawnSidecarProcess(path: string, args: string[], dataFolder: st
   })
 }
 
-/** Settles when the process has ended, killing it once the time is over. */
+/** Resolves when the process has ended; kills it after the timeout. */
 export function waitForChildExit(child: ChildProcess, timeoutMs: number): Promise<void> {
   return new Promise(resolve => {
     if (child.exitCode !== null || child.signalCode !== null || child.pid === undefined) return resolve()
@@ -89,7 +89,7 @@ export function waitForChildExit(child: ChildProcess, timeoutMs: number): Promis
   })
 }
 
-/** Calls `onRebuilt` whenever another build of the backend lies at its place. */
+/** Calls `onRebuilt` when the backend's executable has been replaced. */
 export function watchSidecarBinary(path: string, onRebuilt: () => void, pollIntervalMs = 500): () => void {
   const identity = () => {
     const file = statSync(path, { throwIfNoEntry: false })
@@ -99,7 +99,7 @@ export function watchSidecarBinary(path: string, onRebuilt: () => void, pollInte
   let seen = started
   const timer = setInterval(() => {
     const now = identity()
-    // A build writes for a while; it is over when two looks find the same file.
+    // The build is complete when two checks find the same file.
     if (now && now === seen && now !== started) {
       started = now
       onRebuilt()

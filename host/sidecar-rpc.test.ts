@@ -31,12 +31,12 @@ test.each([
   const { id, answer } = ask()
   client.handleLine(JSON.stringify({ id, ...reply }))
   expect(await answer).toEqual(outcome)
-  // A second reply finds nobody waiting, which is no fault.
+  // A repeated reply is ignored without an error.
   client.handleLine(JSON.stringify({ id, ...reply }))
   expect(logged).not.toHaveBeenCalled()
 })
 
-test('what is only handed on stays a text, but not the cut-off last line of a backend', async () => {
+test("a forwarded result isn't parsed, but the truncated last line of a backend is", async () => {
   const stdin = new PassThrough()
   const stdout = new PassThrough()
   client = new SidecarRpcClient({ stdin, stdout } as unknown as ChildProcess)
@@ -54,7 +54,7 @@ test('what is only handed on stays a text, but not the cut-off last line of a ba
   await expect(late).rejects.toThrow('ended')
 })
 
-test('what the backend tells after an answer is heard after it, however long its way', async () => {
+test('an event that follows a reply is delivered after it, even if the reply is handled late', async () => {
   const heard: unknown[] = []
   client.onEvent(event => heard.push(event))
   for (const [at, { id, answer }] of [ask(), ask()].entries()) {
@@ -68,7 +68,7 @@ test('what the backend tells after an answer is heard after it, however long its
   await vi.waitFor(() => expect(heard).toEqual(['answer 0', 'news 0', 'answer 1', 'news 1']))
 })
 
-test('an event is told from a reply by its type', async () => {
+test('events and replies are distinguished by their type', async () => {
   const events: unknown[] = []
   client.onEvent((event, payload) => events.push([event, payload]))
   const { id, answer } = ask()
@@ -79,7 +79,7 @@ test('an event is told from a reply by its type', async () => {
 })
 
 test.each(['null', '[1]', '7', '{"id":"x"}', '{"id":1,"result":1}', '{"type":"event","event":3}', 'oops'])(
-  'the line %s is noted and harms nothing',
+  'the invalid line %s is logged and ignored',
   async line => {
     const { id, answer } = ask()
     client.handleLine(line)

@@ -8,19 +8,19 @@ interface Waiting {
   resolve: (result: unknown) => void
   reject: (error: Error) => void
   timer?: NodeJS.Timeout
-  /** The result is only handed on. */
+  /** The result is forwarded without parsing it. */
   asText: boolean
 }
 const MAX_LOGGED = 200
-/** `data` are bytes that belong into the payload under this name. */
+/** `data`: binary data that belongs to the payload under this name. */
 export type EventRelay = (event: string, payload: unknown, data?: Uint8Array) => void
 
-/** The host's end of the line protocol with one backend process. */
+/** Client for the line-based protocol of one backend process. */
 export class SidecarRpcClient {
   private readonly waiting = new Map<string, Waiting>()
   private relay: EventRelay | null = null
   private hasEnded = false
-  /** Somebody is about to hear an answer. What came after it is newer, and is told after it. */
+  /** A reply is being delivered. Later messages wait, so that they are handled after it. */
   private isAnswering = false
   private readonly later: [line: string, data?: Uint8Array][] = []
 
@@ -41,7 +41,7 @@ export class SidecarRpcClient {
       const request: Waiting = { resolve, reject, asText }
       if (timeoutMs)
         request.timer = setTimeout(
-          // When our own loop was held up, the answer may lie in the pipe: it is read before this runs.
+          // If the host's event loop was blocked, the reply may be in the pipe and is read before this runs.
           () =>
             setImmediate(() =>
               this.settle(id)?.reject(new Error(`${command} timed out after ${timeoutMs}ms`)),
@@ -50,12 +50,12 @@ export class SidecarRpcClient {
         )
       this.waiting.set(id, request)
       const frame: HostFrame = { id, kind: 'invoke', name: command, payload: payload ?? null }
-      // A backend that no longer takes it is about to end, which is told to all that wait.
+      // If the backend no longer reads, it is about to exit, which rejects all pending requests.
       this.process.stdin!.write(`${JSON.stringify(frame)}\n`)
     })
   }
 
-  /** For frames that have no answer; lost when the process has ended. */
+  /** Sends a message without a reply; lost if the process has ended. */
   send(frame: HostFrame): void {
     if (this.process.stdin!.writable) this.process.stdin!.write(`${JSON.stringify(frame)}\n`)
   }
@@ -74,7 +74,7 @@ export class SidecarRpcClient {
   }
   private noteAnswer(): void {
     this.isAnswering = true
-    // By then all that waited for it has run.
+    // Runs after the code that awaits the reply.
     queueMicrotask(() =>
       process.nextTick(() => {
         this.isAnswering = false
@@ -112,7 +112,7 @@ export class SidecarRpcClient {
     }
   }
 
-  /** The last line of a backend that was killed may be cut off. */
+  /** Resolves a forwarded result without parsing. Not after the process has ended, as its last line may be truncated. */
   private handOn(text: string): boolean {
     const [head, id] = (!this.hasEnded && /^\{"id":"([^"\\]+)","result":/.exec(text)) || []
     if (!id || !this.waiting.get(id)?.asText) return false

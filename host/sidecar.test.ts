@@ -11,7 +11,7 @@ let sidecar: Sidecar
 let seen: BackendHealthSnapshot[]
 const program = () => join(folder, 'backend.mjs')
 
-/** A backend that answers each request with what `answer` says of its name; `undefined` is no answer at all. */
+/** Writes a backend that replies with the result of `answer`; `undefined` means no reply. */
 function writeBackend(answer: string): void {
   writeFileSync(
     program(),
@@ -52,7 +52,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-test('a backend that is missing is started as soon as it is there', async () => {
+test('a missing backend is started as soon as it exists', async () => {
   supervise()
   await expect.poll(() => sidecar.getHealth().restartCount).toBeGreaterThan(2)
   expect(sidecar.getHealth()).toMatchObject({ status: 'restarting', reason: 'Backend reconnecting' })
@@ -62,7 +62,7 @@ test('a backend that is missing is started as soon as it is there', async () => 
   expect(sidecar.getHealth()).toMatchObject({ restartCount: 0, lastError: null })
 })
 
-test('a healthy backend outlives a host that is busy for longer than the time-out', async () => {
+test("a healthy backend isn't restarted if the host was busy for longer than the timeout", async () => {
   writeBackend(`() => ({ ok: true })`)
   const busyMs = [0, 302, 330, 900]
   supervise({
@@ -85,7 +85,7 @@ test('a healthy backend outlives a host that is busy for longer than the time-ou
   expect(seen.slice(ready).filter(({ status }) => status !== 'ready')).toEqual([])
 })
 
-test('a backend may take its time for the first answer, and not for a later one', async () => {
+test('a backend has more time for its first reply than for later ones', async () => {
   writeBackend(`(() => {
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 700)
     let asked = 0
@@ -97,7 +97,7 @@ test('a backend may take its time for the first answer, and not for a later one'
   await expect.poll(() => sidecar.getHealth().generation).toBe(2)
 })
 
-test('a backend that misses two questions is only busy, and keeps what runs in it', async () => {
+test('a backend that misses two checks is considered busy and keeps running', async () => {
   writeBackend(`(() => {
     let asked = 0
     return () => (++asked === 2 || asked === 3 ? undefined : { ok: true, asked })
@@ -109,7 +109,7 @@ test('a backend that misses two questions is only busy, and keeps what runs in i
   expect(seen.slice(ready).filter(({ status }) => status !== 'ready')).toEqual([])
 })
 
-test('a backend that stops answering is replaced, and what waited for it fails', async () => {
+test('a backend that stops responding is replaced, and its pending requests fail', async () => {
   writeBackend(
     `name => (name === 'health_check' && !globalThis.stuck ? { ok: true } : (globalThis.stuck = true, undefined))`,
   )
@@ -120,7 +120,7 @@ test('a backend that stops answering is replaced, and what waited for it fails',
   expect(seen.map(({ status }) => status).join(' ')).toMatch(/ready unresponsive restarting restarting ready/)
 })
 
-test('a packaged start refuses a backend of another version and leaves it down', async () => {
+test("a packaged host refuses a backend of another version and doesn't restart it", async () => {
   writeBackend(`() => ({ ok: true, appVersion: '1.0.0' })`)
   supervise({ requiredVersion: '2.0.0' })
   await reached('unresponsive')
@@ -132,7 +132,7 @@ test('a packaged start refuses a backend of another version and leaves it down',
   })
 })
 
-test('two restarts at once start one new backend, after the old one has ended', async () => {
+test('two simultaneous restarts start one backend, after the old one has ended', async () => {
   writeBackend(`() => ({ ok: true })`)
   const children: ReturnType<typeof spawn>[] = []
   supervise({

@@ -11,24 +11,24 @@ import { type EventRelay, SidecarRpcClient } from './sidecar-rpc.ts'
 
 export interface SidecarOptions {
   spawnProcess: (path: string) => ChildProcess
-  /** The version that the backend must have; any when absent. */
+  /** Required version of the backend; any if absent. */
   requiredVersion?: string
   binaryPath?: () => string
   pingIntervalMs?: number
   pingTimeoutMs?: number
-  /** For the first answer of a new backend, which has to load and open its records before. */
+  /** Timeout of the first reply, before which the backend loads its data. */
   startTimeoutMs?: number
   restartDelayMs?: number
   exitTimeoutMs?: number
 }
 
-/** How often a backend that was well is asked again before it counts as stuck. */
+/** Number of further checks before a healthy backend counts as stuck. */
 const MORE_TRIES = 2
-/** For whoever waits for an answer that won't come: of processes and our question to them they know nothing. */
+/** Shown to people, so these don't mention processes or health checks. */
 const STOPPED_RESPONDING = 'Backend stopped responding. Reconnecting.'
 const ENDED = "Orvo's backend ended before it answered. It starts again by itself."
 
-/** Keeps one backend process running: starts it, asks whether it is well, and starts it again when it isn't. */
+/** Keeps the backend running: starts it, checks its health and restarts it if needed. */
 export class Sidecar {
   private readonly options: Required<Omit<SidecarOptions, 'requiredVersion'>> & { requiredVersion?: string }
   private health = createInitialBackendHealthSnapshot()
@@ -38,7 +38,7 @@ export class Sidecar {
   private client: SidecarRpcClient | null = null
   private exit: Promise<void> = Promise.resolve()
   private generation = 0
-  /** The generation that has answered. */
+  /** The last generation that has replied. */
   private answered = 0
   private failures = 0
   private stopping = false
@@ -72,13 +72,13 @@ export class Sidecar {
     this.listeners.add(listener)
     return () => this.listeners.delete(listener)
   }
-  /** Also from every later process of the backend; the answer ends it. */
+  /** Includes events of later backend processes. Returns a function that unsubscribes. */
   onEvent(listener: EventRelay): () => void {
     this.eventListeners.add(listener)
     return () => this.eventListeners.delete(listener)
   }
 
-  /** With `asText` the result comes as `JsonText`, for the page. */
+  /** With `asText` the result is a `JsonText`, which is forwarded to the page. */
   async invoke(command: string, payload?: unknown, { asText = false } = {}): Promise<unknown> {
     if (this.health.status !== 'ready') throw new BackendUnavailableError(this.getHealth())
     if (!this.client) throw new Error('Sidecar is not running')
@@ -99,7 +99,7 @@ export class Sidecar {
     this.spawnNow()
   }
 
-  /** Settles when the backend has ended, or was killed for not ending. */
+  /** Resolves when the backend has ended or was killed. */
   async stop(): Promise<void> {
     this.stopping = true
     this.cancelRestart()
@@ -199,8 +199,9 @@ export class Sidecar {
   }
 
   /**
-   * A time-out that comes late says that our own loop was held up, and nothing of the backend: it is asked again. So is one
-   * that was well before: with it every terminal and agent would end, and a busy machine may hold it up for a moment.
+   * Checks the backend's health. If the timeout fired late, the host itself was blocked, so the check is repeated. A backend that
+   * was healthy before is also checked again, as a restart would end all terminals and agents, and a busy machine may delay a
+   * reply.
    */
   private async probe(client: SidecarRpcClient, triesLeft = MORE_TRIES): Promise<unknown> {
     const { pingTimeoutMs, startTimeoutMs } = this.options
@@ -226,7 +227,7 @@ export class Sidecar {
     if (failure) client?.failAllPending(new BackendUnavailableError(this.getHealth(), failure))
     this.exit = waitForChildExit(child, this.options.exitTimeoutMs)
     child.stdin?.end()
-    // On Windows a signal ends it at once, before it has saved: there its closed input tells it.
+    // On Windows a signal kills the process before it can save; there closing its input ends it.
     if (process.platform !== 'win32') child.kill('SIGTERM')
     return this.exit
   }

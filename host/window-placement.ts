@@ -4,7 +4,7 @@ import type { PlacementReport } from './page-placement.ts'
 import { type AppWindow, type Bounds, FIRST_BOUNDS, type Runtime } from './runtime/index.ts'
 
 const MINIMUM = { minWidth: 1100, minHeight: 700 }
-/** A window on its way to a new place isn't written down at every step. */
+/** Delay before saving, as moving a window causes many changes. */
 const REST_MS = 500
 const FIRST: Placement = { ...FIRST_BOUNDS, maximized: false }
 
@@ -28,7 +28,7 @@ function writePlacement(profile: string, placement: Placement): void {
   renameSync(`${file}.new`, file)
 }
 
-/** Moves and shrinks a window until all of it can be seen. */
+/** Moves and shrinks a window to fit on the screen. */
 export function fitToScreen(window: Bounds, screen: Bounds): Bounds {
   const width = Math.min(window.width, screen.width)
   const height = Math.min(window.height, screen.height)
@@ -40,7 +40,7 @@ export function fitToScreen(window: Bounds, screen: Bounds): Bounds {
   }
 }
 
-/** Opens the main window where it stood the last time, and remembers where the person puts it. */
+/** Opens the main window at its last position, and saves changes of it. */
 export async function createWindow(runtime: Runtime, profile: string): Promise<AppWindow> {
   let markOpened!: () => void
   const opened = new Promise<void>(resolve => (markOpened = resolve))
@@ -57,7 +57,7 @@ export async function createWindow(runtime: Runtime, profile: string): Promise<A
     if (now !== written) writePlacement(profile, placement)
     written = now
   }
-  /** The host may be killed, so it doesn't wait for the window's end. */
+  /** Saved after a delay instead of at exit, as the host may be killed. */
   function remember(now: Placement): void {
     placement = now
     clearTimeout(rest)

@@ -2,18 +2,18 @@ import { isPlainRecord } from '@shared/value-coercers.ts'
 
 const PING_INTERVAL_MS = 25_000
 
-/** Tells the pages of artifacts what has happened to them, a JSON object a line. */
+/** Streams an artifact's events to its open pages, one JSON object per line. */
 export interface ArtifactEventsHub {
-  /** Takes every event of the backend. */
+  /** Receives all backend events. */
   publish: (event: string, payload: unknown) => void
   subscriberCount: (id: string) => number
-  /** `hello` is always the first line, whatever happens until it is there. */
+  /** `hello` is always the first line; events that happen before it resolves are sent after it. */
   open: (id: string, signal: AbortSignal, hello: Promise<object>) => ReadableStream<Uint8Array>
-  /** Pages connect again, and read anew whatever they may have missed. */
+  /** Ends all streams. Pages reconnect and reload their data. */
   closeAll: () => void
 }
 
-/** What a page hears of an event of the backend. */
+/** Converts a backend event into a line of the stream; undefined if it doesn't concern pages. */
 export function toStreamLine(event: string, payload: unknown): { id: string; line: object } | undefined {
   if (!isPlainRecord(payload) || typeof payload.id !== 'string') return undefined
   const { contentChanged, id, kind, paths, revision, viaDataApi, writer } = payload

@@ -5,7 +5,7 @@ import { parseArtifactUrl } from './artifact-urls.ts'
 import { handleOrvoRequest } from './orvo-handler.ts'
 
 export interface ArtifactServices {
-  /** The absolute path of one of an artifact's files. */
+  /** Returns the absolute path of an artifact's file. */
   resolveFile: (id: string, path: string) => Promise<string>
   invoke: (command: string, payload: unknown) => Promise<unknown>
   events: ArtifactEventsHub
@@ -17,12 +17,12 @@ const statusResponse = (status: number, text: string) =>
     headers: { 'cache-control': 'no-store', 'content-type': 'text/plain; charset=utf-8' },
   })
 
-/** What begins at the address of a page, and isn't the artifact itself, has no business with its files. */
+/** Other web pages, apps and artifacts must not read an artifact's files. */
 function isForeign({ origin }: Initiator, id: string): boolean {
   return /^(?:https?|app|orvo-\w+):/.test(origin) && origin !== `orvo-artifact://${id}`
 }
 
-/** Answers the pages of artifacts: their files, and what they keep. */
+/** Serves artifacts: their files and their data. */
 export function serveArtifacts(services: ArtifactServices): SchemeHandler {
   return async (request, from) => {
     const target = parseArtifactUrl(request.url)
@@ -35,7 +35,7 @@ export function serveArtifacts(services: ArtifactServices): SchemeHandler {
       const found = await fetchLocalAsset(path, request, { 'cache-control': 'no-store' })
       if (!found) return statusResponse(404, 'Not found')
       found.headers.set('content-type', typeOfFile(target.path))
-      // Who asks can't be told from a frame that is still empty.
+      // `isForeign` can't identify a frame whose document is still empty, so embedding is also forbidden by policy.
       found.headers.set('content-security-policy', "frame-ancestors 'self'")
       return found
     } catch {

@@ -1,12 +1,12 @@
 import { isArtifactId, isArtifactSegment, isReservedSegment } from '@shared/library/artifact-paths.ts'
 
 export type ArtifactTarget =
-  /** One of its files. */
+  /** A file of the artifact. */
   | { kind: 'content'; id: string; path: string }
-  /** What it keeps; `segments` follow the reserved one. */
+  /** Its data; `segments` follow the reserved segment. */
   | { kind: 'orvo'; id: string; segments: string[] }
 
-/** Where an address of an artifact leads; null for any other, and for one that could lead out of it. */
+/** Parses an artifact's URL; null if it is invalid or could lead outside the artifact. */
 export function parseArtifactUrl(url: string): ArtifactTarget | null {
   if (!URL.canParse(url)) return null
   const { host: id, pathname, protocol } = new URL(url)
@@ -19,7 +19,7 @@ export function parseArtifactUrl(url: string): ArtifactTarget | null {
   }
   const [first, ...rest] = segments
   const isData = isReservedSegment(first)
-  // Names of collections and documents are no paths, and may hold a slash.
+  // Collection and document names aren't paths and may contain a slash.
   if (isData) return rest.every(Boolean) ? { kind: 'orvo', id, segments: rest } : null
   if (segments.at(-1) === '') segments[segments.length - 1] = 'index.html'
   return segments.every(isArtifactSegment) ? { kind: 'content', id, path: segments.join('/') } : null

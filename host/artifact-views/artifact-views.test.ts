@@ -112,7 +112,7 @@ test.each([
 })
 
 describe('a page that listens', () => {
-  /** What the page's script does, with our answers in place of the network. */
+  /** Runs the page's script with simulated responses. */
   function openPage() {
     const leave = new AbortController()
     const scope = {
@@ -126,7 +126,7 @@ describe('a page that listens', () => {
     return { orvo: createOrvoData(scope, createOrvoStream), leave: () => leave.abort() }
   }
 
-  it('first says how things stand, then what has changed, also when that came earlier', async () => {
+  it('the stream begins with the current state, then sends changes, including earlier ones', async () => {
     let greet = (_: object) => {}
     invoke.mockReturnValue(new Promise(done => (greet = done)))
     const page = openPage()
@@ -149,7 +149,7 @@ describe('a page that listens', () => {
     await expect.poll(() => hub.subscriberCount(ID)).toBe(0)
   })
 
-  it('asks again after each change, and shows the newest answer only', async () => {
+  it('a live query runs again after each change, and shows only the newest result', async () => {
     const page = openPage()
     const shown: unknown[] = []
     const answers: ((docs: unknown[]) => void)[] = []
@@ -160,7 +160,7 @@ describe('a page that listens', () => {
     )
     const stop = page.orvo.collection('to/dos').subscribe(docs => shown.push(docs))
     const changed = () => hub.publish('library:artifact-data-changed', { id: ID, collection: 'to/dos' })
-    // At the start, and after the greeting.
+    // One request at the start and one after "hello".
     await expect.poll(() => answers.length).toBe(2)
     changed()
     await expect.poll(() => answers.length).toBe(3)

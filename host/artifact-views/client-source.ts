@@ -1,7 +1,7 @@
 import createData from './client/create-orvo-data.js?raw'
 import createStream from './client/create-orvo-stream.js?raw'
 
-/** The module that artifacts import: the two functions as they are written, and what they make. */
+/** Source of the module that artifacts import. */
 export const ORVO_DATA_CLIENT_SOURCE = `${[createData, createStream]
   .map(source => source.replace(/^export default /m, ''))
   .join('\n')}

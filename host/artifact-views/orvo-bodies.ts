@@ -6,7 +6,7 @@ const MAX_BODY_BYTES = 4 * 1024 * 1024
 const IF_MATCH = /^(?:W\/)?"?(\d+)"?$/
 const TEXT_MIME = /^text\/|[+/](?:json|xml|javascript)$/
 
-/** A request that its page has to write differently. */
+/** Error response for an invalid request. */
 export class OrvoHttpError extends Error {
   constructor(
     readonly status: number,
@@ -29,7 +29,7 @@ export async function readBody(request: Request): Promise<Buffer> {
   return Buffer.concat(chunks)
 }
 
-/** Undefined for a body without content. */
+/** Undefined for an empty body. */
 export async function readOptionalJson(request: Request): Promise<unknown> {
   const text = new TextDecoder().decode(await readBody(request))
   if (!text.trim()) return undefined
@@ -49,7 +49,7 @@ export async function readJsonObject(
   return value
 }
 
-/** The revision that a page has seen last. */
+/** The last revision that the page has read. */
 export function ifMatchRevision({ headers }: Request): number | undefined {
   const given = headers.get('if-match')?.trim()
   if (!given) return undefined

@@ -32,8 +32,8 @@ function statusForError(error: unknown): number {
 }
 
 /**
- * Only the artifact's own page asks so. Others can send a plain request here, which names them; the header needs a question
- * beforehand that nobody answers.
+ * Allows only the artifact's own page. Other pages can send simple requests here, which contain their origin. The custom header
+ * requires a preflight request, which is never answered.
  */
 function isOrvoRequestAllowed({ headers }: Request, id: string): boolean {
   const origin = headers.get('origin')
@@ -114,7 +114,7 @@ async function answerRoute(
   }
 }
 
-/** Answers a page that reads or writes what its artifact keeps. */
+/** Handles a request for the artifact's data. */
 export async function handleOrvoRequest(
   request: Request,
   { id, segments }: { id: string; segments: string[] },

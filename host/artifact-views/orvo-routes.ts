@@ -1,4 +1,4 @@
-/** What a page can ask for under the reserved part of its addresses. */
+/** Requests for data, below the reserved segment. */
 export type OrvoRoute =
   | { kind: 'client' | 'collections' | 'batch' | 'files' | 'events' }
   | { kind: 'clear' | 'query' | 'add'; collection: string }

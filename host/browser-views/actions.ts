@@ -26,7 +26,7 @@ const MAX_FULL_PAGE_HEIGHT = 8000
 const JPEG_QUALITY = 80
 const WRITING_PAUSE_MS = 500
 const DRAWING_MS = 2000
-/** Whoever stops for so long has written what they wanted to. */
+/** After a pause of this length the person has probably finished typing. */
 const SENTENCE_PAUSE_MS = 2000
 const SENTENCE_MS = 15_000
 
@@ -36,7 +36,7 @@ type Act<Type extends BrowserViewAction['type']> = (
   registry: BrowserViewRegistry,
 ) => Promise<Omit<BrowserViewActionResult, 'state'> | void>
 
-/** What it shows is only for the eye, so its failures are nobody's. */
+/** Errors are ignored, as the cursor is only decoration. */
 const showCursor = (guest: GuestPage, command: AgentCursorCommand): Promise<void> =>
   runInPage(guest, agentCursor, command).catch(() => {})
 const pointAt = (guest: GuestPage, { x, y }: ElementBox) =>
@@ -74,7 +74,7 @@ async function navigate({ guest }: RegisteredView, url: string): Promise<void> {
       throw new Error(`Cannot open ${url}: an artifact view only loads its own pages`)
   } else if (!isNavigableUrl(url))
     throw new Error(`Cannot open ${url}: only http, https, file and about URLs load in the browser`)
-  // The browser passes over them without a word.
+  // The browser ignores such URLs without an error.
   else if (/^file:/i.test(url) && new URL(url).host)
     throw new Error(`Cannot open ${url}: files of other computers can't be shown here`)
   try {
@@ -82,7 +82,7 @@ async function navigate({ guest }: RegisteredView, url: string): Promise<void> {
     await waitForLoad(guest)
   } catch (error) {
     const { message } = error as Error
-    // Another address took its place, or it was a file to be saved.
+    // The navigation was replaced by another one, or became a download.
     if (!message.includes('ERR_ABORTED')) throw new Error(`Failed to load ${url}: ${message}`)
   }
 }
@@ -95,7 +95,7 @@ const go =
     await waitForLoad(guest)
   }
 
-/** What stands in the address of a file or an artifact is only for the browser. */
+/** Local URLs aren't shown to agents as reported by the page; null for web pages. */
 const ownAddressOf = (guest: GuestPage) => {
   const { url } = guest.state()
   return /^https?:/.test(url) ? null : url
@@ -116,7 +116,10 @@ async function reloadPage(guest: GuestPage): Promise<void> {
   await waitForLoad(guest)
 }
 const reloads = new WeakMap<GuestPage, Promise<void>>()
-/** An agent may rewrite a page while the person writes in it. Of several reloads each finds what the last one has put back. */
+/**
+ * An agent may change a page while the person types in it, so text fields are restored after the reload. Reloads run one after
+ * another, so that each one keeps the restored text.
+ */
 function reloadWithWords(guest: GuestPage): Promise<void> {
   const done = (reloads.get(guest) ?? Promise.resolve()).then(async () => {
     const isThere = !guest.state().lost
@@ -140,7 +143,7 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
   stop: ({ guest }) => guest.stop(),
   async click({ guest }, { target }) {
     await pointAt(guest, await locate(guest, target))
-    // The page may have moved while it was scrolled.
+    // Scrolling may have moved the element.
     const found = await locate(guest, target)
     const [x, y] = [Math.round(found.x), Math.round(found.y)]
     await showCursor(guest, { op: 'click', x, y })
@@ -197,11 +200,11 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
   consoleLogs: async (view, { clear }) => ({ logs: view.console.read(clear) }),
   openDevTools: ({ guest }) => guest.openDevTools(),
   async answerDialog({ guest, opener }, { accept, id, text }) {
-    // The page below may ask too.
+    // The dialog may belong to the page below the popup.
     await (opener?.dialog?.id === id ? opener.guest : guest).answerDialog(id, accept, text)
   },
   async awaitPause({ guest }) {
-    // In a page that runs no scripts nobody writes.
+    // In a page without scripts nobody can type.
     const pausing = runInPage(guest, pauseInWriting, SENTENCE_PAUSE_MS, SENTENCE_MS).catch(() => true)
     if (!(await pausing))
       throw new Error(
@@ -213,7 +216,7 @@ const acts: { [Type in BrowserViewAction['type']]: Act<Type> } = {
   answerDownloads: async ({ leave }, { accept }) => leave.answer(accept),
   cancelDownload: async ({ guest }, { id }) => guest.cancelDownload(id),
 }
-/** A page that has stopped for a question hears none of the others. */
+/** Actions that work while the page is blocked by a dialog. */
 const WORKS_BESIDE_DIALOG = new Set<BrowserViewAction['type']>([
   'answerDialog',
   'answerDownloads',
@@ -224,7 +227,7 @@ const WORKS_BESIDE_DIALOG = new Set<BrowserViewAction['type']>([
   'openDevTools',
 ])
 
-/** Fails as soon as the page stops for a question, and tells it. */
+/** Rejects as soon as the page opens a dialog, with its text. */
 function untilDialog({ dialog, guest }: RegisteredView): { asked: Promise<never>; off: () => void } {
   let off = () => {}
   const asked = new Promise<never>((_, reject) => {
@@ -241,7 +244,7 @@ function untilDialog({ dialog, guest }: RegisteredView): { asked: Promise<never>
   return { asked, off }
 }
 
-/** Does something to an embedded page, as the person's toolbar and agents wish. */
+/** Runs an action of the toolbar or an agent on an embedded page. */
 export async function runBrowserViewAction(
   registry: BrowserViewRegistry,
   browserId: string,
@@ -256,7 +259,7 @@ export async function runBrowserViewAction(
       ? { asked: new Promise<never>(() => {}), off: () => {} }
       : untilDialog(view)
   const gone = view.guest.destroyed.then(() => {
-    // A window that a page opened closes once it has done its work.
+    // A popup often closes when its task is done.
     if (view.opener && !view.opener.isGone) return
     throw new Error('The page was closed meanwhile')
   })

@@ -3,7 +3,7 @@ import type { ConsoleEntry } from '@shared/browser-views.ts'
 const MAX_ENTRIES = 200
 const MAX_MESSAGE_LENGTH = 2000
 
-/** The last words of a page, the oldest first. */
+/** The latest console messages of a page, oldest first. */
 export class ConsoleBuffer {
   private entries: ConsoleEntry[] = []
 

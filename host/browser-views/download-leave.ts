@@ -2,7 +2,7 @@ import type { GuestPage } from '../runtime/index.ts'
 
 export const sourceOf = (url: string): string => (URL.canParse(url) && new URL(url).host) || 'This page'
 
-/** Files that a page gives without being asked could fill the disk, so from the second one on the person decides. */
+/** A page could fill the disk with downloads that nobody requested, so the person is asked from the second one on. */
 export class DownloadLeave {
   private readonly answers = new Map<string, boolean>()
   private readonly waiting: { source: string; settle: (may: boolean) => void }[] = []

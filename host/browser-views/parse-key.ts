@@ -31,14 +31,13 @@ const KEY_ALIASES: Record<string, string> = {
   space: ' ',
 }
 
-/** A key as an agent writes it, such as "ctrl+shift+a", as the browser names it. */
+/** Parses a key such as "ctrl+shift+a", and returns the browser's names. */
 export function parseKey(text: string): { key: string; modifiers: string[] } {
   if (text.trim() === '+') return { key: '+', modifiers: [] }
   const parts = text
     .split('+')
     .map(part => part.trim())
     .filter(Boolean)
-  // "ctrl++" means the plus key.
   if (parts.length && /\+\s*\+\s*$/.test(text)) parts.push('+')
   const name = parts.pop()
   if (!name) throw new Error(`Invalid key "${text}"`)

@@ -18,12 +18,12 @@ export interface RegisteredView {
   browserId: string
   guest: GuestPage
   console: ConsoleBuffer
-  /** The first of those that the page waits for. */
+  /** The first open dialog of the page. */
   dialog: PageDialog | null
   leave: DownloadLeave
-  /** The page that opened this one and lies under it until it closes. */
+  /** The page that opened this popup; it is shown again when the popup closes. */
   opener: RegisteredView | null
-  /** The window that the page has opened. */
+  /** The popup that the page has opened. */
   opened: GuestPage | null
   isGone: boolean
 }
@@ -33,14 +33,14 @@ export interface BrowserViewNews {
   dialogClosed: (closed: { browserId: string; id: number }) => void
   download: (download: PageDownload) => void
   shortcut: (keys: GuestKeys & { browserId: string }) => void
-  /** An artifact may not leave; whoever shows it can open the address beside it. */
+  /** Artifacts can't navigate to other sites, so the page that embeds them may open the URL beside them. */
   openExternal: (wish: { browserId: string | null; guestId: number; url: string }) => void
 }
 
 const ATTACH_MS = 10_000
 const WINDOW_MS = 5000
 
-/** Embedded pages by the names that the window's page gives them. */
+/** Embedded pages by the id that the main window gives them. */
 export class BrowserViewRegistry {
   private readonly views = new Map<string, RegisteredView>()
 
@@ -58,7 +58,7 @@ export class BrowserViewRegistry {
     return { browserId, ...guest.state() }
   }
 
-  /** The page asks as soon as the embedded one is on its way. */
+  /** Waits for the embedded page, as the request can arrive before it. */
   private meet(guestId: number): Promise<GuestPage | null> {
     const known = this.runtime.guest(guestId)
     if (known) return Promise.resolve(known)
@@ -82,7 +82,7 @@ export class BrowserViewRegistry {
     if (url && !(isArtifact ? /^orvo-artifact:\/\/./.test(url) : isNavigableUrl(url)))
       throw new Error(`Cannot open ${url}`)
     const view = this.show(browserId, guest, null)
-    // How it ends stands in the pane and among the page's last words.
+    // Errors are shown in the pane and added to the page's console messages.
     if (url) guest.navigate(url).catch(() => {})
     return this.stateOf(view)
   }
@@ -112,7 +112,7 @@ export class BrowserViewRegistry {
     this.wire(view)
     return view
   }
-  /** Puts the window that the page has opened in its place, until that closes. False when there is none. */
+  /** Shows the popup that a page has opened in place of the page, until it closes. False if there is none. */
   async showOpened(view: RegisteredView): Promise<boolean> {
     for (const until = Date.now() + WINDOW_MS; !view.opened && Date.now() < until;) await rest(20)
     if (!view.opened || view.opener || this.views.get(view.browserId) !== view) return false
@@ -127,7 +127,7 @@ export class BrowserViewRegistry {
   private wire(view: RegisteredView): void {
     const { browserId, console, guest } = view
     const offs: Off[] = []
-    /** A page whose name another one has taken is heard no more. */
+    /** Ignores events of a page whose id is now used by another one. */
     const hear = <Detail>(event: Parameters<GuestPage['on']>[0], take: (detail: Detail) => void) =>
       offs.push(guest.on(event, (detail: never) => this.isShown(view) && take(detail)))
     const fail = (message: string) => console.push({ level: 'error', message, at: Date.now() })

@@ -2,7 +2,7 @@ import type { GuestPage } from '../runtime/index.ts'
 
 export const REF_ATTRIBUTE = 'data-vl-ref'
 
-/** Runs a function of ours in the page, apart from the page's own scripts. It must use nothing from outside itself. */
+/** Runs a function in the page, isolated from the page's own scripts. The function can't use anything from outside. */
 export function runInPage<Args extends unknown[], Result>(
   guest: GuestPage,
   act: (...args: Args) => Result,

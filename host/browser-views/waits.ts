@@ -10,7 +10,7 @@ export const rest = (ms = POLL_MS): Promise<void> => new Promise(resolve => setT
 const waitBudget = (ms: number | undefined) =>
   Number.isFinite(ms) && ms! > 0 ? Math.min(ms!, MAX_WAIT_MS) : DEFAULT_WAIT_MS
 
-/** Never fails: a page that goes on loading is used as it is. */
+/** Never rejects: a page that doesn't finish loading is used as it is. */
 export async function waitForLoad(guest: GuestPage, timeoutMs?: number): Promise<void> {
   const until = Date.now() + waitBudget(timeoutMs)
   do await rest()
@@ -26,7 +26,7 @@ export async function waitFor(
   const late = rest(budget).then(() => false)
   for (const until = Date.now() + budget; Date.now() < until; await rest()) {
     const matches = runInPage(guest, pageMatches, { text, selector }).catch(() => false)
-    // A page that is busy with itself doesn't answer.
+    // A busy page doesn't answer.
     if (await Promise.race([matches, late])) return
   }
   const what = [text && `text ${JSON.stringify(text)}`, selector && `selector ${selector}`]

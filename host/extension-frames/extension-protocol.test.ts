@@ -27,7 +27,7 @@ test.each([token.slice(1), token.toUpperCase(), `${token.slice(1)}1`])('%s is no
   expect(parseExtensionAssetUrl(`orvo-ext://${name}/a.js`)).toBeNull()
 })
 
-test('a file is fetched once, and served only while its token counts', async () => {
+test('a file is fetched once, and served only while its token is valid', async () => {
   let accepted = true
   const invoke = vi.fn(async (_: string, payload: unknown) => {
     if (!accepted) throw new Error('Frame closed')
@@ -43,7 +43,7 @@ test('a file is fetched once, and served only while its token counts', async () 
   expect(await get('a')).toBe('of a')
   expect(await get('a?again')).toBe('of a')
   expect(asked()).toEqual(['a', '__orvo_frame__.html'])
-  // Room for three of them: the one that was used last stays.
+  // The cache has room for three files and keeps the last used ones.
   for (const path of ['b', 'c', 'a', 'd', 'a', 'b']) await get(path)
   expect(asked().filter(path => path.length === 1)).toEqual(['b', 'c', 'd', 'b'])
   accepted = false
@@ -63,6 +63,6 @@ test.each([
   const answer = await handler(new Request(`orvo-ext://${token}/a.js`), from)
   const outcome = runInNewContext(await answer.text(), { RTCPeerConnection: Map }) as unknown[]
   expect([...outcome]).toEqual(['undefined', strict])
-  // A page could have it read in another alphabet, in which our words mean nothing.
+  // A page could request another encoding for the script, which would disable the inserted statement.
   expect(answer.headers.get('content-type')).toContain('charset=utf-8')
 })

@@ -5,15 +5,16 @@ const ENCODED_SEPARATOR = /%2f|%5c|\\/i
 // oxlint-disable-next-line no-control-regex
 const RESERVED_PATH = /[%\\:\u0000-\u001F]/
 const CAPACITY = 16 * 1024 * 1024
-/** Asked for only to learn whether a token still counts. */
+/** Requested only to check whether a token is still valid. */
 const PROBE = '__orvo_frame__.html'
 /**
- * Connections for calls leave in spite of every policy. Each script begins with this, as only our scripts run in a frame, but a page
- * within its page, or a picture opened as one, has a window of its own.
+ * WebRTC connections bypass every content security policy. So each script starts with this statement. That is enough for scripts,
+ * as only the extension's own scripts run in a frame, but not for a nested document or an image opened as one, which have a
+ * global object of their own.
  */
 const NO_CALLS = 'delete globalThis.RTCPeerConnection;delete globalThis.webkitRTCPeerConnection;'
 
-/** A frame loads its own files and nothing else; its only way out is the channel that the page opens to it. */
+/** A frame can only load its own files, and communicate through the channel that the page opens. */
 export const EXTENSION_CSP = [
   "default-src 'none'",
   'script-src orvo-ext:',
@@ -33,7 +34,7 @@ interface Asset {
   mime: string
 }
 
-/** Which file of which frame an address names; null for one that names none. */
+/** The token and path in a frame's URL; null if invalid. */
 export function parseExtensionAssetUrl(url: string): { token: string; path: string } | null {
   const [, token, raw] = ASSET_URL.exec(url) ?? []
   if (!token || !raw || ENCODED_SEPARATOR.test(raw)) return null
@@ -46,7 +47,7 @@ export function parseExtensionAssetUrl(url: string): { token: string; path: stri
   }
 }
 
-/** Whether a script asks for the strict language, which it can only do in its first statement. */
+/** Whether a script starts with "use strict", which must stay its first statement. */
 function isStrict(bytes: Buffer): boolean {
   const text = bytes.toString('latin1')
   const blank = /\s+|\/\/[^\n]*|\/\*[^]*?\*\/|\u00EF\u00BB\u00BF/y
@@ -57,16 +58,16 @@ function isStrict(bytes: Buffer): boolean {
 function withoutCalls({ bytes, mime }: Asset): Asset {
   if (!mime.startsWith('text/javascript')) return { bytes, mime }
   const first = `${isStrict(bytes) ? "'use strict';" : ''}${NO_CALLS}`
-  // Read in another alphabet, as a page may ask for, our words would mean nothing.
+  // With another encoding, which a page may request, the inserted statement would be meaningless.
   return { bytes: Buffer.concat([Buffer.from(first), bytes]), mime: 'text/javascript; charset=utf-8' }
 }
 
-/** Serves the frames of extensions with files that the backend hands out, as long as it accepts their tokens. */
+/** Serves the files of extension frames. They come from the backend, which checks the token. */
 export function createExtensionProtocolHandler(
   invoke: (command: string, payload: unknown) => Promise<unknown>,
   capacity = CAPACITY,
 ): SchemeHandler & { clear: () => void } {
-  /** The longest unused first. */
+  /** Ordered from the least to the most recently used. */
   const cache = new Map<string, Asset>()
   let size = 0
   function clear(): void {
@@ -92,7 +93,7 @@ export function createExtensionProtocolHandler(
     const known = cache.get(key)
     if (known) {
       await invoke('extensions_frame_asset', { token, path: PROBE })
-      // It may have been dropped meanwhile.
+      // Added again, as it may have been removed meanwhile.
       keep(key, known)
       return known
     }

@@ -1,13 +1,13 @@
 import { createHash } from 'node:crypto'
 
-/** The page's address in the isolated form. The last three bytes mark a development identity without a signature. */
+/** Id of the isolated web app. The last three bytes mark a development id without a signature. */
 export const ISOLATED_ID = base32(
   Buffer.concat([createHash('sha256').update('orvo workbench').digest(), Buffer.from([0, 0, 2])]),
 )
 export const ISOLATED_ORIGIN = `isolated-app://${ISOLATED_ID}`
-/** Under this name the browser finds the server of the desktop layer. */
+/** Host name that the browser resolves to the host's local server. */
 export const SHELL_HOST = 'orvo-shell.localhost'
-/** The page's address in the plain form. */
+/** Origin of the page if isolated web apps aren't supported. */
 export const PLAIN_ORIGIN = 'https://orvo-app.localhost'
 
 function base32(bytes: Buffer): string {
@@ -23,7 +23,7 @@ function base32(bytes: Buffer): string {
   return bits ? text + letters[(value << (5 - bits)) & 31] : text
 }
 
-/** The id under which the browser keeps an installed application: each half byte a letter from a to p. */
+/** Id of an installed application in the browser: a hash with the digits a to p. */
 function installedAppId(manifestId: string): string {
   const once = createHash('sha256').update(manifestId).digest()
   const hash = createHash('sha256').update(once).digest('hex').slice(0, 32)
@@ -32,5 +32,5 @@ function installedAppId(manifestId: string): string {
 
 export const MANIFEST_ID = `${ISOLATED_ORIGIN}/`
 export const APP_ID = installedAppId(MANIFEST_ID)
-/** By which a desktop under X11 tells our windows from others of the browser. */
+/** Identifies our windows under X11 among those of the browser. */
 export const WINDOW_CLASS = `crx_${APP_ID}`

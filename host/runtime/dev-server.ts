@@ -1,7 +1,7 @@
 import { type IncomingMessage, request as httpRequest, type ServerResponse } from 'node:http'
 import type { Duplex } from 'node:stream'
 
-/** Passes the page's requests on to the development server, so that the page keeps its own address and its rules. */
+/** Forwards the page's requests to the development server, so that the page keeps its origin and policies. */
 export class DevServer {
   constructor(private readonly url: string) {}
 
@@ -34,7 +34,7 @@ export class DevServer {
     })
   }
 
-  /** The socket over which the development server tells the page what has changed. */
+  /** Forwards the WebSocket through which the development server reports changes. */
   passUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
     const passed = httpRequest(new URL(request.url ?? '/', this.url), {
       headers: { ...this.headers(request), origin: this.url },

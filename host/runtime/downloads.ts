@@ -6,10 +6,10 @@ import type { BrowserSession } from './browser/browser-pipe.ts'
 import type { GuestDownload } from './types.ts'
 
 const MOST_NAMES = 1000
-/** The browser tells of each piece that comes. */
+/** The browser reports each received chunk, so the page is only notified at this interval. */
 const NEWS_MS = 250
 
-/** The folder that the person's desktop has for it. */
+/** The desktop's download folder. */
 async function downloadFolder(): Promise<string> {
   const config = process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
   const text = await readFile(join(config, 'user-dirs.dirs'), 'utf8').catch(() => '')
@@ -17,7 +17,7 @@ async function downloadFolder(): Promise<string> {
   return named?.replace(/^\$HOME/, homedir()) ?? join(homedir(), 'Downloads')
 }
 
-/** Gives a file its own name without taking that of another. */
+/** Moves a file to the download folder without replacing another one. */
 async function moveIntoDownloads(from: string, name: string): Promise<string> {
   const folder = await downloadFolder()
   await mkdir(folder, { recursive: true })
@@ -28,7 +28,7 @@ async function moveIntoDownloads(from: string, name: string): Promise<string> {
     try {
       await link(from, path).catch((error: NodeJS.ErrnoException) => {
         if (error.code === 'EEXIST') throw error
-        // On another disk, or on one without links.
+        // The folder is on another disk, or its file system has no links.
         return copyFile(from, path, constants.COPYFILE_EXCL)
       })
       await rm(from, { force: true })
@@ -40,7 +40,7 @@ async function moveIntoDownloads(from: string, name: string): Promise<string> {
   throw new Error(`There are too many files like ${name}.`)
 }
 
-/** Files that embedded pages give. They come into a folder of ours, and go to the person's downloads once they are whole. */
+/** Downloads of embedded pages. They are saved to a temporary folder and moved to the download folder when complete. */
 export class Downloads {
   private ready: Promise<unknown> | undefined
   private readonly running = new Map<string, { download: GuestDownload; told: number; tell: () => void }>()
@@ -51,7 +51,7 @@ export class Downloads {
     private readonly tellOf: (frame: string) => ((download: GuestDownload) => void) | undefined,
   ) {
     root.on('Browser.downloadWillBegin', ({ frameId, guid, suggestedFilename }) => {
-      // Whose page is gone by now, and the file is wanted all the same.
+      // The page may be closed already; the file is still wanted.
       const tell = this.tellOf(String(frameId)) ?? (() => {})
       const id = String(guid)
       const name = basename(String(suggestedFilename)) || 'download'
@@ -88,7 +88,7 @@ export class Downloads {
     tell()
   }
 
-  /** Before the first embedded page. What an earlier start left unfinished goes. */
+  /** Called before the first embedded page. Deletes incomplete downloads of earlier runs. */
   prepare(): Promise<unknown> {
     return (this.ready ??= (async () => {
       await rm(this.folder, { recursive: true, force: true })
@@ -99,7 +99,7 @@ export class Downloads {
         eventsEnabled: true,
       })
     })().catch((error: unknown) => {
-      // A disk that was full has room again one day.
+      // Tried again next time, as the disk may only have been full.
       this.ready = undefined
       throw error
     }))

@@ -4,8 +4,8 @@ import type { ReadyFile } from './types.ts'
 const KEPT_MS = 30_000
 
 /**
- * What the page asks for first, read while the browser still starts: the window waits for all of it, and the usual way takes
- * longest when it is gone for the first time.
+ * Files that the page requests first, read while the browser starts. The window waits for all of them, and the normal way of
+ * serving is slowest at its first use.
  */
 export class FirstAnswers {
   private readonly files = new Map<string, ReadyFile>()
@@ -17,14 +17,14 @@ export class FirstAnswers {
     setTimeout(() => this.files.clear(), KEPT_MS).unref()
   }
 
-  /** Answers with a file that was read ahead, or with one below `/assets/`; false for all else. `gate` holds back the body alone. */
+  /** Serves a preloaded file or one below `/assets/`; false for others. `gate` delays only the body. */
   async give(
     response: ServerResponse,
     path: string,
     extra: Record<string, string>,
     gate: Promise<void> | null,
   ): Promise<boolean> {
-    // The page loads 200 scripts more once it stands: as streams of `app` they took the host longer than its whole start.
+    // The page loads 200 more scripts later. Streaming them would take longer than the host's whole start.
     const file = this.files.get(path) ?? (path.startsWith('/assets/') ? await this.readAsset(path) : null)
     if (!file) return false
     this.files.delete(path)

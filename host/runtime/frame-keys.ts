@@ -2,14 +2,14 @@ import { guardFrameKeys, isBrowserCommand } from './browser/browser-keys.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import { keepLinks, keepMenu, reportFocusMoves, reportPresses, reportTitle } from './browser/own-frames.ts'
 
-// A world apart from the page's own scripts, which can neither see nor stop what runs in it.
+// Runs in an isolated world, which the page's own scripts can't access.
 const WORLD = 'orvo-keys'
 const REPORT = 'orvoKey'
 const PRESSED = 'pressed'
 const RENAMED = 'renamed'
 const FOCUS_MOVED = 'focusMoved'
 
-/** The keys that an embedded page left to the browser. */
+/** A shortcut that an embedded page didn't use. */
 export interface UnusedKeys {
   key: string
   code: string
@@ -26,17 +26,17 @@ interface FrameGuard {
   pressed?: () => void
   /** The focus has entered or left the page or one of its frames. */
   focusMoved: () => void
-  /** The page has another title. */
+  /** The page's title has changed. */
   renamed?: () => void
-  /** How the names begin of the hosts whose presses are told. */
+  /** Common start of the host names whose clicks and keys are reported. */
   pressHost?: string
-  /** Called with the session of each process that draws a part of the page. */
+  /** Called with the session of each process that renders a part of the page. */
   meet?: (session: BrowserSession) => void
 }
 
 /**
- * Keeps the browser's shortcuts from acting on our window while an embedded page or a frame has the keyboard, in the
- * frames within it too. `topFrame` false leaves out the page itself.
+ * Keeps browser shortcuts from acting on our window while an embedded page or one of its nested frames has the focus. `topFrame`:
+ * also for the page itself.
  */
 export async function guardKeys(
   pipe: BrowserPipe,
@@ -52,7 +52,7 @@ export async function guardKeys(
     else if (payload === FOCUS_MOVED) focusMoved()
     else unused?.(JSON.parse(String(payload)) as UnusedKeys)
   })
-  // A frame of another site has a process of its own.
+  // A frame of another site has its own process and session.
   session.on('Target.attachedToTarget', ({ sessionId }) => {
     guardKeys(pipe, pipe.session(String(sessionId)), { ...guard, topFrame: true }).catch(() => {})
   })
@@ -79,7 +79,7 @@ export async function guardKeys(
     }),
     session.send('Target.setAutoAttach', {
       autoAttach: true,
-      // Waiting would also stop every worker, which nobody lets go then.
+      // Pausing would also stop workers, which are never resumed.
       waitForDebuggerOnStart: false,
       flatten: true,
       filter: [{ type: 'iframe' }],

@@ -6,10 +6,10 @@ import { guardKeys } from './frame-keys.ts'
 import { browserAddress, schemeAddressOf } from './private-addresses.ts'
 import type { GuestCapture, GuestPage, GuestState, Off } from './types.ts'
 
-/** The page starts each embedded page at an address that names its number and its store. */
+/** Start of an embedded page's initial URL, which contains its id and partition. */
 export const GUEST_START = 'about:blank#g'
 const CAPTURE_MS = 5000
-/** How long an address may still be what the person has just asked for. */
+/** How long after a click or key press a navigation counts as requested by the person. */
 const PRESS_MS = 1000
 let dialogs = 0
 
@@ -22,13 +22,13 @@ interface Evaluated {
   result: { type: string; value?: unknown; objectId?: string; description?: string }
   exceptionDetails?: { text: string; exception?: { description?: string } }
 }
-/** Runs in the page, for what an expression gave. */
+/** Runs in the page to serialize the result of an expression. */
 function toJson(this: unknown): string {
   try {
     const text = JSON.stringify(this)
     if (text !== undefined) return text
   } catch {
-    // A circle, or something that can't be copied.
+    // The value is circular or can't be serialized.
   }
   return JSON.stringify(String(this))
 }
@@ -38,15 +38,15 @@ export class Guest implements GuestPage {
   markDestroyed!: () => void
   private readonly events = new EventEmitter()
   private origin = ''
-  /** The file to which the page is on its way because somebody asked for it, and not a page. */
+  /** The local file to which the page was navigated by a person or agent, and not by a page. */
   ledTo = ''
   private readonly frames = new Set<string>()
-  /** When a page last got a click or a key; of artifacts only their own. */
+  /** Time of the last click or key in the page; for artifacts only those in their own frames. */
   private pressedAt = -Infinity
   private gaveFileAt: number | null = null
-  /** Being captured, the page believes that it has the focus. */
+  /** During a screenshot the page is made to believe that it has the focus. */
   private isPosing = false
-  /** What the page waits for until somebody answers. */
+  /** Id of the open dialog that blocks the page. */
   private dialog: number | null = null
   private readonly current: GuestState = {
     url: '',
@@ -64,7 +64,7 @@ export class Guest implements GuestPage {
     private readonly session: BrowserSession,
     private readonly pipe: BrowserPipe,
     private readonly downloads: Downloads,
-    /** Opened by another page, to which the way back leads. */
+    /** This is a popup of another page, to which "back" leads. */
     private readonly isWindow = false,
   ) {
     this.destroyed = new Promise(resolve => (this.markDestroyed = resolve))
@@ -139,18 +139,18 @@ export class Guest implements GuestPage {
   private followFrames(session: BrowserSession): void {
     session.on('Page.frameAttached', ({ frameId }) => this.frames.add(String(frameId)))
     session.on('Page.frameDetached', ({ frameId, reason }) => {
-      // One that goes on in another process is still the page's.
+      // The frame continues in another process.
       if (reason !== 'swap') this.frames.delete(String(frameId))
     })
   }
 
-  /** The browser's own word on who asked is good for longer than a click on a link takes. */
+  /** The browser reports a user gesture for several seconds, so for artifacts the last click or key counts. */
   wantsToOpen(url: string, userGesture = true): void {
-    // By its store: a page that has only just begun has no address yet.
+    // Checked by partition, as a new page has no URL yet.
     const pressed = this.partition !== ARTIFACT_PARTITION || performance.now() - this.pressedAt <= PRESS_MS
     this.events.emit('openUrl', { url, userGesture: userGesture && pressed })
   }
-  /** The browser shows a page of its own in place of one that didn't load; the reason stands in it. */
+  /** The browser shows an error page of its own, from which the reason is read. */
   private async tellFailure(url: string): Promise<void> {
     const error = await this.evaluate('globalThis.loadTimeDataRaw?.errorCode').catch(() => undefined)
     this.events.emit('loadFailed', { url, error: typeof error === 'string' ? error : '' })
@@ -162,7 +162,7 @@ export class Guest implements GuestPage {
     Object.assign(this.current, changes)
     this.events.emit('state', this.state())
   }
-  /** The browser's own list knows the address and the title a moment after it tells of them. */
+  /** Reads URL and title from the browser's history, which is updated a moment after its events. */
   refresh(): void {
     this.readHistory().catch(() => {})
   }
@@ -178,7 +178,7 @@ export class Guest implements GuestPage {
       canGoForward: currentIndex < entries.length - 1,
     })
   }
-  /** A page may put something on the clipboard, as in any browser; it may read nothing there. */
+  /** Allows a page to write to the clipboard, as in any browser, but not to read it. */
   private letWrite(url: string): void {
     const { origin } = URL.canParse(url) ? new URL(url) : { origin: 'null' }
     if (origin === 'null' || origin === this.origin) return
@@ -186,7 +186,7 @@ export class Guest implements GuestPage {
     const permission = { name: 'clipboard-write' }
     this.pipe.root.post('Browser.setPermission', { permission, setting: 'granted', origin })
   }
-  /** Without the address at which the page began, which only named it. */
+  /** History without the initial entry, which only contained the page's id. */
   private async history(): Promise<History> {
     const { currentIndex, entries } = await this.session.send<History>('Page.getNavigationHistory')
     const begin = entries[0]?.url ?? ''
@@ -200,7 +200,7 @@ export class Guest implements GuestPage {
   }
   async navigate(wanted: string): Promise<void> {
     const url = browserAddress(wanted)
-    // An address of ours in a page of the web is none that the person has written.
+    // Web pages must not navigate to local URLs, so the requested one is remembered.
     if (url !== wanted) this.ledTo = url.replace(/#.*/s, '')
     const { errorText } = await this.session.send<{ errorText?: string }>('Page.navigate', { url })
     if (errorText) throw new Error(errorText)
@@ -225,7 +225,7 @@ export class Guest implements GuestPage {
   }
   async reload(): Promise<void> {
     if (this.current.lost) await this.navigate(this.current.url)
-    // The browser's own command for it loads the window anew in which the page is embedded.
+    // The protocol's own reload command would reload the window that contains the page.
     else await this.evaluate('location.reload()')
   }
   async stop(): Promise<void> {
@@ -260,7 +260,7 @@ export class Guest implements GuestPage {
     this.session.post('Runtime.releaseObject', { objectId })
     return typeof copy.result.value === 'string' ? JSON.parse(copy.result.value) : null
   }
-  /** The same one for each document. */
+  /** Returns the isolated world of the current document. */
   private async ownContext(): Promise<number> {
     const { executionContextId } = await this.session.send<{ executionContextId: number }>(
       'Page.createIsolatedWorld',
@@ -272,7 +272,7 @@ export class Guest implements GuestPage {
   async capture(options: Parameters<GuestPage['capture']>[0] = {}): Promise<GuestCapture> {
     this.isPosing = true
     try {
-      // Else a page that nobody sees is never drawn.
+      // Without this a hidden page isn't rendered.
       await this.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
       return await this.shoot(options)
     } finally {
@@ -302,7 +302,7 @@ export class Guest implements GuestPage {
       clip: { x: fullPage ? 0 : pageX, y: fullPage ? 0 : pageY, width, height, scale },
     })
     let timer: NodeJS.Timeout | undefined
-    // With the window minimised the browser never answers.
+    // If the window is minimized, the browser never answers.
     const late = new Promise<never>((_, reject) => {
       const message = 'The page could not be captured while it is hidden.'
       timer = setTimeout(() => reject(new Error(message)), CAPTURE_MS)

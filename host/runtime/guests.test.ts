@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { type BrowserPipe, BrowserSession, type Params } from './browser/browser-pipe.ts'
 import { GuestPages } from './guests.ts'
 
-test('a page is met also when its frame takes it in late, of which the browser tells nothing', async () => {
+test("a page is found also if its frame attaches it late, which the browser doesn't report", async () => {
   const types = new Map([
     ['shown', ['other', 'other', 'webview']],
     ['closed', ['other']],

@@ -10,14 +10,14 @@ import type { Target } from './windows.ts'
 
 const EMBEDDED_LOOK_MS = 50
 
-/** Embedded pages. The page starts each at an address that names its number: `about:blank#g17,persist:browser`. */
+/** The embedded pages. Each starts at a URL with its id and partition: `about:blank#g17,persist:browser`. */
 export class GuestPages {
   private readonly byTarget = new Map<string, Guest>()
   private readonly coming = new Set<string>()
   private readonly events = new EventEmitter()
 
   private readonly downloads: Downloads
-  /** Windows that pages opened have no number from our page; theirs lie below zero. */
+  /** Popups have no id from our page, so they get negative ones. */
   private lastWindow = 0
 
   constructor(
@@ -35,7 +35,7 @@ export class GuestPages {
       const known = this.byTarget.get(targetId)
       if (known) return known.refresh()
       if (this.coming.has(targetId)) return
-      // A window that a page opened may have any address, so it never gets its store by that.
+      // A popup may have any URL, so its partition is never taken from that.
       const opener = openerId
         ? [...this.byTarget.values()].find(one => one.holds(openerId) || one.holds(openerFrameId ?? ''))
         : undefined
@@ -62,8 +62,8 @@ export class GuestPages {
   }
 
   /**
-   * While the window is busy a page has its address before its frame takes it in. Until then the browser counts it among
-   * other things, and doesn't tell when that changes.
+   * Whether a target is an embedded page. If the window is busy, a page has its URL before its frame attaches it. Until then the
+   * browser lists it with type "other", and doesn't report the change.
    */
   private async isEmbedded(targetId: string, type: string): Promise<boolean> {
     while (type === 'other') {
@@ -90,7 +90,7 @@ export class GuestPages {
     const session = await this.pipe.attach(targetId)
     const { partition } = opener
     const guest = new Guest(--this.lastWindow, partition, targetId, session, this.pipe, this.downloads, true)
-    // It may close at any time.
+    // Added before it is ready, as it may close at any time.
     this.byTarget.set(targetId, guest)
     guest.on('focusMoved', this.focusMoved)
     await guest.start()
@@ -98,13 +98,13 @@ export class GuestPages {
     void guest.destroyed.then(() => opener.refresh())
   }
 
-  /** An embedded page may not go there itself; whoever shows it can open the address elsewhere. */
+  /** Reports a URL that the embedded page may not open itself, so that it can be opened elsewhere. */
   handOn(targetId: string, url: string): void {
     this.byTarget.get(targetId)?.wantsToOpen(url)
   }
   /**
-   * Whether somebody has asked for that file, or a page beside or above it shows it in a frame. An agent that may look at
-   * the pages of one folder would else write one that frames any file of the person's.
+   * Whether a page may show a local file: only if a person or agent has opened it, or if it is framed by a file in the same
+   * folder or above. Otherwise an agent with access to one folder could write a page that frames any of the person's files.
    */
   isLedToFile(frame: string, url: string): boolean {
     const guest = this.byTarget.get(frame)
@@ -113,7 +113,7 @@ export class GuestPages {
     const page = around?.state().url ?? ''
     return page.startsWith(FILE_ORIGIN) && schemeAddressOf(url).startsWith(new URL('.', page).href)
   }
-  /** Whether the person is in one of them. A page that hangs answers nothing, so the first that has the focus is enough. */
+  /** Whether an embedded page has the focus. A page that hangs never answers, so the first one with the focus is enough. */
   haveFocus(): Promise<boolean> {
     const asked = [...this.byTarget.values()].map(async guest => {
       if (!(await guest.evaluate('document.hasFocus()', { apart: true }))) throw new Error('elsewhere')

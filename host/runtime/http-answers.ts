@@ -3,10 +3,10 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 
-/** What the interception adds; pages may send other headers of our name. */
+/** Headers that the interception adds; those sent by pages are removed. */
 const ADDED = new Set(['x-orvo-secret', 'x-orvo-host', 'x-orvo-from', 'x-orvo-frame', 'host'])
 
-/** The web's own request record for a request of Node's server; it is aborted when the asker goes away. */
+/** Converts a request of Node's HTTP server to a standard `Request`, which is aborted when the client disconnects. */
 export function toWebRequest(request: IncomingMessage, response: ServerResponse, url: string): Request {
   const gone = new AbortController()
   response.on('close', () => gone.abort())
@@ -33,6 +33,6 @@ export async function answerWith(
     response.end()
     return
   }
-  // A reader that stops in the middle is no failure of ours.
+  // A client that disconnects is no error.
   await pipeline(Readable.fromWeb(answer.body as ReadableStream), response).catch(() => response.destroy())
 }

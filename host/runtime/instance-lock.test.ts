@@ -9,7 +9,7 @@ import { lockInstance } from './instance-lock.ts'
 let folder: string
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'orvo-test-'))
-  // As after "su", or in a terminal that has outlived the login.
+  // As after "su", or in a terminal that is older than the current login.
   vi.stubEnv('XDG_RUNTIME_DIR', '/run/user/gone')
 })
 afterEach(() => {
@@ -18,7 +18,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-test('a later start hands over its arguments, and hears when the first one hangs', async () => {
+test('a later start passes on its arguments, and fails if the first instance hangs', async () => {
   const received: string[][] = []
   expect(await lockInstance(folder, [], argv => received.push(argv))).toContain('orvo-')
   expect(await lockInstance(folder, ['orvo://inbox'], () => {})).toBeNull()
@@ -33,7 +33,7 @@ test('a later start hands over its arguments, and hears when the first one hangs
   silent.close()
 })
 
-test('it locks where nobody else can write, whatever folder a login has for such things', async () => {
+test("the lock isn't in a folder in which other users can write", async () => {
   const shared = readdirSync(tmpdir())
   expect(await lockInstance(folder, [], () => {})).toContain('orvo-')
   vi.stubEnv('XDG_RUNTIME_DIR', '')
@@ -44,7 +44,7 @@ test('it locks where nobody else can write, whatever folder a login has for such
   ).toEqual([])
 })
 
-test('what a killed instance left behind keeps nobody out, and only one comes in', async () => {
+test("the socket of a killed instance doesn't block a start, and only one new instance runs", async () => {
   expect(await lockInstance(folder, [], () => {})).toContain('orvo-')
   const address = join(folder, readdirSync(folder)[0]!)
   rmSync(address)
@@ -55,9 +55,9 @@ test('what a killed instance left behind keeps nobody out, and only one comes in
   expect(readdirSync(folder)).toHaveLength(1)
 })
 
-test('where the disk takes no sockets, every start looks in the same other place', async () => {
+test("if the disk doesn't support sockets, every start uses the same other folder", async () => {
   vi.stubEnv('HOME', folder)
-  // As on a disk that takes none, nothing can listen there.
+  // Simulates such a disk: the path for the socket can't be created.
   const profile = join(folder, 'profile')
   expect(await lockInstance(profile, [], () => {})).toContain('orvo-')
   expect(await lockInstance(profile, [], () => {})).toBeNull()

@@ -13,7 +13,10 @@ export class InstanceSilentError extends Error {
   override readonly name = 'InstanceSilentError'
 }
 
-/** The folder itself comes first: the folder for sockets may be that of an earlier login, which is gone or another's. */
+/**
+ * Possible paths of the lock's socket. The profile folder comes first, as the runtime folder may belong to an earlier login or
+ * another user.
+ */
 function lockPlaces(folder: string): string[] {
   const name = `orvo-${createHash('sha256').update(folder).digest('hex').slice(0, 24)}`
   const places = meetingPlaces(name, [folder, homedir(), process.env.XDG_RUNTIME_DIR])
@@ -32,7 +35,7 @@ function listen(server: Server, address: string): Promise<boolean> {
     })
   })
 }
-/** Listens at the first place that takes sockets, which not every file system does; or says where another does. */
+/** Listens at the first path that supports sockets, or returns the path at which another instance listens. */
 async function settle(server: Server, places: readonly string[]): Promise<{ takenAt: string | null }> {
   let failure: unknown
   for (const address of places)
@@ -44,13 +47,13 @@ async function settle(server: Server, places: readonly string[]): Promise<{ take
   throw failure
 }
 
-/** Hands our arguments to the instance that already runs with this folder, and says whether it has taken them. */
+/** Sends our arguments to the running instance. */
 function tellFirst(address: string, argv: string[]): Promise<'taken' | 'refused' | 'unanswered'> {
   return new Promise((resolve, reject) => {
     let answer = ''
     let isRefused = false
     const socket = connect(address)
-    // The system accepts the connection even for a process that hangs.
+    // The system accepts connections even if the process hangs.
     const timer = setTimeout(() => {
       reject(
         new InstanceSilentError(
@@ -59,7 +62,7 @@ function tellFirst(address: string, argv: string[]): Promise<'taken' | 'refused'
       )
       socket.destroy()
     }, ANSWER_MS)
-    // A pipe of Windows has but one end for both: who closes their side hears no answer.
+    // Windows pipes can't be closed in one direction, so the message ends with a newline.
     socket.on('connect', () => socket.write(`${JSON.stringify(argv)}\n`))
     socket.on('data', chunk => (answer += chunk))
     socket.on('error', ({ code }: NodeJS.ErrnoException) => (isRefused = code === 'ECONNREFUSED'))
@@ -80,8 +83,8 @@ function refusesConnections(address: string): Promise<boolean> {
 }
 
 /**
- * Removes the socket of an instance that was killed. One start at a time may do that: another would remove the socket
- * that the first has opened in its place, and then both would run.
+ * Removes the socket of a killed instance. Only one start at a time may do so, or it could remove the new socket of another
+ * start, and two instances would run.
  */
 async function removeLeftOver(address: string): Promise<void> {
   const guard = `${address}.clearing`
@@ -89,13 +92,13 @@ async function removeLeftOver(address: string): Promise<void> {
     mkdirSync(guard)
   } catch {
     const since = statSync(guard, { throwIfNoEntry: false })?.mtimeMs ?? Infinity
-    // Whoever was clearing has been killed too.
+    // The process that was removing the socket has been killed, too.
     if (Date.now() - since > ANSWER_MS) rmSync(guard, { recursive: true, force: true })
     return
   }
   try {
     if (!(await refusesConnections(address))) return
-    // An instance that is just opening its socket refuses for a moment.
+    // An instance that is just opening its socket refuses connections for a moment.
     await delay(PAUSE_MS)
     if (await refusesConnections(address)) rmSync(address, { force: true })
   } finally {
@@ -103,7 +106,7 @@ async function removeLeftOver(address: string): Promise<void> {
   }
 }
 
-/** Null from whoever isn't an instance of ours. */
+/** Null if the message isn't from another start of Orvo. */
 function readArguments(text: string): string[] | null {
   try {
     const given: unknown = JSON.parse(text)
@@ -113,7 +116,7 @@ function readArguments(text: string): string[] | null {
   }
 }
 
-/** Gives the first instance of a profile folder its address. A later one hands over its arguments and gets null. */
+/** Returns the address of the first instance for a profile. Later ones send their arguments to it and get null. */
 export async function lockInstance(
   folder: string,
   argv: string[],
@@ -135,7 +138,7 @@ export async function lockInstance(
     const { takenAt } = await settle(server, places)
     if (takenAt === null) {
       server.unref()
-      // A socket that is left behind holds up the next start.
+      // A remaining socket would delay the next start.
       process.once('exit', () => server.close())
       return server.address() as string
     }

@@ -3,12 +3,12 @@ import { FILE_ORIGIN, isFileAddress, isPrivate } from './private-addresses.ts'
 import type { ShellServer } from './shell-server.ts'
 import type { Initiator } from './types.ts'
 
-/** The browser opens at most six connections to one name; a stream holds one for good. */
+/** The browser opens at most six connections to each host name, and every stream keeps one, so requests are distributed. */
 const SERVER_NAMES = 64
 
 /**
- * Leads every request for a private address to the shell server, with the secret and with who asked. Every document is
- * looked at before its frame goes there; one that may not leaves the frame as it is.
+ * Redirects all requests for private addresses to the local server, with the secret and the frame that sent them. Navigations are
+ * checked first; a forbidden one leaves the frame as it is.
  */
 export async function interceptPrivateAddresses(
   { root }: BrowserPipe,

@@ -1,4 +1,4 @@
-/** A value that goes on to the page as the text it came in, which may be megabytes. */
+/** A JSON value that is forwarded to the page without parsing it, as it may be megabytes. */
 export class JsonText {
   constructor(readonly text: string) {}
 }

@@ -3,11 +3,11 @@ import { FILE_ORIGIN, schemeOfHost } from './private-addresses.ts'
 import type { Initiator } from './types.ts'
 
 /**
- * Decides where a page may lead its frame. What an extension or an artifact shows could otherwise leave with all that it
- * has seen, and a foreign site would stand in its place.
+ * Decides which URLs a frame may navigate to. Otherwise an extension or artifact could send data to another site through its URL,
+ * or be replaced by that site.
  */
 export class NavigationGuard {
-  /** The private origin at which a frame began. */
+  /** Private origin of each frame, which it can't leave. */
   private readonly homes = new Map<string, string>()
 
   constructor(
@@ -15,7 +15,7 @@ export class NavigationGuard {
     private readonly isLedToFile: (frame: string, url: string) => boolean,
   ) {
     root.on('Target.targetDestroyed', ({ targetId }) => {
-      // The target of an inner frame may go while the frame stays.
+      // The target of a nested frame may be destroyed while the frame still exists.
       if (!this.homes.get(String(targetId))?.startsWith('orvo-ext:')) this.homes.delete(String(targetId))
     })
   }
@@ -24,17 +24,17 @@ export class NavigationGuard {
     const { host } = new URL(url)
     const to = schemeOfHost(host)
     const home = this.homes.get(frame)
-    // Whoever shows an extension makes a new frame for whatever comes next.
+    // Extension frames never navigate; a new frame is created instead.
     if (home?.startsWith('orvo-ext:') || origin.startsWith('orvo-ext:')) return false
     const target = to && `${to.scheme}://${to.authority}`
     if (home) return target === home
-    // As in any browser, no page of the web opens a file.
+    // As in any browser, web pages can't open local files.
     if (to?.scheme === 'file') {
       const isFile = origin === FILE_ORIGIN
       return (isFile && kind === 'guest') || ((isFile || kind !== 'frame') && this.isLedToFile(frame, url))
     }
     if (to?.scheme !== 'orvo-artifact' && to?.scheme !== 'orvo-ext') return !to || kind !== 'guest'
-    // Ours begin in a frame of their own: neither a page of the web nor our window itself becomes one.
+    // Artifacts and extensions are only loaded in new frames, not in place of a web page or our own window.
     if (kind === 'window') return false
     if (kind === 'guest' && (to.scheme === 'orvo-ext' || !origin.startsWith('about:'))) return false
     this.homes.set(frame, target!)

@@ -4,7 +4,7 @@ import { PageHealth } from './page-health.ts'
 
 afterEach(() => vi.useRealTimers())
 
-test('a page that answers late is left alone, one that never does is ended', async () => {
+test('a page that answers late is kept, one that never answers is ended', async () => {
   vi.useFakeTimers()
   let answerMs = 25_000
   const posted: string[] = []

@@ -1,23 +1,26 @@
 import type { BrowserSession } from './browser/browser-pipe.ts'
 import { notifyDesktop } from './desktop/desktop-notice.ts'
 
-/** How long a page may take to show that it still runs. */
+/** How long a page may take to answer before a reload. */
 const HUNG_MS = 3000
-/** A page that crashes more often than this within a minute is given a rest. */
+/** If a page crashes more often within a minute, the next reload is delayed. */
 const RECOVERIES = 3
 const RECOVERY_REST_MS = 30_000
 const LOOK_MS = 10_000
-/** A page is given up when none of so many questions in a row was answered: a busy machine makes pages slow too. */
+/** Number of unanswered checks after which a page counts as hanging. Several, as a busy machine also slows down pages. */
 const QUESTIONS = 3
 
-/** Brings a page back that has crashed or hangs. Its buttons hang with it, so nobody could close the window either. */
+/**
+ * Reloads the page of a window if it crashes or hangs. Otherwise the window could not even be closed, as the page draws its
+ * buttons.
+ */
 export class PageHealth {
   private crashes: number[] = []
   private unanswered = 0
 
   constructor(
     private readonly session: BrowserSession,
-    /** Whoever debugs a page may stop it for as long as they like. */
+    /** A debugger may pause a page for any time. */
     private readonly isDebugged: () => boolean,
   ) {
     session.on('Inspector.targetCrashed', () => this.recover())
@@ -37,14 +40,14 @@ export class PageHealth {
       return
     }
     this.unanswered++
-    // However late: it lives.
+    // Even a late answer shows that the page isn't hanging.
     void this.ask().then(() => (this.unanswered = 0))
   }
 
   private ask(): Promise<void> {
     return this.session.send('Runtime.evaluate', { expression: '1' }).then(
       () => {},
-      // Gone, or just loading: that is no hanging.
+      // The page is gone or loading, so it isn't hanging.
       () => {},
     )
   }
@@ -57,7 +60,7 @@ export class PageHealth {
 
   async reload({ force = false }: { force?: boolean } = {}): Promise<void> {
     if (await this.answers(HUNG_MS)) await this.session.send('Page.reload', { ignoreCache: force })
-    // A hung page can't be left in any other way; after the crash it is loaded again.
+    // A hanging page can't be reloaded, so it is crashed; the crash reloads it.
     else this.session.post('Page.crash')
   }
 

@@ -6,7 +6,7 @@ import { openPageTransport } from './page-transport.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
-test('a broken connection loses no message, and none comes twice', async () => {
+test('a broken connection loses no messages and repeats none', async () => {
   vi.stubGlobal('window', {})
   const link = new PageLink('page')
   let connection: ServerResponse | undefined
@@ -33,7 +33,7 @@ test('a broken connection loses no message, and none comes twice', async () => {
   await expect.poll(() => seen.length).toBe(200)
   expect(seen).toEqual(sent)
 
-  // Together in one piece: who asked has the answer before the page hears what came after it.
+  // Both messages arrive together, but the request's result must be handled before the later event.
   const heard: unknown[] = []
   transport.on('news', () => heard.push('news'))
   const handOn = async (answer: Promise<unknown>) => {

@@ -2,14 +2,14 @@ import type { ServerResponse } from 'node:http'
 import { JsonText } from './json-text.ts'
 import type { HostPost } from './page-transport.ts'
 
-/** Bytes kept for a page that listens, in case its connection breaks, and for one that doesn't yet. */
+/** Limits of buffered messages: for a connected page, in case its connection breaks, and for one that isn't connected yet. */
 const KEPT = { listening: 8 << 20, away: 64 << 20 }
 
-/** The ordered road from the host to one loaded page: frames wait until the page has fetched them. */
+/** Ordered message stream from the host to one loaded page. Messages are buffered until the page has received them. */
 export class PageLink {
   private frames: Buffer[] = []
   private keptBytes = 0
-  /** Number of the first frame that is still here. */
+  /** Number of the oldest buffered frame. */
   private first = 0
   private response: ServerResponse | null = null
 
@@ -20,7 +20,7 @@ export class PageLink {
     this.frames.push(frame)
     this.keptBytes += frame.length
     this.response?.write(frame)
-    // A page that takes nothing any more must not fill our memory.
+    // A page that doesn't read its messages must not fill the host's memory.
     if ((this.response?.writableLength ?? 0) > KEPT.away + frame.length) this.response!.destroy()
     const limit = this.response ? KEPT.listening : KEPT.away
     while (this.keptBytes > limit && this.frames.length > 1) {
@@ -29,7 +29,7 @@ export class PageLink {
     }
   }
 
-  /** The page listens, having taken the first `from` frames. False when some of what it lacks is gone. */
+  /** Connects the page, which has received the first `from` frames. False if frames that it lacks were dropped. */
   open(response: ServerResponse, from: number): boolean {
     if (from < this.first) return false
     this.response?.end()
@@ -55,8 +55,8 @@ export class PageLink {
 }
 
 /**
- * Its length, then its JSON text. Bytes as the last argument stay as they are: the length's top bit says so, the length of
- * the text comes next, and behind it the bytes.
+ * A frame contains its length and its JSON text. If the last argument is binary, the length's top bit is set, and the frame
+ * contains the text's length, the text and the bytes.
  */
 function encodeFrame(message: HostPost): Buffer {
   const bytes = 'channel' in message ? message.args.at(-1) : null

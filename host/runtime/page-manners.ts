@@ -1,9 +1,9 @@
 /**
- * What the page of every window gets besides its bridge, so that it behaves as an application and not as a page in a
- * browser. Handed over as source text: nothing from outside can be used in it.
+ * Runs in the page of every window before its own scripts, and disables behaviour of a browser that an application should not
+ * have. Passed as source text, so it can't use anything from outside.
  */
 export function teachManners(report: (channel: string, ...args: unknown[]) => void): void {
-  // The interface kit writes its styles with innerHTML, which the isolated form allows only through a policy.
+  // The UI library uses innerHTML, which isolated web apps allow only with a Trusted Types policy.
   const { trustedTypes } = window as unknown as {
     trustedTypes?: { defaultPolicy: unknown; createPolicy: (name: string, rules: object) => void }
   }
@@ -11,7 +11,7 @@ export function teachManners(report: (channel: string, ...args: unknown[]) => vo
   if (trustedTypes && !trustedTypes.defaultPolicy)
     trustedTypes.createPolicy('default', { createHTML: same, createScript: same, createScriptURL: same })
 
-  // Until its own script has chosen a scheme, the page would be white.
+  // Dark background until the page's script has set the colour scheme.
   const first = new CSSStyleSheet()
   first.replaceSync(`@media (prefers-color-scheme: dark) {
     :root:not(.light, .dark) { --ui-bg: #171717 !important; background: #171717 }
@@ -28,19 +28,19 @@ export function teachManners(report: (channel: string, ...args: unknown[]) => vo
     const isAt = ({ bottom, left, right, top }: DOMRect) => x >= left && x <= right && y >= top && y <= bottom
     return !!selection?.toString() && [...selection.getRangeAt(0).getClientRects()].some(isAt)
   }
-  /** Where text is edited the browser's own menu helps with the spelling; elsewhere it offers what isn't ours. */
+  /** Disables the browser's context menu except in text fields, where it offers spelling corrections. */
   function replaceMenu(event: MouseEvent): void {
-    // One that the page made itself opens nothing of the browser's.
+    // Synthetic events don't open the browser's menu.
     if (!event.isTrusted || event.defaultPrevented || isEdited(event)) return
     event.preventDefault()
-    // Nothing there had a menu; the page has one for any text.
+    // Selected text without a menu of its own gets the page's general one.
     if (isSelected(event)) document.dispatchEvent(new MouseEvent(event.type, event))
   }
   addEventListener('contextmenu', replaceMenu)
   addEventListener(
     'contextmenu',
     event => {
-      // What is stopped on its way, so that no menu around opens, never comes to the window.
+      // If the page stops the event, the listener above isn't called, so it is called here.
       const stop = () => Event.prototype.stopPropagation.call(event)
       event.stopPropagation = () => {
         stop()
@@ -49,7 +49,7 @@ export function teachManners(report: (channel: string, ...args: unknown[]) => vo
     },
     true,
   )
-  // A file or link dropped beside every target would replace the page.
+  // A file or link that is dropped outside a drop target would replace the page.
   for (const type of ['dragover', 'drop'] as const)
     addEventListener(type, event => {
       if (event.defaultPrevented) return
@@ -58,7 +58,7 @@ export function teachManners(report: (channel: string, ...args: unknown[]) => vo
       if (event.dataTransfer) event.dataTransfer.dropEffect = 'none'
     })
 
-  // Ctrl with the wheel would zoom the browser's own way. Listening at other times would slow down all scrolling.
+  // Ctrl with the wheel would zoom the browser's way. The listener is only added while Ctrl is held, as it slows down scrolling.
   const keepZoom = (event: WheelEvent) => event.preventDefault()
   let isWatching = false
   const watchWheel = (held: boolean) => {
@@ -70,7 +70,7 @@ export function teachManners(report: (channel: string, ...args: unknown[]) => vo
   addEventListener('keydown', event => event.key === 'Control' && watchWheel(true), true)
   addEventListener('keyup', event => event.key === 'Control' && watchWheel(false), true)
   addEventListener('blur', () => watchWheel(false))
-  // A window without the keyboard hears of the key only by the pointer over it.
+  // Without the focus a window gets no key events, but pointer events contain the state of Ctrl.
   addEventListener('pointermove', event => watchWheel(event.ctrlKey), true)
 
   const isForeign = (url: string) =>
@@ -89,6 +89,6 @@ export function teachManners(report: (channel: string, ...args: unknown[]) => vo
 
   addEventListener('resize', () => report('runtime:resize'))
 
-  // In its last moment a page that is loaded anew isn't heard any more: what still has to be saved goes before.
+  // Messages sent during `pagehide` are lost on a reload, so the page's listeners for saving run earlier.
   addEventListener('beforeunload', () => dispatchEvent(new Event('pagehide')))
 }

@@ -1,24 +1,21 @@
 import type { FailureReason } from '@shared/errors.ts'
 import type { PageTransport } from './types.ts'
 
-/** What the page posts to the host. */
+/** Message from the page to the host. */
 export interface PagePost {
-  /** Tells one document from the next. */
+  /** Identifies the document, which changes with each reload. */
   page: string
   id?: number
   channel: string
   args: unknown[]
 }
-/** What the host sends to the page, in order. */
+/** Message from the host to the page, in order. */
 export type HostPost =
   | { id: number; result?: unknown }
   | { id: number; error: string; reason?: FailureReason }
   | { channel: string; args: unknown[] }
 
-/**
- * Runs in the page, before its own scripts: it is handed over as source text, so nothing outside this function can be
- * used in it.
- */
+/** Runs in the page before its own scripts. Passed as source text, so it can't use anything from outside. */
 export function openPageTransport(post: (text: string) => void, busUrl: string): PageTransport {
   const page = crypto.randomUUID()
   const waiting = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>()
@@ -45,7 +42,7 @@ export function openPageTransport(post: (text: string) => void, busUrl: string):
     else request?.resolve(message.result)
   }
 
-  // Whoever asked has the answer before the page hears what came after it: else what is older would win.
+  // Waits until the caller has handled its result before later events are delivered, or the older result would overwrite them.
   const turn = new MessageChannel()
   const untilHeard = () =>
     new Promise(resolve => {
@@ -53,11 +50,10 @@ export function openPageTransport(post: (text: string) => void, busUrl: string):
       turn.port2.postMessage(null)
     })
 
-  // Each frame: its length in four bytes, then its JSON text. With the top bit set, the length of the text comes before it
-  // and bytes behind it: the last argument.
+  // Format as in `encodeFrame`: length, then JSON text; with binary data also the text's length, and the bytes at the end.
   async function listen(): Promise<void> {
     const response = await fetch(`${busUrl}?page=${page}&from=${taken}`, { cache: 'no-store' })
-    // The host no longer has all that we lack: only a fresh page is whole again.
+    // The host has dropped messages that this page lacks, so it must reload.
     if (response.status === 410) return location.reload()
     if (!response.ok || !response.body) return
     const reader = response.body.getReader()
@@ -98,19 +94,19 @@ export function openPageTransport(post: (text: string) => void, busUrl: string):
       }
     }
   }
-  // Not at once: the page's scripts are asked for as soon as this one has run.
+  // Delayed, as the page's scripts are requested right after this one.
   setTimeout(async () => {
     for (;;) {
       try {
         await listen()
       } catch {
-        // The connection broke; the host still has what we haven't taken.
+        // The connection broke. The host still has the messages that weren't received.
       }
       await new Promise(resolve => setTimeout(resolve, 100))
     }
   })
 
-  // The host asks the browser for the path of the file that lies here.
+  // Lets the host ask the browser for the path of a file.
   Object.defineProperty(window, Symbol.for('orvo.files'), { value: files })
 
   function request(channel: string, ...args: unknown[]): Promise<unknown> {

@@ -2,12 +2,12 @@ import { toErrorMessage } from '@shared/errors.ts'
 import type { BrowserPipe, BrowserSession } from './browser/browser-pipe.ts'
 import { ZOOM_PATH } from './shell-server.ts'
 
-/** The browser's own viewer of documents, the one page that may zoom every other. Its style sheet is enough of it. */
+/** The browser's PDF viewer is the only page that may set the zoom of others. Its style sheet is enough to run in its context. */
 const VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/index.css'
-/** Between two steps the helper stays, so that the second acts at once. */
+/** The helper window is kept for a moment, as the next zoom step then applies at once. */
 const HELPER_REST_MS = 2000
 const PATIENCE_MS = 3000
-/** A busy machine may be too slow once; a browser that can't do it fails each time. */
+/** Stops after repeated failures: a busy machine is too slow only once, an unsupported browser fails every time. */
 const MAX_FAILURES = 2
 
 interface Helper {
@@ -16,8 +16,8 @@ interface Helper {
 }
 
 /**
- * The true zoom of a browser: everything that the page measures fits what is drawn. It goes by origin, so all our windows
- * have the same. The browser shows a bubble in the window whose page is named, thus a minimised one is.
+ * Sets the browser's own zoom, so that measurements in the page match what is displayed. It applies to an origin, and so to all
+ * our windows. The browser shows a bubble in the window of the zoomed page, so a minimized helper window is used.
  */
 export class PageZoom {
   private viewer: Promise<BrowserSession> | null = null
@@ -25,7 +25,7 @@ export class PageZoom {
   private rest: NodeJS.Timeout | undefined
   private wanted = 0
   private running: Promise<void> | null = null
-  /** In a row. */
+  /** Consecutive failures. */
   private failures = 0
 
   constructor(
@@ -33,7 +33,7 @@ export class PageZoom {
     private readonly pageOrigin: string,
   ) {}
 
-  /** The newest wish holds: whoever turns a wheel doesn't wait for the steps between. */
+  /** Applies the latest factor and skips intermediate ones. */
   async set(page: BrowserSession, factor: number): Promise<void> {
     this.wanted = factor
     this.running ??= this.run(page).finally(() => (this.running = null))
@@ -43,11 +43,11 @@ export class PageZoom {
   private async run(page: BrowserSession): Promise<void> {
     for (let done = 0; done !== this.wanted;) {
       done = this.wanted
-      // The profile keeps the zoom, so that a start has nothing to do.
+      // The profile stores the zoom, so usually there is nothing to do at start.
       if (!this.failures && Math.abs((await currentZoom(page)) - done) < 0.005) continue
       const isZoomed = this.failures < MAX_FAILURES && (await this.tryApply(done))
       if (isZoomed && !this.failures) continue
-      // Measured lengths are wrong without it, but what is drawn is as large as wished.
+      // Fallback with CSS: the size is right, but measurements in the page are off.
       const drawn = isZoomed ? '' : done / (await currentZoom(page))
       if (isZoomed) this.failures = 0
       await page.send('Runtime.evaluate', { expression: `document.documentElement.style.zoom = '${drawn}'` })
@@ -85,7 +85,7 @@ export class PageZoom {
       expression: `(async () => {
         for (const end = Date.now() + ${PATIENCE_MS}; Date.now() < end;) {
           const tab = (await chrome.tabs.query({})).find(({ url, pendingUrl }) => (url || pendingUrl) === ${JSON.stringify(address)})
-          // While it is still loading, it refuses; a former helper may be about to go.
+          // Fails while the helper is loading, or if an earlier one is just being closed.
           const zoom = tab && (await chrome.tabs.setZoom(tab.id, ${factor}).then(() => chrome.tabs.getZoom(tab.id)).catch(() => 0))
           if (zoom && Math.abs(zoom - ${factor}) < 0.005) return true
           await new Promise(next => setTimeout(next, 5))

@@ -2,41 +2,41 @@ import { PLAIN_ORIGIN } from './app-identity.ts'
 import type { Scheme } from './types.ts'
 
 export const BUS_HOST = 'orvo-bus.localhost'
-/** What may stand in a frame of our own page. Embedded pages begin at an `about:` address and are no frames of it later. */
+/** Allowed frames in our page. Embedded pages start at an `about:` URL and aren't subject to it later. */
 export const FRAME_POLICY = 'frame-src https://*.localhost about: blob: data:'
 
-/** Whether the interception answers for this address, and no server of the web. */
+/** Whether requests for this URL are handled by the host and not by a web server. */
 export const isPrivate = ({ protocol, host }: URL) =>
   protocol === 'https:' && /^orvo-[a-z0-9-]+\.localhost$/.test(host)
 
 /**
- * The browser can't load from schemes of our own, so each lives at an invented secure address that leads nowhere but
- * here: `asset://local/x` at `https://orvo-asset.localhost/x`, each artifact and extension frame on a host of its own.
+ * Browsers can't load custom schemes, so each has a private HTTPS host that is only handled here: `asset://local/x` is
+ * `https://orvo-asset.localhost/x`. Each artifact and extension frame has a host of its own.
  */
 export function schemeOfHost(host: string): { scheme: Scheme; authority: string } | null {
   if (`https://${host}` === PLAIN_ORIGIN) return { scheme: 'app', authority: 'bundle' }
   if (host === 'orvo-asset.localhost') return { scheme: 'asset', authority: 'local' }
-  // Embedded pages can't load from the browser's own scheme for files.
+  // Embedded pages can't load `file:` URLs.
   if (host === 'orvo-file.localhost') return { scheme: 'file', authority: '' }
   const [, letter, name] = /^orvo-([ax])-([a-z0-9-]+)\.localhost$/.exec(host) ?? []
   if (!letter) return null
   return { scheme: letter === 'a' ? 'orvo-artifact' : 'orvo-ext', authority: name! }
 }
 
-/** Where the browser finds what an address with one of our schemes names; any other stays as it is. */
+/** Converts a URL with one of our schemes to the one that the browser loads; others are unchanged. */
 export function browserAddress(url: string): string {
   const { protocol, host, href } = URL.canParse(url) ? new URL(url) : { protocol: '', host: '', href: url }
   if (protocol === 'file:' && !host) return `https://orvo-file.localhost${href.slice('file://'.length)}`
   const [, scheme, name, rest] = /^orvo-(artifact|ext):\/\/([a-z0-9-]+)(.*)$/is.exec(url) ?? []
   return scheme ? `https://orvo-${scheme[0]!.toLowerCase()}-${name!.toLowerCase()}.localhost${rest}` : url
 }
-/** The other way round. */
+/** Reverse of `browserAddress`. */
 export function schemeAddressOf(url: string): string {
   const found = URL.canParse(url) ? schemeOfHost(new URL(url).host) : null
   return found ? `${found.scheme}://${found.authority}${url.slice(new URL(url).origin.length)}` : url
 }
 
-/** The origin of one of our addresses, written with its scheme; any other stays as it is. */
+/** Converts the origin of a private URL to our scheme; others are unchanged. */
 export function schemeOrigin(url: string, pageOrigin: string): string {
   if (!URL.canParse(url)) return ''
   const { host, protocol, origin } = new URL(url)
@@ -46,7 +46,7 @@ export function schemeOrigin(url: string, pageOrigin: string): string {
   return origin === 'null' ? `${protocol}//${host}` : origin
 }
 
-/** An address or origin in a request's header, written with its scheme. */
+/** Converts a URL or origin in a request header to our scheme. */
 export function schemeAddress(url: string, pageOrigin: string): string {
   const origin = schemeOrigin(url, pageOrigin)
   if (!origin) return url
@@ -55,13 +55,13 @@ export function schemeAddress(url: string, pageOrigin: string): string {
   return isOrigin ? origin : `${origin}${pathname}${search}`
 }
 
-/** What belongs to a page that is itself a file of the person's. */
+/** Origin of local files that are open as pages. */
 export const FILE_ORIGIN = 'file://'
 export const isFileAddress = (url: string): boolean => schemeOfHost(new URL(url).host)?.scheme === 'file'
 
-/** A content policy written with scheme names, as the browser has to read it for a page at `origin`. */
+/** Converts a content security policy with our schemes for a page at `origin`. */
 export function browserPolicy(policy: string, origin: string): string {
-  // `'self'` alone would mean the server behind the interception.
+  // `'self'` alone would refer to the local server behind the interception.
   return policy
     .replaceAll("'self'", `'self' ${origin}`)
     .replace(/\b(orvo-ext|orvo-artifact):(?!\/\/)/g, origin)

@@ -9,7 +9,7 @@ const shared = { 'cross-origin-resource-policy': 'cross-origin' }
 const readable = { ...shared, 'access-control-allow-origin': '*' }
 const isolating = { 'cross-origin-embedder-policy': 'require-corp' }
 
-/** The plain form gets the policy that the isolated form brings by itself, so that both behave alike. */
+/** Without an isolated web app the page gets the same policy that the browser sets for one. */
 const plainForm = {
   ...readable,
   ...isolating,
@@ -34,13 +34,13 @@ const plainForm = {
 }
 
 /**
- * While its window is prepared, a page in the plain form gets this. The browser may load it anew at any moment, and
- * prepares nothing until a load that has begun is answered.
+ * Shown without an isolated web app while the window is being prepared. The browser may reload it at any time, and prepares
+ * nothing until a running request is answered.
  */
 const WAITING_PAGE =
   '<!doctype html><meta http-equiv="refresh" content="1"><title>Orvo</title><body style="background:#18181b">'
 
-/** Answers what the interception leads to the shell server: the road to the page, and the private schemes. */
+/** Handles intercepted requests: the page's message stream and the private schemes. */
 export function answerPrivately(
   server: ShellServer,
   schemes: Record<Scheme, SchemeHandler>,
@@ -61,7 +61,7 @@ export function answerPrivately(
     if (!found) return void response.writeHead(404).end()
     const { scheme, authority } = found
     if (scheme === 'app') {
-      // In the isolated form the page isn't here, and nobody else has business with its files.
+      // In an isolated web app the page has another origin, and nothing else may load its files from here.
       if (pageOrigin !== PLAIN_ORIGIN) response.writeHead(404).end()
       else if (server.holdsPages && request.headers.accept?.startsWith('text/html'))
         response.writeHead(200, { ...plainForm, 'content-type': 'text/html' }).end(WAITING_PAGE)
@@ -77,7 +77,7 @@ export function answerPrivately(
     const policy = answered.headers.get('content-security-policy')
     await answerWith(response, answered, {
       ...(scheme === 'asset' && from.kind === 'window' ? readable : scheme === 'orvo-ext' ? shared : {}),
-      // A frame within our page has to be as closed as the page itself.
+      // A frame in our page must have the same embedder policy as the page.
       ...(scheme === 'orvo-ext' ? isolating : {}),
       ...(policy ? { 'content-security-policy': browserPolicy(policy, `https://${host}`) } : {}),
     })

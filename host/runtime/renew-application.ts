@@ -7,9 +7,8 @@ import type { SchemeHandler } from './types.ts'
 import { firstArguments, installApplication, removeApplication } from './window-form.ts'
 
 /**
- * Installs the application anew, since the browser takes over changes of its window in no other way. With the old
- * installation the browser erases all that our pages and the embedded ones have stored, so that is kept aside meanwhile.
- * Broken off at any point, it can be begun again.
+ * Reinstalls the isolated web app, as the browser applies changes of its window only at installation. Uninstalling deletes the
+ * storage of all pages, so that is backed up first. Can be repeated if interrupted.
  */
 export async function renewApplication(
   browser: string,

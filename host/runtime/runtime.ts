@@ -19,27 +19,26 @@ import { type Target, Windows } from './windows.ts'
 
 const QUIT_MS = 3000
 
-/** The browser can't show the page in this form; another may do. */
+/** The browser doesn't support isolated web apps; the plain form may work. */
 class FormRefusedError extends Error {}
 
 export interface RuntimeOptions {
   place: BrowserPlace
-  /** The browser may be on its way already. */
+  /** The browser, if it was started early. */
   called: CalledBrowser | null
-  /** Address of the development server that serves the page instead of the `app` handler. */
   devUrl?: string
   schemes: Record<Scheme, SchemeHandler>
-  /** What `app` would answer to the first questions of a page. */
+  /** Preloads the files that the page requests first. */
   readFirstFiles?: () => Promise<ReadyFile[]>
-  /** One file below `/assets/`, as `app` would answer; null when there is none. */
+  /** A file below `/assets/` with the headers of `app`; null if it doesn't exist. */
   readAsset?: (path: string) => Promise<ReadyFile | null>
-  /** Called once the browser is on its way, and again should it have to be started anew. */
+  /** Called when the browser has been started, and again if it has to be restarted. */
   whileStarting?: () => void
-  /** Source text run before the page's own scripts, with `transport: PageTransport` in scope. */
+  /** Source of the script that runs before the page's own ones, with `transport: PageTransport` in scope. */
   preload(window: string, features: RuntimeFeatures): string
 }
 
-/** Opens the browser with our page, which waits for its first `openWindow`. */
+/** Starts the browser with our page, which is held back until the first `openWindow`. */
 export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
   const { browser, memory, userDataDir } = options.place
   let { called } = options
@@ -49,7 +48,7 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
     await renewApplication(browser, userDataDir, options.schemes.app)
       .then(() => memory.setForm('isolated'))
       .catch(error => console.error('[window] the old title bar stays:', error.message))
-  // An application that the profile has lost is installed again.
+  // If the application is missing in the profile, it is installed again.
   for (const installed of memory.isInstalled ? [true, false] : [false]) {
     try {
       const runtime = await start(options, { form: 'isolated', installed }, called)
@@ -59,7 +58,7 @@ export async function startRuntime(options: RuntimeOptions): Promise<Runtime> {
       if (!(error instanceof FormRefusedError)) throw error
       called = null
       console.error(`[window] ${error.message}`)
-      // Other failures may pass.
+      // Other errors may be temporary.
       if (/not enabled|wasn't found|not supported/i.test(error.message)) memory.setForm('plain')
     }
   }
@@ -113,7 +112,7 @@ async function start(
       await installApplication(pipe)
       await launchWindow(pipe, form, '/', place)
     }
-    // With an application that its profile has lost, the browser runs on without a window.
+    // If the application is missing in its profile, the browser runs without a window.
     return installed ? Promise.race([found, findApplication(pipe).then(() => found)]) : found
   }
   const version = root.send<{ product: string }>('Browser.getVersion')
@@ -122,7 +121,7 @@ async function start(
     const ended = pipe.hasEnded
     pipe.kill()
     await pipe.exited
-    // Asked for an application that it doesn't know, the browser just ends.
+    // If the application is unknown, the browser exits without an error.
     const refused = isolated && (installed || !ended)
     throw refused ? new FormRefusedError(`No isolated application: ${error.message}`) : error
   })
@@ -152,7 +151,7 @@ async function start(
       )
       window.events.once('painted', () => markPainted())
       window.events.on('scheme', scheme => memory.setScheme(scheme as 'light' | 'dark' | null))
-      // In the plain form the page was asked for before anybody could answer.
+      // In the plain form the page was requested before the bridge was ready.
       if (!isolated) window.session.post('Page.navigate', { url: `${PLAIN_ORIGIN}${path}` })
       return window
     } finally {
@@ -164,7 +163,7 @@ async function start(
     await launchWindow(pipe, form, path, place)
     return found
   }
-  /** One after the other, so that each name gets its own window. */
+  /** Windows are opened one after another, so that each name gets its own. */
   let opening: Promise<unknown> = Promise.resolve()
   let endpoint: Promise<string> | null = null
 

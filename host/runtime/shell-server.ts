@@ -9,10 +9,10 @@ import { FRAME_POLICY } from './private-addresses.ts'
 import type { Initiator, ReadyFile, SchemeHandler } from './types.ts'
 
 const ICON = '/orvo-icon.png'
-/** An empty page of our origin, by which its zoom is set. */
+/** An empty page of our origin, used for setting the zoom. */
 export const ZOOM_PATH = '/orvo-zoom'
 
-/** What the browser needs to know to show the page as an application of its own. */
+/** Web app manifest of the page. */
 function manifest(): string {
   const own = ['self']
   return JSON.stringify({
@@ -25,7 +25,7 @@ function manifest(): string {
     display: 'standalone',
     display_override: ['unframed', 'window-controls-overlay'],
     isolated_storage: true,
-    // Without colours of its own it begins in those of the person's scheme.
+    // Without colours the browser uses those of the person's colour scheme.
     icons: [{ src: ICON, sizes: '512x512', type: 'image/png' }],
     permissions_policy: Object.fromEntries(
       [
@@ -35,27 +35,27 @@ function manifest(): string {
         'clipboard-read',
         'clipboard-write',
         'fullscreen',
-        // Without it no sound or film plays at all.
+        // Without this permission audio and video don't play at all.
         'media-playback-while-not-visible',
       ].map(name => [name, own]),
     ),
   })
 }
 
-/** A request for a private address, as the interception passed it on. */
+/** An intercepted request for a private address. */
 export interface PrivateRequest {
   host: string
   path: string
   from: Initiator
-  /** The browser's own name of the frame that asks. */
+  /** The browser's id of the frame. */
   frame: string
   request: IncomingMessage
   response: ServerResponse
 }
 
 /**
- * The one server of the desktop layer, on this machine alone. The browser asks it for the page's files; everything
- * private comes with a secret that only the interception adds.
+ * The host's only server, reachable only from this computer. It serves the page's files; requests for private addresses need a
+ * secret that only the interception adds.
  */
 export class ShellServer {
   readonly secret = randomBytes(24).toString('hex')
@@ -63,8 +63,8 @@ export class ShellServer {
   answerPrivate: (request: PrivateRequest) => void = ({ response }) => response.writeHead(404).end()
 
   /**
-   * Lets the browser start the page's process while its window is still prepared: it waits for the head of the answer. An
-   * application that is only being installed can't take that.
+   * Sends the response headers before the window is ready, so that the browser can already start the page's process. Not possible
+   * while the application is being installed.
    */
   beginsEarly = false
 
@@ -95,13 +95,13 @@ export class ShellServer {
     })
   }
 
-  /** Takes over a port of `openPort`. */
+  /** Takes over a port from `openPort`. */
   listen(port: Listener): void {
     this.port = (port.address() as AddressInfo).port
     this.server.listen(port)
   }
 
-  /** Lets pages wait until the returned function is called: a page must not start before its bridge is in place. */
+  /** Holds back pages until the returned function is called, as a page must not start without its bridge. */
   holdPages(): () => void {
     let release!: () => void
     const held = new Promise<void>(resolve => (release = resolve))
@@ -119,9 +119,9 @@ export class ShellServer {
     return this.holds > 0
   }
 
-  /** To be called while the browser starts and there is time. */
+  /** Called while the browser starts. */
   prepare(read: () => Promise<ReadyFile[]>): void {
-    // What can't be read now is answered when it is asked for.
+    // Files that can't be read now are served normally later.
     if (!this.development) this.first.prepare(read).catch(() => {})
   }
 
@@ -144,7 +144,7 @@ export class ShellServer {
       })
       return
     }
-    // Other names that lead here belong to pages of the web that try their luck.
+    // Other host names are attempts of web pages to reach this server.
     if (headers.host?.split(':')[0] !== SHELL_HOST) {
       response.writeHead(403).end()
       return
@@ -183,9 +183,9 @@ export class ShellServer {
       response.end(await early.text())
       return
     }
-    // What the document names runs no sooner than the document.
+    // These files don't run before the document, so they need not wait.
     if (path.startsWith('/assets/') && !this.development && (await giveReady(null))) return
-    // The browser wants the icon before it opens the window.
+    // The browser needs the icon before it opens the window.
     if (path !== ICON) {
       await this.gate
       if (this.development) return this.development.pass(request, response, path, extra)

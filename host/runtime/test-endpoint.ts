@@ -9,12 +9,12 @@ interface Client {
 }
 
 /**
- * Lets a test drive the same browser while the host keeps the pipe. Every message keeps the pipe's order: an answer
- * that overtakes or trails an event makes the test tool wait for ever.
+ * Lets a test drive the same browser through a WebSocket. Messages must keep the pipe's order: test tools hang if a response and
+ * an event are swapped.
  */
 export async function openTestEndpoint(pipe: BrowserPipe): Promise<string> {
   const { WebSocketServer } = await import('ws')
-  // Any page may open a socket to this machine; only the test knows the path.
+  // Any web page can connect to local ports, so the path is secret.
   const path = `/${randomBytes(16).toString('hex')}`
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0, path })
   await new Promise(resolve => server.on('listening', resolve))
@@ -37,7 +37,7 @@ export async function openTestEndpoint(pipe: BrowserPipe): Promise<string> {
     const early: Message[] = []
     let client: Client | null = null
     const send = (message: Message) =>
-      // Test tools don't know the type of installed applications' windows.
+      // Test tools don't know the target type "app" of installed applications.
       socket.send(JSON.stringify(message).replaceAll('"type":"app"', '"type":"page"'))
     function forward({ id, method, params, sessionId }: Message): void {
       pipe.forward({ method, params, sessionId: sessionId ?? client!.root }, ({ error, result = {} }) =>

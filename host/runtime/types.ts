@@ -1,17 +1,17 @@
-/** What the desktop layer offers the host. Nothing of the browser's own protocol appears here. */
+/** Interface between the desktop layer and the rest of the host, independent of the browser's protocol. */
 
 export type Off = () => void
 
-/** The private addresses that the application serves itself. */
+/** Schemes that the application serves itself. */
 export type Scheme = 'app' | 'asset' | 'file' | 'orvo-artifact' | 'orvo-ext'
-/** Who asked for a file. `origin` is written with the scheme names above. */
+/** The sender of a request. `origin` uses the schemes above. */
 export interface Initiator {
   kind: 'window' | 'frame' | 'guest' | 'unknown'
   origin: string
 }
 export type SchemeHandler = (request: Request, from: Initiator) => Response | Promise<Response>
 
-/** A file of the page with what is said about it. */
+/** A file with its response headers. */
 export interface ReadyFile {
   path: string
   headers: Record<string, string>
@@ -26,22 +26,19 @@ export interface Bounds {
 }
 export type WindowState = 'normal' | 'maximized' | 'minimized' | 'fullscreen'
 
-/**
- * What the page's bridge script stands on: `transport` in the scope of the preload's source text. It exists only in
- * the main frame of our own windows.
- */
+/** Messaging between page and host, available to the preload script. It exists only in the main frame of our own windows. */
 export interface PageTransport {
-  /** Rejects with an error whose message is the host's, prefixed as "Error invoking remote method '<channel>': <name>: ". */
+  /** Rejects with the host's message after the prefix "Error invoking remote method '<channel>': <name>: ". */
   request(channel: string, ...args: unknown[]): Promise<unknown>
   send(channel: string, ...args: unknown[]): void
   on(channel: string, listener: (...args: never[]) => void): Off
-  /** The path on disk of a dropped or picked file; null for files made in memory. */
+  /** Path of a dropped or picked file; null for files created in memory. */
   filePath: (file: File) => Promise<string | null>
 }
 
 export interface RuntimeFeatures {
   guestPages: boolean
-  /** How many window buttons the browser draws over each upper corner of a page that draws the whole window. */
+  /** Number of window buttons that the browser draws over each upper corner of the page. */
   cornerButtons: { start: number; end: number }
 }
 export interface Runtime {
@@ -49,19 +46,18 @@ export interface Runtime {
   readonly browserVersion: string
   openWindow(options: {
     name: string
-    /** Path within the `app` scheme. */
     path: string
     size: Bounds
     minWidth?: number
     minHeight?: number
-    /** It keeps its size. */
+    /** The window can't be resized. */
     isFixed?: boolean
   }): Promise<AppWindow>
-  /** Answers a channel of every window; a thrown error rejects the page's request. */
+  /** Registers the handler of a channel for all windows; a thrown error rejects the page's request. */
   handle(channel: string, answer: (from: AppWindow, ...args: never[]) => unknown): void
   guest(id: number): GuestPage | undefined
   onGuest(listener: (guest: GuestPage) => void): Off
-  /** WebSocket address through which a test drives the same window; only in test mode. */
+  /** WebSocket URL for tests; only in test mode. */
   testEndpoint(): Promise<string>
   quit(): Promise<void>
   readonly exited: Promise<number | null>
@@ -71,7 +67,7 @@ export interface AppWindow {
   readonly name: string
   readonly closed: Promise<void>
   readonly focused: boolean
-  /** Ordered; false when there is no page to take it. */
+  /** Sends a message in order; false if there is no page. */
   send(channel: string, ...args: unknown[]): boolean
   state(): Promise<WindowState>
   setState(state: WindowState): Promise<void>
@@ -80,13 +76,13 @@ export interface AppWindow {
   setZoom(factor: number): Promise<void>
   focus(): Promise<void>
   close(): Promise<void>
-  /** From now on only `close` closes it; whoever else wants to is told. */
+  /** Keeps others from closing the window. `onWish` is called when they try; only `close` still works. */
   hold(onWish: () => void): void
   reload(options?: { force?: boolean }): Promise<void>
   toggleDevTools(): Promise<void>
   emulate(options: { touch?: boolean; scheme?: 'light' | 'dark' | null }): Promise<boolean>
   on(event: 'focus' | 'blur' | 'resize' | 'navigated', listener: () => void): Off
-  /** The page asked to open an address that isn't ours. */
+  /** The page tried to open an external URL. */
   on(event: 'openUrl', listener: (url: string) => void): Off
 }
 
@@ -94,7 +90,7 @@ export interface GuestState {
   url: string
   title: string
   loading: boolean
-  /** It crashed or didn't load: nothing is there that could load itself anew. */
+  /** The page crashed or failed to load, so it can't reload itself. */
   lost: boolean
   canGoBack: boolean
   canGoForward: boolean
@@ -109,7 +105,7 @@ export interface GuestDialog {
   type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'
   message: string
   defaultText: string
-  /** The page that asks, which may be a frame in what is shown. */
+  /** URL of the page or nested frame that opened the dialog. */
   url: string
 }
 export interface GuestDownload {
@@ -118,41 +114,47 @@ export interface GuestDownload {
   state: 'running' | 'done' | 'failed'
   received: number
   total: number | null
-  /** Where it lies once it is done: among the person's downloads. */
+  /** Final path in the download folder; null until the download is complete. */
   path: string | null
 }
 /**
- * An embedded page of the web, with cookies and a process of its own. The page makes it as an element
+ * An embedded web page, with cookies and a process of its own. Our page creates it as an element
  * `<controlledframe partition="persist:browser" src="about:blank#g17,persist:browser">`, where 17 becomes its id.
  *
- * What comes with the events: `state` GuestState, `console` {level, text, source?}, `loadFailed` {url, error}, `openUrl`
- * {url, userGesture} for a window it wanted to open, `shortcut` the keys it left unused {key, code, ctrlKey, metaKey,
- * altKey, shiftKey}, `gone` nothing, after a crash, `dialog` GuestDialog, `dialogClosed` its id, `download` GuestDownload, `opened`
- * the GuestPage of an empty window that it opened and that was given a frame.
+ * Events and their details:
+ * - `state`: GuestState
+ * - `console`: {level, text, source?}
+ * - `loadFailed`: {url, error}
+ * - `openUrl`: {url, userGesture}, when the page tried to open a window
+ * - `shortcut`: {key, code, ctrlKey, metaKey, altKey, shiftKey}, a shortcut that the page didn't use
+ * - `gone`: nothing, after a crash
+ * - `dialog`: GuestDialog; `dialogClosed`: its id
+ * - `download`: GuestDownload
+ * - `opened`: the GuestPage of a popup that was given a frame
  */
 export interface GuestPage {
   readonly id: number
   readonly partition: string
   readonly destroyed: Promise<void>
   state(): GuestState
-  /** Settles when the page begins to show; an artifact's address is written with its scheme. */
+  /** Resolves when the page begins to load. Artifacts are given with their scheme. */
   navigate(url: string): Promise<void>
   go(step: -1 | 1): Promise<void>
   reload(): Promise<void>
   stop(): Promise<void>
-  /** `apart` runs it where the page's own scripts neither see nor disturb it. */
+  /** `apart`: runs in an isolated world, separate from the page's scripts. */
   evaluate(script: string, options?: { apart?: boolean }): Promise<unknown>
-  /** What comes out, copied as its own JSON; as text where it has none. */
+  /** The result as JSON, or as a string if it can't be serialized. */
   evaluateToJson(script: string): Promise<unknown>
   capture(options?: {
     fullPage?: boolean
     maxWidth?: number
-    /** Of the page, before it is made smaller. */
+    /** Before scaling. */
     maxHeight?: number
     quality?: number
   }): Promise<GuestCapture>
   answerDialog(id: number, accept: boolean, text?: string): Promise<void>
-  /** True for the first file, and once for each time that the person has pressed something since. */
+  /** Whether a download may start: the first one, and another one after each click or key. */
   mayGiveFile(): boolean
   cancelDownload(id: string): void
   openDevTools(): Promise<void>

@@ -1,12 +1,12 @@
 import type { BrowserSession } from './browser/browser-pipe.ts'
 
-/** The path of a file that the page holds; null for one made in memory. */
+/** Path of a file in the page; null if it was created in memory. */
 async function pathOf(session: BrowserSession, objectId: string): Promise<string | null> {
   const { path } = await session.send<{ path: string }>('DOM.getFileInfo', { objectId })
   return path || null
 }
 
-/** The path of the file that the page has put into a slot. */
+/** Path of a file that the page has stored under this number. */
 export async function readFilePath(session: BrowserSession, slot: number): Promise<string | null> {
   const { result } = await session.send<{ result: { objectId?: string } }>('Runtime.evaluate', {
     expression: `window[Symbol.for('orvo.files')].get(${Number(slot)})`,
@@ -14,7 +14,7 @@ export async function readFilePath(session: BrowserSession, slot: number): Promi
   return result.objectId ? pathOf(session, result.objectId) : null
 }
 
-/** Lets the person choose files in the browser's own dialog; null when they cancel. */
+/** Opens the browser's file dialog; null if cancelled. */
 export async function pickFiles(
   session: BrowserSession,
   { multiple, extensions }: { multiple: boolean; extensions: string[] },

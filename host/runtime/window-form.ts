@@ -6,24 +6,24 @@ import { callBrowserAgain } from './browser/browser-process.ts'
 import type { Bounds } from './types.ts'
 
 /**
- * How the browser shows our page. Isolated: as an installed application with embedded pages and a title bar of its
- * own. Plain: as a window without tabs, for browsers that refuse the first.
+ * How the browser shows our page. "isolated": as an isolated web app, with embedded pages and its own title bar. "plain": as a
+ * window without tabs, if isolated apps aren't supported.
  */
 export type FormName = 'isolated' | 'plain'
 
-/** How an installed application's window looks; the browser reads that at the installation alone. */
+/** Window style in the manifest, which the browser reads only at installation. */
 const LOOK = 'unframed'
 
 interface Stored {
-  /** What the rest was learnt with. */
+  /** The browser for which the other values are valid. */
   browser?: string
   form?: FormName
   look?: string
-  /** What the person has chosen for the window whatever the system does. */
+  /** Colour scheme that the person selected; null to follow the system. */
   scheme?: 'light' | 'dark' | null
 }
 
-/** What is remembered between starts: which form this very browser took, and what its window looks like. */
+/** Remembers between starts which form the browser supports and how its window looks. */
 export class FormMemory {
   private readonly file: string
   private readonly browser: string
@@ -35,7 +35,7 @@ export class FormMemory {
     try {
       this.stored = JSON.parse(readFileSync(this.file, 'utf8')) as Stored
     } catch {
-      // The first start.
+      // First start.
     }
   }
 
@@ -45,7 +45,7 @@ export class FormMemory {
   get isInstalled(): boolean {
     return this.stored.browser === this.browser && this.stored.form === 'isolated'
   }
-  /** An installation of an earlier version keeps the browser's title bar until it is renewed. */
+  /** An application installed by an earlier version keeps the browser's title bar until it is reinstalled. */
   get looksOld(): boolean {
     return this.stored.form === 'isolated' && this.stored.look !== LOOK
   }
@@ -65,26 +65,26 @@ export class FormMemory {
   }
 }
 
-/** Where a window stands that nobody has moved yet. */
+/** Initial position and size of the main window. */
 export const FIRST_BOUNDS: Bounds = { x: 40, y: 40, width: 1600, height: 980 }
 
-/** What the browser is told to open first. */
+/** Browser arguments for the first window. */
 export function firstArguments(form: FormName, installed: boolean): string[] {
   if (form === 'plain') return [`--app=${PLAIN_ORIGIN}/`]
   if (installed) return [`--app-id=${APP_ID}`]
   const { x, y, width, height } = FIRST_BOUNDS
-  // No window can show the page before it is installed; the one that then comes has its place from the beginning.
+  // Before the installation no window can show the page, so these set the position of the later one.
   return ['--no-startup-window', `--window-position=${x},${y}`, `--window-size=${width},${height}`]
 }
 
-/** Fails where the browser has no isolated applications. */
+/** Rejects if the browser doesn't support isolated web apps. */
 export async function installApplication({ root }: BrowserPipe): Promise<void> {
   const request = { manifestId: MANIFEST_ID, installUrlOrBundleUrl: `http://${SHELL_HOST}/` }
   await root.send('PWA.install', request).catch((error: Error) => {
     if (!error.message.includes('already installed')) throw error
   })
 }
-/** Fails where the profile doesn't know the application. */
+/** Rejects if the application isn't installed in the profile. */
 export async function findApplication({ root }: BrowserPipe): Promise<void> {
   await root.send('PWA.getOsAppState', { manifestId: MANIFEST_ID }).catch((error: Error) => {
     if (error.message.includes('Unknown')) throw error
@@ -94,7 +94,7 @@ export async function removeApplication({ root }: BrowserPipe): Promise<void> {
   await root.send('PWA.uninstall', { manifestId: MANIFEST_ID })
 }
 
-/** Opens one more window; the browser tells of it when it is there. */
+/** Opens another window, which the browser reports as a new target. */
 export async function launchWindow(
   { root }: BrowserPipe,
   form: FormName,
@@ -104,6 +104,6 @@ export async function launchWindow(
   if (form === 'isolated')
     await root.send('PWA.launch', { manifestId: MANIFEST_ID, url: `${ISOLATED_ORIGIN}${path}` })
   else if (headless) await root.send('Target.createTarget', { url: `${PLAIN_ORIGIN}${path}` })
-  // The protocol itself opens only windows with tabs.
+  // The protocol can only open windows with tabs.
   else callBrowserAgain(browser, userDataDir, `--app=${PLAIN_ORIGIN}${path}`)
 }

@@ -1,11 +1,11 @@
 import type { BrowserSession } from './browser/browser-pipe.ts'
 
-/** The browser asks back before it closes such a page; the activation that comes with it is what it demands for that. */
+/** A page with this listener isn't closed without a dialog. The browser requires a user gesture for it, which is simulated. */
 const HOLD = `addEventListener('beforeunload', event => event.preventDefault())`
 
 /**
- * Keeps the window manager, the task bar and the system's menus from closing a window: their wish is only told. The answer
- * lets go of the window.
+ * Prevents the window manager, task bar and system menus from closing a window; `onWish` is called instead. Returns a function
+ * that allows closing.
  */
 export function holdWindow(session: BrowserSession, targetId: string, onWish: () => void): () => void {
   let isHeld = true
@@ -16,7 +16,7 @@ export function holdWindow(session: BrowserSession, targetId: string, onWish: ()
     ({ frameId }: Record<string, unknown>) => {
       if (frameId === targetId) isLeaving = leaving
     }
-  // A page that is loaded anew is asked in the same way.
+  // A reload opens the same dialog and is accepted.
   session.on('Page.frameRequestedNavigation', note(true))
   session.on('Page.frameStartedLoading', note(true))
   session.on('Page.frameStoppedLoading', note(false))

@@ -12,12 +12,12 @@ import type { AppWindow, Bounds, Off, WindowState } from './types.ts'
 export const BINDING = '__orvo'
 export type Answer = (from: AppWindow, ...args: never[]) => unknown
 
-/** By that event the page saves what is still unsaved. */
+/** Triggers the page's listeners that save data. */
 const LEAVE = `dispatchEvent(new Event('pagehide'))`
-/** A page that is busy for longer hangs. */
+/** A page that is busy for longer is considered hanging. */
 const BUSY_MS = 6000
 
-/** What style rules ask to find out whether there is only a finger. */
+/** Media features of a touch screen without a mouse. */
 const TOUCH_MEDIA = [
   { name: 'hover', value: 'none' },
   { name: 'any-hover', value: 'none' },
@@ -25,7 +25,6 @@ const TOUCH_MEDIA = [
   { name: 'any-pointer', value: 'coarse' },
 ]
 
-/** One of our windows, with the page in it. */
 export class BrowserWindow implements AppWindow {
   readonly closed: Promise<void>
   readonly events = new EventEmitter()
@@ -39,7 +38,7 @@ export class BrowserWindow implements AppWindow {
   private pageContexts = new Set<number>()
   private devTools: string | null = null
   private readonly media = { scheme: [] as typeof TOUCH_MEDIA, touch: [] as typeof TOUCH_MEDIA }
-  /** The desktop has made it so, of which the browser knows nothing. */
+  /** Full screen was set by the window manager, which the browser doesn't know. */
   private fillsScreen = false
   private readonly minimum: { width: number; height: number } = { width: 0, height: 0 }
 
@@ -66,7 +65,7 @@ export class BrowserWindow implements AppWindow {
       this.pageContexts.delete(executionContextId as number)
     })
     session.on('Runtime.executionContextsCleared', () => this.pageContexts.clear())
-    // Frames within the page could call it too, so only the page's own context counts.
+    // Nested frames can also call the binding, so only the page's own context is accepted.
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === BINDING && this.pageContexts.has(executionContextId as number))
         this.take(JSON.parse(String(payload)) as PagePost)
@@ -79,7 +78,7 @@ export class BrowserWindow implements AppWindow {
       if (parentId) return
       this.events.emit('navigated')
       if (`${url}/`.startsWith(`${pageOrigin}/`) || !/^https?:/.test(url)) return
-      // No script may put another site into our window, which looks as if it were ours.
+      // No script may replace our page with another site, which would look like a part of the application.
       session.post('Page.navigate', { url: `${pageOrigin}/` })
       this.events.emit('openUrl', url)
     })
@@ -87,7 +86,7 @@ export class BrowserWindow implements AppWindow {
     void this.closed.then(this.health.watch())
   }
 
-  /** The page that now speaks; a new document starts with an empty road. */
+  /** The message stream of the current document; a new document gets a new one. */
   pageLink(page: string): PageLink {
     if (this.link?.page !== page) {
       this.link?.close()
@@ -123,7 +122,7 @@ export class BrowserWindow implements AppWindow {
       )
   }
 
-  /** The window is in use while the focus is in its page or in one that is embedded there, which the page itself can't see. */
+  /** Updates whether the window has the focus, either in its page or in an embedded one, which the page can't see. */
   async readFocus(isInGuest: () => Promise<boolean>): Promise<void> {
     const read = ++this.focusReads
     const { result } = await this.session.send<{ result: { value?: unknown } }>('Runtime.evaluate', {
@@ -160,20 +159,20 @@ export class BrowserWindow implements AppWindow {
       if (state === 'fullscreen') return
       this.fillsScreen = false
       await setDesktopFullscreen(this.pipe.pid, false)
-      // What it was before, it is again.
+      // Leaving full screen has restored the previous state.
       if (state === 'normal') return
     }
     const { windowId, bounds } = await this.placement()
     if (bounds.windowState === state) return
     if (state === 'fullscreen') {
-      // Known before the window grows, which is told at once.
+      // Set before the window grows, as the resize event follows at once.
       this.fillsScreen = true
       this.fillsScreen = await setDesktopFullscreen(this.pipe.pid, true)
       if (this.fillsScreen) return
     }
     const set = (windowState: WindowState) =>
       this.pipe.root.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
-    // The browser refuses some changes between two special states; they go by way of the normal one.
+    // The browser refuses some changes between special states, so these go through "normal".
     await set(state).catch(async () => {
       await set('normal')
       await set(state)
@@ -190,7 +189,7 @@ export class BrowserWindow implements AppWindow {
       bounds: { left: x, top: y, width, height },
     })
   }
-  /** The browser has no windows of a fixed size, so a change is taken back. */
+  /** The browser doesn't support windows of fixed size, so changes are reverted. */
   keepSize({ width, height }: { width: number; height: number }): void {
     const takeBack = async () => {
       if ((await this.state()) === 'minimized') return
@@ -223,7 +222,7 @@ export class BrowserWindow implements AppWindow {
   }
   async close(): Promise<void> {
     this.letGo()
-    // The browser itself gives a page that is busy hardly a second, and the last words would go with it.
+    // The browser gives a busy page less than a second, so data is saved before closing.
     const saved = this.session.send('Runtime.evaluate', { expression: LEAVE }).catch(() => {})
     await Promise.race([saved, new Promise(resolve => setTimeout(resolve, BUSY_MS).unref())])
     await this.pipe.root.send('Target.closeTarget', { targetId: this.targetId })
@@ -235,7 +234,7 @@ export class BrowserWindow implements AppWindow {
     if (this.devTools) {
       const targetId = this.devTools
       this.devTools = null
-      // Already closed by hand, it is opened again.
+      // If the developer tools were closed by hand, they are opened again.
       const { success } = await this.pipe.root
         .send<{ success: boolean }>('Target.closeTarget', { targetId })
         .catch(() => ({ success: false }))
@@ -253,7 +252,7 @@ export class BrowserWindow implements AppWindow {
       media.touch = touch ? TOUCH_MEDIA : []
     }
     if (scheme !== undefined) media.scheme = scheme ? [{ name: 'prefers-color-scheme', value: scheme }] : []
-    // Each call replaces what the one before has set.
+    // Each call replaces the previous values.
     await session.send('Emulation.setEmulatedMedia', { features: [...media.scheme, ...media.touch] })
     if (scheme !== undefined) this.events.emit('scheme', scheme)
     return touch ?? false

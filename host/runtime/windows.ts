@@ -15,15 +15,15 @@ export interface Target {
   targetId: string
   type: string
   url: string
-  /** The page that opened it, if one did. */
+  /** The page that opened this target, if any. */
   openerId?: string
 }
 
-/** Knows what is open in the browser, and makes windows of our own out of those that show our page. */
+/** Tracks the browser's targets and creates `BrowserWindow`s for those that show our page. */
 export class Windows {
   private readonly targets = new Map<string, Target>()
   private readonly open = new Map<string, BrowserWindow>()
-  /** Windows that show our page: all that were ever seen, and those that nobody has asked for yet. */
+  /** `ours`: all windows that ever showed our page. `found`: those that aren't used yet. */
   private readonly ours = new Set<string>()
   private readonly found: Target[] = []
   private wanted: ((target: Target) => void)[] = []
@@ -52,7 +52,7 @@ export class Windows {
   private meet(target: Target): void {
     const { targetId, type, url } = target
     const known = this.targets.get(targetId)
-    // The browser forgets it when that page goes.
+    // The browser drops this field when the opener closes.
     if (known?.openerId) target.openerId ??= known.openerId
     this.targets.set(targetId, target)
     if (this.ours.has(targetId) || url === `${this.pageOrigin}${ZOOM_PATH}`) return
@@ -65,14 +65,14 @@ export class Windows {
     } else if (this.started && type === 'page' && known?.url !== url) this.closeStray(target)
   }
 
-  /** A window that the browser opened by itself: its address belongs into the person's own browser. */
+  /** Closes a window that the browser opened on its own, and opens its URL in the default browser. */
   private closeStray({ targetId, url }: Target): void {
     if (!/^(https?|file|chrome):/.test(url)) return
     this.pipe.root.post('Target.closeTarget', { targetId })
     if (/^https?:/.test(url)) this.front()?.events.emit('openUrl', url)
   }
 
-  /** The next window with our page that isn't in use. */
+  /** The next unused window with our page. */
   next(): Promise<Target> {
     const target = this.found.shift()
     if (target) return Promise.resolve(target)
@@ -89,12 +89,12 @@ export class Windows {
       void this.pipe.exited.then(giveUp)
       this.wanted.push(take)
     })
-    // Whoever asked may have failed for another reason meanwhile.
+    // The caller may have failed for another reason meanwhile.
     coming.catch(() => {})
     return coming
   }
 
-  /** Puts the bridge into a window whose page is still held back until `release`. */
+  /** Installs the bridge in a window, whose page is held back until `release`. */
   async adopt(
     target: Target,
     name: string,
@@ -126,10 +126,10 @@ export class Windows {
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: BINDING }),
-      // Its first frame is in the right colours already.
+      // The first frame has the right colour scheme.
       window.emulate({ scheme }),
-      // The document may have begun; what comes twice finds nothing left to do. All before it has been done by then, and
-      // the rest is, before the page has a frame of its own or something to show.
+      // The document may have started already, so the script also runs immediately; a second run does nothing. The browser
+      // handles these messages in order, so everything is set up before the page renders.
       session.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true }).then(release),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Inspector.enable'),
@@ -138,7 +138,7 @@ export class Windows {
     return window
   }
 
-  /** From now on the browser opens no window without us; what it opened to begin with goes. */
+  /** From now on unexpected windows are closed, including those that the browser opened at start. */
   closeOthers(): void {
     this.started = true
     for (const { targetId, type, url } of this.targets.values())
@@ -146,24 +146,24 @@ export class Windows {
         this.pipe.root.post('Target.closeTarget', { targetId })
   }
 
-  /** The focus has moved in one of the windows or embedded pages, or between them. */
+  /** Called when the focus has moved within or between windows and embedded pages. */
   readFocus(): void {
     for (const window of this.open.values()) window.readFocus(this.isInGuest).catch(() => {})
   }
   byFrame(frame: string): BrowserWindow | undefined {
     return this.open.get(frame)
   }
-  /** Who asks, by the browser's name of the frame. Small frames within a page have no target of their own. */
+  /** The sender of a request, by frame id. Small nested frames have no target of their own. */
   initiatorOf(frame: string): Initiator {
     if (this.open.has(frame)) return { kind: 'window', origin: 'app://bundle' }
     const target = this.targets.get(frame)
     const origin = schemeOrigin(target?.url ?? '', this.pageOrigin)
-    // What a page opened is none of our own frames, which are empty too before their first address.
+    // A popup isn't one of our frames, although it may also start with an empty URL.
     if (target?.openerId) return { kind: 'guest', origin: origin.startsWith('about:') ? 'null' : origin }
     const kind = target?.type === 'webview' ? 'guest' : target?.type === 'iframe' ? 'frame' : 'unknown'
     return { kind, origin }
   }
-  /** The one in front, where a dialog belongs. */
+  /** The active window, in which dialogs should open. */
   front(): BrowserWindow | undefined {
     const windows = [...this.open.values()]
     return windows.find(({ focused }) => focused) ?? windows[0]

@@ -12,10 +12,10 @@ import type {
 import { type AppWindow, askPortalForScreenshot, XDisplay } from '../runtime/index.ts'
 import { encodePng } from './png.ts'
 
-/** A large screen over a busy display. */
+/** Enough for a large screen and a busy display. */
 const PATIENCE_MS = 5000
 const KEPT_MS = 60_000
-/** Desktops let a window fade. */
+/** Wait for the fade-out animation of a minimized window. */
 const FADING_MS = 400
 const NOTHING_TAKEN = 'No screenshot was taken.'
 const WINDOWS_SCRIPT = `
@@ -37,14 +37,17 @@ async function takeFromDisplay(): Promise<Picture | null> {
   const { height, pixels, width } = shown
   return { data: await encodePng(pixels, width, height), width, height }
 }
-/** The desktop asks the person, and lets them choose a part of the screen. */
+/** Uses the portal, which asks the person and can select a part of the screen. */
 async function takeFromDesktop(mode: ScreenshotCaptureMode): Promise<Picture | null> {
   const path = await askPortalForScreenshot(mode === 'zone')
   if (path === null) throw new Error(NOTHING_TAKEN)
   return path === undefined ? null : { data: await readFile(path), width: 0, height: 0 }
 }
 
-/** Other systems bring a tool of their own. The path comes by the environment, where nothing in it is a part of the script. */
+/**
+ * Uses the tools of macOS and Windows. The path is passed as an environment variable, so that it can't be interpreted as a part
+ * of the script.
+ */
 async function takeBySystem(mode: ScreenshotCaptureMode): Promise<Picture> {
   const path = join(tmpdir(), `orvo-${randomUUID()}.png`)
   const run = promisify(execFile)
@@ -65,7 +68,7 @@ async function takeBySystem(mode: ScreenshotCaptureMode): Promise<Picture> {
 }
 async function takePicture(mode: ScreenshotCaptureMode): Promise<Picture | null> {
   if (process.platform !== 'linux') return takeBySystem(mode)
-  // Under Wayland the display shows only windows that don't speak it.
+  // Under Wayland the X display only shows X windows.
   const shown = process.env.WAYLAND_DISPLAY ? null : await takeFromDisplay()
   return shown ?? takeFromDesktop(mode)
 }
@@ -84,11 +87,11 @@ async function takeWithout(window: AppWindow, mode: ScreenshotCaptureMode): Prom
 }
 
 type Request = ScreenshotCommands['capture_screenshot']['payload']
-/** Takes pictures of the screen into a folder of its own, where only the last one stays. */
+/** Saves screenshots in a folder that only keeps the latest one. */
 export function createScreenshotTaker(
   folder: string,
 ): (request: Request, from: AppWindow) => Promise<ScreenshotCapture> {
-  // What an earlier run has left.
+  // Deletes files of an earlier run.
   rm(folder, { recursive: true, force: true }).catch(() => {})
   return async ({ mode, withoutWindow }, from) => {
     const picture = await (withoutWindow ? takeWithout(from, mode) : takePicture(mode))
@@ -99,7 +102,7 @@ export function createScreenshotTaker(
     const name = nameOf(new Date())
     const path = join(folder, name)
     await writeFile(path, data, { mode: 0o600 })
-    // The page holds it long since, and a screen may show secrets.
+    // The page has loaded it by then, and a screenshot may contain secrets.
     setTimeout(() => rm(path, { force: true }).catch(() => {}), KEPT_MS).unref()
     return { mode, name, path, width, height }
   }

@@ -13,8 +13,8 @@ function chunk(type: string, data: Buffer): Buffer {
 }
 
 /**
- * Writes rows of blue, green, red and an unused byte as a picture; quickly rather than small. Without any packing the
- * page would take longer to get it than this takes.
+ * Encodes rows of blue, green, red and an unused byte as a PNG. Uses the fastest compression; without any, transferring the image
+ * would take longer than this.
  */
 export async function encodePng(pixels: Buffer, width: number, height: number): Promise<Buffer> {
   const rows = Buffer.allocUnsafe((width * 3 + 1) * height)
@@ -31,7 +31,7 @@ export async function encodePng(pixels: Buffer, width: number, height: number): 
   const head = Buffer.alloc(13)
   head.writeUInt32BE(width)
   head.writeUInt32BE(height, 4)
-  // Eight bits for each of three colours.
+  // Eight bits per channel, RGB.
   head.set([8, 2], 8)
   const data = await promisify(deflate)(rows, { level: 1, chunkSize: 2 ** 20 })
   return Buffer.concat([SIGNATURE, chunk('IHDR', head), chunk('IDAT', data), chunk('IEND', Buffer.alloc(0))])

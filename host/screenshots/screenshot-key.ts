@@ -1,6 +1,6 @@
 import { bindDesktopShortcut, grabDisplayShortcut } from '../runtime/index.ts'
 
-/** Keeps one key of the whole system for pictures of the screen. */
+/** Manages the system-wide shortcut for screenshots. */
 export function createScreenshotKey(pressed: () => void): (binding: string | null) => Promise<void> {
   let release = () => {}
   let latest = 0
@@ -14,7 +14,7 @@ export function createScreenshotKey(pressed: () => void): (binding: string | nul
       const letGo =
         (await grabDisplayShortcut(binding, pressed)) ??
         (await bindDesktopShortcut('screenshot', 'Take a screenshot', binding, pressed))
-      // The person may have chosen another one while the desktop was asking.
+      // The shortcut may have been changed while the desktop was asking the person.
       if (own === latest) release = letGo
       else letGo()
     } catch (error) {

@@ -10,7 +10,7 @@ import { checkManualUpdate } from './manual-check.ts'
 import { parseUpdateSettings } from './update-feed.ts'
 import { createUpdateService, type UpdateService } from './update-service.ts'
 
-/** Begins to look for new versions, and answers the page's questions about them. */
+/** Starts the update service and handles the page's requests for it. */
 export function startHostUpdateService(
   answer: Answer,
   sidecar: Sidecar,
@@ -18,7 +18,7 @@ export function startHostUpdateService(
 ): UpdateService {
   const installation = readInstallation(dirname(fileURLToPath(import.meta.url)))
   const kind = detectInstallKind(installation)
-  // Nothing here replaces a running Orvo, so the person is told of a new version, unless their system takes care of it.
+  // Orvo can't replace itself here, so the person is notified of new versions, unless the system handles updates.
   const isTold = kind.manual || kind.supported || !installation.packaged
   const service = createUpdateService({
     kind,
@@ -32,7 +32,7 @@ export function startHostUpdateService(
   })
   answer('updates:getStatus', () => service.refresh())
   answer('updates:check', () => service.check())
-  // There is never a downloaded one.
+  // Updates are never downloaded, so there is nothing to install.
   answer('updates:install', () => service.refresh())
   service.start()
   return service

@@ -1,9 +1,9 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 
-/** How this copy of Orvo gets newer versions. */
+/** How this installation can be updated. */
 export interface InstallKind {
-  /** It can replace itself. */
+  /** Can replace itself. */
   supported: boolean
   /** The person downloads new versions. */
   manual: boolean
@@ -15,7 +15,7 @@ export interface Installation {
   platform: NodeJS.Platform
   flatpak: boolean
   appImage: boolean
-  /** "deb", "rpm" or "AppImage"; absent for what was only unpacked. */
+  /** "deb", "rpm" or "AppImage"; absent if Orvo was only unpacked. */
   packageType?: string
   pkexec: boolean
 }
@@ -41,7 +41,7 @@ export function readInstallation(resources: string): Installation {
   try {
     packageType = readFileSync(join(resources, 'package-type'), 'utf8').trim()
   } catch {
-    // Only packages have the file.
+    // Only packages contain this file.
   }
   return {
     packaged: packageType !== undefined || Boolean(process.env.APPIMAGE),

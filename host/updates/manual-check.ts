@@ -5,7 +5,7 @@ import { isNewer, versionParts } from '@shared/versions.ts'
 const FILE = 'mac-version.json'
 const PATIENCE_MS = 15_000
 
-/** For installations that don't replace themselves: whether there is a newer version, and where to get it. */
+/** Checks for a newer version and its download URL, for installations that don't replace themselves. */
 export async function checkManualUpdate(feed: UpdateFeed, current: string): Promise<Partial<UpdateStatus>> {
   const base =
     feed.provider === 'generic'
@@ -18,7 +18,7 @@ export async function checkManualUpdate(feed: UpdateFeed, current: string): Prom
   const isSound = typeof version === 'string' && typeof url === 'string' && isSafeUpdateUrl(url)
   if (!isSound || (notes !== undefined && typeof notes !== 'string'))
     throw new Error('Invalid macOS update metadata')
-  // Nobody is offered a version that is still tried out.
+  // Pre-releases aren't offered.
   return isNewer(version, current) && !versionParts(version)!.pre.length
     ? { state: 'manual_update', version, url, notes }
     : { state: 'up_to_date', version: null, url: undefined, notes: undefined }

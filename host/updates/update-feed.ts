@@ -9,7 +9,7 @@ const HOURS = { least: 1, most: 168, usual: 4 }
 const GITHUB_NAME = /^[\w.-]{1,100}$/
 const LOCAL_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 
-/** Whatever is stored; what is missing or odd becomes what it is by default. */
+/** Normalizes the stored settings; invalid values become the default. */
 export function parseUpdateSettings(stored: unknown): UpdateSettings {
   const given = (typeof stored === 'object' && stored ? stored : {}) as Record<string, unknown>
   const { enabled, provider, url, owner, repo, checkIntervalHours: hours } = given
@@ -25,7 +25,7 @@ export function parseUpdateSettings(stored: unknown): UpdateSettings {
   }
 }
 
-/** Nobody on the way may put another program in the place of ours. */
+/** Requires HTTPS, so that nobody can replace the download on its way. */
 export function isSafeUpdateUrl(text: string): boolean {
   if (!URL.canParse(text) || /[?#]/.test(text)) return false
   const { protocol, hostname, username, password } = new URL(text)
@@ -33,7 +33,7 @@ export function isSafeUpdateUrl(text: string): boolean {
   return protocol === 'https:' || (protocol === 'http:' && LOCAL_HOSTS.includes(hostname))
 }
 
-/** Where to look for new versions; without a feed and a reason nobody wants to. */
+/** The feed to check. Without a feed, `reason` is the error; without both, checks are disabled. */
 export function resolveUpdateFeed(
   settings: UpdateSettings,
   officialUrl: string,

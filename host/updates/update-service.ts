@@ -8,26 +8,26 @@ import { resolveUpdateFeed, type UpdateFeed } from './update-feed.ts'
 const FIRST_CHECK_MS = 30_000
 const LOOK_AGAIN_MS = 15 * 60_000
 const HOUR_MS = 3_600_000
-/** The backend is just starting, or starting again. */
+/** Retry delay while the backend is starting. */
 const BACKEND_AWAY_MS = 5000
 
 export interface UpdateServiceOptions {
   kind: InstallKind
   officialUrl: string
   readSettings: () => Promise<UpdateSettings>
-  /** Absent where somebody else looks for new versions, such as the system's packages. */
+  /** Absent if the system's package manager checks for new versions. */
   checkManually?: (feed: UpdateFeed) => Promise<Partial<UpdateStatus>>
   publish: (status: UpdateStatus) => void
 }
 export interface UpdateService {
   start(): void
-  /** The status by the settings of this moment. */
+  /** Updates the status from the current settings. */
   refresh(): Promise<UpdateStatus>
   check(): Promise<UpdateStatus>
   dispose(): void
 }
 
-/** Looks for new versions from time to time, and tells the page of every change. */
+/** Checks for new versions periodically and publishes changes of the status. */
 export function createUpdateService(options: UpdateServiceOptions): UpdateService {
   const { kind, officialUrl, readSettings, checkManually, publish } = options
   let status: UpdateStatus = {
@@ -60,7 +60,7 @@ export function createUpdateService(options: UpdateServiceOptions): UpdateServic
     if (!settings || isDisposed) return null
     intervalMs = settings.checkIntervalHours * HOUR_MS
     const { feed, reason } = resolveUpdateFeed(settings, officialUrl)
-    // Who starts Orvo from its source and named no feed wants no word about it.
+    // An installation from source without a feed should not show an error.
     const isNobodysTask = !checkManually || (!kind.manual && settings.provider === 'official' && !officialUrl)
     if (settings.enabled && isNobodysTask) {
       set({ state: 'unsupported', message: kind.reason })
@@ -98,9 +98,9 @@ export function createUpdateService(options: UpdateServiceOptions): UpdateServic
     isTicking = false
     schedule(retryMs)
   }
-  /** How long to wait before the next look. */
+  /** Handles an error and returns the delay until the next attempt. */
   function fail(error: unknown): number {
-    // It says nothing about updates.
+    // The backend isn't ready, which is no error of the update check.
     if (error instanceof BackendUnavailableError) return BACKEND_AWAY_MS
     set({ state: 'error', message: toErrorMessage(error) })
     return LOOK_AGAIN_MS
@@ -108,7 +108,7 @@ export function createUpdateService(options: UpdateServiceOptions): UpdateServic
 
   async function runCheck(): Promise<UpdateStatus> {
     let asked: UpdateFeed | null = null
-    // The person may have named another feed while this one was slow.
+    // The feed may have been changed during a slow request.
     const isOver = () => asked !== null && JSON.stringify(asked) !== knownFeed
     try {
       asked = await currentFeed()

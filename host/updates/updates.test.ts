@@ -57,7 +57,7 @@ test.each([
   expect(parseUpdateSettings({ checkIntervalHours: given }).checkIntervalHours).toBe(hours)
 })
 
-test('a package of the system is left to its tools', () => {
+test('a system package is updated by the package manager', () => {
   const deb = {
     packaged: true,
     platform: 'linux',
@@ -86,7 +86,7 @@ afterEach(() => {
   server.close()
 })
 
-test('a newer version is told with the place to get it, unless it is still tried out', async () => {
+test('a newer version is reported with its download URL, unless it is a pre-release', async () => {
   const tell = (body: object, status = 200) => (told = { status, body: JSON.stringify(body) })
   const url = 'https://example.org/orvo'
   tell({ version: '2.0.0', url, notes: 'Faster' })
@@ -104,7 +104,7 @@ test('a newer version is told with the place to get it, unless it is still tried
   await expect(checkManualUpdate(feed, '1.0.0')).rejects.toThrow('Update check failed (HTTP 503)')
 })
 
-test('looks half a minute after the start and then at every interval, and a backend that starts is no fault', async () => {
+test('checks half a minute after the start and then at every interval, and ignores a backend that is still starting', async () => {
   vi.useFakeTimers()
   const seen: UpdateStatus[] = []
   let away = true
@@ -133,7 +133,7 @@ test('looks half a minute after the start and then at every interval, and a back
   service.dispose()
 })
 
-test('a slow feed says nothing any more once the person has named another', async () => {
+test('a slow response is ignored if the feed was changed meanwhile', async () => {
   let url = 'https://old.example.org'
   const answers = new Map<string, (found: Partial<UpdateStatus>) => void>()
   const service = createUpdateService({

@@ -1,6 +1,6 @@
-// Runs in the pages of artifacts, as it stands here.
+// Runs in artifact pages, unmodified.
 
-/** What a page keeps, through the address under which the application answers it. */
+/** Client for the artifact's data, which the application serves. */
 export default function createOrvoData(scope, createStream) {
   const clientId = scope.crypto.randomUUID()
   const ownHeaders = { 'X-Orvo-Api': '1', 'X-Orvo-Client': clientId }
@@ -85,7 +85,7 @@ export default function createOrvoData(scope, createStream) {
       async drop() {
         await batch([{ op: 'drop', collection: name }])
       },
-      /** Gives the documents now, and again after every change. */
+      /** Calls back with the documents now and after every change. */
       subscribe(callback, input) {
         let isActive = true
         let isScheduled = false

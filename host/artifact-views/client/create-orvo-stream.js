@@ -1,9 +1,9 @@
-// Runs in the pages of artifacts, as it stands here.
+// Runs in artifact pages, unmodified.
 
 const FIRST_DELAY_MS = 500
 const MAX_DELAY_MS = 10_000
 
-/** Hears what happens to the artifact, for as long as its page lives. */
+/** Receives the artifact's events until the page is closed. */
 export default async function createOrvoStream({ fetch, setTimeout, TextDecoderStream }, headers, onEvent) {
   let delay = FIRST_DELAY_MS
   for (;;) {
@@ -25,7 +25,7 @@ export default async function createOrvoStream({ fetch, setTimeout, TextDecoderS
         }
       }
     } catch {
-      // The backend may be starting anew.
+      // The backend may be restarting.
     }
     const wait = delay
     delay = Math.min(MAX_DELAY_MS, delay * 2)

@@ -5,7 +5,7 @@ export type AgentCursorCommand =
   | { op: 'scroll'; x: number; y: number; down: boolean }
   | { op: 'conceal' | 'reveal' }
 
-/** Shows in the page where an agent points and what it does there. Runs in the page: nothing from outside can be used in it. */
+/** Shows an agent's cursor and actions in the page. Runs in the page, so it can't use anything from outside. */
 export async function agentCursor(command: AgentCursorCommand): Promise<void> {
   interface Overlay {
     host: HTMLElement
@@ -24,7 +24,7 @@ export async function agentCursor(command: AgentCursorCommand): Promise<void> {
     host.style.cssText =
       'all: initial; position: fixed; inset: 0; pointer-events: none; z-index: 2147483647; contain: strict'
     const root = host.attachShadow({ mode: 'open' })
-    // Unlike a style element these rules need no leave of the page.
+    // Works without permission of the page's content security policy, unlike a style element.
     const sheet = new CSSStyleSheet()
     sheet.replaceSync(`
       svg, div { position: absolute; left: 0; top: 0 }
@@ -72,7 +72,7 @@ export async function agentCursor(command: AgentCursorCommand): Promise<void> {
   overlay.timer = setTimeout(() => (pointer.style.opacity = '0'), RESTS_MS)
   if (command.op === 'move') {
     const { ms, x, y } = command
-    // Its first place is where it is drawn first.
+    // Reading the layout applies the start position, from which the transition begins.
     pointer.getBoundingClientRect()
     pointer.style.transition = `transform ${ms}ms cubic-bezier(.2,.7,.2,1), opacity 300ms`
     pointer.style.opacity = '1'

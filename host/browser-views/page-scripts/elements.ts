@@ -1,7 +1,7 @@
-// Every function here runs in the page: nothing from outside can be used in it.
+// All functions here run in the page, so they can't use anything from outside.
 
 export interface ElementBox {
-  /** Its middle. */
+  /** Center of the element. */
   x: number
   y: number
   left: number
@@ -15,7 +15,7 @@ interface Wanted {
   refAttribute: string
 }
 
-/** Brings an element into view, and says where it is. */
+/** Scrolls an element into view and returns its position. */
 export function locateElement({
   clear,
   focus,
@@ -65,7 +65,9 @@ export function pageMatches({ selector, text }: { text?: string; selector?: stri
   return !text || document.body.innerText.includes(text)
 }
 
-/** At the caret, in place of what is selected; false when nothing there takes text. Works also out of sight. */
+/**
+ * Inserts text at the cursor or replaces the selection; false if no editable element has the focus. Also works in a hidden page.
+ */
 export function insertText(text: string): boolean {
   return document.execCommand('insertText', false, text)
 }

@@ -1,4 +1,7 @@
-/** A page as text, with a short name for everything that can be used. Runs in the page: nothing from outside can be used in it. */
+/**
+ * Describes a page as text, with a short reference for each interactive element. Runs in the page, so it can't use anything from
+ * outside.
+ */
 export function pageSnapshot(refAttribute: string, maxChars: number, address: string | null): string {
   const USABLE = [
     'a[href], button, input, textarea, select, summary, [contenteditable=""], [contenteditable="true"]',
@@ -42,7 +45,7 @@ export function pageSnapshot(refAttribute: string, maxChars: number, address: st
       element.querySelector('img[alt]:not([alt=""])')?.getAttribute('alt'),
       element.getAttribute('title'),
       placeholder,
-      // A password is nobody's name.
+      // Passwords must not appear in the snapshot.
       (element as HTMLInputElement).type === 'password' ? '' : value,
     ]
     return clean(sources.find(text => typeof text === 'string' && text.trim()))
@@ -89,7 +92,7 @@ export function pageSnapshot(refAttribute: string, maxChars: number, address: st
     if (level) {
       const text = clean(element.textContent, 200)
       if (text) push(`${'#'.repeat(Number(level))} ${text}`)
-      // A headline is often the only link to what it names.
+      // Headings often contain the only link to their subject.
       for (const inner of element.querySelectorAll(USABLE))
         if (
           !element.contains(inner.parentElement!.closest(USABLE)) &&

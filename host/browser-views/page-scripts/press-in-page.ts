@@ -1,6 +1,7 @@
 /**
- * Presses what the page shows at a point, and does what a browser would do then. For a real press the browser would move the
- * focus into the page, and the person's next keys with it. Runs in the page: nothing from outside can be used in it.
+ * Clicks the element at a point with synthetic events, and also does what the browser would do for a real click. A real click
+ * would move the focus into the page, and the person's next keys with it. Runs in the page, so it can't use anything from
+ * outside.
  */
 export function pressInPage(x: number, y: number): void {
   let root: Document | ShadowRoot = document
@@ -27,7 +28,7 @@ export function pressInPage(x: number, y: number): void {
     return target!.dispatchEvent(event)
   }
   for (const type of ['pointerover', 'mouseover', 'pointermove', 'mousemove']) send(type, 0)
-  // A page that prevents the pointer's event gets none of the mouse; preventing the mouse's leaves the focus where it is.
+  // If the page cancels pointerdown, it gets no mouse events; if it cancels mousedown, the focus doesn't move.
   const hasMouse = send('pointerdown', 1)
   if (!hasMouse || send('mousedown', 1)) {
     const focusable = target.closest<HTMLElement>(

@@ -7,8 +7,8 @@ export interface PressedKey {
 }
 
 /**
- * Presses a key where the page has its own caret, and does what a browser would do then. The real keyboard would write
- * wherever the person is. Runs in the page: nothing from outside can be used in it.
+ * Presses a key at the page's own focus with synthetic events, and also does what the browser would do for a real key. A real key
+ * would go to where the person is typing. Runs in the page, so it can't use anything from outside.
  */
 export function pressKeyInPage(pressed: PressedKey): void {
   const { altKey, ctrlKey, key, metaKey, shiftKey } = pressed
@@ -81,7 +81,7 @@ export function pressKeyInPage(pressed: PressedKey): void {
         /^(?:text|search|url|tel|email|password|date|month|week|time|datetime-local|number)$/.test(type),
       )
       if (button) button.click()
-      // Without a button only a single line sends its form.
+      // Without a submit button, Enter submits only forms with a single text field.
       else if (lines.length < 2) form.requestSubmit()
     }
   }

@@ -1,15 +1,15 @@
-// Every function here runs in the page: nothing from outside can be used in it.
+// All functions here run in the page, so they can't use anything from outside.
 
-/** What a person has written in a field, which is known by its kind and its place among those of that kind. */
+/** Text that the person typed in a field. The field is identified by its type, id and name, and its index among equal ones. */
 export interface WrittenField {
   kind: string
   index: number
   text: string
-  /** Where the caret is, if the person writes there now. */
+  /** Cursor position if the field has the focus. */
   caret: { start: number | null; end: number | null } | null
 }
 
-/** False when the person who writes in the page makes no pause. */
+/** Waits for a pause in typing; false if there is none in time. */
 export async function pauseInWriting(pauseMs: number, patienceMs: number): Promise<boolean> {
   const page = globalThis as typeof globalThis & { writtenAt?: number }
   if (page.writtenAt === undefined) {
@@ -26,7 +26,7 @@ export async function pauseInWriting(pauseMs: number, patienceMs: number): Promi
   return true
 }
 
-/** As soon as they pause: letters that come while a page loads are lost. */
+/** Reads typed texts at the next pause in typing, as keys that are pressed during a reload are lost. */
 export async function readWritten(pauseMs: number): Promise<WrittenField[]> {
   if (document.hasFocus() && document.activeElement?.matches('input, textarea'))
     await new Promise<void>(resolve => {
@@ -49,7 +49,7 @@ export async function readWritten(pauseMs: number): Promise<WrittenField[]> {
     const index = counts.get(kind) ?? 0
     counts.set(kind, index + 1)
     const isActive = field === document.activeElement
-    // What the page itself has filled in, it fills in again.
+    // The page fills in its own values again.
     if (!isActive && (!field.value || !field.matches(':user-valid, :user-invalid'))) continue
     const { selectionEnd: end, selectionStart: start, value: text } = field
     const caret = isActive && document.hasFocus() ? { start, end } : null
@@ -58,7 +58,10 @@ export async function readWritten(pauseMs: number): Promise<WrittenField[]> {
   return found
 }
 
-/** Where the page still has such a field, and nothing else in it. Some are drawn a little after it has loaded. */
+/**
+ * Restores texts in fields that still exist and are otherwise unchanged. Waits a moment, as some fields are rendered after
+ * loading.
+ */
 export async function writeAgain(written: readonly WrittenField[], patienceMs: number): Promise<void> {
   let rest = written
   for (const until = Date.now() + patienceMs; rest.length && Date.now() < until;) {

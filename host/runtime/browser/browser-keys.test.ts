@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { isBrowserCommand } from './browser-keys.ts'
 
-/** `Ctrl+Shift+T`, or with the place of the key on keyboards of another script: `Ctrl+с/KeyC`. */
+/** Parses `Ctrl+Shift+T`, or `Ctrl+с/KeyC` with the key's position on keyboards of another script. */
 function pressed(chord: string) {
   const parts = chord.split('+')
   const [key = '', code] = parts.pop()!.split('/')
@@ -30,7 +30,7 @@ test.each([
     'a Enter Control Ctrl+c Ctrl+с/KeyC Ctrl+Shift+Z Ctrl+ArrowLeft Alt+F4 Shift+F10 Shift+Delete',
     false,
   ],
-  // The euro sign and brackets of many keyboards, as Windows reports them.
+  // The euro sign and brackets on many keyboards, as reported by Windows.
   ['elsewhere', false, 'AltGr+Ctrl+Alt+€/KeyE AltGr+Ctrl+Alt+{/Digit7', false],
   ['on a Mac', true, 'Meta+w Meta+t Meta+Shift+n Meta+r', true],
   ['on a Mac', true, 'Meta+c Meta+q Meta+h Ctrl+a Ctrl+k Alt+å/KeyA', false],

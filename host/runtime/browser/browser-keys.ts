@@ -1,31 +1,30 @@
-// Every function here runs inside pages: it is handed over as source text and can use nothing from outside itself
-// but what it is given.
+// All functions here run in pages: they are passed as source text, and can only use their arguments.
 
 type Keys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'> & {
   getModifierState: (name: string) => boolean
 }
 
-/** Whether the browser may have a command of its own for these keys: close the window, open a tab, print, zoom. */
+/** Whether the browser could use this shortcut, such as for closing the window, opening a tab, printing or zooming. */
 export function isBrowserCommand(event: Keys, mac = navigator.platform.startsWith('Mac')): boolean {
   const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event
-  // AltGr types characters, though Windows reports it as Ctrl and Alt.
+  // AltGr types characters, although Windows reports it as Ctrl+Alt.
   if (event.getModifierState('AltGraph') || /^(Control|Shift|Alt|Meta|Dead|Process)$/.test(key)) return false
-  // Shift+F10 opens the menu of what is focused.
+  // Shift+F10 opens the context menu of the focused element.
   if (/^F\d+$/.test(key)) return !altKey && !(key === 'F10' && shiftKey && !ctrlKey && !metaKey)
-  // The browser's list of its tasks, and the deletion of what it remembers.
+  // Shortcuts of the browser's task manager and for deleting browsing data.
   if (shiftKey && (key === 'Escape' || (mac ? metaKey && key === 'Backspace' : ctrlKey && key === 'Delete')))
     return true
-  // On a keyboard of another script the place of the key counts, as it does for the browser.
+  // On keyboards of another script the key's position counts, as in the browser.
   const letter = (/^[ -~]$/.test(key) ? key : code.replace(/^(Key|Digit)/, '')).toLowerCase()
   if (mac ? !metaKey : !ctrlKey && !metaKey)
     return altKey && !mac && (/^[a-z0-9]$/.test(letter) || /^(ArrowLeft|ArrowRight|Home)$/.test(key))
   if (/^(Arrow.*|Home|End|Backspace|Delete|Insert|Enter|Escape| )$/.test(key)) return false
-  // Clipboard and undo; on a Mac also what belongs to the system.
+  // Clipboard and undo; on a Mac also shortcuts of the system.
   const harmless = shiftKey ? /^[vz]$/ : mac ? /^[acvxzhqm]$/ : /^[acvxzy]$/
   return altKey || !harmless.test(letter)
 }
 
-/** In our own page: whatever the page leaves alone ends here. */
+/** For our own page: cancels browser shortcuts that the page hasn't handled. */
 export function swallowBrowserKeys(isCommand: (event: KeyboardEvent) => boolean): void {
   const swallow = (event: KeyboardEvent) => {
     if (isCommand(event)) event.preventDefault()
@@ -34,10 +33,10 @@ export function swallowBrowserKeys(isCommand: (event: KeyboardEvent) => boolean)
     'keydown',
     event => {
       if (!isCommand(event)) return
-      // Behind every listener that the page has added meanwhile.
+      // Moved behind all listeners that the page has added since.
       removeEventListener('keydown', swallow)
       addEventListener('keydown', swallow)
-      // Where the page ends the event's way, it would never come to us.
+      // If the page stops the event, the listener above isn't called, so the event is cancelled here.
       for (const name of ['stopPropagation', 'stopImmediatePropagation'] as const) {
         const stop = event[name].bind(event)
         event[name] = () => {
@@ -51,8 +50,8 @@ export function swallowBrowserKeys(isCommand: (event: KeyboardEvent) => boolean)
 }
 
 /**
- * In embedded pages and frames: they may use what a tab of a browser would give them, and never get what concerns the
- * window. What is left over is reported.
+ * For embedded pages and frames. They can use shortcuts like a page in a browser tab, except those that concern the window.
+ * Unused ones are reported.
  */
 export function guardFrameKeys(
   isCommand: (event: KeyboardEvent) => boolean,
@@ -64,7 +63,7 @@ export function guardFrameKeys(
     report(JSON.stringify({ key, code, ctrlKey, metaKey, altKey, shiftKey, repeat }))
   }
   const takeLeftOver = (event: KeyboardEvent) => {
-    // A page can make such events itself.
+    // Pages can create synthetic events.
     if (event.isTrusted && !event.defaultPrevented && isCommand(event)) take(event)
   }
   addEventListener(

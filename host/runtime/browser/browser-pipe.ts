@@ -3,7 +3,7 @@ import type { Readable, Writable } from 'node:stream'
 import type { Off } from '../types.ts'
 
 export type Params = Record<string, unknown>
-/** One message of the browser's protocol. */
+/** A message of the DevTools protocol. */
 export interface Message {
   id?: number
   method?: string
@@ -13,7 +13,7 @@ export interface Message {
   error?: { code: number; message: string }
 }
 
-/** The talk with one part of the browser: the whole of it, a window's page, an embedded page. */
+/** Protocol session of the browser, a window's page or an embedded page. */
 export class BrowserSession {
   private readonly listeners = new Map<string, Set<(params: Params) => void>>()
 
@@ -31,7 +31,7 @@ export class BrowserSession {
     )
   }
 
-  /** For a request whose failure only means that its target is gone. */
+  /** Sends a request that can only fail if its target is gone. */
   post(method: string, params: Params = {}): void {
     this.pipe.forward({ method, params, sessionId: this.id }, () => {})
   }
@@ -47,11 +47,11 @@ export class BrowserSession {
   }
 }
 
-/** The browser process and the pipe through which it is driven. */
+/** The browser process and its DevTools pipe. */
 export class BrowserPipe {
   readonly root = new BrowserSession(this)
   readonly exited: Promise<number | null>
-  /** Sees each message from the browser first, in the pipe's order; true keeps it from everybody else. */
+  /** Receives each message first, in order; true keeps it from other listeners. */
   intercept: ((message: Message) => boolean) | null = null
 
   private readonly process: ChildProcess
@@ -89,7 +89,7 @@ export class BrowserPipe {
     return this.ending !== null
   }
 
-  /** Sends a request whose answer is handed over inside the pipe's reader, before any later message is read. */
+  /** Sends a request. `answered` is called synchronously by the reader, before any later message is handled. */
   forward(message: Message, answered: (answer: Message) => void): void {
     if (this.ending) return answered(this.ending)
     const id = ++this.lastId

@@ -12,13 +12,13 @@ const FEATURES = [
   'IsolatedWebAppDevMode',
   // The page draws the whole window.
   'UnframedIwa',
-  // Where the browser doesn't know that, it leaves the page its title bar, but for the buttons.
+  // Fallback for browsers without frameless windows: the page draws the title bar except for the buttons.
   'DesktopPWAsWindowControlsOverlayWithNoToggle',
 ]
 const FEATURES_OFF = [
-  // A process kept ready for the next site, which none of our pages can use: each has a storage of its own.
+  // It would keep a spare process for the next site, which our pages can't use, as each has its own storage.
   'SpareRendererForSitePerProcess',
-  // After a key it would hold back the answer of the program in a terminal until another frame has been drawn.
+  // It would delay a terminal program's output after a key press until another frame is rendered.
   'DeferRendererTasksAfterInput',
   'Translate',
   'MediaRouter',
@@ -26,7 +26,7 @@ const FEATURES_OFF = [
   'AutofillServerCommunication',
   'NetworkTimeServiceQuerying',
 ]
-/** It would ask the person whether our own page may reach this machine, which then every page of the web may. */
+/** It would ask whether our own page may access this computer; accepting would allow all web pages to do so. */
 const PLAIN_FEATURES_OFF = ['LocalNetworkAccessChecks']
 const QUIET = [
   '--no-first-run',
@@ -37,20 +37,20 @@ const QUIET = [
   '--disable-default-apps',
   '--disable-domain-reliability',
   '--disable-search-engine-choice-screen',
-  // The browser asks its maker at every start who is signed in; pages may sign in as ever.
+  // The browser would ask its vendor at every start who is signed in. Pages can still sign in.
   '--gaia-url=https://nobody.invalid',
-  // A minimised window still hears of its agents and terminals in time.
+  // A minimized window still needs events of agents and terminals in time.
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
-  // Zooming by touch pad is the page's own affair.
+  // The page handles pinch zoom itself.
   '--disable-pinch',
   '--password-store=basic',
-  // Without it a bar about unusual settings covers the page's own title bar.
+  // Without it a warning about unsupported flags covers the page's title bar.
   '--test-type',
 ]
 // The browser refuses to run as root with its sandbox.
 const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
-/** Names that the browser would call by itself. */
+/** Hosts that the browser would contact on its own. */
 const UNREACHED = ['nobody.invalid', 'update.googleapis.com', 'clients2.google.com']
 const SHARED_MEMORY = 3.8 * 2 ** 30
 const CLOSING_MS = 5000
@@ -60,19 +60,21 @@ export interface BrowserStart {
   form: FormName
   userDataDir: string
   headless: boolean
-  /** The window begins dark, whatever the system wishes. */
+  /** The window starts dark, whatever the system's scheme. */
   dark: boolean
-  /** What says which window to open first. */
+  /** Arguments for the first window. */
   first: string[]
-  /** Where it finds the server of the desktop layer. */
+  /** The host's local server. */
   port: Server
 }
 
-/** With little shared memory, as in many containers of Linux, the browser would fall over large pages. */
+/**
+ * Platform-specific arguments. With little shared memory, as in many Linux containers, the browser would crash on large pages.
+ */
 function machineSettings(): string[] {
-  // Else a browser that its maker hasn't signed asks for the keychain, in which nothing of ours lies.
+  // An unsigned browser would ask for access to the keychain, which isn't used.
   if (process.platform === 'darwin') return ['--use-mock-keychain']
-  // Started by an administrator, it would start itself anew as somebody else, without our pipe.
+  // If run as administrator, the browser would restart itself without administrator rights, and without our pipe.
   if (process.platform === 'win32') return ['--do-not-de-elevate']
   if (process.platform !== 'linux') return []
   try {
@@ -83,7 +85,7 @@ function machineSettings(): string[] {
   }
 }
 
-/** Whether a running browser holds the profile: it answers at the socket that it names there. */
+/** Whether a running browser uses the profile. It then answers at the socket named there. */
 function isInUse(userDataDir: string): Promise<boolean> {
   return new Promise(resolve => {
     let address: string
@@ -101,7 +103,7 @@ function isInUse(userDataDir: string): Promise<boolean> {
   })
 }
 
-/** A port of this machine alone, at which somebody will answer before the browser asks. */
+/** Opens a local port before its server is ready; connections wait. */
 export async function openPort(): Promise<Server> {
   const port = createServer()
   await new Promise<void>((resolve, reject) => port.once('error', reject).listen(0, '127.0.0.1', resolve))
@@ -111,7 +113,7 @@ export async function openPort(): Promise<Server> {
 export async function startBrowser(start: BrowserStart): Promise<BrowserPipe> {
   const { browser, form, userDataDir, headless, dark, first, port } = start
   mkdirSync(userDataDir, { recursive: true, mode: 0o700 })
-  // The browser of a host that has just died is still closing.
+  // The browser of a previous instance may still be closing.
   for (const until = Date.now() + CLOSING_MS; await isInUse(userDataDir);) {
     if (Date.now() > until) throw new Error(`Another browser is running with the profile ${userDataDir}.`)
     await new Promise(resolve => setTimeout(resolve, 50))
@@ -138,7 +140,7 @@ export async function startBrowser(start: BrowserStart): Promise<BrowserPipe> {
   )
 }
 
-/** Opens a window in the running browser: a second call with the same profile is handed to the first. */
+/** Opens a window in the running browser, which receives the arguments of a second start with the same profile. */
 export function callBrowserAgain(browser: string, userDataDir: string, argument: string): void {
   spawn(browser, [`--user-data-dir=${userDataDir}`, '--test-type', ...sandbox, argument], {
     stdio: 'ignore',

@@ -7,13 +7,13 @@ import { ISOLATED_ORIGIN } from '../app-identity.ts'
 type Tree = { [name: string]: unknown }
 
 const PREFERENCES: Tree = {
-  // Orvo's pages aren't the person's web: no bubble asks whether to keep a password.
+  // The browser should not offer to save passwords in our pages.
   credentials_enable_service: false,
-  // Preconnecting obeys no content security policy: an extension without network rights sends data out in host names.
+  // Preconnecting ignores content security policies, so extensions without network access could send data in host names.
   net: { network_prediction_options: 2 },
   profile: {
     password_manager_enabled: false,
-    // Only with this permission does the browser leave out its title bar. It has to be there before the window is.
+    // The browser only hides its title bar with this permission, which must be set before the window opens.
     content_settings: {
       exceptions: { window_placement: { [`${ISOLATED_ORIGIN}/,*`]: { setting: 1 } } },
     },
@@ -21,11 +21,11 @@ const PREFERENCES: Tree = {
 }
 
 const THEME = 'OrvoDark'
-/** What the window shows before there is a page; without it the toolkit's light grey. */
+/** Background of the window before the page is shown, instead of GTK's light grey. */
 const THEME_CSS = `@import url("resource:///org/gtk/libgtk/theme/Adwaita/gtk-contained-dark.css");
 window, .background { background-color: #18181b; }
 `
-/** Else the browser paints window buttons over our page. */
+/** Hides the window buttons that the browser would draw over our page. */
 const TOOLKIT_SETTINGS = `[Settings]
 gtk-decoration-layout=:
 `
@@ -33,7 +33,7 @@ gtk-decoration-layout=:
 const isTree = (value: unknown): value is Tree =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-/** Puts the wanted values into the tree; false when all of them are there. */
+/** Merges values into an object; false if nothing changed. */
 export function mergeInto(tree: Tree, wanted: Tree): boolean {
   let changed = false
   for (const [name, value] of Object.entries(wanted)) {
@@ -49,7 +49,7 @@ export function mergeInto(tree: Tree, wanted: Tree): boolean {
 }
 
 const read = (file: string): string | null => (existsSync(file) ? readFileSync(file, 'utf8') : null)
-/** What is there already needs no room on a full disk. */
+/** Skipped if unchanged, so that it also works on a full disk. */
 function write(file: string, text: string): void {
   if (read(file) === text) return
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
@@ -63,26 +63,26 @@ function writePreferences(file: string): void {
     const stored: unknown = JSON.parse(readFileSync(file, 'utf8'))
     if (isTree(stored)) preferences = stored
   } catch {
-    // The first start, or a file that the browser would throw away too.
+    // First start, or an invalid file that the browser would also discard.
   }
   if (mergeInto(preferences, PREFERENCES)) write(file, JSON.stringify(preferences))
 }
 
 /**
- * The browser reads paths by the locale's letters. Where that isn't UTF-8, or was never generated, an umlaut in the profile's
- * path keeps it from ever installing our page.
+ * Environment for a profile path with non-ASCII characters. The browser decodes paths with the locale's encoding, and could not
+ * install our page if that isn't UTF-8 or the locale doesn't exist.
  */
 function findLocale(folder: string, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const isAscii = Buffer.byteLength(folder) === folder.length
   if (isAscii || spawnSync('locale', ['charmap'], { encoding: 'utf8' }).stdout?.trim() === 'UTF-8') return {}
-  // The browser's own language stays that of the person.
+  // Keeps the browser's language.
   const language = env.LANGUAGE || env.LC_ALL || env.LC_MESSAGES || env.LANG
   return { LC_ALL: 'C.UTF-8', LANGUAGE: language }
 }
 
 /**
- * Lays out the profile as our windows need it, while no browser runs with it, and gives the browser's environment. What it
- * installs for the person stays apart from their own menu, but it still finds their fonts.
+ * Prepares the profile while no browser uses it, and returns the browser's environment. Desktop entries that the browser creates
+ * stay out of the person's menu, but it still finds their fonts.
  */
 export function prepareProfile(userDataDir: string, { dark }: { dark: boolean }): NodeJS.ProcessEnv {
   writePreferences(join(userDataDir, 'Default', 'Preferences'))

@@ -6,10 +6,7 @@ const DARK = 0x18181b
 const LOOK_MS = 15
 const PATIENCE_MS = 8000
 
-/**
- * Between the window and its first page the browser shows white for a moment, which blinds in a dark room. Until the page is
- * painted, something dark lies over it.
- */
+/** Covers the window with a dark one until the page is painted, as the browser first shows a white background. */
 export function coverUntilPainted(pid: number, painted: Promise<unknown>): void {
   void XDisplay.use(async display => {
     let window: number | null = null

@@ -6,13 +6,13 @@ import type { BrowserPipe } from './browser-pipe.ts'
 import { openPort, startBrowser } from './browser-process.ts'
 import { firstArguments, FormMemory, type FormName } from '../window-form.ts'
 
-/** A browser on its way, and the port at which it will ask for its page. */
+/** A starting browser, and the port at which it will request its page. */
 export interface CalledBrowser {
   pipe: BrowserPipe
   port: Server
 }
 
-/** Where our windows are, and what is known of the browser that shows them. */
+/** The browser, its profile and its known features. */
 export interface BrowserPlace {
   browser: string
   memory: FormMemory
@@ -20,7 +20,7 @@ export interface BrowserPlace {
   headless: boolean
 }
 
-/** `wanted` is where the browser is to keep its records, if it may. */
+/** `wanted`: preferred profile folder. Some browsers are confined to another one. */
 export function findPlace(wanted: string, headless: boolean): BrowserPlace {
   const { path: browser, confinedTo } = findBrowser()
   const name = () => `orvo-${createHash('sha256').update(wanted).digest('hex').slice(0, 12)}`
@@ -45,8 +45,8 @@ export async function callBrowser(
 }
 
 /**
- * The browser takes longest to start. Where nothing has to be settled before, it is called while most of the host isn't even
- * loaded: so this file and all that it names stay small.
+ * Starts the browser before most of the host is loaded, as it takes longest. So this file and its imports must stay small. Null
+ * if the window's form has to be determined first.
  */
 export async function callBrowserEarly(place: BrowserPlace): Promise<CalledBrowser | null> {
   const { memory } = place

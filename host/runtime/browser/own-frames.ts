@@ -1,18 +1,17 @@
-// Every function here runs inside pages: it is handed over as source text and can use nothing from outside itself
-// but what it is given.
+// All functions here run in pages: they are passed as source text, and can only use their arguments.
 
-/** An artifact may open a foreign address, and a page give another file, only when the person has asked for something. */
+/** Reports clicks and keys. An artifact may open an external URL, and a page start another download, only after one. */
 export function reportPresses(report: () => void): void {
   for (const type of ['pointerdown', 'pointerup', 'keydown'])
     addEventListener(type, event => event.isTrusted && report(), true)
 }
 
-/** The browser tells nobody outside when the focus enters or leaves a frame. */
+/** Reports when the focus enters or leaves a frame, as the browser has no event for it. */
 export function reportFocusMoves(report: () => void): void {
   for (const type of ['focus', 'blur']) addEventListener(type, report)
 }
 
-/** The browser says nothing of a page that is called otherwise after it has loaded. */
+/** Reports changes of the title after loading, for which the browser has no event. */
 export function reportTitle(report: () => void): void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const tell = () => {
@@ -28,8 +27,8 @@ export function reportTitle(report: () => void): void {
 }
 
 /**
- * A link to where its frame can't go would replace what it shows with the browser's word for that: in the frame of an
- * extension every one that leads away, elsewhere those for other programs.
+ * Cancels links that can't be opened in their frame, as the browser would show an error page there. For extensions these are all
+ * external links, elsewhere those for other programs.
  */
 export function keepLinks(): void {
   const isExtension = location.hostname.startsWith('orvo-x-')
@@ -44,7 +43,7 @@ export function keepLinks(): void {
   })
 }
 
-/** In the frame of an extension the browser's menu would load our whole window anew. It stays for text. */
+/** In extension frames the browser's context menu could reload the whole window, so it is only available for text. */
 export function keepMenu(): void {
   if (!location.hostname.startsWith('orvo-x-')) return
   addEventListener('contextmenu', event => {

@@ -4,7 +4,7 @@ import { BusReader, type BusValue, BusWriter, splitTypes } from './dbus-values.t
 const METHOD_CALL = 1
 const ERROR = 3
 const SIGNAL = 4
-/** Numbers of the header's fields. */
+/** Numbers of the message header's fields. */
 const FIELD = { path: 1, interface: 2, member: 3, replyTo: 5, destination: 6, signature: 8 }
 
 export interface BusCall {
@@ -21,7 +21,7 @@ export interface BusSignal {
   body: BusValue[]
 }
 
-/** The socket of the person's session bus; null where there is none. */
+/** Path of the session bus socket; null if there is none. */
 function busAddress(): string | null {
   const address = process.env.DBUS_SESSION_BUS_ADDRESS ?? ''
   const [, kind, name] = /(?:^|;)unix:(path|abstract)=([^,;]+)/.exec(address) ?? []
@@ -29,10 +29,9 @@ function busAddress(): string | null {
   return process.env.XDG_RUNTIME_DIR ? `${process.env.XDG_RUNTIME_DIR}/bus` : null
 }
 
-/** Just enough of the desktop's message bus to call one service and hear its answer. */
+/** A minimal D-Bus client: calls methods and receives signals. */
 export class BusConnection {
   onSignal: (signal: BusSignal) => void = () => {}
-  /** Our own name on the bus. */
   name = ''
   private lastSerial = 0
   private received = Buffer.alloc(0)
@@ -41,7 +40,7 @@ export class BusConnection {
     { resolve: (body: BusValue[]) => void; reject: (e: Error) => void }
   >()
 
-  /** Fails when the connection ends. */
+  /** Rejects when the connection ends. */
   readonly closed: Promise<never>
 
   private constructor(private readonly socket: Socket) {

@@ -1,10 +1,7 @@
-/**
- * Values as the desktop's message bus writes them: `[type, value]`, with the bus's own letters for types. Structures
- * and entries of dictionaries are lists.
- */
+/** D-Bus values with their type signatures. Structures and dictionary entries are arrays. */
 export type BusValue = number | bigint | string | BusValue[] | { type: string; value: BusValue }
 
-/** Splits a signature into its complete types: `sa{sv}` into `s` and `a{sv}`. */
+/** Splits a signature into complete types: `sa{sv}` into `s` and `a{sv}`. */
 export function splitTypes(signature: string): string[] {
   const types: string[] = []
   let start = 0

@@ -2,19 +2,19 @@ import { XDisplay } from './x-display.ts'
 
 const STATE = '_NET_WM_STATE'
 
-/** The window of one process that the person works in. */
+/** The active window of a process, or its first one. */
 export async function findWindow(display: XDisplay, pid: number): Promise<number | null> {
   const [active] = await display.numbers(display.root, '_NET_ACTIVE_WINDOW')
   const all = await display.numbers(display.root, '_NET_CLIENT_LIST')
   for (const window of [...(active ? [active] : []), ...all])
-    // The list may name one that has just been closed.
+    // The window may have been closed meanwhile.
     if ((await display.numbers(window, '_NET_WM_PID').catch(() => []))[0] === pid) return window
   return null
 }
 
 /**
- * Lets the desktop make a window as large as the screen: when the browser does it, a notice lies over the page for some
- * seconds. False where there is nobody to ask.
+ * Makes a window full screen through the window manager, as the browser would show a notice over the page. False if that isn't
+ * supported.
  */
 export async function setDesktopFullscreen(pid: number, on: boolean): Promise<boolean> {
   const isSet = await XDisplay.use(async display => {
@@ -28,7 +28,7 @@ export async function setDesktopFullscreen(pid: number, on: boolean): Promise<bo
   return isSet ?? false
 }
 
-/** The person may have left it by a key of their desktop. */
+/** Asks the window manager, as the person may have left full screen with a desktop shortcut. */
 export async function isDesktopFullscreen(pid: number): Promise<boolean> {
   const isFull = await XDisplay.use(async display => {
     const window = await findWindow(display, pid)

@@ -5,7 +5,9 @@ import { BusConnection } from './dbus-connection.ts'
 
 const PATIENCE_MS = 1000
 
-/** Says a sentence where no window of ours can: who starts Orvo from a menu or a link sees no terminal. */
+/**
+ * Shows a notification before there is a window. Its text would otherwise be invisible if Orvo was started from a menu or link.
+ */
 export async function notifyDesktop(text: string): Promise<void> {
   const own = startOfNotice(text)
   if (own) {
@@ -25,6 +27,6 @@ export async function notifyDesktop(text: string): Promise<void> {
     }),
   )
   const late = new Promise(resolve => setTimeout(resolve, PATIENCE_MS))
-  // A desktop without notices has the words in its log.
+  // Without a notification service the text is only in the log.
   await Promise.race([shown, late]).catch(() => {})
 }

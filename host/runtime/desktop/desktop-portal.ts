@@ -15,7 +15,7 @@ export interface DialogRequest {
 const CHOSEN = 0
 const TITLES = { open: 'Open', folder: 'Choose a folder', save: 'Save' }
 
-/** A path as the portal wants it: bytes with a zero at the end. */
+/** A null-terminated path, as the portal expects. */
 const pathBytes = (path: string) => ({ type: 'ay', value: [...Buffer.from(path), 0] })
 
 function portalOptions({ kind, multiple, defaultPath, filters = [] }: DialogRequest): [string, BusValue][] {
@@ -34,13 +34,13 @@ function portalOptions({ kind, multiple, defaultPath, filters = [] }: DialogRequ
 export interface PortalCall {
   interface: string
   member: string
-  /** Of what comes before the options. */
+  /** Signature of the arguments before the options. */
   signature: string
   body: BusValue[]
   options: [string, BusValue][]
 }
 export const newToken = (): string => `orvo${randomBytes(8).toString('hex')}`
-/** What the desktop answers, by its name; null when the person cancelled. Takes over what the connection hears. */
+/** Calls a portal method and returns the results by name; null if cancelled. Replaces the connection's signal handler. */
 export async function callPortalOn(
   bus: BusConnection,
   request: PortalCall,
@@ -48,7 +48,7 @@ export async function callPortalOn(
   const token = newToken()
   const sender = bus.name.slice(1).replaceAll('.', '_')
   const handle = `/org/freedesktop/portal/desktop/request/${sender}/${token}`
-  // The answer may come before the call returns, so we listen first.
+  // Subscribed first, as the response may arrive before the call returns.
   const answered = new Promise<BusValue[]>(resolve => {
     bus.onSignal = ({ path, member, body }) => {
       if (path === handle && member === 'Response') resolve(body)
@@ -62,12 +62,12 @@ export async function callPortalOn(
     signature: `${request.signature}a{sv}`,
     body: [...request.body, [['handle_token', { type: 's', value: token }], ...request.options]],
   })
-  // A portal that refuses the call never answers.
+  // If the call fails, there is no response.
   const [outcome, results] = await Promise.race([answered, bus.closed, call.then(() => answered)])
   if (outcome !== CHOSEN) return null
   return new Map((results as [string, { value: BusValue }][]).map(([name, { value }]) => [name, value]))
 }
-/** The same for a single question; undefined where nobody can be asked. */
+/** Like `callPortalOn`, with a connection of its own; undefined if there is no portal. */
 async function callPortal(request: PortalCall): Promise<Map<string, BusValue> | null | undefined> {
   let bus: BusConnection | undefined
   try {
@@ -80,7 +80,7 @@ async function callPortal(request: PortalCall): Promise<Map<string, BusValue> | 
   }
 }
 
-/** The dialog of the person's desktop; undefined where the desktop has none to offer. */
+/** Opens the desktop's file dialog; undefined if there is none. */
 export async function askPortal(request: DialogRequest): Promise<string[] | null | undefined> {
   const answer = await callPortal({
     interface: 'FileChooser',
@@ -93,7 +93,7 @@ export async function askPortal(request: DialogRequest): Promise<string[] | null
   return answer && (uris?.map(uri => fileURLToPath(uri)) ?? null)
 }
 
-/** The file with a picture of the screen, or of what the person chooses of it; undefined where the desktop takes none. */
+/** Path of a screenshot, or of the part that the person selected; undefined if the portal can't take any. */
 export async function askPortalForScreenshot(isInteractive: boolean): Promise<string | null | undefined> {
   const answer = await callPortal({
     interface: 'Screenshot',

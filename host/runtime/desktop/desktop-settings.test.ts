@@ -11,7 +11,7 @@ test.each([
   expect(countButtons(layout)).toEqual(buttons)
 })
 
-/** As a desktop writes its list: a number, a colour and a text, each padded to four bytes. */
+/** Creates XSETTINGS data with a number, a colour and a string, each padded to four bytes. */
 function writeSettings(little: boolean): Buffer {
   const number = (value: number, bytes: number) => {
     const data = Buffer.alloc(bytes)
@@ -40,7 +40,7 @@ function writeSettings(little: boolean): Buffer {
   ])
 }
 
-test.each([true, false])('finds a text behind settings of other types, low byte first: %s', little => {
+test.each([true, false])('finds a string after settings of other types, little-endian: %s', little => {
   expect(readDesktopSetting(writeSettings(little), 'Gtk/DecorationLayout')).toBe(':close')
   expect(readDesktopSetting(writeSettings(little), 'Net/ThemeName')).toBeNull()
 })

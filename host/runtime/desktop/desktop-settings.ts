@@ -9,7 +9,7 @@ const NONE: CornerButtons = { start: 0, end: 0 }
 
 const TYPES = { string: 1, color: 2 }
 
-/** From the desktop's notation: what stands left and right, as `menu:minimize,close`. */
+/** Counts the buttons on each side of a layout such as `menu:minimize,close`. */
 export function countButtons(layout: string): CornerButtons {
   const count = (side = '') =>
     side.split(',').filter(name => ['minimize', 'maximize', 'close'].includes(name.trim())).length
@@ -17,7 +17,7 @@ export function countButtons(layout: string): CornerButtons {
   return { start: count(start), end: count(end) }
 }
 
-/** One text from the list of settings that a desktop offers to all its windows. */
+/** Reads a string from the XSETTINGS data that a desktop provides to all windows. */
 export function readDesktopSetting(data: Buffer, wanted: string): string | null {
   const little = data[0] === 0
   const short = (at: number) => (little ? data.readUInt16LE(at) : data.readUInt16BE(at))
@@ -27,7 +27,7 @@ export function readDesktopSetting(data: Buffer, wanted: string): string | null 
   for (let left = long(8); left > 0; left--) {
     const type = data[at]
     const name = data.toString('latin1', at + 4, at + 4 + short(at + 2))
-    // Behind the name stands when the setting was last changed.
+    // Skips the name and the serial number of the last change.
     at += 4 + padded(short(at + 2)) + 4
     if (type === TYPES.string) {
       if (name === wanted) return data.toString('utf8', at + 4, at + 4 + long(at))
@@ -37,7 +37,7 @@ export function readDesktopSetting(data: Buffer, wanted: string): string | null 
   return null
 }
 
-/** Null where the desktop tells its windows nothing of this. */
+/** Null if the desktop doesn't provide this setting. */
 const askDesktop = () =>
   XDisplay.use(async (display, screen) => {
     const owner = await display.ownerOf(await display.atom(`_XSETTINGS_S${screen}`))
@@ -47,8 +47,8 @@ const askDesktop = () =>
   })
 
 /**
- * The browser would draw window buttons of its own over our page. Its settings say that there are none, but a desktop
- * that tells all windows what it wishes is heard first, and so is the person's own file.
+ * Counts the window buttons that the browser draws over our page. Our profile disables them, but the desktop's setting and the
+ * person's own configuration take precedence.
  */
 export async function findCornerButtons(): Promise<CornerButtons> {
   if (process.platform !== 'linux') return NONE

@@ -10,7 +10,7 @@ const SESSION = '/session/1'
 let folder: string
 let server: Server
 let socket: Socket
-/** What was asked, by its name. */
+/** Received calls by name. */
 let asked: Map<string, BusValue[]>
 let isRefused: boolean
 
@@ -32,7 +32,7 @@ function tell(path: string, member: string, signature: string, body: BusValue[])
   ]
   send(4, fields, signature, body)
 }
-/** Does with each message what a desktop with keys for all programs would. */
+/** Answers like a desktop with system-wide shortcuts. */
 function take(message: Buffer, bodyStart: number): void {
   const fields = new Map(
     (new BusReader(message, 12).read('a(yv)') as [number, { value: BusValue }][]).map(([id, one]) => [
@@ -55,7 +55,7 @@ function take(message: Buffer, bodyStart: number): void {
   send(2, answers, '', [])
 }
 
-describe.skipIf(process.platform === 'win32')('a key for all programs', () => {
+describe.skipIf(process.platform === 'a system-wide shortcut')('a key for all programs', () => {
   beforeEach(async () => {
     folder = mkdtempSync(join(tmpdir(), 'orvo-bus-'))
     vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', `unix:path=${join(folder, 'bus')}`)
@@ -85,7 +85,7 @@ describe.skipIf(process.platform === 'win32')('a key for all programs', () => {
     rmSync(folder, { recursive: true, force: true })
   })
 
-  test('the desktop tells of a key until it is given back', async () => {
+  test('is reported by the desktop until it is released', async () => {
     const pressed = vi.fn()
     const release = await bindDesktopShortcut('shot', 'Take a screenshot', 'Mod+Shift+PrintScreen', pressed)
     const [session, [[id, about]]] = asked.get('BindShortcuts') as [string, [[string, BusValue]]]
@@ -100,7 +100,7 @@ describe.skipIf(process.platform === 'win32')('a key for all programs', () => {
     await ended
   })
 
-  test('a desktop without such keys refuses', async () => {
+  test('is refused by a desktop without such shortcuts', async () => {
     isRefused = true
     await expect(bindDesktopShortcut('shot', 'Take', 'Alt+S', () => {})).rejects.toThrow('Unknown')
   })

@@ -9,7 +9,7 @@ const MODIFIERS: Record<string, string> = {
   shift: 'SHIFT',
   meta: 'LOGO',
 }
-/** Where the desktop's name of a key isn't ours. */
+/** Key names that differ from ours. */
 const KEYS: Record<string, string> = {
   printscreen: 'Print',
   enter: 'Return',
@@ -22,7 +22,7 @@ const KEYS: Record<string, string> = {
   pageup: 'Page_Up',
   pagedown: 'Page_Down',
 }
-/** `Mod+Shift+S` as desktops write it: `CTRL+SHIFT+s`. */
+/** Converts `Mod+Shift+S` to the portal's notation `CTRL+SHIFT+s`. */
 export function desktopTrigger(binding: string): string {
   const parts = binding.split('+')
   const key = parts.pop()!
@@ -31,8 +31,8 @@ export function desktopTrigger(binding: string): string {
 }
 
 /**
- * A key that works whichever program is in front. The desktop asks the person, who may choose another one. Fails where
- * the desktop has no such keys; the answer gives the key back.
+ * Registers a system-wide shortcut through the portal. The desktop asks the person, who may choose another one. Rejects if there
+ * is no such portal; returns a function that releases the shortcut.
  */
 export async function bindDesktopShortcut(
   id: string,
@@ -47,7 +47,7 @@ export async function bindDesktopShortcut(
     return answer
   }
   try {
-    // Newer desktops want to know by the name of its entry who asks; others have no such question.
+    // Newer desktops identify the application by its desktop entry; older ones lack this method.
     const desktop = { destination: 'org.freedesktop.portal.Desktop', path: '/org/freedesktop/portal/desktop' }
     await bus
       .call({

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { findKey } from './display-shortcut.ts'
 
-/** A French keyboard types digits only with Shift. */
+/** On a French keyboard digits need Shift. */
 const keyboard = new Map([
   [10, [0x26, 0x31]],
   [39, [0x73, 0x53]],

@@ -2,9 +2,9 @@ import { XDisplay } from './x-display.ts'
 
 const KEY_PRESS = 2
 const MODIFIERS: Record<string, number> = { shift: 1, mod: 4, ctrl: 4, alt: 8, meta: 0x40 }
-/** Caps lock and num lock, which change nothing here. */
+/** Modifier masks of caps lock and num lock, which must be ignored. */
 const LOCKS = [0, 2, 0x10, 0x12]
-/** The display's numbers of keys that type no character; those of characters are their own. */
+/** X keysyms of keys that type no character; for characters the keysym is the character code. */
 const SIGNS: Record<string, number> = {
   space: 0x20,
   backspace: 0xff08,
@@ -30,22 +30,22 @@ function signOf(name: string): number | undefined {
   if (number) return FIRST_F + Number(number) - 1
   return name.length === 1 ? name.charCodeAt(0) : SIGNS[name]
 }
-/** Which key of this keyboard a binding means, and what has to be held with it. */
+/** The keycode and modifier mask for a shortcut on this keyboard. */
 export function findKey(
   binding: string,
   keyboard: ReadonlyMap<number, readonly number[]>,
 ): { key: number; modifiers: number } | null {
   const parts = binding.toLowerCase().split('+')
   const sign = signOf(parts.pop()!)
-  // Where digits need Shift, the key is still known by them.
+  // Includes characters that need Shift, such as digits on French keyboards.
   const typing = [0, 1].flatMap(level => [...keyboard].filter(([, signs]) => signs[level] === sign))
   if (!sign || !typing[0]) return null
   return { key: typing[0][0], modifiers: parts.reduce((held, part) => held | (MODIFIERS[part] ?? 0), 0) }
 }
 
-/** A key that works whichever program is in front, on a display that gives keys to who asks first; null elsewhere. */
+/** Registers a system-wide shortcut under X11; null elsewhere. */
 export function grabDisplayShortcut(binding: string, pressed: () => void): Promise<(() => void) | null> {
-  // Under Wayland the display hears only keys for the windows that it shows.
+  // Under Wayland the X server only receives keys for its own windows.
   if (process.env.WAYLAND_DISPLAY) return Promise.resolve(null)
   return new Promise(resolve => {
     const ended = XDisplay.use(async display => {

@@ -11,7 +11,7 @@ interface Tool {
   command: string
   args: string[]
   env?: Record<string, string>
-  /** For a tool that fails in the same way when the person cancels; any failure of the others means that. */
+  /** Needed if a cancelled dialog also counts as a failure of the tool; by default every failure means cancelled. */
   isCancel?: (said: string) => boolean
 }
 
@@ -36,7 +36,7 @@ function kdialog({ kind, multiple, defaultPath, filters = [] }: DialogRequest): 
   return { command: 'kdialog', args: multiple ? [...args, '--multiple', '--separate-output'] : args }
 }
 function appleScript({ kind, multiple, defaultPath = '' }: DialogRequest): Tool {
-  // The place has to be a folder that is there; a new file is proposed by its name.
+  // The start folder must exist; for a new file its name is suggested.
   const folder = kind === 'folder' ? defaultPath : dirname(defaultPath)
   const hasPlace = isAbsolute(folder) && existsSync(folder)
   const name = kind === 'save' ? basename(defaultPath) : ''
@@ -58,7 +58,7 @@ end run`
   const isCancel = (said: string) => said.includes('(-128)')
   return { command: 'osascript', args: ['-e', script, name, folder], isCancel }
 }
-/** Paths come by the environment, where nothing in them can be taken for a part of the script. */
+/** Paths are passed in environment variables, so that they can't be interpreted as part of the script. */
 function windowsForms({ kind, multiple = false, defaultPath = '', filters = [] }: DialogRequest): Tool {
   const isFolder = kind === 'folder'
   const dialog = { open: 'OpenFileDialog', folder: 'FolderBrowserDialog', save: 'SaveFileDialog' }[kind]
@@ -71,7 +71,7 @@ function windowsForms({ kind, multiple = false, defaultPath = '', filters = [] }
     `if ($env:ORVO_PATH) { ${isFolder ? '$d.SelectedPath = $env:ORVO_PATH' : place} }`,
     isFolder ? '' : '$d.Filter = $env:ORVO_FILTER',
     kind === 'open' && multiple ? '$d.Multiselect = $true' : '',
-    // Without an owner it may open behind our window.
+    // Without an owner window the dialog may open behind ours.
     '$o = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }',
     `if ($d.ShowDialog($o) -eq 'OK') { ${isFolder ? '$d.SelectedPath' : '$d.FileNames'} } else { exit 1 }`,
   ]
@@ -85,11 +85,11 @@ function windowsForms({ kind, multiple = false, defaultPath = '', filters = [] }
   }
 }
 
-/** What the person chose, null when they cancelled; undefined when the tool isn't on this machine. */
+/** The selected paths, null if cancelled; undefined if the tool isn't installed. */
 function ask({ command, args, env, isCancel = () => true }: Tool): Promise<string[] | null | undefined> {
   return new Promise((resolve, reject) =>
     execFile(command, args, { env: { ...process.env, ...env } }, (error, output, said) => {
-      // A name instead of an exit code: it didn't even start.
+      // The error code is a string if the program could not be started.
       if (typeof error?.code === 'string') resolve(undefined)
       else if (error && !isCancel(said)) reject(new DialogUnavailableError(said.trim() || error.message))
       else if (error) resolve(null)
@@ -103,12 +103,12 @@ type FilePicker = (choice: {
   extensions: string[]
 }) => Promise<string[] | null | undefined>
 let pickInBrowser: FilePicker | null = null
-/** The browser itself can ask for files, on every system; folders and new files it can't name. */
+/** Sets the browser's file dialog, which works on every system but can't choose folders or new files. */
 export function offerFilePicker(picker: FilePicker): void {
   pickInBrowser = picker
 }
 
-/** The system's own file dialog; null when the person cancelled. */
+/** Opens the system's file dialog; null if cancelled. */
 export async function showDialog(request: DialogRequest): Promise<string[] | null> {
   const { kind, multiple = false, filters = [] } = request
   if (kind === 'open') {

@@ -16,14 +16,14 @@ export interface DesktopNotification {
 interface Service {
   bus: BusConnection
   readsMarkup: boolean
-  /** By the number that the desktop gave it; those that still stand. */
+  /** Click handlers of open notifications by id. */
   clicks: Map<number, () => void>
 }
 let service: Promise<Service> | null = null
 
 async function findService(): Promise<Service> {
   const bus = await BusConnection.open()
-  // Later ones find their own way to a desktop that was started anew.
+  // Later calls connect again if the desktop was restarted.
   bus.closed.catch(() => (service = null))
   const [abilities] = await bus.call({ ...SERVICE, member: 'GetCapabilities' })
   await bus.call({
@@ -45,7 +45,10 @@ async function findService(): Promise<Service> {
   return { bus, readsMarkup: (abilities as string[]).includes('body-markup'), clicks }
 }
 
-/** Under our own name and sign, which the browser's own notifications don't have. Fails where the desktop has no such service. */
+/**
+ * Shows a notification with Orvo's name and icon, which the browser's own notifications lack. Rejects if there is no notification
+ * service.
+ */
 export async function showDesktopNotification(
   { title, body, urgency = 'normal', icon }: DesktopNotification,
   onClick: () => void,
@@ -58,7 +61,7 @@ export async function showDesktopNotification(
   const plain = (text: string) => text.replace(/[&<>]/g, sign => `&#${sign.charCodeAt(0)};`)
   const hints = [
     ['urgency', { type: 'y', value: URGENCIES[urgency] }],
-    // The page has a sound of its own.
+    // The page plays its own sound.
     ['suppress-sound', { type: 'b', value: 1 }],
   ]
   const [id] = await bus.call({

@@ -3,16 +3,16 @@ import { connect, type Socket } from 'node:net'
 import { homedir, hostname } from 'node:os'
 import { join } from 'node:path'
 
-/** A display that doesn't answer must hold up nothing. */
+/** A display that doesn't answer must not delay the start. */
 const ANSWER_MS = 300
 const CREATE_WINDOW = 1
 const MAP_WINDOW = 8
 const SEND_EVENT = 25
 const CLIENT_MESSAGE = 33
-/** Who manages windows listens for these. */
+/** Event mask for messages to the window manager. */
 const TO_MANAGER = 0x180000
 
-/** The password with which programs of this session may speak to the display. */
+/** Authentication cookie of the X session. */
 function readCookie(display: string): Buffer {
   const file = process.env.XAUTHORITY || join(homedir(), '.Xauthority')
   let data: Buffer
@@ -36,15 +36,14 @@ function readCookie(display: string): Buffer {
   return Buffer.alloc(0)
 }
 
-/** The few requests to an X display that are needed here, one after the other. */
+/** A minimal X11 client, for one request at a time. */
 export class XDisplay {
-  /** The window behind all others. */
   root = 0
   private keys = { first: 0, count: 0 }
-  /** From here on we may number what we make. */
+  /** First resource id that this client may use. */
   private firstId = 0
   private waiting: { length: number; take: (data: Buffer) => void } | null = null
-  /** What has come and nobody has read yet. A picture comes in thousands of pieces, which are joined once. */
+  /** Received data that wasn't read yet. An image arrives in thousands of chunks, which are joined only once. */
   private pieces: Buffer[] = []
   private arrived = 0
 
@@ -86,7 +85,7 @@ export class XDisplay {
     if (head[0] !== 1) throw new Error('The display refuses.')
     this.firstId = setup.readUInt32LE(4)
     this.keys = { first: setup[26]!, count: setup[27]! - setup[26]! + 1 }
-    // Behind the maker's name and the forms of pictures stands the first screen.
+    // The first screen follows the vendor name and the pixmap formats.
     this.root = setup.readUInt32LE(32 + ((setup.readUInt16LE(16) + 3) & ~3) + setup[21]! * 8)
   }
   private send(code: number, detail: number, words: (number | Buffer)[]): void {
@@ -108,7 +107,7 @@ export class XDisplay {
     if (answer[0] !== 1) throw new Error('The display refuses a request.')
     return Buffer.concat([answer, await this.read(answer.readUInt32LE(4) * 4)])
   }
-  /** What a window shows, as rows of blue, green, red and an unused byte; null where the screen has other colours. */
+  /** A window's image as rows of blue, green, red and an unused byte; null for other pixel formats. */
   async picture(window: number): Promise<{ width: number; height: number; pixels: Buffer } | null> {
     const place = await this.ask(14, 0, [window])
     const [width, height] = [place.readUInt16LE(16), place.readUInt16LE(18)]
@@ -117,7 +116,7 @@ export class XDisplay {
     const isTrueColour = [24, 32].includes(answer[1]!) && pixels.length === width * height * 4
     return isTrueColour ? { width, height, pixels } : null
   }
-  /** Covers all of a window with one colour, until this connection ends. */
+  /** Covers a window with a plain colour until this connection is closed. */
   async cover(window: number, colour: number): Promise<void> {
     const cover = this.firstId + 1
     const create = Buffer.alloc(36)
@@ -126,7 +125,7 @@ export class XDisplay {
     for (const [index, value] of [cover, window].entries()) create.writeUInt32LE(value, 4 + index * 4)
     create.writeUInt16LE(0x7fff, 16)
     create.writeUInt16LE(0x7fff, 18)
-    // The background alone is given; with a compositor its first byte says that it can't be looked through.
+    // Sets only the background pixel; its highest byte is the opacity for compositors.
     create.writeUInt32LE(2, 28)
     create.writeUInt32LE(0xff000000 + colour, 32)
     const map = Buffer.alloc(8)
@@ -136,7 +135,7 @@ export class XDisplay {
     this.socket.write(Buffer.concat([create, map]))
     await this.atom('WINDOW')
   }
-  /** What each key types, alone and with others, by the number of the key. */
+  /** The keysyms of each keycode, without and with modifiers. */
   async keyboard(): Promise<Map<number, number[]>> {
     const { first, count } = this.keys
     const answer = await this.ask(101, 0, [first + count * 0x100])
@@ -145,7 +144,7 @@ export class XDisplay {
       Array.from({ length: width }, (_, index) => answer.readUInt32LE(32 + (key * width + index) * 4))
     return new Map(Array.from({ length: count }, (_, key) => [first + key, signs(key)]))
   }
-  /** From now on no program but this one gets the key. Fails where another has taken it before. */
+  /** Reserves a key for this program. Rejects if another program has it. */
   async grabKey(key: number, modifiers: readonly number[]): Promise<void> {
     for (const held of modifiers) this.send(33, 0, [this.root, held + key * 0x10000 + 0x1000000, 1])
     await this.atom('WINDOW')
@@ -164,14 +163,14 @@ export class XDisplay {
   }
   async property(window: number, name: number): Promise<Buffer> {
     const answer = await this.ask(20, 0, [window, name, 0, 0, 1 << 16])
-    // Counted in values, of as many bits as the second byte says.
+    // The length is given in items, whose size in bits is in the second byte.
     return answer.subarray(32, 32 + (answer.readUInt32LE(16) * answer[1]!) / 8)
   }
   async numbers(window: number, name: string): Promise<number[]> {
     const data = await this.property(window, await this.atom(name))
     return Array.from({ length: Math.floor(data.length / 4) }, (_, index) => data.readUInt32LE(index * 4))
   }
-  /** Asks the window manager for something that concerns one window. */
+  /** Sends the window manager a message about a window. */
   async tellManager(window: number, name: string, values: number[]): Promise<void> {
     const type = await this.atom(name)
     const message = Buffer.alloc(44)
@@ -184,11 +183,11 @@ export class XDisplay {
     for (const [index, value] of [window, type, ...values].entries())
       message.writeUInt32LE(value, 16 + index * 4)
     this.socket.write(message)
-    // It has been taken once a later request is answered.
+    // The answer to a further request shows that the message was processed.
     await this.atom(name)
   }
 
-  /** Null where there is no display, or none that answers in time. */
+  /** Connects to the display; null if there is none or it doesn't answer in time. */
   static async use<T>(
     act: (display: XDisplay, screen: string) => Promise<T>,
     patienceMs: number | null = ANSWER_MS,
