@@ -1,5 +1,5 @@
-// `npm run bench`: prints how fast and how large the application is, each beside something to compare it with.
-// Nothing here fails: the figures are for people.
+// `npm run bench`: prints speed and size of the application, each beside a value for comparison. Nothing here fails: the figures
+// are for people.
 import { readdirSync } from 'node:fs'
 import { build } from './build.mjs'
 import { installPackages } from './install.mjs'

@@ -1,4 +1,4 @@
-// Builds the page, the host and the backend, each only when something it is made of has changed.
+// Builds the page, the host and the backend, each only if its sources have changed.
 import { createHash } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -26,7 +26,7 @@ function* files(path) {
   if (!info.isDirectory()) yield `${path} ${info.size} ${info.mtimeMs}`
   else
     for (const name of readdirSync(path).toSorted())
-      // The build of the page leaves files of its own there.
+      // The page's build creates files there.
       if (name !== 'node_modules') yield* files(join(path, name))
 }
 
@@ -44,7 +44,7 @@ const isBuilt = name =>
 
 async function buildOne(name) {
   const { inputs, command } = outputs[name]
-  // Read before the build: a file that is saved meanwhile may have come too late for it.
+  // Calculated before the build, as files that are saved during the build may be missing in it.
   const built = fingerprint(inputs)
   const [tool, ...args] = command
   const { passed, output } = await runQuietly(process.execPath, [toolFile(tool), ...args])
@@ -62,7 +62,7 @@ export async function build(names = Object.keys(outputs)) {
       console.log('Building Orvo …')
       mkdirSync(join(root, 'target', 'debug'), { recursive: true })
       mkdirSync(join(root, 'dist', 'app'), { recursive: true })
-      // Host and backend are CommonJS, and their names don't tell.
+      // Host and backend are CommonJS, which their file names don't show.
       for (const folder of ['dist/app', 'target'])
         writeFileSync(join(root, folder, 'package.json'), '{"type":"commonjs"}\n')
       await Promise.all(names.filter(name => !isBuilt(name)).map(buildOne))

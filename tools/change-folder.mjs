@@ -1,5 +1,5 @@
-// Installing and building replace files in this folder. Two commands at once would leave half of them, and an open window
-// would lose the files that it has yet to load.
+// Installing and building replace files in this folder. Two such commands at once would leave a mix of files, and an open window
+// could no longer load its remaining ones.
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
@@ -14,7 +14,10 @@ function readIfThere(file) {
   }
 }
 
-/** The host writes down where it answers. After a crash that file is still there, but nothing answers. */
+/**
+ * Whether Orvo runs from this folder. The host writes its address to a file, which remains after a crash, so the address must
+ * also respond.
+ */
 function isOrvoOpen(dist) {
   const address = readIfThere(join(dist, 'app', 'open-at'))
   return new Promise(resolve => {
@@ -35,7 +38,7 @@ function isProcess(pid) {
   }
 }
 
-/** The lock holds the id of its process: a killed one leaves the file behind. */
+/** Waits for the lock file. It contains the id of its process, so that the lock of a killed process can be removed. */
 async function lock(file) {
   for (let hasTold = false; ; await delay(200)) {
     try {
@@ -50,14 +53,14 @@ async function lock(file) {
   }
 }
 
-/** Calls `change` unless `isDone`, which another command may bring about meanwhile. */
+/** Calls `change` unless `isDone`. Checked again after waiting, as another command may have done the work. */
 export async function changeFolder(isDone, change, dist = join(root, 'dist')) {
   if (isDone()) return
   mkdirSync(dist, { recursive: true })
   const file = join(dist, '.changing')
   await lock(file)
   const unlock = () => rmSync(file, { force: true })
-  // `giveUp` ends the process at once.
+  // `giveUp` exits without running `finally`.
   process.once('exit', unlock)
   try {
     if (isDone()) return

@@ -16,7 +16,7 @@ afterEach(() => {
   rmSync(dist, { recursive: true, force: true })
 })
 
-test('two commands at once build once, also after a build that was killed', async () => {
+test('two simultaneous commands build once, also after a killed build', async () => {
   const killed = spawnSync(process.execPath, ['-e', ''])
   writeFileSync(join(dist, '.changing'), String(killed.pid))
   let builds = 0
@@ -30,7 +30,7 @@ test('two commands at once build once, also after a build that was killed', asyn
   expect(existsSync(join(dist, '.changing'))).toBe(false)
 })
 
-test('nothing is built under an open window, and a crashed one keeps nobody from it', async () => {
+test("nothing is built while a window is open, but a crashed one doesn't prevent it", async () => {
   mkdirSync(join(dist, 'app'))
   const address = join(dist, 'open')
   writeFileSync(join(dist, 'app', 'open-at'), address)

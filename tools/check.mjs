@@ -1,5 +1,4 @@
-// Everything that can be checked without running the program: import directions, listeners, lint, format, types.
-// With file names it lints and formats only those.
+// All static checks: import directions, key listeners, lint, format and types. With file names it only lints and formats those.
 import { join } from 'node:path'
 import { root, runQuietly, toolFile } from './root.mjs'
 import { findWrongImports } from './import-directions.mjs'
@@ -19,7 +18,7 @@ function tell(title, faults) {
   return faults.length === 0
 }
 if (!named.length) {
-  // The kit writes the types of its colours and sizes when its configuration is read.
+  // The UI library generates types for its colours and sizes when its configuration is read.
   const { resolveConfig } = await import('vite')
   await resolveConfig({ configFile: join(root, 'vite.config.ts') }, 'build')
 }
@@ -34,7 +33,7 @@ const results = [
       ? []
       : [
           run('types of host, backend, tests', 'tsc', '-p', 'tsconfig.node.json'),
-          // The longest of all: the tests of whole windows, which come last, are to have the machine for themselves.
+          // The longest check, started early: the window tests at the end need the whole machine.
           run('types of the page', 'vue-tsc', '--noEmit'),
         ]),
   ])),

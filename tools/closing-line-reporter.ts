@@ -1,8 +1,8 @@
 import type { Reporter, TestModule } from 'vitest/node'
 
 /**
- * Ends a run with one plain line of counts, which is what the build server reads. Before it stand the tests that passed
- * only at their second try, so that a fault that comes by chance isn't hidden.
+ * Prints the number of passed, failed and skipped tests as the last line, which the build server reads. Before it, lists tests
+ * that passed only at the second try, so that flaky tests are noticed.
  */
 export default class ClosingLineReporter implements Reporter {
   onTestRunEnd(modules: readonly TestModule[]): void {

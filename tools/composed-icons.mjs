@@ -1,5 +1,5 @@
-// Icon names that the page puts together as it runs: the build finds only those that stand whole in the code, and for any
-// other the browser would load the whole set, with the first window as much as with the palette.
+// Lists icon names that may be combined at run time. The build only finds complete names in the code; for others the browser
+// would load the whole icon set with the first window.
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { root } from './root.mjs'

@@ -1,4 +1,4 @@
-// Imports point one way: a folder may use only the folders listed for it (and itself).
+// Folders may only import from the folders listed here, and from themselves.
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { root } from './root.mjs'

@@ -1,4 +1,4 @@
-// Installs the packages when the lock file has changed since the last time. Node alone is needed to run this.
+// Installs the packages if the lock file has changed. Needs only Node.js.
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { changeFolder } from './change-folder.mjs'
@@ -7,14 +7,14 @@ import { prepareCompiler } from './system-packages.mjs'
 
 const stamp = `${root}node_modules/.installed`
 
-// Said before anything is asked or installed.
+// Checked before anything is installed.
 const [major, minor] = process.versions.node.split('.').map(Number)
 if (major < 20 || (major === 20 && minor < 19) || major === 21 || (major === 22 && minor < 12))
   giveUp(
     `Orvo needs Node.js 20.19, 22.12 or newer; this is ${process.version}. Debian 13 has one among its packages, and there is one for every system at https://nodejs.org/en/download.`,
   )
 
-/** With npm's own retries a machine without a network would wait for minutes. */
+/** Without a network npm's default retries take minutes. */
 const RETRIES = ['--fetch-retries=3', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000']
 const isWindows = process.platform === 'win32'
 const optimise = process.env.CI ? { CFLAGS: '-O1', CXXFLAGS: '-O1' } : {}

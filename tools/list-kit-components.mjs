@@ -1,4 +1,4 @@
-// Writes the types of the interface kit's global components. Run it after upgrading the kit.
+// Generates the types of the UI library's global components. Run this after updating the library.
 import { readdirSync, writeFileSync } from 'node:fs'
 import { root } from './root.mjs'
 

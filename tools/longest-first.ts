@@ -1,9 +1,9 @@
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 
-/** Files that take far longer than others of their size, by which a fresh clone is sorted. */
+/** Test files that take longer than their size suggests. On a fresh clone files are sorted by size. */
 const LONG = [/window\/access/, /agents\/ai-(pane|questions|waiting-prompts)/]
 
-/** A long file that began among the last would end alone, with all other processors idle. */
+/** Starts long files first. If one of them started last, it would run alone while the other processors are idle. */
 export default class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
     const isLong = ({ moduleId }: TestSpecification) => LONG.some(name => name.test(moduleId))

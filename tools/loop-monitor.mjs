@@ -1,5 +1,5 @@
-// Loaded into the programs of the application that is measured: notes for how long the backend, or the process that runs git for
-// it, answered nobody. Asked for by the page, the page's own stops would count.
+// Loaded into the measured application: records how long the backend and its git process were blocked. Measured in the process
+// itself, as requests from the page would include delays of the page.
 import { appendFileSync } from 'node:fs'
 
 const PACE = 5

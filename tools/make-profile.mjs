@@ -1,5 +1,5 @@
-// Makes a profile as people have it after months, for the measurements: `node tools/make-profile.mjs FOLDER [TIMES]`.
-// One time is an ordinary one: 15 projects, 300 threads, 500 tasks, 30 panes.
+// Creates a profile like one after months of use, for measurements: `node tools/make-profile.mjs FOLDER [TIMES]`. One time means
+// 15 projects, 300 threads, 500 tasks and 30 panes.
 import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { cpSync, mkdirSync, writeFileSync } from 'node:fs'
@@ -28,7 +28,7 @@ function git(cwd, home, ...args) {
   return execFileSync('git', args, { cwd, env: { ...process.env, HOME: home }, maxBuffer: 1 << 28 })
 }
 
-/** One repository of 20,000 files and 5,000 commits. */
+/** Creates a repository with 20,000 files and 5,000 commits. */
 function makeLargeRepository(path, home) {
   mkdirSync(path, { recursive: true })
   git(path, home, 'init', '-q', '-b', 'main')
@@ -76,7 +76,7 @@ function makeProjects(home, times) {
   return paths
 }
 
-/** One record of each kind as the program itself writes it; all others are copies. */
+/** Lets the backend create one record of each kind, which are then copied. */
 async function makeModels(data, home, paths) {
   const backend = startBackend(data, { HOME: home })
   try {
@@ -120,7 +120,7 @@ function copyThreads(sql, projects, times) {
     const place = { threadId, cwd: path, projectRootPath: path }
     const at = Date.now() - n * HOUR
     const title = name(n)
-    // One in 150 is long, and not in the tab that a start shows.
+    // One in 150 threads is long, but none that is visible after the start.
     const count = n % 150 === 5 ? 2000 : turns.length
     const named = { firstPrompt: title, generatedTitle: title }
     const iso = new Date(at).toISOString()
@@ -251,7 +251,7 @@ const shellOf = (project, instanceId) => ({
   instanceId,
 })
 
-/** Tabs of four panes, most of them terminals that have ended, and the terminals of tabs that were closed. */
+/** Creates tabs with four panes, mostly ended terminals, and terminals of closed tabs. */
 function makeTabs(put, data, { projects, boards, automations }, times) {
   const scripts = projects.flatMap(project =>
     project.scriptGroups.flatMap(group => group.scripts.slice(0, 3).map(script => ({ project, script }))),
@@ -343,7 +343,7 @@ function makeTabs(put, data, { projects, boards, automations }, times) {
   put('ui', 'workspace', { tabs, activeTabId: 'tab-0' })
 }
 
-/** `folder` is the home folder, as the measurements start the application with it. */
+/** `folder`: home folder with which the measurements start the application. */
 export async function makeProfile(folder, times) {
   const data = join(folder, 'profile', 'data')
   const paths = makeProjects(folder, times)

@@ -1,5 +1,4 @@
-// The application as it is built, but that its page gives the measurements its store: so they can do in a second what a
-// hand does in a minute.
+// Builds the application with access to the page's store, so that measurements can perform many actions quickly.
 import { spawn, spawnSync } from 'node:child_process'
 import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
@@ -23,7 +22,7 @@ export async function buildMeasuredApp() {
     join(root, 'vite.config.ts'),
   )
   const outDir = join(folder, '.output', 'public')
-  // What gives the store makes the page larger than the one that people get, whose size its own build limits.
+  // The store makes the first window larger than its allowed size.
   const plugins = config.plugins.flat().filter(plugin => plugin?.name !== 'limit-first-window')
   await build(
     mergeConfig(
@@ -37,7 +36,7 @@ export async function buildMeasuredApp() {
     if (/\.js(on)?$/.test(name)) cpSync(join(app, name), join(folder, name))
 }
 
-/** Of a process and all that it has started, in megabytes, and what it has open. */
+/** Memory of a process in megabytes, and its number of open files. */
 export function readProcess(pid) {
   try {
     const pss = /Pss:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))[1]
@@ -80,7 +79,7 @@ export async function openMeasuredApp(home, connectAfter = 0, more = {}) {
     try {
       address = readFileSync(endpoint, 'utf8')
     } catch {
-      // Not open yet.
+      // The endpoint doesn't exist yet.
     }
   }
   await pause(connectAfter)
@@ -97,7 +96,7 @@ export async function openMeasuredApp(home, connectAfter = 0, more = {}) {
   const read = async name =>
     (await devTools.send('Performance.getMetrics')).metrics.find(metric => metric.name === name).value
 
-  /** How long the page's thread works on something, until it rests: a busy machine changes little in it. */
+  /** Work of the page's main thread for an action, until it is idle. Hardly affected by other load on the machine. */
   async function work(act) {
     const before = await read('TaskDuration')
     await act()

@@ -1,4 +1,4 @@
-// A replaced prototype or one more listener for the window's keys changes what a key or a call does everywhere in the page.
+// Finds changed prototypes and additional key listeners on the window, as these affect keys and calls everywhere in the page.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { sources } from './import-directions.mjs'
@@ -10,7 +10,7 @@ const PROTOTYPE =
 const LISTENER = /((?:\)|[\w.?])*\.)?\b(addEventListener|useEventListener)(?:<[^(]*>)?\(/g
 const PAGE = /^(?:(?:window|globalThis|self|document|body|documentElement)(?:\??\.|$))+$/
 
-/** The first two arguments of a call; `from` is behind its opening bracket. */
+/** The first two arguments of a call; `from` is the position after its opening bracket. */
 function readArguments(text, from) {
   const found = ['']
   let depth = 0
@@ -35,7 +35,7 @@ function hearsKeysOfPage(text, { 0: call, 1: receiver, 2: name, index }) {
   const names = isNamedFirst ? first : second
   if (target && !PAGE.test(target)) return false
   if (!/^\w+$/.test(names)) return /['"]keydown['"]/.test(names)
-  // The names of the events stand in the loop over them, or anywhere in the file.
+  // The event names are in the loop over them, or elsewhere in the file.
   const [, ...loops] = text.slice(0, index).split(new RegExp(`\\b${names}\\s+of\\b`))
   return /['"]keydown['"]/.test(loops.at(-1) ?? text)
 }

@@ -5,13 +5,13 @@ import { fileURLToPath } from 'node:url'
 
 export const root = fileURLToPath(new URL('..', import.meta.url))
 
-/** Ends the program with one sentence that says what to do. */
+/** Exits with a sentence that says what to do. */
 export function giveUp(sentence) {
   console.error(`\n${sentence}`)
   process.exit(1)
 }
 
-/** Runs a program whose output matters only when it fails. */
+/** Runs a program and collects its output, which is only needed if it fails. */
 export function runQuietly(program, args, options = {}) {
   return new Promise(resolve => {
     const child = spawn(program, args, { cwd: root, stdio: ['inherit', 'pipe', 'pipe'], ...options })
@@ -24,9 +24,9 @@ export function runQuietly(program, args, options = {}) {
 }
 export const lastLines = output => output.trim().split('\n').slice(-12).join('\n')
 
-/** Where a tool of our packages begins. What lies in `.bin` is a script of the shell on Windows, which Node.js can't run. */
+/** Path of a package's JavaScript entry. The files in `.bin` are shell scripts on Windows, which Node.js can't run. */
 export function toolFile(name) {
-  // Two versions of one compiler are installed: the page's types need the older.
+  // Two versions of the TypeScript compiler are installed, as the types of the page need the older one.
   const folder = join(root, 'node_modules', name === 'tsc' ? '@typescript/native' : name)
   const { bin } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))
   return join(folder, typeof bin === 'string' ? bin : bin[name])

@@ -1,5 +1,5 @@
-// `npm start`: installs, builds and opens the application. `--dev` opens the development build instead,
-// whose page comes from the development server and follows every change.
+// `npm start`: installs, builds and opens the application. `--dev` opens the development build, whose page comes from the
+// development server and is updated at every change.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { build } from './build.mjs'

@@ -1,10 +1,10 @@
-// In the page's store no circle of imports may arise, types included: an area asks for the few operations of others that
-// it calls, and only `store-slices.ts` knows them all. Otherwise every file soon depends on every other.
+// Finds import cycles in the page's store, including imports of types. An area requests the few functions of others that it
+// calls, and only `store-slices.ts` knows all of them. Otherwise every file would soon depend on every other.
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { root } from './root.mjs'
 
-// Whose files know each other through one file by design. Circles that lead through it are left alone.
+// Cycles through these files are intended.
 const joints = new Set([
   // Sessions, prompts and recovery of a thread call each other.
   'ui/store/ai/ai-context.ts',
@@ -14,7 +14,7 @@ const sources = readdirSync(join(root, 'ui/store'), { recursive: true })
   .map(name => join('ui/store', name).replaceAll('\\', '/'))
   .filter(path => path.endsWith('.ts') && !path.endsWith('.test.ts'))
 
-/** Without what is fetched only when it is needed: that breaks a circle. */
+/** Static imports only, as dynamic ones don't form a cycle. */
 function importsOf(file) {
   const text = readFileSync(join(root, file), 'utf8')
   return Array.from(text.matchAll(/(?:from|import)\s+'([^'\n]+)'/g), ([, name]) => name)
@@ -25,7 +25,7 @@ function importsOf(file) {
     .filter(path => path.startsWith('ui/store/'))
 }
 
-/** Each circle once, as the way that leads around it. */
+/** Returns each cycle once, as a list of its files. */
 export function findStoreCircles() {
   const imports = new Map(sources.map(file => [file, joints.has(file) ? [] : importsOf(file)]))
   const circles = []

@@ -1,18 +1,18 @@
-// Installs from the system's packages what can't come with ours: after a question at a terminal, at once for root without
-// one. Everybody else is told the command.
+// Installs required system packages: asks in a terminal, or installs directly if run as root without one. Otherwise prints the
+// command.
 import { existsSync, readFileSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
 import { createInterface } from 'node:readline/promises'
 import { giveUp, lastLines, root, runQuietly } from './root.mjs'
 
-/** How each system installs packages; the names of ours are the same in all of them. */
+/** Install commands of package managers; the package names are the same for all. */
 const MANAGERS = {
   'apt-get': ['install', '-y', '--no-install-recommends'],
   dnf: ['install', '-y'],
   zypper: ['--non-interactive', 'install'],
   pacman: ['-S', '--noconfirm'],
 }
-/** What only tests use: the packages, each with a program or file by which it is known. */
+/** Packages that only tests need, with a program or file that shows whether they are installed. */
 const OF_TESTS = {
   git: 'git',
   procps: 'pgrep',
@@ -32,7 +32,7 @@ const isThere = name =>
 function missingBrowser() {
   const commands = JSON.parse(readFileSync(join(root, 'system/browser-commands.json'), 'utf8'))
   if (process.env.ORVO_BROWSER || commands.some(isThere)) return []
-  // Debian has what confines its pages in a package of its own, without which the browser doesn't start on some machines.
+  // On Debian the browser's sandbox is a separate package, without which the browser doesn't start on some machines.
   return isThere('apt-get') ? ['chromium', 'chromium-sandbox'] : ['chromium']
 }
 
@@ -63,7 +63,7 @@ async function install(packages, why) {
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
   const run = ([program, ...args]) => runQuietly(program, args, { env })
   let last = await run(command)
-  // A new machine has no list of packages yet, an old one a list of what is gone.
+  // A new machine has no package list yet, and an old list may contain packages that are gone.
   if (!last.passed && manager === 'apt-get') {
     const update = await run([...(isRoot ? [] : ['sudo']), 'apt-get', 'update'])
     last = update.passed ? await run(command) : update
@@ -73,7 +73,7 @@ async function install(packages, why) {
   giveUp(`${names} could not be installed; the messages above say why.`)
 }
 
-/** What the window needs. */
+/** Installs what the window needs. */
 export async function prepareBrowser() {
   if (process.platform !== 'linux') return
   if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY && process.env.ORVO_HEADLESS !== '1')
@@ -81,20 +81,20 @@ export async function prepareBrowser() {
       'Orvo opens a window, and there is no desktop here: start it from a terminal on a graphical desktop.',
     )
   const missing = missingBrowser()
-  // Ubuntu has it only as a snap, which its list of packages doesn't name.
+  // On Ubuntu the browser is only available as a snap, which isn't in the package list.
   if (missing.length && /^ID=ubuntu$/m.test(readRelease()))
     giveUp(
       'Orvo shows its window with a Chromium-family browser, and none is installed: install the package of Google Chrome from its maker, or run "sudo snap install chromium", then start again.',
     )
   await install(missing, 'Orvo shows its window with a Chromium-family browser, and none is installed')
 }
-/** What the tests use on top of that. */
+/** Also installs what the tests need. */
 export async function prepareTests() {
   if (process.platform !== 'linux') return
   const missing = Object.keys(OF_TESTS).filter(name => !isThere(OF_TESTS[name]))
   await install([...missingBrowser(), ...missing], 'The tests use programs that are not installed')
 }
-/** What builds the few packages for which there is no binary for this machine. */
+/** Installs a compiler for packages without a prebuilt binary; false if it was installed already. */
 export async function prepareCompiler() {
   if (process.platform !== 'linux') return false
   const missing = Object.entries({ python3: 'python3', make: 'make', 'g++': 'g++' }).filter(

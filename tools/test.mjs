@@ -1,4 +1,4 @@
-// `npm test`: installs what is missing, builds, and runs every check and test. Arguments go to the test runner.
+// `npm test`: installs what is missing, builds, and runs all checks and tests. Arguments are passed to the test runner.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { build } from './build.mjs'
@@ -14,7 +14,7 @@ const node = (...args) =>
   )
 const args = process.argv.slice(2)
 await build()
-// The type checks take one processor for minutes, and the tests leave it to them.
+// The type checks use one processor for minutes, which the test configuration leaves free.
 const results = await Promise.all([
   args.length > 0 || node(join(root, 'tools', 'check.mjs')),
   node(toolFile('vitest'), 'run', ...args),

@@ -1,4 +1,4 @@
-// `npm run try-agents`: real agents do real work against a stand-in for their models. Needs the network once, for npm.
+// `npm run try-agents`: tests real agents with simulated models. Needs the network once, to install the agents.
 import { spawnSync } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'

@@ -76,7 +76,7 @@ async function measureFlood(backend, threadId) {
   }
 }
 
-/** Copies one finished exchange of a thread, the only one when none is named, until the thread is long. */
+/** Fills a thread with copies of its first turns. Without an id it must be the only thread. */
 export function lengthen(folder, threadId) {
   const sql = new Sqlite(join(folder, 'orvo.db'))
   threadId ??= sql.prepare('SELECT id FROM ai_thread').pluck().get()

@@ -20,7 +20,7 @@ async function settled(page, text) {
   while (!(await page.evaluate(isSettled, text))) await new Promise(done => setTimeout(done, 250))
 }
 
-/** What the page's own thread works while an answer comes, and how late a timer of it comes at most. */
+/** Measures the work of the page's main thread during an answer, and the longest delay of a timer. */
 async function measureAnswer(page, prompt) {
   const cdp = await page.context().newCDPSession(page)
   await cdp.send('Performance.enable', { timeDomain: 'threadTicks' })
@@ -51,7 +51,7 @@ async function measureAnswer(page, prompt) {
   return { work: after - before - (before - idle) * seconds, late, seconds }
 }
 
-/** From the click on a thread's row until its transcript is drawn. */
+/** Time from the click on a thread's row until its transcript is rendered. */
 async function measureOpening(page, row, text) {
   const drawn = page.evaluate(
     text =>
@@ -61,7 +61,7 @@ async function measureOpening(page, row, text) {
         const isShown = element => element.checkVisibility() && element.textContent.includes(text)
         function look() {
           const isDrawn = clicked && [...document.querySelectorAll('.ai-markdown')].some(isShown)
-          // The frame in which it is found is the one that shows it.
+          // This frame displays the transcript.
           if (isDrawn) requestAnimationFrame(() => done(performance.now() - clicked))
           else requestAnimationFrame(look)
         }

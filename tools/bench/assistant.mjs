@@ -8,7 +8,7 @@ export const title = 'Assistant'
 
 const TOOLS = ['list_workspace_tabs', 'list_settings', 'list_scripts']
 
-/** From the agent's question to its answer, with the window in between. */
+/** Time of a tool call: from the agent's request through the window to its reply. */
 export async function measure() {
   process.env.ORVO_SCRIPTED_AGENT = join(root, 'tests', 'support', 'scripted-agent.mjs')
   process.env.ORVO_SCRIPTED_STEP_MS = '0'
@@ -32,7 +32,7 @@ export async function measure() {
       },
       [tool, folder],
     )
-    // The first brings the tools along.
+    // The first call also loads the tools.
     figures.push([`${tool} answers in (wanted: below 50 ms)`, `${median(times.slice(1)).toFixed(1)} ms`])
     if (tool === TOOLS[0]) figures.push(['the first answer of all', `${times[0].toFixed(0)} ms`])
   }

@@ -11,7 +11,7 @@ const BUSY = `<!doctype html><title>Busy</title><canvas id="c"></canvas><script>
   draw()</script>`
 const pause = time => new Promise(done => setTimeout(done, time))
 
-/** Processor time that a process has used, in seconds. */
+/** Processor time of a process, in seconds. */
 function usedBy(pid) {
   const fields = readFileSync(`/proc/${pid}/stat`, 'utf8')
     .replace(/^.*\) /, '')

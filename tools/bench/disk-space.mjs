@@ -12,7 +12,7 @@ const IN_EACH = 5
 const ms = value => `${value.toFixed(0)} ms`
 const pause = time => new Promise(done => setTimeout(done, time))
 
-/** A project with as many installed files as a busy machine has. */
+/** Creates a project with as many installed files as on a busy machine. */
 function fill(root) {
   for (let n = 0; n < FILES / PROJECTS / IN_EACH; n++) {
     const inner = join(root, 'node_modules', `p${Math.floor(n / 100)}`, `d${n % 100}`)

@@ -17,7 +17,7 @@ const pathOf = n => `part-${n % 100}/folder-${Math.floor(n / 100) % 20}/file-${n
 const textOf = (n, lines, word = 'value') =>
   Array.from({ length: lines }, (_, i) => `export const ${word}${i} = compute(${n}, ${i})\n`).join('')
 
-/** A history with branches that join again; its last commits are the ones that are opened. */
+/** Commits as input for `git fast-import`, with merged branches. The last commits are those that are opened. */
 function* history() {
   let mark = 0
   let time = 1_600_000_000
@@ -57,7 +57,7 @@ function processorTime(pid) {
     .replace(/^.*\) /s, '')
     .split(' ')
   const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ').filter(Boolean)
-  // In hundredths of a second.
+  // The kernel counts in hundredths of a second.
   return (
     (Number(fields[11]) + Number(fields[12])) * 10 +
     children.reduce((sum, child) => sum + processorTime(child), 0)
@@ -87,11 +87,11 @@ export async function measure() {
   await page.evaluate(path => window.sidecar.invoke('add_project', { path }), cwd)
   await page.reload()
   await page.getByRole('treeitem', { name: 'project' }).first().waitFor()
-  // The commands of git are there once the repository was read.
+  // Git commands are only available once the repository has been read.
   await page.evaluate(cwd => window.sidecar.invoke('get_git_repo_snapshot', { cwd, limit: 10 }), cwd)
   await pause(2000)
 
-  /** From a click or key until something is laid out, and the longest time for which the page stood still. */
+  /** Time from a click until an element is visible, and the longest time for which the page was blocked. */
   async function timed(selector, text, button) {
     return await button.evaluate(
       (element, [selector, text]) => {
@@ -109,7 +109,7 @@ export async function measure() {
                 found => found.checkVisibility() && found.textContent.includes(text),
               )
             if (!shown && isThere()) shown = now
-            // What follows, such as colours, may hold the page up as well.
+            // Later work, such as syntax highlighting, may also block the page.
             if (shown && now - shown > 1500) done([shown - start, longest])
             else setTimeout(look)
           }

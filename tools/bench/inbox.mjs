@@ -10,7 +10,7 @@ const PROJECTS = 10
 const ms = value => `${value.toFixed(value < 10 ? 1 : 0)} ms`
 const median = values => values.toSorted((a, b) => a - b)[values.length >> 1]
 
-/** Threads that ask something, as the backend tells of them. */
+/** Simulates the backend's events for threads that ask a question. */
 function tellThreads(count, projects) {
   const { store } = window
   const updatedAt = new Date().toISOString()
@@ -53,7 +53,7 @@ function tellThreads(count, projects) {
     })
   }
 }
-/** From an act until what came of it is drawn. */
+/** Time from an action until its result is rendered. */
 const timeOf = (page, act) =>
   page.evaluate(`(async () => {
     const start = performance.now()
@@ -77,7 +77,7 @@ export async function measure() {
     await page.evaluate(() => window.store.refreshFromBackend())
     await pause(1500)
 
-    /** Ten agents that write: their summaries come with every sentence. */
+    /** Simulates ten writing agents, which send a summary with every sentence. */
     const write = () =>
       page.evaluate(async () => {
         const { store } = window

@@ -9,7 +9,6 @@ export const title = 'A long day: every kind of pane opened, used and closed'
 const ROUNDS = Number(process.env.BENCH_ROUNDS ?? 500)
 const SETTLED = Math.min(50, ROUNDS / 2)
 
-/** Opens one pane of each kind in a tab of its own, uses it, and closes it. */
 async function playRound([round, web]) {
   const { store, sidecar } = window
   const rest = time => new Promise(done => setTimeout(done, time))
@@ -57,7 +56,7 @@ async function playRound([round, web]) {
 }
 
 async function readFigures({ page, devTools, read, host, backend }) {
-  // Shells end a minute after their panes were closed.
+  // Shells are ended a minute after their panes were closed.
   await pause(70_000)
   for (let n = 0; n < 3; n++) await devTools.send('HeapProfiler.collectGarbage')
   const { nodes, jsEventListeners } = await devTools.send('Memory.getDOMCounters')

@@ -5,7 +5,7 @@ import { median, openApp } from './start.mjs'
 
 export const title = 'A new terminal, until the output of a command that is inserted at once'
 
-/** Runs in the page: from the key that opens a terminal until the text is drawn. */
+/** Runs in the page: time from the shortcut for a new terminal until the text is displayed. */
 async function untilShown(text) {
   const started = await new Promise(done =>
     addEventListener('keydown', event => done(event.timeStamp), { capture: true, once: true }),
@@ -29,7 +29,7 @@ async function measureShell(shell) {
       const shown = page.evaluate(untilShown, `now${n}`)
       await page.waitForTimeout(50)
       await page.keyboard.press('t')
-      // As a whole: each typed letter would wait for a frame of its own, which no person feels between the key and the output.
+      // Inserted at once, as each typed letter would wait for a frame of its own, which would distort the measurement.
       await page.keyboard.insertText(`echo "n"ow${n}`)
       await page.keyboard.press('Enter')
       times.push(await shown)
@@ -40,7 +40,7 @@ async function measureShell(shell) {
     await app.quit()
     rmSync(folder, { recursive: true, force: true })
   }
-  // The first terminals also load the code.
+  // The first terminals also load code, so they aren't counted.
   return median(times.slice(2))
 }
 

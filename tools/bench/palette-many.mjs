@@ -31,7 +31,7 @@ function makeRepository(path) {
   for (let n = 0; n < BRANCHES; n++) git('branch', `topic-${n}`)
   for (let n = 0; n < WORKTREES; n++) git('worktree', 'add', '-qb', `work-${n}`, `${path}-work-${n}`)
 }
-/** Repositories with their worktrees, branches and tasks. */
+/** Adds repositories with worktrees, branches and tasks. */
 async function fill(page, projects) {
   for (const path of projects) {
     makeRepository(path)
@@ -50,7 +50,7 @@ async function fill(page, projects) {
     )
   }
 }
-/** Threads as the backend tells of them, spread over all projects. */
+/** Simulates the backend's events for threads in all projects. */
 function tellThreads(count, projects) {
   const updatedAt = new Date().toISOString()
   for (let i = 0; i < count; i++) {
@@ -84,7 +84,7 @@ function tellThreads(count, projects) {
     })
   }
 }
-/** What the page's thread has to do from an opening or a letter until all that follows is laid out. */
+/** Work of the page's main thread for opening the palette or typing a letter, including layout. */
 async function timeOf({ page, read }, text) {
   const before = await read('TaskDuration')
   await page.evaluate(async text => {
@@ -115,7 +115,7 @@ export async function measure() {
     await page.reload()
     await page.waitForFunction(() => window.store?.state.ready && !window.store.state.initializing)
     await page.evaluate(`(${tellThreads.toString()})(${THREADS * PROJECTS}, ${JSON.stringify(projects)})`)
-    // The first opening reads the branches and worktrees of all.
+    // The first opening reads branches and worktrees of all repositories.
     await page.keyboard.press('Control+k')
     await page.waitForFunction(
       count => {
@@ -138,7 +138,7 @@ export async function measure() {
     for (let n = 0; n < OPENINGS; n++) {
       opened.push(await timeOf(app, ''))
       await page.locator('input[role=combobox]:focus').waitFor()
-      // A hand takes at least that long from the shortcut to the first letter.
+      // The minimum time that a person needs between the shortcut and the first letter.
       await pause(200)
       for (const text of WORDS)
         for (let end = 1; end <= text.length; end++) {

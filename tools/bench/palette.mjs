@@ -25,7 +25,7 @@ export async function measure() {
   await page.getByRole('tab', { name: 'Scripts' }).click()
   await page.getByRole('treeitem', { name: 'build:part-0', exact: true }).first().waitFor()
 
-  /** From something done in the page until all that follows is laid out, which the next frame then shows. */
+  /** Time from an action in the page until its result is laid out, which the next frame displays. */
   const timed = (selector, act) =>
     page.evaluate(
       async ([selector, act]) => {
@@ -47,7 +47,7 @@ export async function measure() {
 
   await page.keyboard.press('Control+k')
   await page.getByRole('combobox').waitFor()
-  // A hand takes at least that long from the shortcut to the first letter.
+  // The minimum time that a person needs between the shortcut and the first letter.
   await new Promise(done => setTimeout(done, 200))
   const keys = []
   for (const text of ['deploy part 41', 'rlease 99', 'settings theme', 'wp12'])

@@ -12,7 +12,7 @@ const REST_MS = 60_000
 const ms = value => `${value.toFixed(0)} ms`
 const pause = time => new Promise(done => setTimeout(done, time))
 
-/** The stand-in takes long for what it never did before, which a real forge doesn't. */
+/** Warms up the simulated forge, whose first response to each query is slow, unlike that of a real one. */
 async function warmUp(base) {
   const shared = new URL('../../shared', import.meta.url).pathname
   const file = new URL('../../backend/pull-requests/forges/github/questions.ts', import.meta.url).pathname
@@ -59,10 +59,10 @@ export async function measure() {
   await page.reload()
   await page.getByRole('treeitem', { name: 'busy' }).first().waitFor()
   await page.getByRole('tab', { name: 'Pull requests' }).click()
-  // The account is looked up once.
+  // The account is looked up only once.
   await pause(3000)
 
-  /** From a click until each of these is laid out. */
+  /** Time from a click until each of the elements is visible. */
   const timed = (button, wanted) =>
     button.evaluate(
       (element, wanted) =>
@@ -98,7 +98,7 @@ export async function measure() {
     threads: ['button', 'Comments (188)'],
     lines: ['[data-diff-code]', 'line 5'],
   }
-  // Whoever clicks has pointed at it for a moment.
+  // People point at a row before they click, and the page preloads its data then.
   await row.hover()
   await pause(250)
   const first = await timed(changes, parts)

@@ -9,7 +9,7 @@ export const title = 'A paired phone'
 
 const ms = value => `${value.toFixed(value < 10 ? 1 : 0)} ms`
 
-/** How long many lines take until the desktop shows their end. */
+/** Time until the last of many lines is displayed on the desktop. */
 async function timeLines(desk, word) {
   await desk.locator('.xterm').first().click()
   await desk.keyboard.type(`seq 200000; echo "end" "${word}"`)
@@ -80,7 +80,7 @@ export async function measure() {
   await desk.keyboard.press('Control+c')
 
   const beside = await timeLines(desk, 'quick')
-  // A phone that takes nothing for as long as the desktop works.
+  // The phone's page is blocked and receives nothing during the measurement.
   const blocked = phone.evaluate(() => {
     const end = performance.now() + 8000
     while (performance.now() < end);

@@ -10,10 +10,10 @@ import { median } from './start.mjs'
 export const title = 'Ten times the data of an ordinary profile'
 const STARTS = Number(process.env.BENCH_STARTS ?? 5)
 
-/** Each is done several times; the page's work for it counts. */
+/** Actions and their arguments; the median of the page's work is reported. */
 const ACTS = {
   'switching tabs': [[1, 2, 3, 1, 2, 3, 1, 2, 3], n => window.store.activateTab(`tab-${n}`)],
-  // Both stand in the same tab of either profile.
+  // Both projects are in the same tab in either profile.
   'switching projects': [
     [5, null, 7, null, 5, null, 7, null, 5, null, 7, null],
     n => window.store.setActiveSpace(n && window.store.state.data.projects[n].id),
@@ -69,7 +69,7 @@ async function measureHealth({ page }) {
   })
 }
 
-/** The longest that one of our programs answered nobody. */
+/** The longest time for which a program didn't respond. */
 const longestStop = (stops, program) =>
   Math.max(0, ...stops.filter(line => line.startsWith(program)).map(line => Number(line.split(' ')[1])))
 
@@ -91,7 +91,7 @@ export async function measure() {
   let stopsAfterStart = []
   let stops = []
   try {
-    // In turn, so that what else the machine does meets both alike. The first start of each fills its caches.
+    // Measured alternately, so that other load on the machine affects both. The first start of each fills its caches.
     for (let n = 0; n <= STARTS; n++)
       for (const size of ['small', 'large']) {
         const app = await openMeasuredApp(homes[size], 1500, n === STARTS ? monitored : {})

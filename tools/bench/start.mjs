@@ -12,14 +12,14 @@ export const median = list => list.toSorted((a, b) => a - b)[Math.floor(list.len
 const ms = value => `${value.toFixed(value < 10 ? 2 : 0)} ms`
 
 /**
- * The built application in a profile of its own; `ready` is when its shell can be used. Who measures that connects only
- * afterwards, as the window draws later while it is being looked at.
+ * Starts the built application with its own profile. `ready`: time until the window can be used. For an exact value connect
+ * later, as rendering is slower while a debugger is connected.
  */
 export async function openApp(folder, connectAfter = 0, more = {}) {
   const endpoint = join(folder, 'endpoint')
   rmSync(endpoint, { force: true })
   const started = performance.now()
-  // Certificates of a machine's own network take Node.js 30 ms to read at every start.
+  // Additional certificates would take Node.js 30 ms to read at every start.
   const { NODE_EXTRA_CA_CERTS: _, ...env } = process.env
   const host = spawn(process.execPath, [join(root, 'dist', 'app', 'main.js')], {
     stdio: 'ignore',
@@ -39,7 +39,7 @@ export async function openApp(folder, connectAfter = 0, more = {}) {
     try {
       address = readFileSync(endpoint, 'utf8')
     } catch {
-      // Not open yet.
+      // The endpoint doesn't exist yet.
     }
   }
   await new Promise(done => setTimeout(done, connectAfter))
@@ -62,7 +62,7 @@ export async function openApp(folder, connectAfter = 0, more = {}) {
   }
 }
 
-/** Turns the wheel over something; answers how many frames were drawn, and how many came too late to be seen. */
+/** Scrolls an element with the wheel, and counts rendered and dropped frames. */
 export async function measureScrolling(page, place, step) {
   await place.hover()
   await page.evaluate(() => {
@@ -85,7 +85,7 @@ export async function measureScrolling(page, place, step) {
   })
 }
 
-/** The same browser with a page that only says when it was drawn. */
+/** Starts the same browser with a minimal page that reports when it was rendered. */
 async function openBare(folder, port, drawn) {
   const started = performance.now()
   const child = spawn(
@@ -109,26 +109,26 @@ async function openBare(folder, port, drawn) {
   return time
 }
 
-/** What the browser has to read before it can draw the first window. */
+/** Size of the files that the browser needs for the first frame. */
 function sizeOfFirstFiles() {
   const page = join(root, 'dist', 'app', '.output', 'public')
   const files = readFileSync(join(page, 'index.html'), 'utf8').matchAll(/\/assets\/[^"]+/g)
   return [...files].reduce((sum, [file]) => sum + statSync(join(page, file)).size, 0)
 }
 
-/** Processor time of a process since its start, which Linux counts in hundredths of a second. */
+/** Processor time of a process in milliseconds; Linux counts in hundredths of a second. */
 function readWork(pid) {
   const [, fields] = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')
   const [user, system] = fields.split(' ').slice(11, 13).map(Number)
   return (user + system) * 10
 }
-/** By then the page has loaded the code of its other panes, and host and backend rest. */
+/** After this time the page has loaded the code of all panes, and host and backend are idle. */
 const IDLE_MS = 6000
 
-/** The backend keeps its compiled code ten seconds after its start. */
+/** The backend stores its compiled code ten seconds after its start. */
 const FIRST_MS = 12_000
 
-/** What has just ended still takes a while to go. */
+/** Waits until processes that were just ended are gone. */
 const settle = () => new Promise(done => setTimeout(done, 1000))
 
 export async function measure() {
@@ -148,7 +148,7 @@ export async function measure() {
   const ours = []
   let app
   for (let n = 0; n < 6; n++) {
-    // The first start fills the profile, and leaves the backend's compiled code for later ones.
+    // The first start creates the profile and the backend's compile cache.
     if (n === 1) await new Promise(done => setTimeout(done, FIRST_MS))
     await app?.quit()
     await settle()

@@ -10,7 +10,7 @@ const FRAME = 1000 / 60
 const ms = value => `${value.toFixed(value < 10 ? 1 : 0)} ms`
 const pause = time => new Promise(done => setTimeout(done, time))
 
-/** The longest time between two frames while something is done, and how many came late. */
+/** The longest time between two frames during an action, and the number of late frames. */
 async function watchFrames(page, act) {
   await page.evaluate(() => {
     const frames = (window.benchFrames = [])
@@ -86,7 +86,7 @@ export async function measure() {
     await page.locator('[data-task-card]').first().waitFor({ state: 'detached' })
   }
 
-  /** As a change of another window comes in. */
+  /** Simulates changes from another window. */
   const seen = []
   const redrawn = []
   for (let n = 0; n < 10; n++) {

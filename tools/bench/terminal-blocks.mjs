@@ -8,10 +8,10 @@ export const title = "Terminals: a shell's commands as blocks"
 
 const ms = value => `${value.toFixed(value < 10 ? 1 : 0)} ms`
 
-/** Runs in the page before everything else: when its workers answer, when a key was pressed, and what holds up the page. */
+/** Runs in the page first: records the workers' answers, the time of key presses, and how long the page was blocked. */
 function watchWork() {
   const work = (window.work = { answers: [], longest: 0, pressed: 0 })
-  // The page keeps some keys from whoever listens after it.
+  // Captured, as the page stops some key events.
   addEventListener('keydown', event => (work.pressed = event.timeStamp), { capture: true })
   const { Worker } = window
   window.Worker = class extends Worker {
@@ -19,9 +19,9 @@ function watchWork() {
       super(...args)
       this.addEventListener('message', ({ data }) => {
         if (data?.kind !== 'rendered') return
-        // What the start itself costs is measured elsewhere.
+        // Work of the start is measured elsewhere.
         if (!work.answers.length) work.longest = 0
-        // An answer holds the rows of several blocks.
+        // An answer can contain the rows of several blocks.
         work.answers.push(...data.ends.map(() => performance.now()))
       })
     }
@@ -38,12 +38,12 @@ function watchWork() {
 }
 
 const composer = page => page.getByLabel('Command', { exact: true }).first()
-/** Begins to watch the page before anything is done to it; answers how to ask for what was seen. */
+/** Starts an observer in the page before an action; returns a function that reads its result. */
 async function watched(page, watch, given) {
   await page.evaluate(`window.seen = (${watch})(${JSON.stringify(given)}); 0`)
   return () => page.evaluate(() => window.seen)
 }
-/** Runs a command by its key, and answers when its header and then its last row were drawn. */
+/** Runs a command with Enter, and measures when its header and its last row are displayed. */
 async function run(page, command, last) {
   await composer(page).fill(command)
   const times = await watched(
@@ -73,7 +73,7 @@ async function run(page, command, last) {
   await page.keyboard.press('Enter')
   return times()
 }
-/** Types a letter into the empty composer, and answers when something is offered for it. */
+/** Types a letter into the empty command input, and measures when suggestions appear. */
 async function openMenu(page) {
   await composer(page).fill('')
   await page.waitForFunction(() => !document.querySelector('[role=listbox]'))
@@ -84,7 +84,7 @@ async function openMenu(page) {
   await page.keyboard.press('e')
   return time()
 }
-/** The time until the last line of a flood is there, in the list or in a plain terminal. */
+/** Time until the last line of a large output is displayed, as blocks or in a plain terminal. */
 async function measureFlood(page, isRaw) {
   const word = `done${Math.random().toString().slice(2, 8)}`
   const command = `cat big; echo ${word.slice(0, 4)}""${word.slice(4)}`

@@ -9,7 +9,7 @@ export const title = 'Terminals'
 const ms = value => `${value.toFixed(value < 10 ? 1 : 0)} ms`
 export const share = (list, part) => list.toSorted((a, b) => a - b)[Math.floor(list.length * part)]
 
-/** A megabyte of what compilers and test runners print: lines with some colour. */
+/** A megabyte of typical output of compilers and test runners, with some colours. */
 export const MEGABYTE = (() => {
   let text = ''
   for (let n = 0; text.length < 2 ** 20; n++)
@@ -17,15 +17,15 @@ export const MEGABYTE = (() => {
   return text
 })()
 
-/** Runs in the page: what the measurements there share. */
+/** Runs in the page: functions that the measurements share. */
 export function installProbe() {
   window.probe = {
-    /** The end of the frame that is about to be drawn. */
+    /** Resolves after the next frame. */
     drawn: () => new Promise(done => requestAnimationFrame(() => setTimeout(done))),
-    /** For those who are called while a frame is made. */
+    /** Resolves at the end of the current frame, for callers that run while it is prepared. */
     frameEnd: () => new Promise(done => setTimeout(done)),
     rows: () => document.querySelector('[data-terminal-surface] .xterm-rows'),
-    /** When a terminal first shows the text, at the end of that frame. */
+    /** Time at which a terminal first displays a text. */
     async shows(text, rows = this.rows()) {
       while (!rows.textContent.includes(text))
         await new Promise(done => {
@@ -35,7 +35,7 @@ export function installProbe() {
       await this.frameEnd()
       return performance.now()
     },
-    /** The widget alone over the whole window, set up like the application's. */
+    /** Opens only the terminal widget, configured like the application's and over the whole window. */
     async bare() {
       const place = document.body.appendChild(document.createElement('div'))
       place.style.cssText = 'position:fixed;inset:0;z-index:1000;background:white'
@@ -97,7 +97,7 @@ async function measureFlood(page, megabytes) {
   return { bare: median(times.bare), ours: median(times.ours) }
 }
 
-/** From the key's own time to the end of the frame that shows it, in the first terminal or in a bare widget. */
+/** Time from each key press until it is displayed, in the first terminal or in a bare widget. */
 export async function timeKeys(page, isBare, count = 150) {
   await page.evaluate(async isBare => {
     if (isBare) {
@@ -112,7 +112,7 @@ export async function timeKeys(page, isBare, count = 150) {
     window.probe.onKey = event => (pressed = event.timeStamp)
     addEventListener('keydown', window.probe.onKey, true)
     window.probe.observer = new MutationObserver(async () => {
-      // The cursor blinks as well.
+      // The blinking cursor also changes the DOM.
       const text = rows.textContent
       if (!pressed || text === window.probe.text) return
       const from = pressed
@@ -152,7 +152,7 @@ async function measureKeys(page) {
   return { inside, through }
 }
 
-/** What all processes behind the window use of one processor. */
+/** Processor time of a process and all its descendants, in seconds. */
 function processorTime(pid) {
   const programs = readdirSync('/proc').flatMap(name => {
     try {
@@ -171,7 +171,7 @@ function processorTime(pid) {
 }
 async function measureIdle(app) {
   await app.page.locator('.xterm').first().click()
-  // The browser tidies up after what came before.
+  // The browser cleans up after the previous measurement.
   await app.page.waitForTimeout(25_000)
   const before = processorTime(app.host.pid)
   await app.page.waitForTimeout(10_000)
@@ -194,9 +194,9 @@ export function beside(leaves, direction = 'horizontal') {
   const [first, second] = [beside(leaves.slice(0, half), next), beside(leaves.slice(half), next)]
   return { kind: 'split', id: `split-${leaves[0].id}`, direction, ratio: 0.5, first, second }
 }
-/** Shells as plain terminals, unless their commands are wanted as blocks. */
+/** Opens tabs with shells, as plain terminals unless `asBlocks` is set. */
 export async function showTabs(page, tabs, { asBlocks = false } = {}) {
-  // What the page itself has still to save of its tabs would take the place of these.
+  // Unsaved tabs of the page would overwrite these.
   await page.waitForTimeout(500)
   await page.evaluate(
     async ([tabs, terminalBlocksEnabled]) => {
@@ -215,14 +215,14 @@ export async function showTabs(page, tabs, { asBlocks = false } = {}) {
 }
 export const tab = (id, root) => ({ id, kind: 'workspace', name: id, root, dirty: false, readOnly: false })
 
-/** Ten terminals that print without end. */
+/** Ten terminals with endless output. */
 export const busyTerminals = (cwd, name, command) =>
   Array.from({ length: 10 }, (_, n) =>
     leaf(`${name}-${n}`, { kind: 'customScript', name: `${name}-${n}`, command: `${command} # ${n}`, cwd }),
   )
 export const MIXED = 'while :; do head -c 20000 big; sleep 0.02; done'
 
-/** How long clicks take while the terminals run, from when `begin` has begun something else on. */
+/** Measures clicks while the terminals are running. `begin` can start additional load. */
 export async function measureClicks(page, terminals, begin) {
   const ids = terminals.map(({ id }) => id)
   await page.evaluate(ids => window.sidecar.invoke('start_terminal_panes', { paneIds: ids }), ids)
@@ -259,7 +259,7 @@ async function measureBusy(page, cwd, name, command) {
   return measureClicks(page, terminals)
 }
 
-/** What is typed into one terminal while ten others print without end. */
+/** Measures typing in a terminal while ten others have endless output. */
 async function measureKeysBeside(page, cwd) {
   const script = (name, command) => leaf(name, { kind: 'customScript', name, command, cwd })
   const names = Array.from({ length: 10 }, (_, n) => `flood-${n}`)
@@ -274,7 +274,7 @@ async function measureKeysBeside(page, cwd) {
   return times
 }
 
-/** From the click on its tab until a terminal with two megabytes behind it is built and shows their end. */
+/** Time from the click on a tab until a terminal with two megabytes of output displays its end. */
 async function measureOpening(page, cwd) {
   const binding = {
     kind: 'customScript',

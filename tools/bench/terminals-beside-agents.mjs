@@ -19,7 +19,7 @@ export const title = 'Terminals beside AI threads'
 
 const THREADS = ['one', 'two', 'three', 'four']
 
-/** Has each agent write 2 KB a second, as fast as models do, and waits until all are at it. */
+/** Lets each agent write 2 KB per second, as fast as real models, and waits until all have started. */
 async function write(page, cwd) {
   await page.evaluate(
     async ([threads, cwd]) => {

@@ -1,4 +1,4 @@
-// Runs in place of the browser: hands its arguments and both its pipes to `relay.mjs`.
+// Runs in place of the browser: forwards its arguments and both pipes to `relay.mjs`.
 const fs = require('node:fs')
 const socket = require('node:net').connect(Number(process.env.RELAY_PORT), '127.0.0.1')
 socket.write(`${JSON.stringify(process.argv.slice(2))}\n`)

@@ -1,4 +1,4 @@
-// Under Linux: starts the browser for `bridge.cjs`, and ends with it.
+// Runs under Linux: starts the browser for `bridge.cjs`, and ends it when the connection closes.
 import { spawn } from 'node:child_process'
 import { createServer } from 'node:net'
 const toUnix = text => text.replace(/Z:[\\/][^,]*/i, path => path.slice(2).replaceAll('\\', '/'))

@@ -1,4 +1,4 @@
-// Uses Orvo in the lab as a person would, in its own window: each step says what works. `walk.mjs LAB try.sh`.
+// Uses Orvo in its window like a person; each step describes what works. Run with `walk.mjs LAB try.sh`.
 import { execFileSync, spawn } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
@@ -33,7 +33,7 @@ writeFileSync(join(project, 'price.txt'), 'apples 1\n')
 git('init', '-q', '-b', 'main')
 git('add', '.')
 git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.org', 'commit', '-qm', 'First prices')
-// An agent such as npm installs them, at a place with a blank.
+// An agent as installed by npm, in a path with a space.
 mkdirSync(join(lab, 'my agents'), { recursive: true })
 const agent = toWindows(join(lab, 'app', 'tests', 'support', 'scripted-agent.mjs'))
 writeFileSync(join(lab, 'my agents', 'scripted.cmd'), `@node "${agent}" %*\r\n`)
@@ -57,7 +57,7 @@ async function open() {
 async function quit() {
   const ended = new Promise(done => host.once('exit', done))
   await page.keyboard.press('Control+q')
-  // It asks while something runs.
+  // Orvo asks before it ends running programs.
   const sure = page.getByRole('button', { name: 'End and close' })
   await sure.click({ timeout: 10_000 }).catch(() => {})
   const code = await Promise.race([ended, pause(30_000).then(() => 'nothing')])
@@ -85,7 +85,7 @@ const steps = {
   async 'the window opens, and takes a project'() {
     await open()
     await page.getByRole('button', { name: /^Skip, / }).click()
-    // Wine has none of the dialogs that ask for a folder.
+    // Wine has no dialog for choosing a folder.
     const { projects } = await invoke('add_project', { path: toWindows(project) })
     await invoke('scan_project', { projectId: projects[0].id })
     await page.reload()

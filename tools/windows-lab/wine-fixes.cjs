@@ -1,8 +1,8 @@
-// Loaded by each Node.js. Wine 8 refuses the options that libuv sets for "keep alive": `fetch` and npm then can't connect.
+// Loaded by every Node.js process. Wine 8 rejects libuv's options for "keep alive", which would break `fetch` and npm.
 require('node:net').Socket.prototype.setKeepAlive = function () {
   return this
 }
-// A browser of Linux stands in for one of Windows.
+// Starts a Linux browser in place of one for Windows.
 const processes = require('node:child_process')
 const { spawn } = processes
 processes.spawn = (program, ...rest) =>
