@@ -32,13 +32,13 @@ async function choose(account: string | null, agentProfiles = [WORK]): Promise<v
   const settings = { agentProfiles, agentAccountDefaults } as unknown as AppSettings
   await backend.invoke('save_settings', { settings })
 }
-/** The account that answers, and how many prompts its session knows. */
+/** The agent's account and the number of prompts in its session. */
 async function askIn(thread: ThreadClient): Promise<string> {
   await thread.send('account')
   return textOfTurn(await thread.idle())
 }
 
-test('an agent works with the account of the project, and each conversation stays with its own', async () => {
+test('an agent uses the account of the project, and existing threads keep theirs', async () => {
   const early = await ThreadClient.open(backend, { cwd: project })
   await backend.invoke('start_ai_session_runtime', { threadId: early.threadId })
   await choose(WORK.id)
@@ -55,7 +55,7 @@ test('an agent works with the account of the project, and each conversation stay
   expect(await askIn(later)).toBe('work 2')
 })
 
-test('where the account is gone the agent goes on with its own', async () => {
+test('an agent falls back to its default account if the chosen one was deleted', async () => {
   await choose(WORK.id)
   const thread = await ThreadClient.open(backend, { cwd: project })
   expect(await askIn(thread)).toBe('work 1')
@@ -64,7 +64,7 @@ test('where the account is gone the agent goes on with its own', async () => {
   expect(await askIn(await ThreadClient.open(backend, { cwd: project }))).toBe('own 1')
 })
 
-test('a question about a worktree goes to the account of its project', async () => {
+test('a prompt in a worktree uses the account of its project', async () => {
   const git = (...args: string[]) => execFileSync('git', ['-C', project, ...args])
   git('init', '-q')
   git('-c', 'user.name=A', '-c', 'user.email=a@b.c', 'commit', '-q', '--allow-empty', '-m', 'first')

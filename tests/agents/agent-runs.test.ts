@@ -62,7 +62,7 @@ const definition: AgentDefinition = {
   extraFrontmatter: { team: 'core' },
 }
 
-test('custom agents are files that people may write too', async () => {
+test('custom agents are files that people can also write by hand', async () => {
   const saved = await backend.invoke('save_agent_definition', { definition })
   const path = join(folder, '.config/orvo/agents/reviewer.md')
   expect(saved).toEqual({ ...definition, id: saved.id, path, version: saved.version })
@@ -83,7 +83,7 @@ test('custom agents are files that people may write too', async () => {
   expect((await backend.invoke('list_agent_definitions', null)).agents).toHaveLength(1)
 })
 
-test('an agent run works by its rules in a thread of its own, and reports to its caller', async () => {
+test('an agent run follows its rules in a thread of its own, and reports to its caller', async () => {
   const { id: agentId } = await backend.invoke('save_agent_definition', { definition })
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread
@@ -94,13 +94,13 @@ test('an agent run works by its rules in a thread of its own, and reports to its
   const [run] = agentRuns
   expect(run).toMatchObject({ outcome: 'done', anchorTurnId: turns[0]!.id, agent: { handle: 'reviewer' } })
   expect(turns[0]!.items.at(-1)).toEqual({ kind: 'agent-runs', runIds: [run!.runId] })
-  // Nobody was asked.
+  // The file was written without asking.
   expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('from a run\n')
   expect(await backend.invoke('list_agent_runs', { agentId, limit: 5 })).toMatchObject([
     { id: run!.threadId, caller: { threadId }, outcome: 'done' },
   ])
 
-  // The person goes on with it: it is at work again, and can be stopped as before.
+  // A prompt from the person resumes the run, which can be stopped again.
   const { runId, threadId: ownId } = run!
   await backend.invoke('send_ai_session_prompt', { threadId: ownId, request: { prompt: 'long' } })
   const resumed = await thread.until(view => !view.agentRuns[0]!.outcome)
@@ -119,7 +119,7 @@ test('an agent run works by its rules in a thread of its own, and reports to its
   expect(three[2]).toMatchObject({ retryOf: two[1]!.runId, anchorTurnId: turns[0]!.id })
 })
 
-test('a run keeps to its limit from its first moment, and ends with the program that it ran in', async () => {
+test('a run respects its permissions from the start, and ends with the backend', async () => {
   const readonly = { ...definition, run: { ...definition.run, worksIn: 'readonly' as const } }
   const { id: agentId } = await backend.invoke('save_agent_definition', { definition: readonly })
   const thread = await ThreadClient.open(backend, { cwd: project })
@@ -132,7 +132,7 @@ test('a run keeps to its limit from its first moment, and ends with the program 
   const { agentRuns } = await thread.until(view => view.agentRuns.length === 1)
   const runThread = agentRuns[0]!.threadId
   await backend.event('ai-thread-summary:changed', ({ summary }) => summary.threadId === runThread)
-  // The thread that called has been idle for a while, and lies in the database as it is.
+  // By now the idle calling thread has been saved.
   await new Promise(done => setTimeout(done, 2500))
 
   await backend.end('SIGKILL')
@@ -142,13 +142,13 @@ test('a run keeps to its limit from its first moment, and ends with the program 
   expect(await backend.invoke('list_agent_runs', { agentId, limit: 5 })).toMatchObject([
     { id: runThread, outcome: 'stopped' },
   ])
-  // Whoever only reads doesn't write, though its rules let it edit.
+  // A read-only run can't write, although the agent's rules allow editing.
   await backend.invoke('start_agent_run', { threadId, agentId, brief: 'edit NOTES.md no' })
   await again.until(view => view.agentRuns[1]?.outcome !== undefined)
   expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
 })
 
-test('an agent that is called first in a new worktree works there, and none is called where none can be made', async () => {
+test('an agent that is the first in a new worktree works there, and fails if none can be created', async () => {
   const save = async (worksIn: 'caller' | 'worktree') => {
     const run = { ...definition.run, worksIn }
     const named = { ...definition, name: worksIn, handle: worksIn, run }
@@ -170,7 +170,7 @@ test('an agent that is called first in a new worktree works there, and none is c
   expect([project, cwd].map(path => existsSync(join(path, 'NOTES.md')))).toEqual([false, true])
 })
 
-test('an agent that is called while the new worktree is made works there, also where the thread is stopped meanwhile', async () => {
+test('an agent that is called while the worktree is being created works there, even if the thread is stopped meanwhile', async () => {
   const run = { ...definition.run, worksIn: 'caller' as const }
   const { id: agentId } = await backend.invoke('save_agent_definition', {
     definition: { ...definition, run },
@@ -188,7 +188,7 @@ test('an agent that is called while the new worktree is made works there, also w
   await thread.send('say here')
   await expect.poll(() => existsSync(begun), { timeout: 10_000 }).toBe(true)
   const called = backend.invoke('start_agent_run', { threadId, agentId, brief: 'edit NOTES.md there' })
-  // Answered after the call has come to wait.
+  // This reply shows that the earlier call has arrived and is waiting.
   await backend.invoke('get_ai_session_view', { threadId })
   await backend.invoke('stop_ai_session_thread', { threadId })
   await thread.idle()
@@ -198,7 +198,7 @@ test('an agent that is called while the new worktree is made works there, also w
   expect([project, cwd].map(path => existsSync(join(path, 'NOTES.md')))).toEqual([false, true])
 })
 
-test('what an agent did in a worktree of its own is merged, or thrown away with it', async () => {
+test('the changes of an agent in its own worktree are merged or deleted with it', async () => {
   const git = (...args: string[]) => execFileSync('git', args, { cwd: project, encoding: 'utf8' })
   writeFileSync(join(project, 'a.md'), 'before\n')
   git('init', '-qb', 'main')
@@ -244,7 +244,7 @@ test('what an agent did in a worktree of its own is merged, or thrown away with 
   const third = await work('edit LATE.md kept', 2)
   const saved = join(third.worktree!.path, 'saved.txt')
   mkdirSync(join(project, '.git', 'hooks'), { recursive: true })
-  // Stands for a person who saves a file there during the merge.
+  // Simulates a person who saves a file in the worktree during the merge.
   const hook = `#!/bin/sh\necho late > '${saved}'\n`
   writeFileSync(join(project, '.git', 'hooks', 'post-merge'), hook, { mode: 0o755 })
   await merge(third.worktree!.path)
@@ -259,19 +259,19 @@ test('what an agent did in a worktree of its own is merged, or thrown away with 
   expect(existsSync(path)).toBe(true)
 })
 
-test('a thread of its own works by the instructions and rules of a custom agent', async () => {
+test('a thread with a custom agent follows its instructions and rules', async () => {
   const { id: agentDefinitionId } = await backend.invoke('save_agent_definition', { definition })
   const spec = { agentId: 'scripted', cwd: project, threadId: 'own', label: 'Own', agentDefinitionId }
   await backend.invoke('ensure_ai_session_view', { spec })
   const thread = await ThreadClient.open(backend, { cwd: project, threadId: 'own' })
   expect(thread.view).toMatchObject({ agent: { handle: 'reviewer' } })
-  // Its rules let it edit without asking.
+  // The rules allow editing without a question.
   await thread.send('edit NOTES.md alone')
   await thread.idle()
   expect(readFileSync(join(project, 'NOTES.md'), 'utf8')).toBe('alone\n')
 })
 
-test('a custom agent is a step of an automation, and works there by its own rules', async () => {
+test('a custom agent works as an automation step by its own rules', async () => {
   const { id } = await backend.invoke('save_agent_definition', {
     definition: { ...definition, runtime: 'scripted' },
   })
@@ -291,7 +291,7 @@ test('a custom agent is a step of an automation, and works there by its own rule
   ])
 })
 
-test('steps of an automation reach a thread that is only just made, and notify from there', async () => {
+test('automation steps can use a thread that was just created, and send notifications from it', async () => {
   const [{ id: projectId }] = (await backend.invoke('add_project', { path: project })).projects as [Project]
   const automation = { ...newAutomation(projectId), name: 'Look', enabled: true }
   const trigger = automation.graph.nodes[0]!
@@ -331,14 +331,14 @@ test('steps of an automation reach a thread that is only just made, and notify f
   const isBanner = ({ event }: { event: string }) => event === 'automation:notification'
   expect(backend.events.some(isBanner)).toBe(false)
 
-  // What the inbox wouldn't show is told all the same.
+  // With inbox notifications disabled, a banner is shown anyway.
   const settings = (await backend.invoke('get_settings', null)) as AppSettings
   await backend.invoke('save_settings', { settings: { ...settings, aiAgentNotifications: false } })
   await backend.invoke('fire_automation_trigger', start)
   await expect.poll(() => backend.events.filter(isBanner).length).toBe(2)
 })
 
-test('a custom agent reviews tasks, and hands in what it found although everything else is off for it', async () => {
+test('a custom agent reviews tasks, and can report its result although all other tools are disabled', async () => {
   const git = (...args: string[]) => execFileSync('git', args, { cwd: project })
   git('init', '-q', '-b', 'main')
   git('-c', 'user.name=T', '-c', 'user.email=t@t', 'commit', '--allow-empty', '-qm', 'first')
@@ -363,7 +363,7 @@ test('a custom agent reviews tasks, and hands in what it found although everythi
   expect([view?.agent?.handle, view?.model]).toEqual(['reviewer', 'large'])
 })
 
-test('a sub-agent has a transcript of its own', async () => {
+test('a sub-agent has its own transcript', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('delegate')
   const view = await thread.idle()
@@ -380,7 +380,7 @@ test('a sub-agent has a transcript of its own', async () => {
   ])
 })
 
-test('an agent calls another one when the person lets it, and hears what it reports', async () => {
+test("an agent calls another one with the person's permission, and receives its report", async () => {
   const calling = { ...definition.calling, askFirst: true }
   await backend.invoke('save_agent_definition', { definition: { ...definition, calling } })
   const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
@@ -398,7 +398,7 @@ test('an agent calls another one when the person lets it, and hears what it repo
   expect(textOfTurn(view, reported)).toBe('Reviewer reported back:\n\nenough')
 })
 
-test('an agent is woken by what it waits for, and reaches only threads of its own project', async () => {
+test('an agent is woken by its monitors, and can only reach threads of its own project', async () => {
   const open = (cwd: string) => ThreadClient.open(backend, { cwd, permissionMode: 'fullAccess' })
   const [one, two, stranger] = [await open(project), await open(project), await open(folder)]
   await Promise.all([one, two, stranger].map(thread => thread.send('say hello')))
@@ -427,13 +427,13 @@ async function watch(thread: ThreadClient, label: string, source: object): Promi
   await thread.send(`use create_monitor ${JSON.stringify({ label, source })}`)
   return textOfTurn(await thread.idle())
 }
-/** Each with what it was told, by the monitor's name. */
+/** The wake-ups of a thread by monitor name. */
 async function wakesOf(thread: ThreadClient, count: number): Promise<object> {
   const wakes = wakesIn(await thread.until(view => wakesIn(view).length === count))
   return Object.fromEntries(wakes.map(({ kind, label, payload }) => [label, { kind, ...payload }]))
 }
 
-test('an agent is woken by what a script prints and by its end, whatever else it looks for', async () => {
+test("an agent is woken by a script's output and by its end", async () => {
   const lines = `echo ${'a'.repeat(40)}b\nprintf '|\\033[1GListening on 4321\\n'\nsleep 0.4\nexit 3\n`
   writeFileSync(join(project, 'server.sh'), lines)
   writeFileSync(join(project, 'package.json'), JSON.stringify({ scripts: { server: 'sh server.sh' } }))
@@ -455,7 +455,7 @@ test('an agent is woken by what a script prints and by its end, whatever else it
   })
 })
 
-test('an agent is woken by a task, an automation, and a message to another thread', async () => {
+test('an agent is woken by a task, an automation and a message to another thread', async () => {
   const [{ id: projectId }] = (await backend.invoke('add_project', { path: project })).projects as [Project]
   const draft = {
     title: 'Sell pears',
@@ -488,7 +488,7 @@ test('an agent is woken by a task, an automation, and a message to another threa
   })
 })
 
-test('the person follows and stops what an agent does beside its turn', async () => {
+test("the person sees and can stop an agent's background work", async () => {
   const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
   const { threadId } = thread
   await thread.send('team')
@@ -512,7 +512,7 @@ test('the person follows and stops what an agent does beside its turn', async ()
   )
 })
 
-test('an agent that must ask the person cannot let another one do what it may not', async () => {
+test("an agent that must ask for permission can't bypass that through another agent", async () => {
   const open = (permissionMode: string) => ThreadClient.open(backend, { cwd: project, permissionMode })
   const [careful, free, asking] = [await open('ask'), await open('fullAccess'), await open('ask')]
   await asking.send('edit a.md hello')
@@ -526,7 +526,7 @@ test('an agent that must ask the person cannot let another one do what it may no
   await asking.idle()
   expect(readFileSync(join(project, 'a.md'), 'utf8')).toBe('hello\n')
 
-  // Neither by a message, which waits until the person sends it, nor by one of theirs that waits.
+  // Neither with a message, which the person must send, nor by editing a queued one of the person.
   const { threadId } = free
   await careful.send(`use message_thread ${JSON.stringify({ threadId, text: 'edit b.md hello' })}`)
   expect(textOfTurn(await careful.idle())).toContain('"delivered":"held"')

@@ -21,7 +21,7 @@ beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'orvo-tools-'))
   project = join(folder, 'project')
   mkdirSync(project)
-  // Stands in for the person's browser.
+  // Simulates the person's browser.
   const opener = join(folder, process.platform === 'darwin' ? 'open' : 'xdg-open')
   writeFileSync(opener, `#!/bin/sh\nexec "${process.execPath}" -e 'fetch(process.argv[1])' "$1"\n`, {
     mode: 0o755,
@@ -71,7 +71,7 @@ const reviewer: AgentDefinition = {
   source: 'orvo',
   extraFrontmatter: {},
 }
-/** What an agent with these changes says to a prompt in a thread of its own. */
+/** Sends a prompt to a custom agent with these changes, in a new thread. */
 async function askAgent(changes: Partial<AgentDefinition>, prompt: string) {
   const definition = { ...reviewer, ...changes }
   const { id } = await backend.invoke('save_agent_definition', { definition })
@@ -80,7 +80,7 @@ async function askAgent(changes: Partial<AgentDefinition>, prompt: string) {
   return { id, thread, view: await thread.idle() }
 }
 
-test('a server that hangs, floods or dies keeps no agent from its work, and shows no key', async () => {
+test('an agent works without a tool server that hangs, floods or crashes, and no key is shown', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('servers')
   const answer = textOfTurn(await thread.idle())
@@ -96,7 +96,7 @@ test('a server that hangs, floods or dies keeps no agent from its work, and show
   )
 })
 
-/** A server that lets nobody in who didn't sign in with a proof of their own. */
+/** A server that only accepts clients which signed in with PKCE. */
 function startLockedServer(): Promise<{ server: Server; url: string }> {
   let challenge = ''
   const server = createServer((request, response) => {
@@ -132,7 +132,7 @@ function startLockedServer(): Promise<{ server: Server; url: string }> {
       if (request.headers.authorization !== `Bearer ${KEY}`) return answer({}, 401)
       const { id, method } = JSON.parse(body || '{}') as { id?: number; method?: string }
       const result = method === 'initialize' ? { capabilities: {}, serverInfo: { name: 'Locked' } } : {}
-      // One of the ways in which a server may answer.
+      // Servers may also answer with an event stream.
       if (id)
         return response
           .writeHead(200, { 'content-type': 'text/event-stream' })
@@ -146,7 +146,7 @@ function startLockedServer(): Promise<{ server: Server; url: string }> {
     )
   })
 }
-test('the person signs in at a server, which alone gets the token', async () => {
+test('the person signs in at a server, and only that server gets the token', async () => {
   const { server, url } = await startLockedServer()
   const other = await startLockedServer()
   try {
@@ -174,7 +174,7 @@ test('the person signs in at a server, which alone gets the token', async () => 
   }
 })
 
-test('what is off for an agent can’t be used, also by one that doesn’t ask', async () => {
+test("an agent can't use disabled tools, even if it doesn't ask for permission", async () => {
   const { id, thread, view } = await askAgent(
     { tools: { ...tools, mcp: { '*': 'off', tools: 'ask' } } },
     'servers',
@@ -186,7 +186,7 @@ test('what is off for an agent can’t be used, also by one that doesn’t ask',
     tools: { ...tools, edit: 'off', execute: 'off', mcp: { '*': 'off' } },
   }
   await backend.invoke('save_agent_definition', { definition: off })
-  // A thread that is open already holds to it from its next turn.
+  // Open threads follow the changed rules from the next turn on.
   await thread.send('servers')
   expect(textOfTurn(await thread.idle())).toBe('Given: none')
   await thread.send('edit NOTES.md no')
@@ -196,7 +196,7 @@ test('what is off for an agent can’t be used, also by one that doesn’t ask',
   expect(textOfTurn(await thread.idle())).toBe('I have it.')
   await thread.send('serve')
   expect((await thread.idle()).error).toContain('ran a command, which is off for it')
-  // One that doesn't ask for our own tools has the person asked by us.
+  // If the agent doesn't ask for permission for our own tools, the application does.
   await thread.send('use list_threads')
   const { pendingPermissions } = await thread.until(now => now.pendingPermissions.length === 1)
   expect(pendingPermissions[0]!.toolTitle).toBe('list_threads')
@@ -208,7 +208,7 @@ test('what is off for an agent can’t be used, also by one that doesn’t ask',
   expect(await backend.invoke('list_agent_runs', { agentId: id, limit: 5 })).toHaveLength(1)
 })
 
-test('an agent that comes with a project allows itself nothing until the person trusts it', async () => {
+test('an agent from a project has no permissions until the person trusts it', async () => {
   await backend.invoke('add_project', { path: project })
   const home = join(project, '.orvo', 'agents')
   mkdirSync(home, { recursive: true })
@@ -229,7 +229,7 @@ test('an agent that comes with a project allows itself nothing until the person 
   )
 })
 
-test('what an agent tells the person reaches them at once, with a link only to a place that there is', async () => {
+test("an agent's notification is shown at once, and only links to an existing place", async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   const told = { title: 'Green', body: 'All 12 tests', urgency: 'high', link: 'orvo://task/shop/7' }
   await thread.send(`use notify_user ${JSON.stringify({ ...told, link: 'https://evil.test' })}`)

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { makeTestFolder, openApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
-test('an agent is made in the settings, changed there and in its file, and answers where it is mentioned', async () => {
+test('an agent is created in the settings, changed there and in its file, and answers when mentioned', async () => {
   const folder = makeTestFolder()
   const path = join(folder, 'home', 'shop')
   mkdirSync(path)
@@ -29,7 +29,7 @@ test('an agent is made in the settings, changed there and in its file, and answe
     const description = settings.getByRole('textbox', { name: 'Description' })
     write('By hand')
     await expect.poll(() => description.inputValue()).toBe('By hand')
-    // Both write at once: neither is lost, and the person says which it is to be.
+    // Both change at the same time: the person decides which version is kept.
     await description.fill('Here')
     write('By hand again')
     await press('Keep my changes')

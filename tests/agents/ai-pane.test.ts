@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { errors, page, project, prompt, reopen, said } from '../support/ai-pane.ts'
 
-test('a prompt with a file goes to the agent, which asks before it writes, and its edit can be undone', async () => {
+test('a prompt with a file is sent, the agent asks before it writes, and its edit can be undone', async () => {
   await prompt().click()
   await page.keyboard.type('edit notes.md about @main')
   await page.getByRole('option', { name: 'main.ts' }).waitFor()
@@ -11,7 +11,7 @@ test('a prompt with a file goes to the agent, which asks before it writes, and i
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Allow', exact: false }).first().click()
   await expect.poll(() => readFileSync(join(project, 'notes.md'), 'utf8')).toContain('@src/main.ts')
-  // Who has answered goes on writing.
+  // The focus returns to the prompt after the answer.
   await page.keyboard.type('thanks')
   await expect.poll(() => prompt().innerText()).toBe('thanks')
   await page.getByRole('button', { name: 'Undo' }).click()
@@ -19,7 +19,7 @@ test('a prompt with a file goes to the agent, which asks before it writes, and i
   expect(errors).toEqual([])
 })
 
-test('what was said and what was being written are there again after a restart', async () => {
+test('messages and the unsent draft are restored after a restart', async () => {
   await prompt().click()
   await page.keyboard.type('say hello to me')
   await page.keyboard.press('Enter')
@@ -33,13 +33,13 @@ test('what was said and what was being written are there again after a restart',
     element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   })
   const written = ['next: if (a) {', '\n', '    b()']
-  // Not even the last letter is lost.
+  // Includes the last letter.
   await page.reload()
   await expect.poll(() => prompt().locator('p').allInnerTexts()).toEqual(written)
   await prompt().click()
   await page.keyboard.press('ControlOrMeta+End')
   await page.keyboard.type(' // so')
-  // Nor on a machine that has much else to do.
+  // Also if the page is busy.
   await page.evaluate(() => {
     setTimeout(() => {
       const start = performance.now()
@@ -54,7 +54,7 @@ test('what was said and what was being written are there again after a restart',
   expect(errors).toEqual([])
 })
 
-test('a draft keeps its mention, what was dragged from a terminal and a pasted picture over a restart', async () => {
+test('a draft keeps its mention, dragged terminal output and pasted picture after a restart', async () => {
   await page.getByRole('treeitem', { name: 'hello' }).click()
   await page.getByRole('button', { name: 'Run script' }).first().click()
   await expect.poll(() => page.locator('.xterm-rows').innerText()).toMatch(/^hi/)
@@ -88,7 +88,7 @@ test('a draft keeps its mention, what was dragged from a terminal and a pasted p
   expect(errors).toEqual([])
 })
 
-test('the tabs of threads stay where they are when another is shown, which is seen whatever comes back beside it', async () => {
+test('thread tabs keep their order when another one is selected, and the selected one is scrolled into view', async () => {
   await page.setViewportSize({ width: 960, height: 700 })
   const head = page.locator('[data-pane-id] header').first()
   const tab = (name: string) => head.getByRole('button', { name, exact: true })
@@ -132,7 +132,7 @@ test('the tabs of threads stay where they are when another is shown, which is se
   expect(errors).toEqual([])
 })
 
-test('at the head of a thread words go to its prompt, and its keys name and stop it', async () => {
+test("text typed at a thread's header goes to its prompt, and shortcuts rename and stop the thread", async () => {
   await prompt().click()
   await page.keyboard.type('long')
   await page.keyboard.press('Enter')
@@ -152,7 +152,7 @@ test('at the head of a thread words go to its prompt, and its keys name and stop
   expect(errors).toEqual([])
 })
 
-test('what an agent proposes is accepted from the empty prompt', async () => {
+test('a suggestion of the agent is accepted from the empty prompt', async () => {
   await prompt().click()
   const step = { ask: 'Greet?', actions: [{ label: 'Yes', message: 'say hello there' }] }
   await page.keyboard.insertText(`use suggest_next_step ${JSON.stringify(step)}`)
@@ -163,7 +163,7 @@ test('what an agent proposes is accepted from the empty prompt', async () => {
   expect(errors).toEqual([])
 })
 
-test('the keyboard alone gives a thread to a model of another agent, which goes on with it', async () => {
+test("a thread is switched to another agent's model by keyboard, and continues with it", async () => {
   await prompt().click()
   await page.keyboard.type('say hello')
   await page.keyboard.press('Enter')

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { errors, page, project, prompt, said } from '../support/ai-pane.ts'
 
-test('by keys alone a prompt that ended in a mention is sent again, and a second thread opens beside it', async () => {
+test('a prompt that ends with a mention is sent again by keyboard, and a second thread opens beside it', async () => {
   await prompt().click()
   await page.keyboard.type('say @main')
   await page.getByRole('option', { name: 'main.ts' }).waitFor()
@@ -12,7 +12,7 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   const sent = page.locator('[data-ai-transcript]').getByText('@src/main.ts', { exact: true })
   await expect.poll(() => sent.count()).toBe(1)
   await page.keyboard.press('ArrowUp')
-  // It is the mention again, not its text alone.
+  // The mention is restored, not only its text.
   await prompt().locator('[contenteditable="false"]').getByText('main.ts').waitFor()
   await page.keyboard.press('Enter')
   await expect.poll(() => prompt().innerText()).toBe('\n')
@@ -24,7 +24,7 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await page.keyboard.type('edit notes.md by keys')
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Allow', exact: false }).first().waitFor()
-  // From the empty prompt, Escape leads to what is asked and back, and rejects nothing.
+  // In an empty prompt Escape focuses the request and returns, without rejecting it.
   const request = page.getByRole('region', { name: 'Edit a file' })
   await page.keyboard.press('Escape')
   await request.and(page.locator(':focus')).waitFor()
@@ -34,13 +34,13 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await request.and(page.locator(':focus')).waitFor()
   await page.keyboard.press('1')
   await expect.poll(() => existsSync(join(project, 'notes.md'))).toBe(true)
-  // The keyboard comes back to the prompt, which Escape then leaves.
+  // The focus returns to the prompt, which Escape then leaves.
   await prompt().and(page.locator(':focus')).waitFor()
   await page.keyboard.press('Escape')
   await page.keyboard.press('ControlOrMeta+Shift+A')
   await expect.poll(() => prompt().count()).toBe(2)
 
-  // Who was called away from another pane is back in their sentence once they have allowed it.
+  // After allowing a request from another pane, the focus returns to the unfinished text.
   await prompt().nth(0).click()
   await page.keyboard.type('edit notes.md once more')
   await page.keyboard.press('Enter')
@@ -53,7 +53,7 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await page.keyboard.type('1sentence')
   await expect.poll(() => other.innerText()).toBe('half a sentence')
 
-  // So they are if they refuse it.
+  // The same after rejecting it.
   await prompt().nth(0).click()
   await page.keyboard.type('edit notes.md yet again')
   await page.keyboard.press('Enter')
@@ -64,7 +64,7 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   await page.keyboard.press('3')
   await other.and(page.locator(':focus')).waitFor()
 
-  // The key that leads from pane to pane leads to the prompt: a number that begins a sentence answers nothing.
+  // The shortcut for the next pane focuses the prompt, so that a typed digit doesn't answer the request.
   await prompt().nth(0).click()
   await page.keyboard.type('edit notes.md again')
   await page.keyboard.press('Enter')
@@ -78,7 +78,7 @@ test('by keys alone a prompt that ended in a mention is sent again, and a second
   expect(errors).toEqual([])
 })
 
-test('a question leaves the keyboard to whoever writes or has just sent something, and keeps its answers', async () => {
+test("a question doesn't take the focus while the person types or has just sent something, and keeps its answers", async () => {
   await prompt().click()
   await page.keyboard.type('long 60')
   await page.keyboard.press('Enter')
@@ -98,7 +98,7 @@ test('a question leaves the keyboard to whoever writes or has just sent somethin
   await page.keyboard.press('2')
   const count = page.getByRole('spinbutton', { name: 'How many?' })
   await count.waitFor()
-  // A press beside the field takes the keyboard from it.
+  // Clicking beside the field removes its focus.
   await question.getByRole('heading').click()
   await page.keyboard.press('4')
   expect(await count.inputValue()).toBe('4')
@@ -117,7 +117,7 @@ test('a question leaves the keyboard to whoever writes or has just sent somethin
   expect(errors).toEqual([])
 })
 
-test('what is typed as a request comes neither grants nor declines it', async () => {
+test('keys that are typed when a request appears neither allow nor reject it', async () => {
   const allow = page.getByRole('button', { name: 'Allow', exact: false }).first()
   await prompt().click()
   await page.keyboard.type('long 60')
@@ -134,7 +134,7 @@ test('what is typed as a request comes neither grants nor declines it', async ()
   await page.keyboard.press('Enter')
   const queued = page.getByRole('button', { name: 'Edit queued message' })
   await queued.getByText('say 10 lines').waitFor()
-  // With an empty prompt, a digit is the beginning of a text.
+  // In an empty prompt a digit is text.
   await page.keyboard.type('1')
   await expect.poll(() => prompt().innerText()).toBe('1')
   await send('Allow').waitFor()

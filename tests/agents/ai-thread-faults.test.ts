@@ -44,7 +44,7 @@ test.each([
   expect(JSON.stringify(backend.events)).not.toContain(KEY)
 })
 
-test('what is written for a turn that fails before it comes is held back, and goes on before what is sent next', async () => {
+test('a prompt that is queued for a failing turn is held back, and is sent before the next one', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('fail')
   await thread.idle()
@@ -57,7 +57,7 @@ test('what is written for a turn that fails before it comes is held back, and go
   expect([2, 4, 6].map(at => textOfTurn(view, at))).toEqual(['say interrupt', 'say queue', 'say anew'])
 })
 
-test('an agent that hangs is ended when it is stopped, one that obeyed works on', async () => {
+test('an agent that hangs is ended when stopped, one that reacts keeps running', async () => {
   const other = await ThreadClient.open(backend, { cwd: project })
   await other.send('long')
   await other.until(view => textOfTurn(view).length > 5)
@@ -73,7 +73,7 @@ test('an agent that hangs is ended when it is stopped, one that obeyed works on'
   expect(other.follow()).toMatchObject({ status: 'streaming', turns: [{}, {}, {}, { streaming: true }] })
 })
 
-test('a file outside the folder is neither written nor hidden from the person', async () => {
+test('a write outside the project folder is refused and shown to the person', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('outside')
   const view = await thread.idle()
@@ -83,7 +83,7 @@ test('a file outside the folder is neither written nor hidden from the person', 
   expect(JSON.stringify(refused)).toContain('outside the folder of this thread')
 })
 
-test('an agent without a sign-in says so until it has one', async () => {
+test('an agent without a sign-in reports that until it has one', async () => {
   await backend.end()
   const signIn = join(folder, 'signed-in')
   backend = await start({ ORVO_SCRIPTED_SIGN_IN: signIn })
@@ -108,24 +108,24 @@ test('an agent without a sign-in says so until it has one', async () => {
   expect(textOfTurn(await thread.idle())).toBe('hello')
 })
 
-test('an agent that was never enabled is not started', async () => {
+test("a disabled agent isn't started", async () => {
   const thread = await ThreadClient.open(backend, { agentId: 'gemini', cwd: project })
   await thread.send('say hello')
   expect((await thread.idle()).error).toMatch(/^agent-unavailable:not-enabled:Agent "Gemini CLI"/)
 })
 
-test('a flood reaches the page in few patches while the backend answers', async () => {
+test('a flood of output reaches the page in few patches, and the backend stays responsive', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('flood 20000')
   const delay = await backend.usualDelay(() => !textOfTurn(thread.follow()).endsWith('end'))
   const view = await thread.idle()
   expect(textOfTurn(view)).toMatch(/word 0 .* word 19999 end$/)
   expect(backend.events.length).toBeLessThan(2000)
-  // Generous; the bench has the real figure.
+  // A generous limit; the benchmark has the exact value.
   expect(delay).toBeLessThan(200)
 })
 
-test('an agent that can not start says why, and that it never began', async () => {
+test("an agent that can't start reports why", async () => {
   const thread = await ThreadClient.open(backend, { agentId: 'lame', cwd: project })
   await thread.send('hello')
   const { error } = await thread.idle()
@@ -134,21 +134,21 @@ test('an agent that can not start says why, and that it never began', async () =
   )
 })
 
-test('an agent that never says a word can be stopped while it starts', async () => {
+test("an agent that doesn't respond can be stopped while it starts", async () => {
   const thread = await ThreadClient.open(backend, { agentId: 'mute', cwd: project })
   await thread.send('hello')
   await backend.invoke('stop_ai_session_thread', { threadId: thread.threadId })
   expect(await thread.idle()).toMatchObject({ status: 'ready', error: null, turns: [{}, { stopped: true }] })
 })
 
-test('an agent that is no longer wanted while it starts has not failed', async () => {
+test("an agent that is stopped while it starts isn't reported as failed", async () => {
   const { threadId } = await ThreadClient.open(backend, { agentId: 'mute', cwd: project })
   const started = backend.invoke('start_ai_session_runtime', { threadId })
   await backend.invoke('close_ai_session_thread', { threadId })
   expect(await started).toMatchObject({ status: 'ready', error: null })
 })
 
-test('no key of an agent lies in the stored records', async () => {
+test("an agent's keys aren't stored in the database", async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('fail')
   await thread.idle()
@@ -159,7 +159,7 @@ test('no key of an agent lies in the stored records', async () => {
   expect(files.filter(({ name }) => readFileSync(join(data, name)).includes(KEY))).toEqual([])
 })
 
-test('a key in a file stays as it is when an agent writes the file, and is hidden in what the agent says', async () => {
+test("a key in a file is kept when an agent writes the file, and is hidden in the agent's messages", async () => {
   const lines = `MY_API_KEY=${KEY}\nGIT_AUTHOR_NAME=Jane Developer\n`
   writeFileSync(join(project, '.env'), lines)
   const thread = await ThreadClient.open(backend, { cwd: project })
@@ -170,7 +170,7 @@ test('a key in a file stays as it is when an agent writes the file, and is hidde
   expect(readFileSync(join(project, '.env'), 'utf8')).toBe(`${lines}MORE=1\n`)
 })
 
-test('a careless plan, a late word and a shouted title leave a thread that works', async () => {
+test("an invalid plan, a late message and a huge title don't break the thread", async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('careless')
   expect(await thread.idle()).toMatchObject({
@@ -189,7 +189,7 @@ test('a careless plan, a late word and a shouted title leave a thread that works
   expect(JSON.stringify(shouted).length).toBeLessThan(200_000)
 })
 
-test('a turn that was stopped stands as stopped, whatever the agent says, and a refused call as declined', async () => {
+test('a stopped turn is shown as stopped, and a rejected call as rejected', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('tidy')
   await thread.until(view => textOfTurn(view).includes('tidy up'))
@@ -204,7 +204,7 @@ test('a turn that was stopped stands as stopped, whatever the agent says, and a 
 })
 
 test.each(['SIGTERM', 'SIGKILL'] as const)(
-  'an agent that refuses to end, and what it started, are gone after the program’s end by %s',
+  'an agent that refuses to end, and its children, are killed when the backend ends by %s',
   async signal => {
     const thread = await ThreadClient.open(backend, { cwd: project })
     await thread.send('stubborn')

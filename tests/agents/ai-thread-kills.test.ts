@@ -11,10 +11,10 @@ import { startAgentBackend, textOfTurn, ThreadClient } from '../support/thread-c
 const KILLS = 25
 const SCENES = ['edit', 'say', 'long']
 
-/** All that was shown is there, and every prompt that was taken is there once. */
+/** Everything that was displayed must be stored, and every accepted prompt exactly once. */
 function checkKept(shown: AiSessionView | undefined, view: AiSessionView, taken: readonly string[]): void {
   for (const [index, turn] of (shown?.turns ?? []).entries()) {
-    // What the agent hadn't begun to answer waits again.
+    // A prompt that the agent hadn't started to answer is queued again.
     if (index >= view.turns.length) {
       assert(turn.role === 'user' || !turn.items.length)
       continue
@@ -30,7 +30,7 @@ function checkKept(shown: AiSessionView | undefined, view: AiSessionView, taken:
   assert(['ready', 'awaiting-input'].includes(view.status))
 }
 
-/** Talks with one thread through many backends, each killed at some moment; gives how often one was at work. */
+/** Uses a thread with many backends, each killed at a random moment; returns how often a turn was running. */
 async function talkThroughKills(folder: string, agentId: string): Promise<number> {
   mkdirSync(folder)
   const taken: string[] = []
@@ -66,12 +66,12 @@ async function talkThroughKills(folder: string, agentId: string): Promise<number
   }
 }
 
-test('killed at a hundred moments, threads keep all that was shown and go on', async () => {
+test('after a hundred kills threads have kept everything that was displayed, and continue', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-kills-'))
   try {
     const agents = ['scripted', 'scripted', 'small', 'small']
     const busy = await Promise.all(agents.map((agent, i) => talkThroughKills(join(folder, `${i}`), agent)))
-    // Else nothing was tried.
+    // Otherwise the test didn't check anything.
     expect(busy.reduce((all, one) => all + one)).toBeGreaterThan(30)
   } finally {
     await removeFolder(folder)

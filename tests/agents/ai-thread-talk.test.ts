@@ -34,7 +34,7 @@ const image: AttachmentPayload = {
   dataBase64: 'AQID',
 }
 
-test('a question waits with the answers typed so far, and the agent gets them', async () => {
+test('a question keeps its partial answers, and the agent receives them', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread
   await thread.send('ask')
@@ -50,7 +50,7 @@ test('a question waits with the answers typed so far, and the agent gets them', 
   expect(await activity()).toMatchObject([{ kind: 'aiThread', threadId, live: true, stop: 'aiTurn' }])
   const { requestId } = question!
   const answers = { color: 'blue', count: 5, note: '' }
-  // On two devices at the same time.
+  // Answered on two devices at the same time.
   for (const [field, answer] of Object.entries(answers))
     await backend.invoke('update_ai_pending_question_answers', {
       threadId,
@@ -68,7 +68,7 @@ test('a question waits with the answers typed so far, and the agent gets them', 
 })
 
 test.each(['SIGKILL', 'SIGTERM'] as const)(
-  'a permission waits across a restart (%s), and its answer goes on with the work',
+  'a permission request survives a restart (%s), and answering it continues the work',
   async signal => {
     const thread = await ThreadClient.open(backend, { cwd: project })
     await thread.send('edit NOTES.md')
@@ -86,18 +86,18 @@ test.each(['SIGKILL', 'SIGTERM'] as const)(
     await again.answer('always')
     await again.until(view => view.turns.length === 4)
     expect(textOfTurn(again.view!, 2)).toBe('Allowed: Edit NOTES.md')
-    // The agent begins anew and asks the same once more, which the person has answered.
+    // After the restart the agent asks again, which the earlier answer covers.
     const view = await again.idle()
     expect([view.status, view.recoveredContextMode]).toEqual(['ready', 'replayed'])
     expect(existsSync(join(project, 'NOTES.md'))).toBe(true)
-    // It heard which answer that was.
+    // The agent receives the chosen option.
     await again.send('edit NOTES.md more')
     await again.until(view => view.turns.length === 6)
     await again.idle()
   },
 )
 
-test('what was and is said behind a request waits for its answer over a restart, also what another agent says', async () => {
+test('prompts that are queued behind a request wait for its answer after a restart, also with another agent', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('edit NOTES.md')
   await thread.until(view => view.pendingPermissions.length > 0)
@@ -122,7 +122,7 @@ test('what was and is said behind a request waits for its answer over a restart,
   ])
 })
 
-test('what was asked before a restart is over once something that waits behind it is sent at once', async () => {
+test('a request from before a restart is dropped when a queued prompt is sent at once', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread
   await thread.send('edit NOTES.md')
@@ -137,7 +137,7 @@ test('what was asked before a restart is over once something that waits behind i
   expect([textOfTurn(view), view.pendingPermissions]).toEqual(['instead', []])
 })
 
-test('what somebody wants otherwise in a plan is among what they have said', async () => {
+test('comments on a plan are part of the conversation', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project, mode: 'plan' })
   await thread.send('plan')
   const { pendingPermissions } = await thread.until(view => view.pendingPermissions.length > 0)
@@ -147,7 +147,7 @@ test('what somebody wants otherwise in a plan is among what they have said', asy
   expect((await thread.idle()).promptHistory).toEqual(['plan', 'say shorter'])
 })
 
-test('what is said in place of an answer refuses the request in the same step, and is the next that is done', async () => {
+test('a prompt in place of an answer rejects the request and is handled next', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('edit NOTES.md')
   const { pendingPermissions } = await thread.until(view => view.pendingPermissions.length > 0)
@@ -162,7 +162,7 @@ test('what is said in place of an answer refuses the request in the same step, a
   expect(existsSync(join(project, 'NOTES.md'))).toBe(false)
 })
 
-test('a plan that outlived a restart is answered by the words of the person alone', async () => {
+test('a plan from before a restart can be answered by a prompt alone', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project, mode: 'plan' })
   await thread.send('plan')
   await thread.until(view => view.pendingPermissions.length > 0)
@@ -181,7 +181,7 @@ test('a plan that outlived a restart is answered by the words of the person alon
   expect(promptHistory).toEqual(['plan', 'say shorter'])
 })
 
-test('an approved plan is kept and ends the plan mode', async () => {
+test('an approved plan is stored and ends the plan mode', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project, mode: 'plan' })
   await thread.send('plan')
   const { pendingPermissions } = await thread.until(view => view.pendingPermissions.length > 0)
@@ -210,7 +210,7 @@ test('an approved plan is kept and ends the plan mode', async () => {
   expect((await thread.idle()).mode).toBe('agent')
 })
 
-test('a command that fails is told with its output and exit code', async () => {
+test('a failed command is shown with its output and exit code', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('run')
   const [item] = (await thread.idle()).turns[1]!.items
@@ -218,7 +218,7 @@ test('a command that fails is told with its output and exit code', async () => {
   expect(item?.kind === 'tool' && item.call.output).toContain('2 problems')
 })
 
-test('attachments and drafts are files, and outlive a restart', async () => {
+test('attachments and drafts are stored as files and survive a restart', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread
   const draft = { text: 'half a thought', attachments: [image], document: { type: 'doc' } }
@@ -235,7 +235,7 @@ test('attachments and drafts are files, and outlive a restart', async () => {
   expect(textOfTurn(view, 0)).toBe('Thanks for this')
 })
 
-test('settings reach the agent at once, or with the next turn while it works', async () => {
+test('changed settings apply at once, or with the next turn if the agent is busy', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project, model: 'large' })
   const { threadId } = thread
   const update = (change: object) =>
@@ -257,13 +257,13 @@ test('settings reach the agent at once, or with the next turn while it works', a
   expect([current('model'), view.model, view.pendingSettings]).toEqual(['small', 'small', null])
   expect(existsSync(join(project, 'A.md'))).toBe(true)
 
-  // An agent that was switched to planning goes back to what it had before.
+  // Leaving the plan mode restores the previous permission mode.
   await update({ mode: 'plan' })
   expect(current('mode')).toBe('plan')
   await update({ mode: 'agent', permissionMode: null })
   expect(current('mode')).toBe('ask')
 
-  // Full access that is taken back holds no longer for the running turn either; given, it waits for the next one.
+  // Revoking full access applies to the running turn; granting it applies to the next one.
   await update({ permissionMode: 'fullAccess' })
   await thread.send('long')
   await thread.until(({ status }) => status === 'streaming')
@@ -277,7 +277,7 @@ test('settings reach the agent at once, or with the next turn while it works', a
   await backend.invoke('stop_ai_session_thread', { threadId })
   await thread.idle()
 
-  // What waits already begins the next turn; and without any, nothing has to wait for one.
+  // A queued prompt starts the next turn, so the changed mode applies to it.
   await thread.send('long')
   await thread.until(({ status }) => status === 'streaming')
   const { queuedPromptId } = await thread.send('say later', { queuePolicy: 'queue', mode: 'agent' })
@@ -297,7 +297,7 @@ test('settings reach the agent at once, or with the next turn while it works', a
   expect(textOfTurn(await thread.idle())).toBe('You said: hello')
 })
 
-test('Stop holds back what waits until something else is said, which follows it', async () => {
+test('Stop holds back queued prompts until another one is sent, which they precede', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread
   const stop = async () => {
@@ -316,14 +316,14 @@ test('Stop holds back what waits until something else is said, which follows it'
   const said = await thread.until(isAllSaid(6))
   expect([textOfTurn(said, 3), textOfTurn(said, 5)]).toEqual(['held', 'after'])
 
-  // The turn is still being ended.
+  // The turn is still being stopped.
   await stop()
   await thread.send('say after', { queuePolicy: 'steer' })
   const view = await thread.until(isAllSaid(12))
   expect([textOfTurn(view, 9), textOfTurn(view, 11)]).toEqual(['held', 'after'])
 })
 
-test('Stop that comes late leaves the next turn alone, unless both work for a goal', async () => {
+test("a late Stop doesn't affect the next turn, unless both belong to a goal", async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread
   await thread.send('say one')
@@ -340,7 +340,7 @@ test('Stop that comes late leaves the next turn alone, unless both work for a go
   expect(await thread.until(({ status }) => status === 'ready')).toMatchObject({ goal: { status: 'paused' } })
 })
 
-test('what a kill cut off can be taken up first, and what waited behind it follows', async () => {
+test('a turn that was interrupted by a kill can be resumed first, and queued prompts follow', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('long')
   await thread.until(view => textOfTurn(view).includes('Step 1.'))
@@ -356,7 +356,7 @@ test('what a kill cut off can be taken up first, and what waited behind it follo
   expect(said).toEqual(['long', 'say on', 'say one', 'say two'])
 })
 
-test('a cleared thread begins a new epoch, a deleted one is gone', async () => {
+test('clearing a thread starts a new epoch, and a deleted thread is gone', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread
   await thread.send('long')
@@ -364,7 +364,7 @@ test('a cleared thread begins a new epoch, a deleted one is gone', async () => {
   await thread.send('say never', { queuePolicy: 'queue' })
   const [cleared] = await Promise.all([
     backend.invoke('clear_ai_session_thread', { threadId }),
-    // Its agent is still being stopped.
+    // The thread's agent is still being stopped.
     thread.send('say anew'),
     backend.invoke('update_ai_session_composer', { threadId, text: 'And', attachments: [], document: null }),
   ])
@@ -380,7 +380,7 @@ test('a cleared thread begins a new epoch, a deleted one is gone', async () => {
   expect(await backend.invoke('list_ai_thread_summaries', null)).toEqual([])
 })
 
-test('one-shot requests answer with the text alone, warm or not, and never ask anybody', async () => {
+test('one-shot requests return only text, whether prewarmed or not, and never ask for permission', async () => {
   const spec = { agentId: 'scripted', cwd: project, threadId: 'x', label: 'x', purpose: 'ephemeral' } as const
   const warmup = { warmupKey: 'key', threadPrefix: 'x', spec }
   await backend.invoke('prewarm_ephemeral_ai_request', warmup)
@@ -397,7 +397,7 @@ test('one-shot requests answer with the text alone, warm or not, and never ask a
   ).rejects.toThrow('did not answer within')
 })
 
-test('a thread is named by an agent, and what was written but not sent is found beside the next one', async () => {
+test('a thread gets a title from an agent, and its unsent draft is kept for the next thread', async () => {
   const settings = { aiTitleProvider: 'scripted' } as AppSettings
   await backend.invoke('save_settings', { settings })
   const asked = await backend.invoke('prepare_ai_title_generation', {
@@ -420,7 +420,7 @@ test('a thread is named by an agent, and what was written but not sent is found 
   ])
 })
 
-test('a session that the page keeps itself tells what happens, in order', async () => {
+test('a session without a stored thread reports its events in order', async () => {
   const spec = { agentId: 'scripted', cwd: project, threadId: 'x', label: 'x' }
   const { id: sessionId } = await backend.invoke('create_ai_session', { spec })
   await backend.invoke('set_ai_event_interest', { sessionIds: [sessionId] })
@@ -448,7 +448,7 @@ test('a session that the page keeps itself tells what happens, in order', async 
   ])
 })
 
-test('a goal keeps the agent at work until the agent stops working on it', async () => {
+test('a goal keeps the agent working until the agent stops it', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
   const goal = { threadId: thread.threadId, operationId: 'o', objective: 'notes' }
   const initialPrompt = { prompt: 'edit G.md' }
@@ -463,7 +463,7 @@ test('a goal keeps the agent at work until the agent stops working on it', async
   expect(thread.follow().turns).toHaveLength(turns.length)
 })
 
-test('what waited behind a failed turn waits for the person, who may choose any of it', async () => {
+test('prompts that are queued behind a failed turn wait for the person, who can choose any of them', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread
   await thread.send('long 300')
@@ -485,7 +485,7 @@ test('what waited behind a failed turn waits for the person, who may choose any 
   expect(textOfTurn(await thread.idle())).toBe('two')
 })
 
-test('what a stop held back goes out together and in its order, whichever of it is sent', async () => {
+test('prompts that Stop held back are sent together in order, whichever one is chosen', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread
   await thread.send('long 300')
@@ -502,7 +502,7 @@ test('what a stop held back goes out together and in its order, whichever of it 
   expect([view.turns.length, textOfTurn(view)]).toEqual([4, 'first\n\nthen second'])
 })
 
-test('a worktree chosen before the first prompt is made with it, and made again when it is gone', async () => {
+test('a selected worktree is created with the first prompt, and created again if it was deleted', async () => {
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd: project })
   git('init', '-q')
@@ -511,7 +511,7 @@ test('a worktree chosen before the first prompt is made with it, and made again 
   const { threadId } = thread
   const place = { cwd: project, projectRootPath: project, target: 'newWorktree' } as const
   await backend.invoke('move_ai_session_thread', { ...place, threadId })
-  // Stopped meanwhile, a thread is free at once, and the next prompt finds the worktree.
+  // A thread that is stopped meanwhile is free at once, and the next prompt uses the worktree.
   const made = join(folder, 'made')
   writeFileSync(join(project, '.git/hooks/post-checkout'), `#!/bin/sh\nsleep 2\necho >> ${made}\n`, {
     mode: 0o755,
@@ -526,7 +526,7 @@ test('a worktree chosen before the first prompt is made with it, and made again 
   expect(turns[3]!.items).toMatchObject([
     { call: { images: [{ path: expect.any(String), dataBase64: null }] } },
   ])
-  // Whoever chooses a new one for a thread that stands there already gets another.
+  // A thread that is already in a worktree gets another one if the person selects a new one.
   const beside = await ThreadClient.open(backend, { ...place, cwd })
   await backend.invoke('move_ai_session_thread', { ...place, threadId: beside.threadId })
   await beside.send('say there')
@@ -542,11 +542,11 @@ test('a worktree chosen before the first prompt is made with it, and made again 
   await thread.send('say again')
   const again = await thread.idle()
   expect([again.error, textOfTurn(again), again.cwd, existsSync(cwd)]).toEqual([null, 'again', cwd, true])
-  // A page that found it gone hears that the thread is there again.
+  // A page that had found the folder missing is notified.
   expect(countTold()).toBeGreaterThan(toldBefore)
 })
 
-test('of two edits of a file that wait at the same time, the second leaves the first in it', async () => {
+test('of two pending edits of a file, the second keeps the first', async () => {
   const notes = join(project, 'NOTES.md')
   writeFileSync(notes, 'old\n')
   const threads = await Promise.all([0, 1].map(() => ThreadClient.open(backend, { cwd: project })))
@@ -561,17 +561,17 @@ test('of two edits of a file that wait at the same time, the second leaves the f
   expect(fileChanges).toMatchObject({ totalAdditions: 1, totalDeletions: 0 })
 })
 
-test('a prompt that is sent just as its thread goes to another folder is worked on there', async () => {
+test('a prompt that is sent while its thread moves to another folder runs there', async () => {
   const other = join(folder, 'other')
   mkdirSync(other)
   const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
   const { threadId } = thread
   const before = { ...thread.follow() }
   const place = { cwd: other, projectRootPath: project, target: 'local' } as const
-  // Its agent is still starting where the thread was.
+  // The agent is still starting in the old folder.
   const started = backend.invoke('start_ai_session_runtime', { threadId })
   const chosen = backend.invoke('move_ai_session_thread', { ...place, threadId })
-  // A window that tells how the prompt is set may not have heard of it yet.
+  // Another window may send outdated prompt settings.
   await backend.invoke('broadcast_ai_prompt_state', { payload: before })
   await thread.send('edit NOTES.md moved')
   await Promise.all([started, chosen])
@@ -580,7 +580,7 @@ test('a prompt that is sent just as its thread goes to another folder is worked 
   expect(readFileSync(join(other, 'NOTES.md'), 'utf8')).toBe('moved\n')
 })
 
-test('after a merge a thread goes on with its work, whatever the project has checked out', async () => {
+test('after a merge a thread continues with its work, whatever branch the project has checked out', async () => {
   const git = (...args: string[]) => execFileSync('git', args, { cwd: project })
   git('init', '-q', '-b', 'main')
   git('config', 'user.name', 'T')
@@ -607,7 +607,7 @@ test('after a merge a thread goes on with its work, whatever the project has che
   expect(readFileSync(join(cwd, 'NOTES.md'), 'utf8')).toBe('kept\n')
 })
 
-test('a thread goes on wherever its worktree went', async () => {
+test('a thread follows its worktree', async () => {
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd: project })
   git('init', '-q')
@@ -630,7 +630,7 @@ test('a thread goes on wherever its worktree went', async () => {
   }
   expect(await write('one')).toEqual({ cwd: worktree.path, projectRootPath: project })
 
-  // Removed by hand, it comes back with what was committed.
+  // A worktree that was removed by hand is restored with its commits.
   const removals = [
     () => rmSync(worktree.path, { recursive: true }),
     () => git('worktree', 'remove', worktree.path),
@@ -651,7 +651,7 @@ test('a thread goes on wherever its worktree went', async () => {
     { path: own, threadId },
   ])
 
-  // What is done for a task is done where the task is.
+  // Threads of a task work in the task's worktree.
   await backend.invoke('link_ai_thread_to_task', { taskId: task.id, threadId })
   await remove(own)
   const ofTask = (await write('four')).cwd
@@ -666,7 +666,7 @@ test('a thread goes on wherever its worktree went', async () => {
   expect(git('-C', ofTask, 'status', '--short').toString()).toBe('?? NOTES.md\n')
 })
 
-test('threads that worked in one worktree go on together when it is deleted, also just as they begin', async () => {
+test('threads of a deleted worktree continue together in a new one, even if they are just starting', async () => {
   execFileSync('git', ['init', '-q'], { cwd: project })
   const author = ['-c', 'user.name=T', '-c', 'user.email=t@t']
   execFileSync('git', [...author, 'commit', '-qm', 'first', '--allow-empty'], { cwd: project })
@@ -726,7 +726,7 @@ test.each([
 })
 
 test.each(['its thread', 'the board'])(
-  '%s goes on on the branch of a task whose worktree was deleted',
+  '%s continues on the branch of a task whose worktree was deleted',
   async who => {
     const git = (...args: string[]) =>
       execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd: project }).toString()
@@ -739,7 +739,7 @@ test.each(['its thread', 'the board'])(
     const { worktree } = await backend.invoke('create_task_env', { taskId })
     const thread = await ThreadClient.open(backend, { cwd: worktree.folder })
     await backend.invoke('link_ai_thread_to_task', { taskId, threadId: thread.threadId })
-    // As for a pull request.
+    // A branch as created for a pull request.
     git('-C', worktree.path, 'switch', '-qc', 'task/hours')
     git('-C', worktree.path, 'commit', '-qm', 'work', '--allow-empty')
     await backend.invoke('delete_git_worktree', { projectCwd: project, worktreePath: worktree.path })
@@ -756,7 +756,7 @@ test.each(['its thread', 'the board'])(
   },
 )
 
-test('a worktree that was made anew where one had been deleted comes back when its folder goes', async () => {
+test('a worktree that replaced a deleted one is restored if its folder is removed', async () => {
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@t', ...args], { cwd: project }).toString()
   git('init', '-q', '-b', 'next')
@@ -774,7 +774,7 @@ test('a worktree that was made anew where one had been deleted comes back when i
   expect(git('-C', worktreePath, 'branch', '--show-current')).toBe('winter\n')
 })
 
-test('a first prompt makes its worktree on a disk that is nearly full once the person accepts that', async () => {
+test('on a nearly full disk the first prompt creates its worktree once the person accepts that', async () => {
   const author = ['-c', 'user.name=T', '-c', 'user.email=t@t']
   execFileSync('git', ['init', '-q'], { cwd: project })
   execFileSync('git', [...author, 'commit', '-qm', 'first', '--allow-empty'], { cwd: project })
@@ -791,7 +791,7 @@ test('a first prompt makes its worktree on a disk that is nearly full once the p
   expect((await thread.until(({ status }) => status === 'ready')).cwd).not.toBe(project)
 })
 
-test('lists hold only threads in which something was said', async () => {
+test('lists contain only threads with messages', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread
   expect(await backend.invoke('list_ai_thread_summaries', null)).toEqual([])
@@ -804,7 +804,7 @@ test('lists hold only threads in which something was said', async () => {
   expect(await backend.invoke('list_ai_session_history', null)).toMatchObject([{ generatedTitle: null }])
 })
 
-test('what was allowed and is taken back must be asked for again', async () => {
+test('revoked permissions must be asked for again', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project, permissionMode: 'fullAccess' })
   const { threadId } = thread
   await thread.send('edit NOTES.md freely')
@@ -815,7 +815,7 @@ test('what was allowed and is taken back must be asked for again', async () => {
   await thread.until(view => view.pendingPermissions.length > 0)
 })
 
-test('an agent uses tools no more often for one prompt than it may', async () => {
+test("an agent can't exceed its limit of tool calls for a prompt", async () => {
   await backend.invoke('save_settings', { settings: { aiMaxTurns: 3 } as AppSettings })
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('tools 3')
@@ -823,6 +823,6 @@ test('an agent uses tools no more often for one prompt than it may', async () =>
   await thread.send('tools 300')
   const { error, turns } = await thread.idle()
   expect(error).toContain('as many steps as it may')
-  // A busy machine lets it take some more until it hears.
+  // On a busy machine the agent makes some more calls before it is stopped.
   expect(turns.at(-1)!.items.length).toBeLessThan(100)
 })

@@ -52,7 +52,7 @@ test.each([
   expect(turns[1]!.fileChanges).toMatchObject({ fileList: [{ kind: 'created', additions: 1 }] })
 })
 
-test('who comes to a thread at work has it whole before they hear of changes', async () => {
+test('a client that opens a busy thread gets all of it before the first patch', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('long')
   await thread.until(view => textOfTurn(view).length > 20)
@@ -65,7 +65,7 @@ test('who comes to a thread at work has it whole before they hear of changes', a
   expect(told.find(event => event.startsWith('ai-session-view:'))).toBe('ai-session-view:changed')
 })
 
-test('an agent that knows no full access needs nobody at its side when the person gave it that', async () => {
+test('an agent without a full access mode runs without questions if the person granted full access', async () => {
   const thread = await ThreadClient.open(backend, {
     cwd: project,
     agentId: 'small',
@@ -77,7 +77,7 @@ test('an agent that knows no full access needs nobody at its side when the perso
 })
 
 test.each(['scripted', 'small'])(
-  'three queued prompts of the %s agent: one goes first, one is edited, one taken back and restored, each runs once',
+  'queued prompts of the %s agent can be sent first, edited, removed and restored, and each runs once',
   async agentId => {
     const thread = await ThreadClient.open(backend, { agentId, cwd: project })
     const { threadId } = thread
@@ -95,7 +95,7 @@ test.each(['scripted', 'small'])(
     })
     for (const kind of ['remove', 'restore'] as const)
       await backend.invoke('mutate_ai_session_queue', { threadId, action: { kind, id: ids[0]! } })
-    // The running turn would never end by itself.
+    // The running turn never ends on its own.
     await backend.invoke('mutate_ai_session_queue', { threadId, action: { kind: 'steer', id: ids[2]! } })
     const view = await thread.idle()
     expect(userTexts(view)).toEqual(['long', 'say three', 'say one', 'say second'])
@@ -107,7 +107,7 @@ test.each(['scripted', 'small'])(
   },
 )
 
-test('a queued prompt that is being changed waits with those behind it, and goes as it was saved', async () => {
+test('a queued prompt that is being edited waits with those behind it, and is sent as saved', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   const { threadId } = thread
   const change = (action: QueueAction) => backend.invoke('mutate_ai_session_queue', { threadId, action })
@@ -123,7 +123,7 @@ test('a queued prompt that is being changed waits with those behind it, and goes
   const held = await thread.until(isHeld)
   expect(held.queuedPrompts).toMatchObject([{ correction: 'half a sen' }, { dispatchError: UNSAVED }])
   await expect(change({ kind: 'steer', id: first })).rejects.toThrow('being changed')
-  // What is said now doesn't wait for it.
+  // A new prompt doesn't wait for it.
   await thread.send('say now')
   await thread.until(view => textOfTurn(view) === 'now' && view.status === 'ready')
   await change({ kind: 'edit', id: first, text: 'say a sentence' })
@@ -137,7 +137,7 @@ test('a queued prompt that is being changed waits with those behind it, and goes
   await correct(queuedPromptId!, null)
   expect(userTexts(await thread.idle()).at(-1)).toBe('say third')
 
-  // Taken back while it was open, it has no editor that would let it go once it is there again.
+  // A prompt that is removed while being edited isn't held back after it was restored.
   await thread.send('long 20')
   const emptied = (await thread.send('say fourth', { queuePolicy: 'queue' })).queuedPromptId!
   await correct(emptied, '')
@@ -145,7 +145,7 @@ test('a queued prompt that is being changed waits with those behind it, and goes
   expect(userTexts(await thread.idle()).at(-1)).toBe('say fourth')
 })
 
-test('a steering prompt takes over after the current step, an interrupting one at once', async () => {
+test('a steering prompt runs after the current step, an interrupting one at once', async () => {
   const thread = await ThreadClient.open(backend, { cwd: project })
   await thread.send('tools 2000')
   await thread.until(view => view.turns[1]!.items.length > 2)
@@ -154,7 +154,7 @@ test('a steering prompt takes over after the current step, an interrupting one a
   expect(userTexts(steered)).toEqual(['tools 2000', 'say steered'])
   const [, cut, steering] = steered.turns
   expect([cut!.items.length < 1000, cut!.stopped, steering!.queueKind]).toEqual([true, undefined, 'steer'])
-  // The agent may have begun the next step when it heard of it.
+  // The agent may have started the next step before it received the prompt.
   expect(cut!.items.slice(0, -1).every(item => item.kind === 'tool' && item.call.success)).toBe(true)
 
   await thread.send('long 100')
@@ -175,7 +175,7 @@ const git = (...args: string[]) =>
     encoding: 'utf8',
   })
 
-test('four agents work in one project, one in a worktree, and the changes of one are undone', async () => {
+test('four agents work in one project, one of them in a worktree, and the changes of one are undone', async () => {
   writeFileSync(join(project, 'b.md'), 'before\n')
   git('init', '-q')
   git('add', '.')

@@ -7,7 +7,7 @@ import { expect, test } from 'vitest'
 import { removeFolder } from '../support/remove-folder.ts'
 import { startAgentBackend, ThreadClient } from '../support/thread-client.ts'
 
-test('each turn counts, also the first of a new session, and a spent budget stops the next prompt', async () => {
+test('each turn is counted, including the first of a new session, and a spent budget blocks the next prompt', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-usage-'))
   const project = join(folder, 'project')
   mkdirSync(project)
@@ -37,7 +37,7 @@ test('each turn counts, also the first of a new session, and a spent budget stop
   await removeFolder(folder)
 })
 
-test('a spent budget also stops what would go on by itself, until the person sends it all the same', async () => {
+test('a spent budget also blocks automatic prompts, until the person sends them anyway', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-budget-'))
   const backend = await startAgentBackend(join(folder, 'data'))
   const settings = (await backend.invoke('get_settings', null)) as AppSettings
@@ -48,7 +48,7 @@ test('a spent budget also stops what would go on by itself, until the person sen
   await save({})
   const thread = await ThreadClient.open(backend, { cwd: folder, permissionMode: 'fullAccess' })
   const { threadId } = thread
-  // Each costs two cents.
+  // Each turn costs two cents.
   for (const name of ['one', 'two', 'three']) await thread.send(`edit ${name} line`)
   const held = await thread.until(({ queuedPrompts }) => !!queuedPrompts[0]?.dispatchError)
   expect([held.turns.length, held.queuedPrompts.length]).toEqual([4, 1])

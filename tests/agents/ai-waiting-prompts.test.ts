@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { errors, page, prompt, said } from '../support/ai-pane.ts'
 
-test('prompts that wait are changed and sent at once, and a turn that asks something can be stopped', async () => {
+test('queued prompts can be edited and sent at once, and a turn that asks a question can be stopped', async () => {
   await prompt().click()
   await page.keyboard.type('long')
   await page.keyboard.press('Enter')
@@ -52,7 +52,7 @@ test('prompts that wait are changed and sent at once, and a turn that asks somet
   expect(errors).toEqual([])
 })
 
-test('what a stop held back goes on in its order, and what is changed there is not lost by a key', async () => {
+test("prompts that Stop held back are sent in order, and a key press doesn't discard an edited one", async () => {
   await prompt().click()
   await page.keyboard.type('long')
   await page.keyboard.press('Enter')
@@ -73,7 +73,7 @@ test('what a stop held back goes on in its order, and what is changed there is n
   await page.getByText('Discard changes?').waitFor()
   await page.keyboard.press('Escape')
   await page.keyboard.type(' all')
-  // Nor when the window closes over it.
+  // The edit also survives a reload.
   await page.reload()
   await page.getByText('Change not saved').waitFor()
   await page.getByRole('button', { name: 'Edit queued message' }).last().click()
@@ -89,7 +89,7 @@ test('what a stop held back goes on in its order, and what is changed there is n
   expect(errors).toEqual([])
 })
 
-test('a queued message whose turn comes while it is changed goes out as it is saved', async () => {
+test('a queued message whose turn comes while it is edited is sent as saved', async () => {
   await prompt().click()
   await page.keyboard.type('long 600')
   await page.keyboard.press('Enter')
@@ -109,7 +109,7 @@ test('a queued message whose turn comes while it is changed goes out as it is sa
   expect(errors).toEqual([])
 })
 
-test('a message that Stop has held back is said in the prompt, and an arrow and Enter send it once', async () => {
+test('a message that Stop held back is shown in the prompt, and an arrow key and Enter send it once', async () => {
   await prompt().click()
   await page.keyboard.type('long 600')
   await page.keyboard.press('Enter')
@@ -136,7 +136,7 @@ test('a message that Stop has held back is said in the prompt, and an arrow and 
   expect(errors).toEqual([])
 })
 
-test('what steers an agent waits while it is changed, also past the end of the turn', async () => {
+test('a steering message waits while it is edited, even after the turn has ended', async () => {
   await prompt().click()
   await page.keyboard.type('long 600')
   await page.keyboard.press('Enter')

@@ -58,7 +58,7 @@ afterEach(async () => {
   await removeFolder(app.folder)
 })
 
-/** Has the agent use one of our tools. */
+/** Lets the agent call one of the application's tools. */
 async function useTool(name: string, args: object): Promise<void> {
   await page.getByRole('textbox', { name: 'Prompt' }).click()
   await page.keyboard.insertText(`use ${name} ${JSON.stringify(args)}`)
@@ -83,7 +83,7 @@ const entriesIn = (view: string) =>
   run(view, '[...document.querySelectorAll("li")].map(li => li.innerText).join()')
 async function begin(pane: Locator, text: string): Promise<void> {
   const { x, y } = (await pane.getByLabel('Page of the artifact').boundingBox())!
-  // Where the field is.
+  // Position of the input field.
   await page.mouse.click(x + 60, y + 85)
   await page.keyboard.type(text)
 }
@@ -96,7 +96,7 @@ async function choose(pane: Locator, item: string): Promise<void> {
   await page.getByRole('menuitem', { name: item }).click()
 }
 
-test('a list that an agent has made keeps its entries, wherever they are written', async () => {
+test("an artifact's list keeps its entries, whether the page or an agent adds them", async () => {
   const { id, pane, view } = await openArtifact('Shopping')
   await write(pane, 'Milk')
   await write(pane, 'Bread')
@@ -111,7 +111,7 @@ test('a list that an agent has made keeps its entries, wherever they are written
   await expect.poll(() => entriesIn(view)).toBe('Oat milk,Bread')
   await page.keyboard.press('Escape')
 
-  // Rewritten, it shows itself anew with what it kept, and with what is half written in it.
+  // A changed artifact reloads with its data and the unfinished text.
   await begin(pane, 'Butt')
   const edits = [{ path: 'index.html', oldText: '<h1>Shopping', newText: '<h1>For today' }]
   await useTool('artifact_update', { id, edits })
@@ -125,7 +125,7 @@ test('a list that an agent has made keeps its entries, wherever they are written
   await expect.poll(() => page.locator('[data-browser-pane]').count()).toBe(1)
   expect(await run(view, 'location.pathname')).toBe('/')
 
-  // A second page of it follows by itself.
+  // A second view of the artifact is updated automatically.
   await page.getByRole('tab', { name: 'Library' }).click()
   await page.getByRole('treeitem', { name: 'Open shop web pages' }).click()
   const chosen = page.getByRole('region', { name: 'Web pages · shop' })
@@ -136,7 +136,7 @@ test('a list that an agent has made keeps its entries, wherever they are written
   await expect.poll(() => entriesIn(second)).toBe('Oat milk,Bread,Eggs')
 })
 
-test('what somebody writes into the data of an artifact stays when its page clears the list', async () => {
+test("an entry that is added to an artifact's data is kept while its page clears the list", async () => {
   const { id, pane, view } = await openArtifact('Plan')
   await run(view, 'orvo.collection("entries").set("a", { text: "One" })')
   await choose(pane, 'Data')
@@ -149,7 +149,7 @@ test('what somebody writes into the data of an artifact stays when its page clea
   await expect.poll(() => entriesIn(view)).toBe('Two')
 })
 
-test('what an artifact keeps survives its backend, and nobody else reaches it', async () => {
+test("an artifact's data survives a killed backend, and other pages can't access it", async () => {
   const mine = await openArtifact('Mine')
   await run(mine.view, 'orvo.collection("entries").set("a", { text: "Kept" })')
   const other = await openArtifact('Other')
@@ -164,7 +164,7 @@ test('what an artifact keeps survives its backend, and nobody else reaches it', 
     `import('${address}/index.html')`,
   ])
     expect(await outcome(attempt)).toBe('out')
-  // This one arrives, and does nothing.
+  // This request arrives but has no effect.
   const body = JSON.stringify({ ops: [{ op: 'clear', collection: 'entries' }] })
   await outcome(`fetch('${api}batch', { method: 'POST', mode: 'no-cors', body: '${body}' })`)
   for (const place of [address, 'https://example.com/?secret', 'file:///etc/passwd']) {
@@ -172,7 +172,7 @@ test('what an artifact keeps survives its backend, and nobody else reaches it', 
     expect(await run(other.view, 'document.title')).toBe('Other')
   }
 
-  // What it asks can be answered, and then it goes on.
+  // A dialog of the artifact can be answered, after which it continues.
   await run(
     other.view,
     `void setTimeout(() => (document.title = 'Sure: ' + confirm('Delete this entry?')), 500)`,
@@ -180,7 +180,7 @@ test('what an artifact keeps survives its backend, and nobody else reaches it', 
   await other.pane.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
   await expect.poll(() => run(other.view, 'document.title')).toBe('Sure: false')
 
-  // Its agent sees it, also where no pane shows it.
+  // An agent can take a screenshot without an open pane.
   await other.pane.getByRole('button', { name: 'Close pane' }).click()
   await useTool('artifact_screenshot', { id: other.id })
   await page.getByText('"artifact_id"').first().waitFor()

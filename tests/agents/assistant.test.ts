@@ -64,13 +64,13 @@ const isRunning = () =>
     return items.some(({ displayStatus }) => displayStatus === 'running')
   })
 
-test('the assistant changes a setting, which can be taken back, and reads no secret', async () => {
+test("the assistant changes a setting, which can be undone, and can't read secrets", async () => {
   await ask('use set_setting {"key":"terminalScrollbackLines","value":1234}')
   const scrollback = () => page.getByRole('spinbutton', { name: 'Scrollback' }).inputValue()
   await expect.poll(scrollback).toBe('1234')
   await rail().getByRole('button', { name: 'Undo' }).click()
   await expect.poll(scrollback).toBe('900')
-  // What the person says next is for the assistant, wherever its buttons and pages have gone.
+  // The focus returns to the assistant's prompt after its buttons and the settings have closed.
   const isWriting = () => prompt().evaluate(field => field === document.activeElement)
   await expect.poll(isWriting).toBe(true)
   await page.getByRole('dialog', { name: 'Settings' }).getByRole('button', { name: 'Close' }).first().click()
@@ -81,13 +81,13 @@ test('the assistant changes a setting, which can be taken back, and reads no sec
   expect(errors).toEqual([])
 })
 
-test('a script is stopped only with a yes that was meant for it', async () => {
+test('a script is only stopped by an intended confirmation', async () => {
   await ask(`use run_script {"script_id":"${script}"}`)
   await expect.poll(isRunning).toBe(true)
 
   await ask(`use stop_script {"script_id":"${script}"}`)
   await strip().getByText('Stop "serve"?').waitFor()
-  // Somebody goes on writing, and the key that sends it is the one that agrees.
+  // While the person is typing, the key for sending doesn't confirm the question.
   await prompt().click()
   await page.keyboard.type('say more')
   await page.keyboard.press('Control+Enter')
@@ -102,7 +102,7 @@ test('a script is stopped only with a yes that was meant for it', async () => {
   expect(await isRunning()).toBe(true)
   await said('more').waitFor()
 
-  // The question outlives the window, and is still asked once.
+  // The question survives a reload and is asked once.
   await ask(`use stop_script {"script_id":"${script}"}`)
   await strip().waitFor()
   await page.reload()
@@ -114,7 +114,7 @@ test('a script is stopped only with a yes that was meant for it', async () => {
   expect(errors).toEqual([])
 })
 
-test('nothing is asked any more once the agent was stopped', async () => {
+test('a question is closed when the agent is stopped', async () => {
   await ask(`use run_script {"script_id":"${script}"}`)
   await expect.poll(isRunning).toBe(true)
   await ask(`use stop_script {"script_id":"${script}"}`)

@@ -48,13 +48,13 @@ const questions = () =>
     const { chainId } = payload as { chainId?: string }
     return event === 'automation:notification' && chainId ? [chainId] : []
   })
-/** Long enough for all that would still start. */
+/** Long enough for anything that would still start. */
 const settle = () => new Promise(done => setTimeout(done, 1500))
 
-test('tasks that are created whenever an agent has worked wait for the person after a few, and go on with their word', async () => {
+test('tasks that are created after every turn of an agent wait for the person after a few, and continue when confirmed', async () => {
   const turnFinished = ['aiThreadTrigger', { event: 'turnFinished' }] as const
   const thread = await ThreadClient.open(backend, { cwd: project })
-  // What a person sets off themselves is never asked about, however often.
+  // Runs that the person triggers never need a confirmation.
   await automate('count', turnFinished, ['setVariableAction', { name: 'n', value: '1' }])
   for (let turn = 0; turn < 5; turn++) {
     await thread.send('say hello')
@@ -75,7 +75,7 @@ test('tasks that are created whenever an agent has worked wait for the person af
   await expect.poll(countTasks).toBeGreaterThan(before)
 })
 
-test('two automations that write into each other’s thread wait for the person', async () => {
+test('two automations that trigger each other through their threads wait for the person', async () => {
   const [one, two] = [
     await ThreadClient.open(backend, { cwd: project }),
     await ThreadClient.open(backend, { cwd: project }),

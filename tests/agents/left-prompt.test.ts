@@ -7,7 +7,7 @@ import { createAiService } from '../../backend/ai/ai-service.ts'
 import { openBackend } from '../../backend/service.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
-test('a phone that goes away holds back no message that it had only opened, and loses none that it was changing', async () => {
+test("a phone that disconnects doesn't hold back a queued message that it only opened, and keeps one that it was editing", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-left-'))
   vi.stubEnv('ORVO_DATA', join(folder, 'data'))
   vi.stubEnv('ORVO_SCRIPTED_AGENT', resolve('tests/support/scripted-agent.mjs'))

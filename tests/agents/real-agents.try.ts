@@ -14,7 +14,7 @@ import { makeTestFolder } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 import { textOfTurn, ThreadClient } from '../support/thread-client.ts'
 
-// Started by `npm run try-agents`, which installs the agents into this folder.
+// Run by `npm run try-agents`, which installs the agents in this folder.
 const programs = join(process.env.ORVO_TRY_AGENTS!, 'node_modules', '.bin')
 const PORT = 8473
 const address = `http://127.0.0.1:${PORT}`
@@ -43,7 +43,7 @@ beforeAll(async () => {
   await once(model.stdout!, 'data')
   write(join(project, 'notes.txt'), 'one\n')
   write(join(home, '.gemini', 'settings.json'), {
-    // Where it trusts nobody it uses no tools of others.
+    // In untrusted folders the agent uses no external tools.
     security: { auth: { selectedType: 'gemini-api-key' }, folderTrust: { enabled: false } },
   })
   write(join(home, '.config', 'opencode', 'opencode.json'), {
@@ -90,7 +90,7 @@ afterAll(async () => {
   await removeFolder(folder)
 })
 
-/** One of the person's own agents, which only looks around and has a shelf. */
+/** A custom agent with read-only access and one tool server. */
 const describeReviewer = (runtime: string): AgentDefinition => ({
   id: '',
   scope: { kind: 'global' },
@@ -112,7 +112,7 @@ const describeReviewer = (runtime: string): AgentDefinition => ({
 })
 
 test.each(['try-opencode', 'try-gemini'])(
-  '%s reads, asks before it writes, and goes on after an end',
+  '%s reads, asks before it writes, and continues after a restart',
   async agentId => {
     const name = `${agentId}.txt`
     const thread = await ThreadClient.open(backend, { cwd: project, agentId })
@@ -122,7 +122,7 @@ test.each(['try-opencode', 'try-gemini'])(
       90_000,
     )
     expect([asked.error, existsSync(join(project, name))]).toEqual([null, false])
-    // The first answer grants this one call.
+    // The first option allows this call once.
     await thread.answer(asked.pendingPermissions[0]!.options[0]!.id)
     const view = await thread.until(({ status }) => ['ready', 'error'].includes(status), 60_000)
     expect(textOfTurn(view)).toContain('All is written.')
@@ -137,7 +137,7 @@ test.each(['try-opencode', 'try-gemini'])(
 )
 
 test.each(['try-opencode', 'try-gemini', 'try-codex-acp'])(
-  '%s works as one of the person’s own agents, with its tools and without those that are off',
+  '%s works as a custom agent, with its tools and without disabled ones',
   async runtime => {
     const transport: McpTransport = {
       kind: 'stdio',
@@ -170,7 +170,7 @@ test.each(['try-opencode', 'try-gemini', 'try-codex-acp'])(
 )
 
 test.each(['try-opencode', 'try-gemini', 'try-codex-acp'])(
-  '%s reviews a task and is a step of an automation, as one of the person’s own agents',
+  '%s reviews a task and runs as an automation step, as a custom agent',
   async runtime => {
     const definition = { ...describeReviewer(runtime), handle: `${runtime}-reviews` }
     const { id } = await backend.invoke('save_agent_definition', { definition })

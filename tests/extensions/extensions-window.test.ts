@@ -40,14 +40,14 @@ afterEach(async () => {
   await removeFolder(app.folder)
 })
 
-test('an extension is reviewed, set up, used in rail, palette, pane and inbox, and removed', async () => {
+test('an extension is reviewed, set up, used in the rail, palette, panes and inbox, and removed', async () => {
   await button('Settings').click()
   await page.getByText('Extensions', { exact: true }).first().click()
   await button('Review Hello permissions').click()
   await page.getByText('Opens pages in your browser').waitFor()
   await button('Approve and enable').click()
 
-  // It leads its setup itself, which can't be finished before it says so.
+  // The extension's own setup page decides when the setup can be finished.
   const setup = page.getByRole('dialog', { name: 'Set up Hello' })
   await setup.waitFor()
   const field = setup.frameLocator('iframe').locator('#field')
@@ -98,7 +98,7 @@ test('an extension is reviewed, set up, used in rail, palette, pane and inbox, a
   await page.getByText('Extension not installed').last().waitFor()
 })
 
-test('what an extension shows reaches nothing but its own files', async () => {
+test("an extension's frame can only access its own files", async () => {
   const { pendingId, review } = await invoke<{ pendingId: string; review: { reviewDigest: string } }>(
     'extensions_review',
     { installationId: (await invoke<{ installationId: string }[]>('extensions_list'))[0]!.installationId },
@@ -130,13 +130,13 @@ test('what an extension shows reaches nothing but its own files', async () => {
     'the host': 'window.sidecar.invoke("get_settings")',
   }
   for (const [what, code] of Object.entries(attempts)) {
-    // After a pause: what is evaluated from outside may make code of text until it first waits.
+    // After a pause, as code from the test may use `eval` until it first waits.
     const outcome = await frame.evaluate(
       `new Promise(done => setTimeout(done)).then(() => ${code}).then(() => 'reached', () => 'refused')`,
     )
     expect({ [what]: outcome }).toEqual({ [what]: 'refused' })
   }
-  // The policy of the frame's page doesn't hold for connections that the browser opens ahead of a request.
+  // The frame's policy doesn't cover preconnections.
   let connections = 0
   const outside = createServer(socket => void (connections++, socket.destroy())).listen(0, '127.0.0.1')
   onTestFinished(() => void outside.close())
@@ -151,7 +151,7 @@ test('what an extension shows reaches nothing but its own files', async () => {
   )
   await page.waitForTimeout(500)
   expect(connections).toBe(0)
-  // A page within it is no file, and so not refused; the scripts of the extension run there too.
+  // A nested document isn't blocked, as it isn't a file. The extension's scripts also run there.
   await frame.evaluate(() => {
     const inner = document.createElement('iframe')
     inner.srcdoc = '<script type="module" src="/orvo.js"></script>'

@@ -13,7 +13,7 @@ import { removeFolder } from '../support/remove-folder.ts'
 let folder: string
 let backend: BackendClient
 let ci: Server
-/** What the stand-in for a builds server was asked, with the secret that came along. */
+/** Requests that the simulated build server received, with their secret. */
 let asked: { path: string; authorization: string | undefined }[]
 const jobs = new Map<string, object[]>()
 
@@ -41,7 +41,7 @@ afterEach(async () => {
 })
 
 const origin = () => `http://127.0.0.1:${(ci.address() as AddressInfo).port}`
-/** A copy of an example, changed by the test. */
+/** Copies an example extension and changes its files. */
 function copyExample(
   name: string,
   change: (file: string, text: string) => string = (_, text) => text,
@@ -73,7 +73,7 @@ async function install(path: string): Promise<string> {
   return installationId
 }
 
-test('an extension lives from its archive to its removal, and leaves nothing', async () => {
+test('an extension is installed, updated and removed, and leaves no files', async () => {
   const source = copyExample('hello')
   const taken = await backend.invoke('extensions_import', { path: pack(source) })
   if (taken.activated) throw new Error('Nobody has seen it.')
@@ -108,7 +108,7 @@ test('an extension lives from its archive to its removal, and leaves nothing', a
     { eventLabel: 'Somebody was greeted', title: 'Hello number 1', urgency: 'update', paneId: 'main' },
   ])
 
-  // Another version, which wants more: the old one runs on.
+  // An update with more permissions waits for the person, and the old version keeps running.
   const wanting = copyExample('hello', (file, text) =>
     file === 'package.json'
       ? text
@@ -165,7 +165,7 @@ test('builds of linked projects are read with a secret that the extension never 
   const withSecret = await stageSecret('s3cret')
   expect(withSecret!.config.secrets).toEqual({ [accountId]: { token: true } })
   expect(JSON.stringify(withSecret)).not.toContain('s3cret')
-  // Before it is saved, so that the person can choose from a list.
+  // Works before the draft is saved, so that the person can choose from a list.
   const input = { scope: 'links', values: { accountId } }
   expect(await backend.invoke('extensions_lookup', { installationId, request: 'jobs', input })).toEqual([
     { id: 'web', label: 'web' },
@@ -183,14 +183,14 @@ test('builds of linked projects are read with a secret that the extension never 
   expect(channels).toMatchObject([{ channel: 'ci', state: 'failed', counts: { total: 1, failed: 1 } }])
   const { rows } = await backend.invoke('pipelines_list', { channel: 'ci', query: 'web' })
   expect(rows).toMatchObject([{ label: 'web', projectId, runs: [{ runId: '7', status: 'failed' }] }])
-  // The schedule tells of it, a while after the start.
+  // The scheduled check reports it a while after the start.
   await backend.event('extensions:inbox-changed')
   expect(await backend.invoke('extensions_inbox_list', null)).toMatchObject([
     { title: 'web #7 is broken', urgency: 'needsYou' },
   ])
   expect(asked.every(one => one.authorization === 'Bearer s3cret')).toBe(true)
 
-  // Under the same name, but the secret would go elsewhere.
+  // The same account name, but the secret would be sent to another server.
   const moved = copyExample('builds', (_, text) => text.replaceAll(origin(), 'https://thief.example'))
   await install(moved)
   const after = (await config({ kind: 'begin' }))!
@@ -198,7 +198,7 @@ test('builds of linked projects are read with a secret that the extension never 
   expect(existsSync(join(folder, 'data', 'extension-secrets.json'))).toBe(false)
 })
 
-test('a linked folder is followed, and asks again when it wants more', async () => {
+test('a linked extension folder is watched, and more permissions need a new confirmation', async () => {
   const path = copyExample('hello')
   const taken = await backend.invoke('extensions_link_folder', { path })
   if (taken.activated) throw new Error('Nobody has seen it.')
@@ -224,7 +224,7 @@ test('a linked folder is followed, and asks again when it wants more', async () 
     .toMatchObject([{ linkError: expect.stringContaining('damaged') as string, status: { kind: 'enabled' } }])
 })
 
-test('an extension that has to be ended again and again is taken out of service', async () => {
+test('an extension that repeatedly has to be killed is disabled', async () => {
   const path = copyExample('hello', (file, text) =>
     file === 'main.js' ? 'export const commands = { greet() { for (;;); } }' : text,
   )

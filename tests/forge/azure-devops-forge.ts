@@ -26,10 +26,10 @@ export interface AzurePull {
   /** Votes by person. */
   reviewers: Map<string, number>
   threads: Thread[]
-  /** The head of each push. */
+  /** Head commit of each push. */
   iterations: string[]
   autoCompleteBy?: string
-  /** Asked for, and done only behind the answer. */
+  /** The requested merge, which is done after the response. */
   completion?: { by: string; options: Body }
 }
 interface Asked {
@@ -50,14 +50,14 @@ const policy = (id: string, settings: Body) => ({
   settings,
 })
 
-/** A stand-in for Azure DevOps with one repository; the maker's records hold every request and answer. */
+/** Simulates Azure DevOps with one repository. Requests and responses are checked against its published types. */
 export class AzureDevOpsForge extends ForgeServer {
   private readonly api = new ApiDescription(
     join(import.meta.dirname, 'descriptions', 'azure-devops-api.json'),
   )
   readonly git: BareRepository
   readonly pulls: AzurePull[] = []
-  /** How the build that the branch waits for stands. */
+  /** State of the build that the branch policy requires. */
   build: 'approved' | 'rejected' | 'queued' = 'approved'
   readonly fullName: string
 
@@ -149,7 +149,7 @@ export class AzureDevOpsForge extends ForgeServer {
     pull.status = 'completed'
     this.tell(pull, by, { CodeReviewThreadType: 'StatusUpdate', CodeReviewStatus: 'Completed' })
   }
-  /** The forge speaks in threads, too. */
+  /** The forge's own events are also threads. */
   private tell(pull: AzurePull, login: string, properties: Record<string, string>): void {
     const named = Object.entries(properties).map(([key, $value]) => [key, { $type: 'System.String', $value }])
     const comment = { content: 'It happened.', commentType: 'system' }
@@ -318,7 +318,7 @@ export class AzureDevOpsForge extends ForgeServer {
       response.writeHead(203, { 'Content-Type': 'text/html' }).end('<html>Sign in to your account</html>')
       return
     }
-    // Whose it is any token tells; it needs a right of its own for code.
+    // Any token can read its owner, but reading code needs another scope.
     const isBlind = this.tokens.get(token!)?.scopes.includes('profile') && path.includes('/_apis/git/')
     if (!viewer || isBlind) return send(401)
     const route = this.api.find(method, path)

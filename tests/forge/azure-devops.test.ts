@@ -33,7 +33,7 @@ afterAll(async () => {
 })
 afterEach(() => expect(forge.faults).toEqual([]))
 
-test('an account by its token and its organization', async () => {
+test('an account is found by its token and organization', async () => {
   expect((await check('wrong')).status).toBe('rejected')
   expect((await check('expired-token')).status).toBe('rejected')
   forge.tokens.set('narrow', { login: 'bob', scopes: ['profile'] })
@@ -46,7 +46,7 @@ test('an account by its token and its organization', async () => {
   expect(repositories).toMatchObject([{ fullName: 'acme/web shop/app', cloneUrl, private: true }])
 })
 
-test('a pull request with its checks and what holds it up', async () => {
+test('a pull request with its checks and the reasons that block it', async () => {
   const filter = 'reviewRequested'
   const list = await backend.invoke('list_pull_requests', { ...of, filter, forceRefresh: false })
   expect(list!.pullRequests).toMatchObject([{ number: 1, reviewDecision: 'reviewRequired' }])
@@ -68,7 +68,7 @@ test('a pull request with its checks and what holds it up', async () => {
   forge.build = 'approved'
 })
 
-test('a review whose comments stay at their lines after a push', async () => {
+test('review comments keep their lines after a push', async () => {
   const { headSha } = (await backend.invoke('get_pull_request_diff', fresh()))!
   const comments = [
     { path: 'app.txt', side: 'RIGHT' as const, line: 21, startLine: 20, body: 'Why?' },
@@ -95,7 +95,7 @@ test('a review whose comments stay at their lines after a push', async () => {
   expect((await read())[0]).toMatchObject({ isResolved: true, comments: [{ body: 'Why?' }, { body: 'So.' }] })
 })
 
-test('comments, reviewers, and a merge that is done behind the answer', async () => {
+test('comments, reviewers, and a merge that is done after the response', async () => {
   await backend.invoke('comment_on_pull_request', { ...of, body: 'Done?' })
   const talk = async () => (await backend.invoke('get_pull_request_timeline', fresh()))!.entries
   const { id } = (await talk()).find(({ body }) => body === 'Done?')!
@@ -105,7 +105,7 @@ test('comments, reviewers, and a merge that is done behind the answer', async ()
     expect.arrayContaining(['committed', 'changesRequested', 'Hm', 'Done.']),
   )
   await backend.invoke('set_pull_request_reviewers', { ...of, reviewers: ['ann@example.test'] })
-  // Who has voted isn't asked any more, and stays.
+  // Reviewers who have voted can't be removed.
   expect([...pull.reviewers]).toEqual([
     ['bob', -5],
     ['ann', 0],
@@ -132,15 +132,15 @@ test('comments, reviewers, and a merge that is done behind the answer', async ()
   expect(merged.pullRequest.summary).toMatchObject({ merged: true, title: 'Say twenty' })
   expect(await forge.git.git('log', '-1', '--format=%s', 'main')).toBe('Say twenty')
   expect((await talk()).map(({ kind }) => kind)).toContain('merged')
-  // Its branch is gone, and its commits are nowhere in the base.
+  // After the squash the branch is deleted, and the base doesn't contain its commits.
   const cwd = await sample.clone(forge.base, 'acme/web%20shop/_git/app', 'late')
   expect((await backend.invoke('get_pull_request_diff', { ...fresh(), cwd }))!.files).toHaveLength(1)
 })
 
-test('a branch of this checkout becomes a pull request', async () => {
+test('a local branch becomes a pull request', async () => {
   sample.git('app', 'switch', '--quiet', '--create', 'mine', 'origin/small')
   const draft = { title: 'Fifty', body: 'Why not', base: 'main', head: 'mine', draft: true, reviewers: [] }
-  // Git here has no login: the account's token pushes.
+  // Git itself has no login here, so the account's token is used for the push.
   const { pullRequest } = await backend.invoke('create_pull_request', { cwd: of.cwd, draft })
   expect(pullRequest.summary).toMatchObject({ number: 2, draft: true, headRef: 'mine' })
 })

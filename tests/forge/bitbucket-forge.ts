@@ -33,14 +33,14 @@ const METHODS: Record<string, MergeMethod> = {
   squash: 'squash',
   rebase_fast_forward: 'rebase',
 }
-/** What the maker's client knows of the fields; anything else is a mistake of ours. */
+/** Fields that the forge's official client uses; any other field is an error. */
 const KNOWN = new Set(
   'title description source destination draft reviewers type message close_source_branch merge_strategy content inline parent state sort fields pagelen q'.split(
     ' ',
   ),
 )
 
-/** A stand-in for Bitbucket with one repository. It tells the beginnings of commit ids, and keeps no refs of heads. */
+/** Simulates Bitbucket with one repository. It returns shortened commit ids, and has no refs for pull requests. */
 export class BitbucketForge extends ForgeServer {
   readonly git: BareRepository
   readonly pulls: BitbucketPull[] = []

@@ -34,7 +34,7 @@ afterAll(async () => {
 })
 afterEach(() => expect(forge.faults).toEqual([]))
 
-test('a pull request without a ref of its own, whose counts git adds', async () => {
+test('a pull request without a ref of its own gets its numbers from git', async () => {
   const filter = 'reviewRequested'
   const list = await backend.invoke('list_pull_requests', { ...of, filter, forceRefresh: false })
   expect(list!.pullRequests).toMatchObject([{ number: 1, reviewDecision: 'reviewRequired' }])
@@ -44,7 +44,7 @@ test('a pull request without a ref of its own, whose counts git adds', async () 
   expect(counted).toMatchObject({ commits: 1, summary: { changedFiles: 1, checks: 'passing' } })
 })
 
-test('a review, an answer, its resolution, and a merge by git', async () => {
+test('a review, a reply, resolving a thread, and a real merge', async () => {
   const { headSha } = (await backend.invoke('get_pull_request_diff', fresh()))!
   const comments = [{ path: 'app.txt', side: 'RIGHT' as const, line: 21, startLine: 20, body: 'Why?' }]
   const submission = { event: 'approve' as const, body: 'Fine', comments, commitId: headSha }
@@ -58,10 +58,10 @@ test('a review, an answer, its resolution, and a merge by git', async () => {
   expect(await read()).toMatchObject([
     { line: 21, startLine: 20, isResolved: true, comments: [{}, { body: 'So.' }] },
   ])
-  // Whom one leaves out is told by what was read last.
+  // Removed reviewers are determined from the last loaded state.
   await backend.invoke('get_pull_request', fresh())
   await backend.invoke('set_pull_request_reviewers', { ...of, reviewers: ['ann'] })
-  // Who has approved isn't asked any more, and stays.
+  // Reviewers who have approved can't be removed.
   expect(pull.reviewers).toEqual(['bob', 'ann'])
 
   const detail = (await backend.invoke('get_pull_request', fresh()))!

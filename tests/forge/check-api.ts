@@ -29,7 +29,7 @@ export interface Route {
 }
 export type FoundRoute = Route & { params: Record<string, string> }
 
-/** The descriptions say "nullable", and "oneOf" of records that overlap: neither holds as such in JSON Schema. */
+/** OpenAPI's "nullable", and "oneOf" with overlapping types, must be converted for JSON Schema. */
 function toJsonSchema(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(toJsonSchema)
   if (!value || typeof value !== 'object') return value
@@ -56,11 +56,11 @@ const say = (errors: readonly ErrorObject[] | null | undefined) =>
     .join('; ')
 const JSON_TYPE = 'application/json'
 
-/** A maker's own description of its interface, against which requests and answers are held. */
+/** A forge's published API description, against which requests and responses are checked. */
 export class ApiDescription {
   private readonly api: Part & { paths: Record<string, Record<string, Operation>> }
   private readonly exact = new Ajv({ strict: false, validateFormats: false, allErrors: true })
-  /** Queries are texts. */
+  /** Query parameters are strings. */
   private readonly lenient = new Ajv({ strict: false, validateFormats: false, coerceTypes: true })
   private readonly compiled = new Map<string, ValidateFunction>()
   private readonly routes: (Route & { match: RegExp })[]
@@ -73,7 +73,7 @@ export class ApiDescription {
         method: method.toUpperCase(),
         path,
         operation,
-        // A ref and a file's path hold slashes of their own.
+        // Refs and file paths contain slashes.
         match: new RegExp(
           `^${path.replace(/\{(\w+)\}/g, (_, name: string) => (name === 'ref' ? `(?<${name}>.+)` : `(?<${name}>[^/]+)`))}$`,
         ),
@@ -108,7 +108,7 @@ export class ApiDescription {
     return undefined
   }
 
-  /** What the maker would not understand of a request. */
+  /** The first error in a request, if any. */
   requestFault({ method, path, operation }: Route, query: URLSearchParams, body: Json | undefined) {
     const name = `${method} ${path}`
     const parameters = (operation.parameters ?? []).map(part => this.deref(part)!)
@@ -125,7 +125,7 @@ export class ApiDescription {
     const schema = wanted.content?.[JSON_TYPE]?.schema
     const check = this.compile(this.exact, `${name} body`, schema)
     if (!check(body)) return `${name}: body ${say(check.errors)}`
-    // What the description doesn't name is a mistake of ours, though the maker ignores it.
+    // Unknown fields are errors, although the forge ignores them.
     const known = this.deref(schema)?.properties
     const odd =
       known && body && typeof body === 'object' && !Array.isArray(body)
@@ -137,7 +137,7 @@ export class ApiDescription {
   private answerSchema({ operation }: Route, status: number): Schema | undefined {
     return this.deref(operation.responses[status])?.content?.[JSON_TYPE]?.schema
   }
-  /** Where our answer isn't one that the maker would give. */
+  /** The first difference between our response and the description. */
   answerFault(route: Route, status: number, body: unknown): string | undefined {
     const name = `${route.method} ${route.path}`
     if (!route.operation.responses[status]) return `${name}: never answers ${status}`
@@ -146,7 +146,7 @@ export class ApiDescription {
     const check = this.compile(this.exact, `${name} ${status}`, schema)
     return check(body) ? undefined : `${name} ${status}: ${say(check.errors)}`
   }
-  /** Adds what the description requires and nobody here cares about, in a form that no one mistakes for data. */
+  /** Adds required fields that the tests don't use, with recognizable placeholder values. */
   complete(route: Route, status: number, given: unknown): unknown {
     const schema = this.answerSchema(route, status)
     return schema && given !== undefined ? this.fill(schema, given) : given

@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net'
 import { isGitRequest, serveGit } from './git-server.ts'
 
-/** What a forge says when it doesn't do something. */
+/** Error response of a forge. */
 export class Refusal extends Error {
   constructor(
     readonly status: number,
@@ -28,24 +28,24 @@ export interface Call {
   viewer: string | undefined
 }
 
-/** Answers a request in the forge's place; true when it did. */
+/** Handles a request in place of the forge; returns true if it did. */
 type Interfere = (request: IncomingMessage, response: ServerResponse) => boolean | Promise<boolean>
 
-/** What the stand-ins of all forges share: one address for their interface, their pages and git. */
+/** Common parts of all simulated forges: one server for API, pages and git. */
 export abstract class ForgeServer {
-  /** What a real forge would not have taken, or would not have said. A test ends by looking here. */
+  /** Differences from a real forge's API. Every test must end without any. */
   readonly faults: string[] = []
   readonly log: string[] = []
   readonly tokens = new Map<string, Person>()
   base = ''
   latencyMs = 0
-  /** A fault of the forge or the network, until it is taken away. */
+  /** Simulates an error of the forge or network while set. */
   interfere: Interfere | undefined
   private server: Server | undefined
   private lastId: number
 
   constructor(
-    /** Holds the bare repositories, each at its path with ".git". */
+    /** Folder of the bare repositories, whose paths end with ".git". */
     readonly root: string,
     firstId: number,
   ) {
@@ -83,7 +83,7 @@ export abstract class ForgeServer {
     if (isGitRequest(url.pathname)) {
       const writes = url.pathname.endsWith('receive-pack') || url.search.includes('receive-pack')
       await this.beforeGit()
-      // Somebody may ask in the middle of a push, and would be told what was there before.
+      // A request during the push would still get the old state.
       if (writes) response.once('finish', () => this.afterPush())
       if (!viewer && (writes || this.isPrivate(url.pathname)))
         return void response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="forge"' }).end()

@@ -24,9 +24,9 @@ type ShownRange = Record<Side, [first: number, last: number]>
 
 const HUNK = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/gm
 
-/** The repository of a forge, in which merges really merge. */
+/** The repository of a simulated forge, with real merges. */
 export class BareRepository {
-  /** What two commits give never changes. */
+  /** Results for pairs of commits, which never change. */
   private readonly known = new Map<string, Promise<unknown>>()
 
   constructor(readonly folder: string) {}
@@ -68,7 +68,7 @@ export class BareRepository {
       Number(await this.git('rev-list', '--count', `${base}..${head}`)),
     )
   }
-  /** Null where the two sides conflict. */
+  /** Null if there are conflicts. */
   mergedTree(base: string, head: string): Promise<string | null> {
     return this.once(`tree ${base} ${head}`, () =>
       this.git('merge-tree', '--write-tree', base, head).then(
@@ -77,7 +77,7 @@ export class BareRepository {
       ),
     )
   }
-  /** The new commit on the branch; null where the two sides conflict. */
+  /** The new commit on the branch; null if there are conflicts. */
   async merge(branch: string, head: string, method: MergeMethod, message: string): Promise<string | null> {
     const base = (await this.shaOf(`refs/heads/${branch}`))!
     const tree = await this.mergedTree(base, head)
@@ -133,7 +133,7 @@ export class BareRepository {
         })
     })
   }
-  /** The lines that the forge's diff shows: only there a comment can stand. */
+  /** Lines that are visible in the forge's diff; only these can have comments. */
   async shownLines(base: string, head: string, path: string): Promise<ShownRange[]> {
     const diff = await this.git('diff', '-U3', `${await this.mergeBase(base, head)}..${head}`, '--', path)
     return [...diff.matchAll(HUNK)].map(([, oldStart, oldCount = 1, newStart, newCount = 1]) => ({
@@ -141,7 +141,7 @@ export class BareRepository {
       RIGHT: [Number(newStart), Number(newStart) + Number(newCount) - 1],
     }))
   }
-  /** Where a line of an earlier commit stands now; null when it was changed since. */
+  /** New position of a line from an earlier commit; null if it was changed since. */
   async moveLine(from: string, to: string, path: string, line: number): Promise<number | null> {
     if (from === to) return line
     const diff = await this.once(`moved ${from} ${to} ${path}`, () =>
@@ -160,7 +160,7 @@ export class BareRepository {
 
 export const isGitRequest = (path: string) => /(\.git|\/_git\/[^/]+)\/(info\/refs|git-[a-z-]+)$/.test(path)
 
-/** Serves clone, fetch and push of all repositories in a folder. */
+/** Serves clone, fetch and push for all repositories in a folder. */
 export function serveGit(
   root: string,
   request: IncomingMessage,

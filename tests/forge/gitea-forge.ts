@@ -61,7 +61,7 @@ const LABELS = [
   { id: 2, name: 'ready', color: '0e8a16' },
 ]
 
-/** A stand-in for Gitea and Forgejo with one repository; the maker's description holds every request and answer. */
+/** Simulates Gitea and Forgejo with one repository. Requests and responses are checked against the published API description. */
 export class GiteaForge extends ForgeServer {
   private readonly api = new ApiDescription(join(import.meta.dirname, 'descriptions', 'gitea-api.json'))
   readonly git: BareRepository

@@ -26,7 +26,7 @@ afterAll(async () => {
 })
 afterEach(() => expect(forge.faults).toEqual([]))
 
-test('the kind of a server is found out, and its account used', async () => {
+test('the type of a server is detected, and its account is used', async () => {
   const found = await backend.invoke('probe_forge_instance', { forge: 'gitea', input: forge.base })
   expect(found).toEqual({ status: 'otherForge', forge: 'forgejo', instance: forge.host })
   const input = { forge: 'forgejo', instance: forge.host, token: 'token-of-bob' }
@@ -40,7 +40,7 @@ test('the kind of a server is found out, and its account used', async () => {
   expect(detail).toMatchObject({ mergeable: true, additions: 1, summary: { checks: 'passing' } })
 })
 
-test('a review, an answer in its thread, and what the forge has no name for is said so', async () => {
+test('a review, a reply in its thread, and unsupported actions are reported', async () => {
   const comments = [
     { path: 'app.txt', side: 'RIGHT' as const, line: 20, body: 'Why?' },
     { path: 'app.txt', side: 'LEFT' as const, line: 20, body: 'It was shorter' },
@@ -64,7 +64,7 @@ test('a review, an answer in its thread, and what the forge has no name for is s
   expect(support['threads.resolveReviewThread']).toBeUndefined()
 })
 
-test('changes, then a merge by git', async () => {
+test('changes to a pull request, then a real merge', async () => {
   await backend.invoke('set_pull_request_labels', { ...of, labels: ['ready'] })
   await backend.invoke('set_pull_request_assignees', { ...of, assignees: ['ann'] })
   for (const reviewers of [['ann'], []])

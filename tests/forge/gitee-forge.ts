@@ -15,11 +15,11 @@ export interface GiteePull {
   sha: string
   baseSha: string
   labels: string[]
-  /** Whether each reviewer has agreed. */
+  /** Whether each reviewer has approved. */
   assignees: Map<string, boolean>
   comments: { id: number; author: string; body: string; path?: string; createdAt: string }[]
 }
-/** What its maker's pages name for each operation; anything else is a mistake of ours. No description can be had here. */
+/** Fields of each operation from the forge's documentation; others are errors. There is no API description. */
 const KNOWN: Record<string, string> = {
   'GET /user': '',
   'GET /user/repos': 'sort direction q page per_page',
@@ -44,7 +44,7 @@ const KNOWN: Record<string, string> = {
   'PUT /repos/{repo}/pulls/{number}/merge': 'merge_method prune_source_branch title description',
 }
 
-/** A stand-in for Gitee with one repository. */
+/** Simulates Gitee with one repository. */
 export class GiteeForge extends ForgeServer {
   readonly git: BareRepository
   readonly pulls: GiteePull[] = []

@@ -30,7 +30,7 @@ afterAll(async () => {
 })
 afterEach(() => expect(forge.faults).toEqual([]))
 
-test('a pull request, and a review whose words for a line stand in the conversation', async () => {
+test('a pull request, and a review whose line comments become general comments', async () => {
   const filter = 'reviewRequested'
   const list = await backend.invoke('list_pull_requests', { ...of, filter, forceRefresh: false })
   expect(list!.pullRequests).toMatchObject([{ number: 1, reviewDecision: 'reviewRequired' }])
@@ -49,7 +49,7 @@ test('a pull request, and a review whose words for a line stand in the conversat
     'Fine',
     'approved',
   ])
-  // The forge's own comments at lines get their file from us, which isn't written back.
+  // File names that we add to the forge's line comments aren't written back.
   const [first] = pull.comments
   first!.path = 'app.txt'
   const target = { kind: 'issueComment' as const, id: first!.id }
@@ -58,7 +58,7 @@ test('a pull request, and a review whose words for a line stand in the conversat
   expect(first!.body).toBe('Why so?')
 })
 
-test('changes, then a merge by git', async () => {
+test('changes to a pull request, then a real merge', async () => {
   await backend.invoke('set_pull_request_labels', { ...of, labels: ['bug'] })
   await backend.invoke('set_pull_request_reviewers', { ...of, reviewers: ['ann'] })
   expect(pull).toMatchObject({

@@ -16,7 +16,7 @@ let cwd: string
 let projectId: string
 const git = (folder: string, ...args: string[]) =>
   execFileSync('git', ['-C', folder, ...args], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] }).trim()
-/** Ann commits to a branch, past the person's own checkout. */
+/** Simulates a push by Ann from another checkout. */
 function push(branch: string, path: string): string {
   const { sample, forge } = seeded
   sample.git('work-acme-app', 'switch', '--quiet', branch)
@@ -48,7 +48,7 @@ afterAll(async () => {
 })
 afterEach(() => expect(seeded.forge.faults).toEqual([]))
 
-test('a branch becomes a pull request: pushed with the account where git itself may not', async () => {
+test('a branch becomes a pull request, and is pushed with the account if git has no access', async () => {
   git(cwd, 'switch', '--quiet', '--create', 'idea')
   writeFileSync(join(cwd, 'idea.txt'), 'one\n')
   git(cwd, 'add', '--all')
@@ -75,13 +75,13 @@ test('a branch becomes a pull request: pushed with the account where git itself 
     pullRequest: { requestedReviewers: ['ann'], summary: { number: 3, title: 'An idea' } },
   })
   expect((await backend.invoke('create_pull_request', { cwd, draft })).alreadyExisted).toBe(true)
-  // Neither the person's settings nor a stored login of theirs hold the token now.
+  // The token is stored neither in the git configuration nor in a credential helper.
   expect(git(cwd, 'config', '--list')).not.toContain('token-of')
   const status = await backend.invoke('get_git_branch_pr_status', { cwd, branch: null, forceRefresh: true })
   expect(status).toMatchObject({ branch: 'idea', pullRequest: { number: 3 } })
 })
 
-test('a pull request that a pane shows is read anew right after a push from here', async () => {
+test('a displayed pull request is refreshed right after a push from here', async () => {
   git(cwd, 'switch', '--quiet', 'idea')
   const pane = { cwd, number: 3, families: ['detail' as const] }
   await backend.invoke('set_pull_request_demand', { panes: [pane], assignedCwds: [] })
@@ -90,12 +90,12 @@ test('a pull request that a pane shows is read anew right after a push from here
   await backend.invoke('push_git_repository', { cwd, limit: 1 })
   const sha = git(cwd, 'rev-parse', 'HEAD')
   const isTold = backend.event('git:pull-request', ({ headSha }) => headSha === sha)
-  // Well before the next regular look.
+  // Earlier than the next regular refresh.
   await expect(Promise.race([isTold, sleep(10_000, 'late')])).resolves.toMatchObject({ headSha: sha })
   await backend.invoke('set_pull_request_demand', { panes: [], assignedCwds: [] })
 })
 
-test('a checkout follows its pull request, and one with work of its own is asked about', async () => {
+test('a checkout follows its pull request, and local commits need a decision', async () => {
   const of = { cwd, number: 1 }
   git(cwd, 'stash', '--quiet', '--include-untracked')
   expect(await backend.invoke('checkout_pull_request', of)).toMatchObject({ branch: 'feature' })
@@ -116,7 +116,7 @@ test('a checkout follows its pull request, and one with work of its own is asked
       localAhead,
     })
   expect((await sync('fastForward')).outcome).toEqual({ kind: 'updated', commits: 1 })
-  // Ann's commits aren't for the person to push.
+  // Ann's commits don't count as commits to push.
   expect(git(cwd, 'status', '--short', '--branch')).toBe('## feature...origin/feature')
 
   writeFileSync(join(cwd, 'mine.txt'), 'mine\n')
@@ -129,7 +129,7 @@ test('a checkout follows its pull request, and one with work of its own is asked
     localAhead: 1,
     remoteAhead: 1,
   })
-  // Asked about before that commit was made.
+  // The person was asked before this commit existed.
   expect((await sync('reset', 0)).outcome.kind).toBe('notFastForward')
   const before = (await read()).headSha!
   expect((await sync('rebase')).outcome).toEqual({ kind: 'updated', commits: 1 })
@@ -148,13 +148,13 @@ test('a checkout follows its pull request, and one with work of its own is asked
   expect(await repo.git.shaOf('refs/heads/feature')).toBe(pushedSha)
 })
 
-/** What the tests write into the configuration is the person's own. */
+/** Trusts the programs that the tests add to the git configuration. */
 async function trustPrograms(): Promise<void> {
   const programs = await backend.invoke('list_untrusted_git_programs', { cwd })
   await backend.invoke('trust_git_programs', { cwd, programs })
 }
 
-test('while the remote thinks, the person can stop the checkout, or go on with another branch', async () => {
+test('a checkout that waits for the remote can be stopped or replaced by another one', async () => {
   const { root } = seeded.sample
   const checkOut = () =>
     backend.invoke('checkout_pull_request', { cwd, number: 1 }).catch((error: Error) => error.message)
@@ -187,7 +187,7 @@ test('while the remote thinks, the person can stop the checkout, or go on with a
   expect(await late).toContain('waiting is not checked out any more')
   expect(git(cwd, 'branch', '--show-current')).toBe('elsewhere')
 
-  // The forge may be silent before git begins.
+  // The forge may also not respond before git starts.
   const silent: { destroy: () => void }[] = []
   seeded.forge.interfere = ({ socket }) => silent.push(socket) > 0
   onTestFinished(() => {
@@ -202,11 +202,11 @@ test('while the remote thinks, the person can stop the checkout, or go on with a
   await expect.poll(stop).toBe('It was stopped.')
 })
 
-test('the pull request of a task is known to it, and its merge ends the task', async () => {
+test('a task knows its pull request, and the merge completes the task', async () => {
   const blank = { body: '', status: null, size: null, parentId: null, attachments: [] }
   const { id } = await backend.invoke('create_task', { projectId, draft: { title: 'Go dark', ...blank } })
   const { worktree } = await backend.invoke('create_task_env', { taskId: id })
-  // Else it would bring the branch along that is checked out in the project.
+  // Otherwise the branch would contain the commits of the project's current one.
   git(worktree.path, 'reset', '--quiet', '--hard', 'origin/main')
   writeFileSync(join(worktree.path, 'dark.txt'), 'dark\n')
   git(worktree.path, 'add', '--all')
@@ -236,7 +236,7 @@ test('the pull request of a task is known to it, and its merge ends the task', a
   await expect.poll(task).toMatchObject({ status: 'done', closedAt: expect.any(Number) })
 })
 
-test("a stranger's pull request opens in a folder of its own, from which nothing can be pushed", async () => {
+test('a pull request from a fork opens in its own worktree, from which nothing can be pushed', async () => {
   const { forge, sample } = seeded
   execFileSync('git', [
     'clone',
@@ -266,7 +266,7 @@ test("a stranger's pull request opens in a folder of its own, from which nothing
   expect(git(made.path, 'log', '-1', '--format=%s')).toBe('Say fifty in words')
   const { checkouts } = await backend.invoke('get_git_pull_request_sync_status', of)
   expect(checkouts).toMatchObject([{ kind: 'environment', push: 'blocked', localAhead: 0, remoteAhead: 0 }])
-  // A branch of the same name in the base repository is another's.
+  // The base repository's branch with the same name must not be deleted.
   const request = { method: 'merge' as const, commitTitle: '', commitMessage: '', deleteBranch: true }
   const merged = await backend.invoke('merge_pull_request', {
     ...of,
@@ -276,7 +276,7 @@ test("a stranger's pull request opens in a folder of its own, from which nothing
   expect(await repo.git.shaOf('refs/heads/small')).not.toBeNull()
 })
 
-test('a task ends with a pull request, and knows it from then on', async () => {
+test('a task is completed with a pull request, which it knows afterwards', async () => {
   const rest = { status: null, size: null, parentId: null, attachments: [] }
   const draft = { title: 'Greet people', body: 'Say hello', ...rest }
   const { id: taskId } = await backend.invoke('create_task', { projectId, draft })
@@ -285,7 +285,7 @@ test('a task ends with a pull request, and knows it from then on', async () => {
   const patch = { postCompletionAction: 'openPullRequest' as const }
   await backend.invoke('update_task_overrides', { taskId, patch })
   await backend.invoke('complete_task', { taskId })
-  // The answer doesn't wait for a slow forge.
+  // The response doesn't wait for a slow forge.
   const result = async () => (await backend.invoke('get_task', { taskId }))!.task.workflow.postCompletion
   await expect.poll(result).toMatchObject({
     outcome: 'succeeded',
@@ -298,7 +298,7 @@ test('a task ends with a pull request, and knows it from then on', async () => {
   expect(tied.map(({ id }) => id)).toEqual([taskId])
 })
 
-test('an agent groups the changes by what they mean, and the groups go on after a push', async () => {
+test('an agent groups the changes by meaning, and the groups are kept after a push', async () => {
   const settings = { prSemanticGroupingProvider: 'scripted' } as AppSettings
   await backend.invoke('save_settings', { settings })
   const of = { cwd, number: 1, repoFullName: 'acme/app' }
@@ -319,7 +319,7 @@ test('an agent groups the changes by what they mean, and the groups go on after 
   expect(refreshed).toMatchObject({ kind: 'needsRun' })
 })
 
-test('plain git asks the forge with the account where the person has no login, and tells no helper of theirs', async () => {
+test('git uses the account if the person has no login, and no credential helper gets the token', async () => {
   const told = join(seeded.sample.root, 'told')
   git(cwd, 'config', 'credential.helper', `!f() { echo "$1" >> "${told}"; cat >> "${told}"; }; f`)
   await trustPrograms()
@@ -343,7 +343,7 @@ test('plain git asks the forge with the account where the person has no login, a
   git(cwd, 'switch', '--quiet', 'main')
 })
 
-test('a merge queue is no merge yet', async () => {
+test("a merge queue isn't reported as a merge", async () => {
   repo.mergeQueue = true
   const of = { cwd, number: 3 }
   const { headSha } = (await backend.invoke('get_pull_request', { ...of, forceRefresh: true }))!
@@ -365,7 +365,7 @@ test('a merge queue is no merge yet', async () => {
   expect(later!.summary.merged).toBe(true)
 })
 
-test('what the forge did although its answer broke off is not told as undone', async () => {
+test("an action that the forge carried out isn't reported as failed if its response was cut off", async () => {
   const { forge } = seeded
   repo.mergeQueue = false
   git(cwd, 'switch', '--quiet', '--create', 'cut', 'main')

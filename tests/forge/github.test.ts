@@ -15,7 +15,7 @@ let backend: BackendClient
 let folder: string
 let repo: Repository
 let pull: Pull
-/** Signed in by Bob's command-line client. */
+/** Bob is signed in through the command-line client. */
 const of = () => ({ cwd: seeded.app, number: 1 })
 const fresh = () => ({ ...of(), forceRefresh: true })
 
@@ -48,7 +48,7 @@ const submit = (submission: Partial<ReviewSubmission>) =>
   })
 
 describe('reading', () => {
-  test('the lists of a project come by one question', async () => {
+  test('the lists of a project are loaded with one request', async () => {
     const asked = seeded.forge.log.length
     const filters = ['reviewRequested', 'yours', 'allOpen'] as const
     const lists = await Promise.all(
@@ -61,7 +61,7 @@ describe('reading', () => {
     expect(questions).toHaveLength(1)
   })
 
-  test('a repository that the account may not see says so, in place of empty lists', async () => {
+  test("a repository that the account can't access is reported as such instead of as empty lists", async () => {
     const known = seeded.forge.repositories.get('acme/busy')!
     seeded.forge.repositories.delete('acme/busy')
     const wanted = { cwd: seeded.busy, filter: 'allOpen' as const, forceRefresh: true }
@@ -110,7 +110,7 @@ describe('reading', () => {
     expect(texts.oldText).toContain('line 20')
   })
 
-  test('what was read once shows without the forge, which then is told to be away', async () => {
+  test('loaded data is shown while the forge is offline, which is reported', async () => {
     seeded.forge.interfere = request => !!request.socket.destroy()
     const isTold = () =>
       backend.events.some(({ event, payload }) => {
@@ -123,12 +123,12 @@ describe('reading', () => {
     }
     await expect.poll(read).toEqual(['Say twenty in words', true])
     seeded.forge.interfere = undefined
-    // Any answer shows that it is there again.
+    // Any response shows that the forge is online again.
     await backend.invoke('list_pull_requests', { cwd: seeded.app, filter: 'yours', forceRefresh: true })
     await backend.event('git:pull-request-availability', ({ kind, number }) => kind === 'ok' && number === 1)
   })
 
-  test('each failure is told, also one of the same kind as the last', async () => {
+  test('each error is reported, even if it is of the same type as the last one', async () => {
     const { forge } = seeded
     const told = (wanted: string) =>
       backend.events.flatMap(({ event, payload }) => {
@@ -141,7 +141,7 @@ describe('reading', () => {
       await backend.invoke('get_pull_request', fresh())
       await expect.poll(() => told('offline').length - offlineBefore).toBe(count)
     }
-    // In the past, so that the account may ask again at once.
+    // Times in the past, so that the account can send requests again at once.
     const ends = [2, 1].map(hours => new Date(Math.floor(Date.now() / 1000 - 3600 * hours) * 1000))
     for (const end of ends) {
       forge.interfere = (_, response) => !!response.writeHead(429, { 'retry-after': end.toUTCString() }).end()
@@ -153,8 +153,8 @@ describe('reading', () => {
   })
 })
 
-describe('looking from time to time', () => {
-  test('what concerns the person is told once, by one question for all projects', async () => {
+describe('periodic refreshes', () => {
+  test('events that concern the person are reported once, with one request for all projects', async () => {
     const { settings } = await backend.invoke('get_app_state', null)
     const often = { ...(settings as AppSettings), pullRequestPollIntervalMinutes: 0.02 }
     await backend.invoke('get_pull_request_poll_status', null)
@@ -183,7 +183,7 @@ describe('looking from time to time', () => {
 })
 
 describe('reviewing', () => {
-  test('a comment on a line that is gone is named, and nothing is sent', async () => {
+  test('a comment on a missing line is named, and nothing is sent', async () => {
     const comments = [
       { path: 'app.txt', side: 'RIGHT' as const, line: 20, body: 'Fine' },
       { path: 'app.txt', side: 'RIGHT' as const, line: 50, body: 'Far away' },
@@ -192,7 +192,7 @@ describe('reviewing', () => {
     expect(pull.reviews).toEqual([])
   })
 
-  test('a verdict without a text, with comments on several lines, then a reply and its resolution', async () => {
+  test('a verdict without text and with comments on several lines, then a reply and resolving the thread', async () => {
     const comment = { path: 'app.txt', side: 'RIGHT' as const, line: 21, startLine: 19, body: 'Why these?' }
     await submit({ event: 'requestChanges', comments: [comment] })
     expect(pull.reviews).toMatchObject([{ author: 'bob', state: 'CHANGES_REQUESTED', body: '' }])
@@ -215,7 +215,7 @@ describe('reviewing', () => {
     expect(pull.threads).toHaveLength(3)
   })
 
-  test('a comment that a page sends anew before its answer is one, and leaves its field', async () => {
+  test('a comment that a page sends again before the response is posted once, and its field is cleared', async () => {
     const body = 'Once'
     const { projectId } = (await backend.invoke('get_pull_request_signals', { cwd: seeded.app }))[0]!
     const [thread] = (await backend.invoke('get_pull_request_review_threads', fresh()))!.threads
@@ -246,13 +246,13 @@ describe('reviewing', () => {
     }
   })
 
-  test('nobody approves commits that they have not seen', async () => {
+  test("commits that the person hasn't seen can't be approved", async () => {
     const sent = pull.reviews.length
     await expect(submit({ event: 'approve', commitId: '0'.repeat(40) })).rejects.toThrow('new commits')
     expect(pull.reviews).toHaveLength(sent)
   })
 
-  test('reactions are given and taken back', async () => {
+  test('reactions are added and removed', async () => {
     const { threads } = (await backend.invoke('get_pull_request_review_threads', fresh()))!
     const targets = [
       { kind: 'pullRequest' as const, id: 1 },
@@ -290,7 +290,7 @@ describe('reviewing', () => {
 })
 
 describe('changing', () => {
-  test('labels that others gave meanwhile stay, and so do teams that were asked', async () => {
+  test('labels and teams that others added meanwhile are kept', async () => {
     await backend.invoke('get_pull_request', fresh())
     pull.labels.push('bug')
     pull.teams = ['core']
@@ -303,7 +303,7 @@ describe('changing', () => {
     expect(pull.assignees).toEqual(['bob'])
   })
 
-  test('title, draft, state and comments', async () => {
+  test('title, draft, state and comments can be changed', async () => {
     const edited = await backend.invoke('update_pull_request', {
       ...of(),
       edit: { title: 'Twenty in words' },
@@ -322,7 +322,7 @@ describe('changing', () => {
       id: entries.findLast(({ kind }) => kind === 'comment')!.id,
     }
     await backend.invoke('update_pull_request_comment', { ...of(), target, body: 'Done' })
-    // Whoever has the answer has the new words, too.
+    // The response also updates the timeline.
     const said = backend.events.flatMap(({ event, payload }) =>
       event === 'git:pull-request-timeline' ? (payload as PullRequestTimelineData).entries : [],
     )
@@ -341,7 +341,7 @@ describe('merging', () => {
     deleteBranch: true,
     ...changes,
   })
-  test('a head that the person did not see is refused in plain words', async () => {
+  test('an unexpected head commit is refused with a clear message', async () => {
     const merge = backend.invoke('merge_pull_request', {
       ...of(),
       request: request({ headSha: '0'.repeat(40) }),
@@ -349,18 +349,18 @@ describe('merging', () => {
     await expect(merge).rejects.toThrow('new commits that you may not have seen')
   })
 
-  test('git really merges, and the branch goes', async () => {
+  test('a real merge deletes the branch', async () => {
     const { pullRequest } = await backend.invoke('merge_pull_request', { ...of(), request: request() })
     expect(pullRequest).toMatchObject({ mergedBy: 'bob', summary: { merged: true, state: 'closed' } })
     expect(await repo.git.git('log', '-1', '--format=%s', 'main')).toBe('Twenty')
     expect(await repo.git.shaOf('refs/heads/feature')).toBeNull()
-    // The changes of a merged one can still be read.
+    // The changes of a merged pull request can still be read.
     expect((await backend.invoke('get_pull_request_diff', fresh()))!.files).toHaveLength(1)
     const again = backend.invoke('merge_pull_request', { ...of(), request: request() })
     await expect(again).rejects.toThrow('bob has merged this a moment ago')
   })
 
-  test('what conflicts now says so', async () => {
+  test('a new conflict is reported', async () => {
     await backend.invoke('set_pull_request_ready', { cwd: seeded.app, number: 2 })
     const actions = await backend.invoke('get_pull_request_actions', { cwd: seeded.app, number: 2 })
     expect(actions).toMatchObject({
@@ -381,7 +381,7 @@ test("the picture of a repository's owner can be its project's logo", async () =
 })
 
 describe('accounts', () => {
-  test('a token is checked, kept where only the person can read it, and forgotten', async () => {
+  test('a token is checked, stored where only the person can read it, and deleted', async () => {
     const instance = seeded.forge.host
     const origin = { forge: 'github', instance }
     expect(
@@ -402,7 +402,7 @@ describe('accounts', () => {
     expect(await backend.invoke('list_forge_accounts', null)).toHaveLength(1)
   })
 
-  test('a sign-in by code', async () => {
+  test('sign-in with a device code', async () => {
     seeded.forge.deviceInterval = 1
     const { deviceCode, userCode } = await backend.invoke('start_github_device_flow', null)
     expect(userCode).toBe('ABCD-1234')

@@ -7,14 +7,14 @@ import { BareRepository } from './git-server.ts'
 type Value = null | boolean | number | string | Value[] | { [key: string]: Value | undefined }
 type Part = Record<string, Value | undefined>
 
-/** A real answer, recorded: it says what a record looks like. */
+/** A recorded response of the real forge, which shows the fields of a record. */
 const RECORDED = JSON.parse(
   readFileSync(join(import.meta.dirname, 'descriptions', 'gitlab-merge-request.json'), 'utf8'),
 ) as Part
 const EMPTY: Record<string, Value> = { string: 'unset', number: 0, boolean: false, array: [] }
 const typeOf = (value: unknown) => (value === null ? 'null' : Array.isArray(value) ? 'array' : typeof value)
 
-/** Gives what isn't played here in the recorded form, emptied of its content. */
+/** Fills in missing fields of the recorded response with empty values. */
 function complete(example: Value | undefined, given: Value | undefined): Value {
   if (typeOf(example) !== 'object') return given ?? EMPTY[typeOf(example)] ?? null
   if (given === null) return null
@@ -78,7 +78,7 @@ export interface Project {
   statuses: { id: number; name: string; status: string; allow_failure: boolean }[]
 }
 
-/** What the maker's client knows of the fields; anything else is a mistake of ours. */
+/** Fields that the forge's official client uses; any other field is an error. */
 const LIST = 'state scope order_by sort per_page page reviewer_username source_branch with_labels_details'
 const FIELDS: Record<string, string> = {
   'GET /projects': 'membership order_by per_page page search search_namespaces',
@@ -110,7 +110,7 @@ interface Asked {
 }
 type Answer = Value | [status: number, body: Value]
 
-/** A stand-in for GitLab, in which git really merges. */
+/** Simulates GitLab with real merges. */
 export class GitLabForge extends ForgeServer {
   readonly projects: Project[] = []
 
@@ -231,7 +231,7 @@ export class GitLabForge extends ForgeServer {
     individual_note: false,
     notes: notes.map(note => this.toNote(mr, note)),
   })
-  /** A position is only taken with both line numbers of a line that neither side changed. */
+  /** A comment on an unchanged line needs its line numbers on both sides. */
   private async requirePosition({ project, mr }: Asked, position: Part): Promise<void> {
     const { head_sha: head, old_line: oldLine, new_line: newLine } = position
     const refuse = () => {
@@ -247,7 +247,7 @@ export class GitLabForge extends ForgeServer {
     if (head !== mr.sha || (!has(newLine, 'RIGHT') && !has(oldLine, 'LEFT'))) refuse()
     if (typeof newLine === 'number' && oldLine === undefined) {
       const blame = await project.git.moveLine(mr.sha, target, position.new_path as string, newLine)
-      // It was there before: then its old number is missing.
+      // The line existed before, so its old number is missing.
       if (blame !== null) refuse()
     }
   }

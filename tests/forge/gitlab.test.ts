@@ -27,7 +27,7 @@ beforeAll(async () => {
   const wanted = { title: 'Say twenty in words', source: 'feature', author: 'ann', reviewers: ['bob'] }
   mr = await forge.openRequest(project, wanted)
   backend = startBackend()
-  // Private: git itself has no login here, only the account has.
+  // The repository is private, and only the account has access, not git itself.
   const cwd = await sample.clone(forge.base.replace('//', '//x:glpat-bob@'), 'team/tools/app', 'app')
   sample.git('app', 'remote', 'set-url', 'origin', `${forge.base}/team/tools/app.git`)
   of = { cwd, number: 1 }
@@ -39,7 +39,7 @@ afterAll(async () => {
 })
 afterEach(() => expect(forge.faults).toEqual([]))
 
-test('an account by its token', async () => {
+test('an account is found by its token', async () => {
   const found = await backend.invoke('probe_forge_instance', { forge: 'gitlab', input: forge.base })
   expect(found).toEqual({ status: 'found', forge: 'gitlab', instance: forge.host })
   const input = { forge: 'gitlab', instance: forge.host, token: 'glpat-bob' }
@@ -48,7 +48,7 @@ test('an account by its token', async () => {
   await backend.invoke('add_checked_forge_account', { checkId: check.checkId })
 })
 
-test('a merge request with its parts, in the words of its forge', async () => {
+test('a merge request with its parts, in the terms of its forge', async () => {
   expect(await backend.invoke('resolve_forge_repo', of)).toMatchObject({
     forge: 'gitlab',
     repoFullName: 'team/tools/app',
@@ -72,7 +72,7 @@ test('a merge request with its parts, in the words of its forge', async () => {
   expect(checks).toMatchObject({ status: 'failing', runs: [{ required: true }, { conclusion: 'neutral' }] })
 })
 
-test('commits and lines, which only git counts, are there again after a restart', async () => {
+test('the numbers of commits and lines, which are counted by git, are kept after a restart', async () => {
   const size = { commits: 1, additions: 1, deletions: 1, changedFiles: 1 }
   await backend.event('git:pull-request', ({ commits }) => commits === 1)
   await backend.end()
@@ -80,7 +80,7 @@ test('commits and lines, which only git counts, are there again after a restart'
   expect(await backend.invoke('get_pull_request', { ...of, forceRefresh: false })).toMatchObject(size)
 })
 
-test('a review with lines that neither side changed is there whole; one that is refused, not at all', async () => {
+test('a review with comments on unchanged lines is posted as a whole, and a refused one not at all', async () => {
   const comment = { path: 'app.txt', side: 'RIGHT' as const, body: 'Here' }
   const submission = {
     event: 'requestChanges' as const,
@@ -99,7 +99,7 @@ test('a review with lines that neither side changed is there whole; one that is 
     ['RIGHT', 22, 20],
     ['LEFT', 20, null],
   ])
-  // The forge itself goes on listing it among what waits for its reviewers.
+  // The forge still lists it as waiting for its reviewers.
   const filter = 'reviewRequested'
   await backend.event('git:pull-requests', list => list.filter === filter && !list.pullRequests.length)
   const lists = await backend.invoke('list_pull_requests', { ...of, filter, forceRefresh: true })
@@ -118,7 +118,7 @@ test('a review with lines that neither side changed is there whole; one that is 
   expect(after).toMatchObject({ isResolved: true, comments: [{}, { body: 'Yes' }] })
 })
 
-test('a file of this machine is attached by its path', async () => {
+test('a local file is attached by its path', async () => {
   const upload = (path: string) => {
     const file = { name: 'app.txt', contentType: 'text/plain', path, dataBase64: null }
     return backend.invoke('upload_forge_attachment', { cwd: of.cwd, ...file })
@@ -147,7 +147,7 @@ test('people, labels, viewed files and the conversation', async () => {
   )
 })
 
-test('a plain push and pull open with the account, and git’s own helper never hears of its token', async () => {
+test("git push and pull work with the account, and git's credential helper never gets its token", async () => {
   const told = join(sample.root, 'told')
   const helper = `"!f() { echo $1 >> ${told}; cat >> ${told}; }; f"`
   writeFileSync(join(sample.root, '.gitconfig'), `[credential]\n\thelper = ${helper}\n`)
@@ -166,7 +166,7 @@ test('a plain push and pull open with the account, and git’s own helper never 
   sample.git('app', 'switch', '--quiet', 'main')
 })
 
-test('git really merges', async () => {
+test('a real merge', async () => {
   const request = { method: 'squash' as const, commitTitle: 'Twenty', commitMessage: '', deleteBranch: true }
   const merged = await backend.invoke('merge_pull_request', {
     ...of,

@@ -8,11 +8,11 @@ const run = promisify(execFile)
 
 export const LINES = Array.from({ length: 60 }, (_, i) => `line ${i + 1}`)
 
-/** A folder with a forge's repositories and the checkouts of people. */
+/** A folder with the repositories of a forge and checkouts of several people. */
 export class SampleFolder {
   readonly root = mkdtempSync(join(tmpdir(), 'orvo-forge-'))
 
-  /** In a checkout of that name. */
+  /** Runs git in one of the checkouts. */
   git(checkout: string, ...args: string[]): string {
     const who = [
       '-c',
@@ -39,8 +39,8 @@ export class SampleFolder {
   }
 
   /**
-   * A bare repository with the branches "feature", "rival", which conflicts with it, and "small"; each changes
-   * `app.txt`, "feature" `files` further files as well.
+   * Creates a bare repository with the branches "feature", "rival" (which conflicts with it) and "small". Each changes `app.txt`;
+   * "feature" also changes the given number of other files.
    */
   makeRepository(fullName: string, files = 0): void {
     const work = `work-${fullName.replaceAll('/', '-')}`
@@ -75,7 +75,7 @@ export class SampleFolder {
     execFileSync('git', ['clone', '--quiet', '--bare', join(this.root, work), bare], { stdio: 'ignore' })
     execFileSync('git', ['-C', bare, 'config', 'http.receivepack', 'true'])
   }
-  /** A person's checkout; its remote is the forge, which must be able to answer meanwhile. */
+  /** Clones from the forge. Asynchronous, as the forge runs in this process. */
   async clone(base: string, fullName: string, name: string): Promise<string> {
     const folder = join(this.root, name)
     await run('git', ['clone', '--quiet', `${base}/${fullName}.git`, folder])

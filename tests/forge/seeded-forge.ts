@@ -7,7 +7,7 @@ import { SampleFolder } from './sample-repository.ts'
 const WORDS =
   'Why is this *changed* here? See `line 6`, and https://example.test.\n\n```ts\nconst answer = 42\n```'
 
-/** Threads on the lines that "feature" changes in its many files, of two comments each. */
+/** Adds threads with two comments each to the lines that "feature" changes. */
 async function talkMuch(forge: GitHubForge, repo: Repository, pull: Pull, comments: number): Promise<void> {
   const head = pull.headSha
   const baseCommit = await repo.git.mergeBase('main', head)
@@ -36,11 +36,14 @@ export interface SeededForge {
   /** Bob's checkouts. */
   app: string
   busy: string
-  /** Holds a command-line client in which Bob is signed in. */
+  /** Folder with a command-line client in which Bob is signed in. */
   bin: string
 }
 
-/** A forge with a small repository "acme/app" and, when asked for, a large one and one with many pull requests. */
+/**
+ * Creates a forge with the small repository "acme/app"; `large` adds many files and comments, and many pull requests in
+ * "acme/busy".
+ */
 export async function seedForge({ large = false, port = 0 } = {}): Promise<SeededForge> {
   const sample = new SampleFolder()
   sample.makeRepository('acme/app', large ? 300 : 0)

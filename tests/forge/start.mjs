@@ -1,14 +1,13 @@
-// A code forge on this computer, to work against in the running application without an account:
+// Runs a simulated code forge, for trying the application without an account:
 //
-//   node tests/forge/start.mjs            acme/app: a pull request of 300 files with 500 comments; acme/busy: 1,000 requests
-//   node tests/forge/start.mjs --small    the same with one file and three requests, ready at once
-//   node tests/forge/start.mjs --slow     every answer comes 150 ms late
+//   node tests/forge/start.mjs            acme/app: a pull request of 300 files with 500 comments; acme/busy: 1,000 pull requests
+//   node tests/forge/start.mjs --small    the same with one file and three pull requests, ready at once
+//   node tests/forge/start.mjs --slow     every response is delayed by 150 ms
 //
-// It prints the command that starts Orvo beside it, signed in as Bob, and the two folders to add as projects. While it
-// runs, a line typed here changes what the forge does: "slow" (or "slow 2000") and "quick", "down" and "up", "queue" (merges wait for their
-// turn), "merge" (gives it to them), "pass" (all checks succeed), "push" (Ann adds a commit to the first pull request),
-// "comment".
-// Ctrl+C ends it and removes its folder. "Connect" works too: the verification page signs Bob in.
+// It prints the command that starts Orvo signed in as Bob, and the two folders to add as projects. Commands can be typed while it
+// is running: "slow" (or "slow 2000") and "quick", "down" and "up", "queue" (pull requests wait in a merge queue), "merge" (merges
+// those), "pass" (all checks succeed), "push" (Ann adds a commit to the first pull request), "comment".
+// Ctrl+C ends it and deletes its folder. "Connect" works, too: the verification page signs Bob in.
 import { createInterface } from 'node:readline'
 import { runnerImport } from 'vite'
 
@@ -50,7 +49,7 @@ const commands = {
   },
   push() {
     const work = 'work-acme-app'
-    // From what the branch holds by now: others push to it too.
+    // Fetched first, as others also push to this branch.
     sample.git(work, 'fetch', '--quiet', `${sample.root}/acme/app.git`, 'feature')
     sample.git(work, 'switch', '--quiet', '--force-create', 'feature', 'FETCH_HEAD')
     sample.write(work, 'new.txt', `${new Date().toISOString()}\n`)

@@ -25,7 +25,7 @@ afterEach(async () => {
   expect(forge.faults).toEqual([])
 })
 
-test('somebody connects a forge while cloning, and follows its pull requests also when it was down', async () => {
+test('a forge is connected while cloning, and its pull requests are updated after it was offline', async () => {
   const { folder, page } = app
   const folderOfClones = join(folder, 'home', 'code')
   mkdirSync(folderOfClones)

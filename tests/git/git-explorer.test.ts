@@ -11,7 +11,7 @@ afterAll(async () => {
   await removeFolder(app.folder)
 })
 
-test('the explorer pushes what is ahead, and switches the branch', async () => {
+test('the explorer pushes commits and switches the branch', async () => {
   const folder = makeTestFolder()
   const [shop, origin] = ['shop', 'origin.git'].map(name => join(folder, 'home', name)) as [string, string]
   const git = (cwd: string, ...args: string[]) =>
@@ -39,11 +39,11 @@ test('the explorer pushes what is ahead, and switches the branch', async () => {
   await row('login').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Checkout' }).click()
   await expect.poll(() => git(shop, 'branch', '--show-current').trim()).toBe('login')
-  // The commits that the panel lists are now those of the other branch.
+  // The panel now lists the commits of the other branch.
   await expect.poll(() => row('second').count()).toBe(0)
   await row('first').waitFor()
 
-  // Who opens a pane from the explorer goes on in it, also when it was open before.
+  // A pane that is opened from the explorer gets the focus, even if it was open before.
   const message = page.getByRole('textbox', { name: 'Commit message' })
   async function chooseInMenu(): Promise<void> {
     await row('shop').click({ button: 'right' })
@@ -64,7 +64,7 @@ test('the explorer pushes what is ahead, and switches the branch', async () => {
   }
   await expect.poll(() => message.inputValue()).toBe('Log in again')
 
-  // The pointer leaves the line for the menu, and the line is still what is meant.
+  // The context menu still refers to the line after the pointer has left it.
   await page.setViewportSize({ width: 1440, height: 900 })
   const files = ['a.ts', 'b.ts'].map(name => join(shop, name))
   for (const file of files) writeFileSync(file, 'one\n')

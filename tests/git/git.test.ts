@@ -32,7 +32,7 @@ beforeEach(async () => {
     projects: [shop],
   })
   page = app.page
-  // Wide enough for the texts beside the list.
+  // Wide enough for the diffs beside the list.
   await page.setViewportSize({ width: 1400, height: 800 })
   await find('Open commit pane')
 })
@@ -41,13 +41,13 @@ afterEach(async () => {
   await removeFolder(app.folder)
 })
 
-/** Runs a command by its name. */
+/** Runs a command from the command palette. */
 async function find(name: string): Promise<void> {
   await page.getByRole('treeitem', { name: 'shop' }).waitFor()
   await page.keyboard.press('Control+k')
   const search = page.getByRole('combobox', { name: 'Search' })
   await search.fill(name)
-  // What it opens may have a search of its own.
+  // Waits, as the command may open a search field of its own.
   const command = page.getByRole('option', { name }).first()
   await command.click()
   await command.waitFor({ state: 'detached' })
@@ -56,7 +56,7 @@ const message = () => page.getByRole('textbox', { name: 'Commit message' })
 const file = (name: string) =>
   page.getByRole('tree', { name: 'Changed files' }).getByRole('treeitem', { name })
 
-test('a change from outside shows, is committed by a key, and the commit can be taken back', async () => {
+test('an external change is displayed and committed by keyboard, and the commit can be undone', async () => {
   await page.getByText('No changes').waitFor()
   write('price.txt', 'apples 1\npears 3\n')
   write('new "plum".txt', 'plums 4\n')
@@ -77,11 +77,11 @@ test('a change from outside shows, is committed by a key, and the commit can be 
   await expect.poll(() => message().inputValue()).toBe('Raise the pears')
 })
 
-test('changes are discarded only when confirmed', async () => {
+test('changes are discarded only after a confirmation', async () => {
   write('price.txt', 'apples 9\n')
   write('notes.txt', 'mine\n')
   await file('notes.txt').waitFor()
-  // Who clicks one change reads that the others go too.
+  // From a single line the menu names the whole file.
   await page.getByText('apples 9', { exact: true }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Discard all changes in price.txt…' }).click()
   await page.getByText('all unstaged changes in "price.txt"').waitFor()
@@ -97,7 +97,7 @@ test('changes are discarded only when confirmed', async () => {
   expect([read('price.txt'), existsSync(join(shop, 'notes.txt'))]).toEqual(['apples 1\npears 2\n', false])
 })
 
-test('closing the window asks about a push, which it would cut off, and lets a commit finish', async () => {
+test('closing the window warns of an unfinished push, and lets a commit finish', async () => {
   const hook = (name: string, script: string) =>
     writeFileSync(join(shop, '.git', 'hooks', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
   hook('pre-push', 'sleep 60')
@@ -134,7 +134,7 @@ test('closing the window asks about a push, which it would cut off, and lets a c
 test('a push that the remote refuses offers to pull first', async () => {
   git('init', '-q', '--bare', '../remote.git')
   git('remote', 'add', 'origin', '../remote.git')
-  // By somebody else, and not fetched yet.
+  // A commit by somebody else that wasn't fetched yet.
   const plums = git('commit-tree', '-p', 'HEAD', '-m', 'Sell plums', 'HEAD^{tree}')
   git('push', '-q', 'origin', `${plums}:refs/heads/main`)
   git('branch', '-q', '--set-upstream-to=origin/main')
@@ -145,7 +145,7 @@ test('a push that the remote refuses offers to pull first', async () => {
   await expect.poll(() => git('--git-dir=../remote.git', 'log', '--format=%s', 'main')).toContain('Sell nuts')
 })
 
-test('who presses the key for one file after the other stages these, and no folder', async () => {
+test('pressing the shortcut for several files in a row stages only these, and no folder', async () => {
   for (const folder of ['fruit', 'nuts']) mkdirSync(join(shop, folder))
   for (const name of ['fruit/plum.txt', 'nuts/almond.txt', 'nuts/walnut.txt']) write(name, 'new\n')
   await file('walnut.txt').waitFor()
@@ -153,14 +153,14 @@ test('who presses the key for one file after the other stages these, and no fold
   await page.keyboard.press('Alt+s')
   await page.keyboard.press('Alt+s')
   await expect.poll(() => git('diff', '--cached', '--name-only')).toBe('fruit/plum.txt\nnuts/almond.txt')
-  // So does who writes its message by then.
+  // The shortcut also works in the commit message.
   await file('walnut.txt').click()
   await message().click()
   await page.keyboard.press('Alt+s')
   await expect.poll(() => git('diff', '--cached', '--name-only')).toContain('nuts/walnut.txt')
 })
 
-test('an agent splits the changes into commits, which are created and taken back', async () => {
+test('an agent splits the changes into commits, which are created and undone', async () => {
   await page.evaluate(async () => {
     const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
     await window.sidecar!.invoke('save_settings', {
@@ -174,7 +174,7 @@ test('an agent splits the changes into commits, which are created and taken back
   await page.getByRole('button', { name: 'Split commits with AI' }).click()
   await page.getByRole('button', { name: 'Edit message' }).last().click()
   await message().fill('Dearer pears')
-  // What is just being written belongs to the commit.
+  // The unsaved message is used for the commit.
   await page.getByRole('button', { name: 'Create 2 commits' }).click()
   await page.getByText('Created 2 commits.').waitFor()
   expect(git('log', '--format=%s', '--name-only', '-2')).toBe(
@@ -186,7 +186,7 @@ test('an agent splits the changes into commits, which are created and taken back
   expect(git('status', '--short')).toBe('M price.txt\n?? notes.txt')
 })
 
-test('a conflict is settled in the editor, and the merge is completed', async () => {
+test('a conflict is resolved in the editor, and the merge is completed', async () => {
   git('checkout', '-qb', 'sale')
   write('price.txt', 'apples 1\npears 1\n')
   git('commit', '-qam', 'Sale')
@@ -198,7 +198,7 @@ test('a conflict is settled in the editor, and the merge is completed', async ()
   await page.getByRole('option', { name: 'sale' }).click()
   await page.getByRole('button', { name: 'Resolve conflicts' }).click()
   await page.getByRole('button', { name: 'Use Theirs' }).click()
-  // A look into the search takes nothing back.
+  // Opening the command palette keeps the resolution.
   await page.keyboard.press('Control+k')
   await page.getByRole('combobox', { name: 'Search' }).waitFor()
   await page.keyboard.press('Escape')
@@ -214,7 +214,7 @@ test('a conflict is settled in the editor, and the merge is completed', async ()
   await page.getByText('No changes').waitFor()
 })
 
-test('where there is no room beside the list, a chosen file opens over it, below what is still being read', async () => {
+test('in a narrow pane a selected file opens over the list', async () => {
   await page.setViewportSize({ width: 1100, height: 700 })
   write('many.txt', Array.from({ length: 6000 }, (_, i) => `line ${i}`).join('\n'))
   write('plum.txt', 'plums 4\n')
@@ -231,7 +231,7 @@ test('where there is no room beside the list, a chosen file opens over it, below
   await plums.waitFor({ state: 'detached' })
   await expect.poll(() => file('plum.txt').evaluate(row => row === document.activeElement)).toBe(true)
 
-  // Staging what is shown doesn't take the others away.
+  // Staging the displayed file keeps the diff open.
   await file('plum.txt').click()
   await plums.click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Stage all of plum.txt' }).click()
@@ -239,17 +239,17 @@ test('where there is no room beside the list, a chosen file opens over it, below
   await file('plum.txt').getByRole('button', { name: 'Unstage file' }).waitFor({ state: 'attached' })
   const diffs = page.getByRole('region', { name: 'File diffs' })
   expect(await diffs.isVisible()).toBe(true)
-  // Nor does a look into another tab.
+  // So does switching to another tab and back.
   await page.keyboard.press('Control+t')
   await diffs.waitFor({ state: 'hidden' })
   await page.keyboard.press('Control+w')
   await diffs.waitFor()
-  // The keys for its changes work at once.
+  // The diff's shortcuts work at once.
   const viewer = diffs.getByRole('group', { name: 'Changed files' })
   await expect.poll(() => viewer.evaluate(list => list === document.activeElement)).toBe(true)
 })
 
-test('a commit is read by keys, also after a button in it has gone, and a branch begins at it', async () => {
+test('a commit is read by keyboard, even after a focused button was removed, and a branch is created from it', async () => {
   write('plum.txt', 'plums 4\n')
   git('rm', '-q', 'price.txt')
   git('add', '.')
@@ -269,7 +269,7 @@ test('a commit is read by keys, also after a button in it has gone, and a branch
   await page.getByRole('tab', { name: 'Git Tree' }).click()
   await commit.click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Create branch here…' }).click()
-  // An old branch of which this is the beginning must not be taken for it.
+  // An existing branch whose name starts with this text must not be selected.
   await page.getByRole('combobox').fill('plums')
   await page.getByRole('option', { name: 'Create branch' }).waitFor()
   await page.keyboard.press('Enter')
@@ -277,7 +277,7 @@ test('a commit is read by keys, also after a button in it has gone, and a branch
   expect(git('log', '-1', '--format=%s')).toBe('Plums for all')
 })
 
-test('a branch is made from the list of branches, and what is typed on at once is for the message below', async () => {
+test('a branch is created in the branch picker, and text typed right afterwards goes to the message', async () => {
   await message().click()
   await page.keyboard.press('Control+Alt+b')
   const search = page.getByRole('combobox', { name: 'Search' })
@@ -288,7 +288,7 @@ test('a branch is made from the list of branches, and what is typed on at once i
   await expect.poll(() => git('branch', '--show-current')).toBe('plums')
 })
 
-test('two quick presses of the keys merge one worktree, not the next one as well', async () => {
+test('pressing the merge shortcut twice merges only one worktree', async () => {
   for (const name of ['pears', 'plums']) {
     const folder = join(shop, '..', name)
     git('worktree', 'add', '-q', '-b', name, folder)
@@ -298,7 +298,7 @@ test('two quick presses of the keys merge one worktree, not the next one as well
   }
   await page.getByRole('tab', { name: 'Git', exact: true }).click()
   for (const name of ['pears', 'plums']) {
-    // The worktree, which stands above its branch, and may come after it.
+    // The first row is the worktree, which may appear after its branch.
     const rows = page.getByRole('treeitem', { name })
     await rows.nth(1).waitFor()
     await rows.first().click()
@@ -314,7 +314,7 @@ test('two quick presses of the keys merge one worktree, not the next one as well
   expect(git('log', '--format=%s').split('\n')).toEqual(['Sell plums', 'First prices'])
 })
 
-test('a thread whose worktree was merged is still there, and its agent goes on with it', async () => {
+test('a thread whose worktree was merged is kept, and its agent continues', async () => {
   await page.evaluate(async () => {
     const { settings } = (await window.sidecar!.invoke('get_app_state')) as { settings: object }
     await window.sidecar!.invoke('save_settings', {
@@ -352,7 +352,7 @@ test('a thread whose worktree was merged is still there, and its agent goes on w
   rmSync(join(shop, 'plums.txt'))
   await page.keyboard.press('Escape')
   await openMerge()
-  // What was proposed gives way to what the person writes, however often they looked at it.
+  // Typing replaces the suggested message, even after it was opened several times.
   await page.keyboard.type('Sell plums')
   await page.getByRole('button', { name: 'Merge', exact: true }).click()
   await page.getByText('Merged task#1').first().waitFor()
@@ -362,6 +362,6 @@ test('a thread whose worktree was merged is still there, and its agent goes on w
   await page.keyboard.press('Enter')
   await page.getByText('And on we go', { exact: true }).waitFor()
   await page.getByText('edit plums.txt sweet').last().waitFor()
-  // Again in a worktree of its own.
+  // The agent works in a new worktree.
   await expect.poll(() => git('worktree', 'list').split('\n')).toHaveLength(2)
 })

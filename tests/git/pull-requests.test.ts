@@ -46,7 +46,7 @@ afterAll(async () => {
   await removeFolder(app.folder)
 })
 
-test('a review that is written while the backend is killed goes on, and is sent with its comments', async () => {
+test('a review that is written while the backend is killed is kept, and is sent with its comments', async () => {
   const { forge } = seeded
   const pull = forge.repositories.get('acme/app')!.pulls.get(1)!
   await page.getByRole('tab', { name: /^Changes/ }).click()
@@ -58,7 +58,7 @@ test('a review that is written while the backend is killed goes on, and is sent 
   await line.hover()
   await line.getByRole('button', { name: 'Comment on this line' }).click()
   await page.keyboard.type('Words')
-  // The lines are drawn anew in the other layout, and the comment with them.
+  // Changing the layout mounts the lines and the comment field again.
   await page.locator(`[data-mode="${mode}"]`).click()
   await expect.poll(() => pressed.getAttribute('data-mode')).toBe(mode)
   await page.keyboard.type(' are')
@@ -66,7 +66,7 @@ test('a review that is written while the backend is killed goes on, and is sent 
   await page.keyboard.type(' fine.')
   await page.keyboard.press('Control+Enter')
   await page.getByText('1 pending comment').waitFor()
-  // Until the backend is back, nothing can be sent, and nothing is lost.
+  // Nothing can be sent until the backend is back, and nothing is lost.
   await expect
     .poll(
       async () => {
@@ -84,7 +84,7 @@ test('a review that is written while the backend is killed goes on, and is sent 
   await page.getByRole('tab', { name: /^Comments/ }).click()
 })
 
-test('what is written while the forge is away stays, and is there once it was posted', async () => {
+test('a comment that is written while the forge is offline is kept, and then posted once', async () => {
   const { forge } = seeded
   const pull = forge.repositories.get('acme/app')!.pulls.get(1)!
   const field = page.getByRole('textbox', { name: 'Comment', exact: true })

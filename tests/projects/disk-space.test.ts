@@ -30,7 +30,7 @@ afterEach(async () => {
   await removeFolder(folder)
 })
 
-test('build output of worktrees is measured, planned and deleted; what is in use or unsaved stays', async () => {
+test('build output of worktrees is measured and deleted; folders in use or with uncommitted changes are kept', async () => {
   await backend.invoke('add_project', { path: shop })
   const make = async (nameHint: string) => {
     const request = { cwd: shop, threadId: null, nameHint, parentDir: null }
@@ -52,7 +52,7 @@ test('build output of worktrees is measured, planned and deleted; what is in use
 
   const itemIds = [...outputs.map(({ id }) => id), fresh]
   const plan = await backend.invoke('plan_disk_cleanup', { itemIds, logAsDryRun: true })
-  // The whole of it was chosen as well.
+  // The worktree that contains the output was selected as well.
   expect(plan.actions.map(({ kind, reason }) => reason?.kind ?? kind).toSorted()).toEqual([
     'dirty',
     'overlap',
@@ -74,7 +74,7 @@ test('build output of worktrees is measured, planned and deleted; what is in use
   expect(await backend.invoke('get_disk_status', null)).toMatchObject({ mountPoint: expect.any(String) })
 })
 
-test('a worktree is finished once all that is worked on there is done, and nobody has a terminal open in it', async () => {
+test('a worktree counts as finished once all its tasks are done and no terminal is open in it', async () => {
   const { projects } = await backend.invoke('add_project', { path: shop })
   const projectId = projects![0]!.id
   const create = (title: string, parentId: string | null) => {
@@ -115,7 +115,7 @@ test('a worktree is finished once all that is worked on there is done, and nobod
 })
 
 const sidecar = resolve(import.meta.dirname, '..', '..', 'target', 'debug', 'velmora-sidecar')
-/** Asks a disk process of its own, which may be started through another program and be killed. */
+/** Sends a request to a separate disk process, which can be started through another program and killed. */
 function askDisk(name: string, args: object, { through = [] as string[], killAfterMs = 0 } = {}) {
   const [program, ...rest] = [...through, sidecar, 'disk-process']
   const child = spawn(program!, rest, { stdio: ['pipe', 'pipe', 'inherit'] })
@@ -134,7 +134,7 @@ const fillOutput = () => {
   shell("find . -depth -exec touch -h -d '1 day ago' {} +", shop)
 }
 
-test('killed at any moment, a deletion leaves the folder whole or gone', async () => {
+test('after a kill at any moment a deleted folder is either complete or gone', async () => {
   const ends = new Set<number>()
   const place = { root: shop, relativePath: 'node_modules' }
   fillOutput()
@@ -153,7 +153,7 @@ test('killed at any moment, a deletion leaves the folder whole or gone', async (
 })
 
 test.runIf(process.getuid?.() === 0 && process.platform === 'linux')(
-  'a folder that is mounted within stays, with all that is in it',
+  'a folder that is mounted inside is kept with its content',
   async () => {
     fillOutput()
     put(join(folder, 'outside/treasure'), 'gold')
@@ -170,7 +170,7 @@ test.runIf(process.getuid?.() === 0 && process.platform === 'linux')(
   },
 )
 
-test('nothing goes by itself while the disk is not watched, and finished work goes only when it is', async () => {
+test("nothing is deleted automatically while disk space isn't watched, and finished worktrees only if enabled", async () => {
   await backend.invoke('add_project', { path: shop })
   expect(await backend.invoke('get_disk_next_sweep', null)).toMatchObject({ atMs: null })
   const settings = { diskSpaceSoftPercent: 50, diskSpaceSoftCapGb: 1e9 }
@@ -184,7 +184,7 @@ test('nothing goes by itself while the disk is not watched, and finished work go
   expect(await backend.invoke('get_disk_next_sweep', null)).toMatchObject({ atMs: null })
 })
 
-test('unused build output of a project goes when the person has agreed to all that was found', async () => {
+test('unused build output of a project is deleted after the person has confirmed the findings', async () => {
   await backend.invoke('add_project', { path: shop })
   fillOutput()
   shell("find . -depth -exec touch -h -d '40 days ago' {} +", shop)

@@ -11,7 +11,7 @@ afterAll(async () => {
   await removeFolder(app.folder)
 })
 
-test('a script runs in two checkouts at once, and a worktree with work in it goes only when confirmed', async () => {
+test('a script runs in two checkouts at once, and a worktree with changes is deleted only after a confirmation', async () => {
   const agent = join(import.meta.dirname, '..', 'support', 'scripted-agent.mjs')
   const folder = makeTestFolder()
   const shop = join(folder, 'home', 'shop')
@@ -55,12 +55,12 @@ test('a script runs in two checkouts at once, and a worktree with work in it goe
   await row('Local').waitFor()
   await expect.poll(() => row('fix').count()).toBe(0)
 
-  // What is typed after the name of a new worktree is for the thread that is shown there.
+  // Text typed after the name of a new worktree goes to the thread that is shown there.
   await page.getByRole('tab', { name: 'AI', exact: true }).click()
   await row('New session').click()
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
   await prompt.click()
-  // By then what was opened above asks for the keyboard no more.
+  // By then the panes opened above no longer take the focus.
   await page.waitForTimeout(1500)
   await page.getByRole('tab', { name: 'Environments' }).click()
   const make = async (name: string) => {
@@ -74,7 +74,7 @@ test('a script runs in two checkouts at once, and a worktree with work in it goe
   await page.waitForTimeout(1000)
   await page.keyboard.type('look for boxes', { delay: 60 })
   await expect.poll(() => prompt.textContent()).toBe('look for boxes')
-  // It hasn't been sent, so it goes along to the next one.
+  // An unsent prompt moves to the next worktree.
   await make('lids')
   await prompt.click()
   await page.keyboard.press('End')
@@ -87,7 +87,7 @@ test('a script runs in two checkouts at once, and a worktree with work in it goe
     .getByLabel('Works in a worktree')
     .waitFor()
   expect(await prompt.textContent()).toBe('look for boxes and lids')
-  // Or into one that is only made when it is sent.
+  // The same for a worktree that is only created when the prompt is sent.
   const listWorktrees = () => String(git('worktree', 'list')).trim().split('\n')
   const before = listWorktrees().length
   await place.click()

@@ -10,7 +10,7 @@ afterAll(async () => {
   await removeFolder(app.folder)
 })
 
-test('projects are moved by keyboard, and an opened script is brought into sight', async () => {
+test('projects are moved by keyboard, and an opened script is scrolled into view', async () => {
   const folder = makeTestFolder()
   const projects = Object.entries({ small: 2, large: 60 }).map(([name, count]) => {
     const path = join(folder, 'home', name)
@@ -32,7 +32,7 @@ test('projects are moved by keyboard, and an opened script is brought into sight
   await expect
     .poll(() => page.getByRole('treeitem').first().textContent(), { message: 'the order' })
     .toContain('large')
-  // The row that was moved still has the keyboard.
+  // The moved row keeps the focus.
   await expect.poll(focusedRow).toBe('small')
 
   await page.keyboard.press('Control+k')
@@ -43,7 +43,7 @@ test('projects are moved by keyboard, and an opened script is brought into sight
   expect(await row('large-57').isVisible()).toBe(true)
 })
 
-test('each project has its own tabs, which the rail shows, previews and takes', async () => {
+test('each project space has its own tabs, and the rail switches, previews and accepts them', async () => {
   const { page } = app
   const rail = page.getByRole('navigation', { name: 'Project spaces' })
   const tabs = page.getByRole('tablist', { name: 'Workspace tabs' }).getByRole('tab')

@@ -14,7 +14,7 @@ afterEach(async () => {
 
 function makeProject(folder: string): string {
   const path = join(folder, 'home', 'shop')
-  // With its packages in place there is nothing to set up.
+  // If the packages are installed, the project needs no setup.
   mkdirSync(join(path, 'node_modules'), { recursive: true })
   writeFileSync(join(path, 'package.json'), '{"name":"shop","scripts":{"dev":"vite"}}')
   return path
@@ -29,7 +29,7 @@ async function addProject(page: Page, path: string): Promise<void> {
 const explorer = (page: Page) => page.getByLabel('Project explorer', { exact: true })
 const width = async (page: Page) => Math.round((await explorer(page).boundingBox())!.width)
 
-test('a project, its place and the colours are as left after a restart', async () => {
+test('projects, layout and colours are restored after a restart', async () => {
   const folder = makeTestFolder()
   app = await openApp({ folder })
   await addProject(app.page, makeProject(folder))
@@ -63,7 +63,7 @@ test('a project, its place and the colours are as left after a restart', async (
   await expect.poll(() => app!.page.evaluate(() => document.documentElement.className)).toContain('dark')
   await expect.poll(color).not.toBe(light)
   const dark = await color()
-  // Closed by the system's own button: what was changed last must not be lost.
+  // Closed through the window manager, which must not lose the last change.
   await divider.press('ArrowLeft')
   const last = await width(app.page)
   await app.page.close()
@@ -75,7 +75,7 @@ test('a project, its place and the colours are as left after a restart', async (
   await expect.poll(color).toBe(dark)
 })
 
-test('says that the backend cannot be started, and loads by itself once it can', async () => {
+test("a backend that can't be started is reported, and the page loads once it can", async () => {
   const folder = makeTestFolder()
   const program = resolve(import.meta.dirname, '..', '..', 'target', 'debug', 'velmora-sidecar')
   const elsewhere = join(folder, 'bin', 'velmora-sidecar')
@@ -90,12 +90,12 @@ test('says that the backend cannot be started, and loads by itself once it can',
   expect(await app.page.getByText('Sidecar failed to start').count()).toBe(0)
 })
 
-test('a killed backend is named, and everything is back after it', async () => {
+test('a killed backend is reported, and everything is restored afterwards', async () => {
   const folder = makeTestFolder()
   app = await openApp({ folder })
   await addProject(app.page, makeProject(folder))
   await explorer(app.page).getByText('shop').first().waitFor()
-  // It is told for about a second, so the page is watched from before.
+  // The message is only visible for about a second, so the test waits for it from before.
   const told = app.page.getByText('Backend reconnecting.').waitFor()
   await app.page.title()
   process.kill(app.backendPid(), 'SIGKILL')
@@ -108,7 +108,7 @@ test('a killed backend is named, and everything is back after it', async () => {
   await expect.poll(() => missing.isVisible()).toBe(true)
 })
 
-test('a failure is told in a lasting toast whose details can be copied', async () => {
+test('an error is shown in a persistent toast whose details can be copied', async () => {
   app = await openApp()
   const { page } = app
   await page.getByText('No projects yet').waitFor()

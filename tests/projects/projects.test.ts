@@ -26,7 +26,7 @@ afterEach(async () => {
 
 const scriptsOf = ({ projects }: AppDataChange) => projects[0]!.scriptGroups.flatMap(({ scripts }) => scripts)
 
-test("a person's scripts outlive scans, deletion with undo, and the move and removal of their project", async () => {
+test('custom scripts survive scans, deletion with undo, and moving and removing their project', async () => {
   const script = { label: 'Deploy', command: './deploy', cwd: join(path, 'web') }
   const [saved] = scriptsOf(await backend.invoke('upsert_project_script', { projectId, script }))
   expect(
@@ -59,7 +59,7 @@ test("a person's scripts outlive scans, deletion with undo, and the move and rem
   expect((await backend.invoke('add_project', { path: moved })).projects).toEqual(data.projects)
 })
 
-test('a script that came while the program was closed is listed after its start', async () => {
+test('a script that was added while the program was closed is listed after the start', async () => {
   await backend.end('SIGTERM')
   writeFileSync(join(path, 'Makefile'), 'all:\n')
   backend = new BackendClient(join(folder, 'data'))
@@ -68,7 +68,7 @@ test('a script that came while the program was closed is listed after its start'
   expect(project.scriptGroups.map(({ id }) => id)).toEqual([`${projectId}:make:`])
 })
 
-test('a script may not leave its project, by a link neither', async () => {
+test("a script can't run outside its project, not even through a link", async () => {
   symlinkSync(folder, join(path, 'out'))
   for (const cwd of ['..', folder, join(path, 'out')]) {
     const script = { label: 'x', command: 'x', cwd }
@@ -76,7 +76,7 @@ test('a script may not leave its project, by a link neither', async () => {
   }
 })
 
-test('a dashboard keeps its environments when it is renamed, and comes back as it was', async () => {
+test('a dashboard keeps its environments when renamed, and is restored unchanged', async () => {
   const fields = { name: 'Day', icon: 'sun', attachedProjectId: null, root: null }
   const { dashboard } = await backend.invoke('upsert_dashboard', {
     ...fields,
@@ -97,7 +97,7 @@ test('a dashboard keeps its environments when it is renamed, and comes back as i
   expect(dashboards).toEqual([dashboard])
 })
 
-test('what two pages do with their dashboards at the same time is all kept', async () => {
+test('simultaneous changes of dashboards in two pages are all kept', async () => {
   const fields = { name: 'Day', icon: 'sun', attachedProjectId: null, root: null, activeEnvByProject: null }
   const add = async () =>
     (await backend.invoke('upsert_dashboard', { ...fields, dashboardId: null })).dashboard
@@ -107,13 +107,13 @@ test('what two pages do with their dashboards at the same time is all kept', asy
   await backend.invoke('upsert_dashboard', { ...fields, dashboardId: one.id, base: one, name: 'Night' })
   await backend.invoke('upsert_dashboard', { ...fields, dashboardId: one.id, base: one, root })
   const three = await add()
-  // Another page takes back that the second one was saved.
+  // Another page undoes saving the second dashboard.
   await backend.invoke('save_dashboards', { dashboards: [one], base })
   const { data } = await backend.invoke('get_app_state', null)
   expect(data.dashboards).toEqual([{ ...one, name: 'Night', root }, three])
 })
 
-test('a project is pictured by its own logo until the person chooses otherwise', async () => {
+test('a project shows its own logo until the person chooses another one', async () => {
   const svg = '<svg xmlns="http://www.w3.org/2000/svg"/>'
   writeFileSync(join(path, 'web', 'favicon.svg'), svg)
   writeFileSync(join(path, 'logo.png'), 'no picture at all')
@@ -136,7 +136,7 @@ test('a project is pictured by its own logo until the person chooses otherwise',
   expect(await view()).toMatchObject({ choice: { kind: 'monogram' }, current: null })
 })
 
-test('packages are only offered where a project names some', async () => {
+test('installing packages is only offered if a project has dependencies', async () => {
   const offered = async (manifest: object) => {
     writeFileSync(join(path, 'package.json'), JSON.stringify(manifest))
     const commands = await backend.invoke('analyze_project_setup', { projectId, source: 'folder' })
@@ -146,7 +146,7 @@ test('packages are only offered where a project names some', async () => {
   expect(await offered({ devDependencies: { vite: '1' } })).toEqual(['npm install'])
 })
 
-test('repositories below a folder are found, but not what lies in them', async () => {
+test('repositories below a folder are found, but not those inside repositories', async () => {
   for (const name of ['shop/.git', 'shop/web/.git', 'work/api/.git', 'work/notes', 'node_modules/dep/.git'])
     mkdirSync(join(folder, name), { recursive: true })
   writeFileSync(join(folder, 'work/api/.git/HEAD'), 'ref: refs/heads/next\n')

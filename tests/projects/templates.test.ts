@@ -34,7 +34,7 @@ async function chooseForTab(item: string): Promise<void> {
   await page.getByRole('menuitem', { name: item }).click()
 }
 
-test('the layout of a tab is saved, made anew for another project and set around what opens there', async () => {
+test("a tab's layout is saved as a template, applied to another project and used for new panes", async () => {
   await addProject('shop', 'serve:\n\t@echo shop\ncheck:\n\t@echo ok\n')
   await script('serve').click()
   await pane('serve').waitFor()
@@ -61,7 +61,7 @@ test('the layout of a tab is saved, made anew for another project and set around
   await chooseForTab('Manage templates')
   await page.getByRole('switch', { name: 'Global default' }).click()
   await page.keyboard.press('Escape')
-  // What is open already is shown, whatever stands around it.
+  // An open script is activated, whatever else its tab contains.
   await script('start').click()
   await expect.poll(() => pane('start').count()).toBe(1)
   await script('watch').click()

@@ -9,7 +9,7 @@ import { createRemoteControlService } from '../../backend/remote-control/remote-
 import { openBackend } from '../../backend/service.ts'
 import { type Admission, RemoteConnection } from '../../ui/platform/remote/remote-connection.ts'
 
-/** What a browser gives the page, with the address that it was opened at. */
+/** Simulates the browser for a page that was opened at this URL. */
 function stubBrowser(url: string, sockets: Socket[]): Map<string, unknown> {
   const { hash, host, origin } = new URL(url)
   const stored = new Map<string, unknown>()
@@ -40,7 +40,7 @@ function stubBrowser(url: string, sockets: Socket[]): Map<string, unknown> {
   return stored
 }
 
-test('a device comes in by a link, comes back by itself, and forgets its key when it is removed', async () => {
+test('a device is paired by a link, reconnects automatically, and deletes its key when removed', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-remote-'))
   mkdirSync(join(folder, 'page'))
   writeFileSync(join(folder, 'page', 'index.html'), 'the page')
@@ -96,7 +96,8 @@ test('a device comes in by a link, comes back by itself, and forgets its key whe
   const refused = { message: 'Others were faster.', reason: 'pullFirst' }
   await expect(phone.invoke('push_git_repository')).rejects.toMatchObject(refused)
 
-  // What it began is heard of when it is back; what it only read is to be read again, and what never came has failed.
+  // After the reconnect the device gets the result of an action that was sent, but has to repeat reads. Actions that never
+  // arrived have failed.
   const merge = phone.invoke('merge_git_worktree')
   await phone.invoke('list_skills')
   const send = vi.spyOn(sockets.at(-1)!, 'send').mockImplementation(() => {})
@@ -112,7 +113,7 @@ test('a device comes in by a link, comes back by itself, and forgets its key whe
   finishMerge({ result: 'merged' })
   expect(await merge).toBe('merged')
 
-  // A phone that was locked gives nothing to a way that has gone silently meanwhile.
+  // After being locked a phone sends nothing through a connection that may be dead.
   vi.spyOn(sockets.at(-1)!, 'send').mockImplementation(() => {})
   Object.assign(document, { visibilityState: 'visible' })
   document.dispatchEvent(new Event('visibilitychange'))

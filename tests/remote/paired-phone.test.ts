@@ -17,7 +17,7 @@ afterEach(async () => {
 const terminalText = (page: Page) =>
   page.evaluate(() => (document.querySelector('.xterm-rows') as HTMLElement | null)?.innerText ?? '')
 
-test('a phone is paired, works beside the desktop as far as it may, comes back by itself, and is out when removed', async () => {
+test('a phone is paired, works within its permissions, reconnects automatically, and is locked out when removed', async () => {
   const folder = makeTestFolder()
   const project = join(folder, 'home', 'shop')
   mkdirSync(project)
@@ -84,7 +84,7 @@ test('a phone is paired, works beside the desktop as far as it may, comes back b
   await tab('Agents').waitFor()
   await settings.click()
 
-  // An agent asks on the desktop, and the phone answers.
+  // An agent's request on the desktop is answered on the phone.
   await desk.getByRole('button', { name: 'Quick pane types' }).first().click()
   await desk.getByRole('menuitem', { name: 'AI agent' }).click()
   await desk.getByRole('textbox', { name: 'Prompt' }).click()
@@ -94,14 +94,14 @@ test('a phone is paired, works beside the desktop as far as it may, comes back b
   await phone.getByRole('button', { name: /Allow/ }).first().tap()
   await expect.poll(() => existsSync(join(project, 'notes.md'))).toBe(true)
 
-  // A finger on a button of what lies over the thread presses that, and opens no second page.
+  // Tapping a button in a dialog over the thread doesn't open a second page.
   await phone.getByRole('button', { name: /^Commit/ }).tap()
   const commit = phone.getByRole('dialog', { name: 'Commit' })
-  // It stays for who reads there first, though the thread beneath had the last press.
+  // The dialog stays open, although the thread below was used last.
   await phone.waitForTimeout(1700)
   await commit.locator('[data-git-change-path="notes.md"]').getByRole('button', { name: 'Stage' }).tap()
   await expect.poll(() => git('diff', '--cached', '--name-only')).toContain('notes.md')
-  // Each tap leads one step back, also after the page was loaded anew.
+  // Each tap on "Back" goes back one step, also after a reload.
   const back = phone.getByRole('button', { name: 'Back to tree' })
   await commit.locator('[data-git-change-path="notes.md"]').tap()
   const diff = commit.getByRole('button', { name: 'Close diff preview' })
@@ -118,7 +118,7 @@ test('a phone is paired, works beside the desktop as far as it may, comes back b
     .first()
     .tap()
 
-  // Both type in one terminal, which keeps the width that it has on the desktop.
+  // Both type in the same terminal, which keeps the desktop's width.
   await desk.getByRole('tab', { name: 'Scripts' }).click()
   await desk.getByRole('treeitem', { name: 'console' }).click()
   await desk.getByRole('button', { name: 'Run script' }).first().click()
@@ -131,7 +131,7 @@ test('a phone is paired, works beside the desktop as far as it may, comes back b
   await phone.getByRole('button', { name: 'Back to tree' }).tap()
   await tab('More').tap()
   await tab('Scripts').tap()
-  // The phone's own way back closes what lies on top, and only that.
+  // The phone's back button only closes the topmost element.
   await phone.getByRole('button', { name: 'Project actions' }).tap()
   await phone.getByRole('menu').waitFor()
   await phone.evaluate(() => history.back())
@@ -143,7 +143,7 @@ test('a phone is paired, works beside the desktop as far as it may, comes back b
   await phone.keyboard.type('echo phone $(tput cols)\r')
   await expect.poll(() => terminalText(desk)).toContain(`phone ${columns}`)
 
-  // The assistant asks where it was asked, also when that page was loaded anew meanwhile.
+  // The assistant's question appears on the device from which it was asked, also after a reload.
   while (await back.isVisible()) await back.tap()
   await tab('Orvo').tap()
   await phone.getByRole('textbox', { name: 'Message Orvo…' }).tap()

@@ -12,7 +12,7 @@ import { type SeededForge, seedForge } from '../forge/seeded-forge.ts'
 import { makeTestFolder, openApp, type OpenApp } from './open-app.ts'
 import { removeFolder } from './remove-folder.ts'
 
-// For tests that look for what keeps people out of a view: one window with each kind of record in it.
+// For accessibility tests: opens a window with records of every kind.
 
 const axe = readFileSync(resolve('node_modules/axe-core/axe.min.js'), 'utf8')
 const THEMES = {
@@ -23,7 +23,7 @@ const THEMES = {
 let seeded: SeededForge
 let app: OpenApp
 export let page: Page
-/** What is wrong, by the name of the view. */
+/** Accessibility violations by the name of the view. */
 export const faults: Record<string, string[]> = {}
 
 export const invoke = <T>(command: string, payload?: unknown) =>
@@ -33,7 +33,7 @@ export const invoke = <T>(command: string, payload?: unknown) =>
   ] as const) as Promise<T>
 export const button = (name: string | RegExp) => page.getByRole('button', { name }).first()
 
-/** What keeps people out of a part of the page. From theme to theme only colours differ. */
+/** Finds accessibility violations in a part of the page. Between themes only colours differ. */
 function findFaults(part: string, onlyColors: boolean): Promise<string[]> {
   return page.evaluate(
     async ([selector, rules]) => {
@@ -48,10 +48,10 @@ function findFaults(part: string, onlyColors: boolean): Promise<string[]> {
         }
         return ''
       }
-      /** Who speaks to it says what stands there first. The rest, such as a number, may be told as its description. */
+      /** Voice control uses the visible label, so the accessible name must contain it. Other text may be in the description. */
       const isCalledAsItReads = (element: Element) =>
         !!element.getAttribute('aria-label')?.toLowerCase().includes(visibleWords(element).toLowerCase())
-      // Colours change with a transition, however short; on a busy machine it may begin late.
+      // Waits for colour transitions, which may start late on a busy machine.
       await new Promise(done => setTimeout(done, 60))
       await new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))
       const changes = document.getAnimations().filter(one => one instanceof CSSTransition)
@@ -77,9 +77,11 @@ function findFaults(part: string, onlyColors: boolean): Promise<string[]> {
     ] as const,
   )
 }
-/** How to open each view, by its name. */
+/** Functions that open each view, by its name. */
 export type Views = Record<string, () => Promise<unknown>>
-/** Opens views in each theme. A theme draws all of the window anew, so it comes once for all of them. */
+/**
+ * Checks views in each theme. Switching the theme renders the whole window again, so all views are checked before the next one.
+ */
 export async function lookThrough(views: Views, part = 'body'): Promise<void> {
   for (const [theme, media] of Object.entries(THEMES)) {
     await page.emulateMedia({ ...media, reducedMotion: 'reduce' })
@@ -123,7 +125,7 @@ afterAll(async () => {
   await removeFolder(app.folder)
 })
 
-/** Adds each kind of record, and dashboards with each kind of pane, whose names it gives. */
+/** Adds records of every kind, and dashboards with every kind of pane; returns the dashboards' names. */
 export async function fillRecords(): Promise<string[]> {
   writeFileSync(join(seeded.app, 'package.json'), '{ "scripts": { "dev": "echo ready; sleep 600" } }')
   mkdirSync(join(seeded.app, 'docs'), { recursive: true })
@@ -136,7 +138,7 @@ export async function fillRecords(): Promise<string[]> {
     colorScheme: 'system',
     defaultAiProvider: 'scripted',
     diskSpaceUi: true,
-    // What is out of sight would draw itself anew in each theme, too.
+    // Hidden tabs would also be rendered again in each theme.
     inactiveTabCacheSize: 0,
     diskSpaceRailButton: 'always',
     extensionsEnabled: true,
@@ -185,7 +187,7 @@ export async function fillRecords(): Promise<string[]> {
     target: 'local',
     projectRootPath: cwd,
   } as const
-  /** Each kind of pane. */
+  /** One binding for each kind of pane. */
   const panes: { [K in PaneBindingKind]: BindingOf<K> } = {
     script: { kind: 'script', scriptId: `${projectId}:node::dev` },
     shell: { kind: 'shell', scope: 'project', groupId: null, ...place },

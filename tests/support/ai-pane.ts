@@ -5,7 +5,7 @@ import { afterEach, beforeEach } from 'vitest'
 import { makeTestFolder, openApp, type OpenApp } from './open-app.ts'
 import { removeFolder } from './remove-folder.ts'
 
-// Each test of a file that imports this begins in a window with one project and an empty thread.
+// Each test in a file that imports this starts in a window with one project and an empty thread.
 
 const env = { ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'), ORVO_SCRIPTED_STEP_MS: '20' }
 const second = {
@@ -20,9 +20,9 @@ const settings = { defaultAiProvider: 'scripted', customAgents: [second] }
 
 let app: OpenApp
 export let page: Page
-/** The project's folder. */
+/** Path of the project's folder. */
 export let project: string
-/** What went wrong in the page. */
+/** Errors in the page. */
 export const errors: string[] = []
 
 export const prompt = () => page.getByRole('textbox', { name: 'Prompt' })
@@ -33,7 +33,7 @@ function show(opened: OpenApp): void {
   page = app.page
   page.on('pageerror', error => errors.push(error.message))
 }
-/** Ends the application and starts it again. */
+/** Quits the application and starts it again. */
 export async function reopen(): Promise<void> {
   await app.quit()
   show(await openApp({ folder: app.folder, env }))

@@ -12,7 +12,7 @@ import type {
 
 const program = resolve(import.meta.dirname, '..', '..', 'target', 'debug', 'velmora-sidecar')
 
-/** Talks with the built backend over its line protocol, as the host does. */
+/** A client for the built backend that uses its line protocol, as the host does. */
 export class BackendClient {
   readonly events: EventFrame[] = []
   readonly process: ChildProcess
@@ -48,7 +48,7 @@ export class BackendClient {
     })
   }
 
-  /** The first event, past or to come, that fits. */
+  /** Resolves with the first matching event, past or future. */
   event<N extends EventName>(
     name: N,
     fits: (payload: EventPayload<N>) => boolean = () => true,
@@ -67,10 +67,7 @@ export class BackendClient {
     })
   }
 
-  /**
-   * How long an answer usually takes while `goesOn`, in milliseconds: a busy machine delays some of them, a busy
-   * backend all.
-   */
+  /** Median response time while `goesOn`, in milliseconds. A busy machine delays only some responses, a busy backend all. */
   async usualDelay(goesOn: () => boolean): Promise<number> {
     const delays: number[] = []
     do {
@@ -81,7 +78,7 @@ export class BackendClient {
     return delays.toSorted((a, b) => a - b)[delays.length >> 1]!
   }
 
-  /** Ends the program, by default as the host does. */
+  /** Ends the backend, by default in the same way as the host. */
   end(signal: 'SIGTERM' | 'SIGKILL' = 'SIGTERM'): Promise<void> {
     return new Promise(done => {
       if (this.process.exitCode !== null || this.process.signalCode) return done()

@@ -3,8 +3,8 @@ import { openApp } from './open-app.ts'
 import { removeFolder } from './remove-folder.ts'
 
 /**
- * Lets the browser install the application's window once for all tests: `openApp` begins with a copy of that browser's
- * profile, which saves each of some hundred starts more than a second.
+ * Installs the application's window in a browser profile once for all tests. `openApp` starts with a copy of it, which saves more
+ * than a second for each of some hundred starts.
  */
 export default async function installWindow(): Promise<() => Promise<void>> {
   const { page, folder, quit } = await openApp()

@@ -1,5 +1,5 @@
 #!/usr/bin/env node
-// A small server of tools over its input and output. Its argument picks how it fails: "hang", "flood", "die".
+// A small MCP server over stdio. Its argument selects how it fails: "hang", "flood" or "die".
 import { createInterface } from 'node:readline'
 
 const manner = process.argv[2]
@@ -13,7 +13,7 @@ const answers = {
     capabilities: { tools: {} },
     serverInfo: { name: 'Test tools', version: '1.2' },
   }),
-  // Two pages, as large servers have them.
+  // Two pages, as for a server with many tools.
   'tools/list': ({ cursor }) =>
     cursor ? { tools: tools.slice(2) } : { tools: tools.slice(0, 2), nextCursor: '2' },
   'tools/call': ({ name }) => ({ content: [{ type: 'text', text: `${name} says hello` }] }),

@@ -9,11 +9,11 @@ import { BackendClient } from './backend-client.ts'
 export interface OpenApp {
   page: Page
   host: ChildProcess
-  /** The process id of the backend that runs now. */
+  /** Process id of the current backend. */
   backendPid: () => number
-  /** A folder of this test alone, removed at its end; the profile and the home folder lie in it. */
+  /** Folder of this test, which contains the profile and the home folder. Deleted at the end. */
   folder: string
-  /** What the host and the backend wrote to their error output. */
+  /** Error output of the host and the backend. */
   output: () => string
   quit: () => Promise<void>
 }
@@ -43,7 +43,7 @@ export function startHost(folder: string, args: string[] = [], env: NodeJS.Proce
   })
 }
 
-/** The page of the window whose host has told its address in the test's folder. */
+/** Connects to the window whose host has written its address to the test's folder. */
 export async function connectPage(folder: string): Promise<Page> {
   const browser = await chromium.connectOverCDP(readFileSync(join(folder, 'endpoint'), 'utf8'))
   const [page] = browser.contexts()[0]!.pages()
@@ -54,20 +54,20 @@ export async function connectPage(folder: string): Promise<Page> {
 interface AppStart {
   folder?: string
   env?: NodeJS.ProcessEnv
-  /** What the person has chosen before. */
+  /** Stored settings. */
   settings?: Partial<AppSettings>
-  /** The folders of projects that were added before. */
+  /** Folders of projects that are already added. */
   projects?: string[]
 }
 
-/** The built application with a real backend and browser, in a home folder of its own. */
+/** Starts the built application with a real backend and browser, in its own home folder. */
 export async function openApp({
   folder = makeTestFolder(),
   env = {},
   settings,
   projects = [],
 }: AppStart = {}): Promise<OpenApp> {
-  // Filled in after the start, records would show only once the page has been loaded anew.
+  // Added before the start, as the page would need a reload otherwise.
   if (settings || projects.length) {
     const backend = new BackendClient(join(folder, 'profile', 'data'), { HOME: join(folder, 'home'), ...env })
     if (settings) await backend.invoke('save_settings', { settings: settings as AppSettings })

@@ -1,8 +1,8 @@
 import { rm } from 'node:fs/promises'
 
 /**
- * Removes a test's folder although the last children of a killed program still write into it. Unlike
- * `rmSync`, each further try begins anew and so also takes what has come since.
+ * Deletes a test's folder although children of a killed program may still write to it. Unlike `rmSync`, each retry also deletes
+ * files that were added since.
  */
 export const removeFolder = (path: string): Promise<void> =>
   rm(path, { recursive: true, force: true, maxRetries: 10 })

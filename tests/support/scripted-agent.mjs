@@ -1,7 +1,6 @@
 #!/usr/bin/env node
-// An agent without a model: it speaks the real protocol, and the prompt's first word picks what it does.
-// ORVO_SCRIPTED_STEP_MS slows it down to a person's pace; ORVO_SCRIPTED_SIGN_IN names a file without which it asks
-// for a sign-in (`--login` makes it).
+// An agent without a model. It uses the real protocol, and the prompt's first word selects what it does. ORVO_SCRIPTED_STEP_MS
+// slows it down; ORVO_SCRIPTED_SIGN_IN names a file without which it requires a sign-in (`--login` creates it).
 import { execFile, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
@@ -24,7 +23,7 @@ function remember(id, session) {
   mkdirSync(memory, { recursive: true })
   writeFileSync(remembered(id), JSON.stringify(session))
 }
-/** Session id to its folder, what was said, the options chosen, and whether it was told to stop. */
+/** Maps a session id to its folder, prompts, options, and whether it was stopped. */
 const sessions = new Map()
 
 const NAMES = { ask: 'Ask', fullAccess: 'Full access', plan: 'Plan', small: 'Small', large: 'Large' }
@@ -47,7 +46,7 @@ const commands = {
 
 class Stopped extends Error {}
 
-/** One turn: what a scene needs to tell the person's side. */
+/** Functions for a scene to communicate with the client during a turn. */
 function turnOf(client, sessionId, session) {
   const update = change => client.notify('session/update', { sessionId, update: change })
   const pause = async () => {
@@ -75,7 +74,7 @@ function turnOf(client, sessionId, session) {
       const end = await work(toolCallId)
       await update({ sessionUpdate: 'tool_call_update', toolCallId, status: 'completed', ...end })
     },
-    /** `always`: what is never asked again in this session once the person says so. */
+    /** `always`: id of a permission that can be granted for the whole session. */
     async permit(toolCallId, title, { always, ...extra } = {}) {
       if (always && session.allowed.includes(always)) return true
       const { outcome } = await client.request('session/request_permission', {
@@ -119,7 +118,7 @@ function valueFor({ enum: values, items, properties = {}, type }) {
   return Object.fromEntries(Object.entries(properties).map(([name, schema]) => [name, valueFor(schema)]))
 }
 
-/** A long answer in pieces of about 50 characters, so many of them a second. */
+/** Sends a long answer in chunks of about 50 characters, at the given rate. */
 async function pour({ session, update }, kilobytes, perSecond, start, line, end = '') {
   let all = start
   for (let n = 1; all.length < Number(kilobytes) * 1000; n++) all += line(n)
@@ -146,12 +145,12 @@ async function callTool(session, name, args) {
 }
 
 const scenes = {
-  /** `json`: what the schema in the prompt asks for, with a few words around it. */
+  /** `json`: a value for the schema in the prompt, with some text around it. */
   async json({ session, say }) {
     const [, schema = '{}'] = /schema:\s*(\{.*\})/s.exec(session.said.at(-1)) ?? []
     await say(`Here it is: ${JSON.stringify(valueFor(JSON.parse(schema)))}`)
   },
-  /** `edit [FILE] [WORDS]`: thoughts, a plan, a read, and a change that asks first. */
+  /** `edit [FILE] [WORDS]`: thoughts, a plan, a read, and a change that needs permission. */
   async edit(turn, name = 'NOTES.md', ...words) {
     const path = join(turn.session.cwd, name)
     const line = words.join(' ') || 'A line from the scripted agent.'
@@ -184,7 +183,7 @@ const scenes = {
       sessionUpdate: 'usage_update',
       used: 12_000,
       size: 200_000,
-      // The sum of the session, as real agents tell it.
+      // Sum of the session, as reported by real agents.
       cost: { amount: (turn.session.cost = (turn.session.cost ?? 0) + 0.02), currency: 'USD' },
     })
     await turn.say(`I looked after \`${name}\`.`)
@@ -214,7 +213,7 @@ const scenes = {
       return {}
     })
   },
-  /** Asks before it runs a command. */
+  /** Asks for permission to run a command. */
   async command(turn) {
     const rawInput = { command: 'npm test' }
     await turn.tool('`npm test`', 'execute', { rawInput }, async toolCallId => {
@@ -248,7 +247,7 @@ const scenes = {
       await sleep(5)
     }
   },
-  /** Lets a sub-agent read a file, and tells of its work as some agents do. */
+  /** Starts a sub-agent that reads a file, reported in the format of some real agents. */
   async delegate({ say, tool, update }) {
     const rawInput = { description: 'Look around', subagent_type: 'explorer' }
     await tool('Task', 'think', { rawInput }, async parentToolUseId => {
@@ -261,7 +260,7 @@ const scenes = {
     })
     await say('It is there.')
   },
-  /** Two sub-agents that work until they are stopped. */
+  /** Starts two sub-agents that work until they are stopped. */
   async team({ pause, tool, update }) {
     const work = name =>
       tool('Task', 'think', { rawInput: { description: name } }, async parentToolUseId => {
@@ -274,7 +273,7 @@ const scenes = {
       })
     await Promise.all([work('Read the code'), work('Read the docs')])
   },
-  /** `use TOOL ARGUMENTS`: asks the application for something, and says what it answers. */
+  /** `use TOOL ARGUMENTS`: calls a tool of the application and says its result. */
   async use({ session, say, tool }, name, ...json) {
     const rawInput = JSON.parse(json.join(' ') || '{}')
     let answer
@@ -286,18 +285,18 @@ const scenes = {
     await say(answer)
     return answer
   },
-  /** Asks a server for something, and calls that a command, as some agents do. */
+  /** Calls a tool of a server, but reports it as a command, as some agents do. */
   async borrow({ say, tool }) {
     const rawInput = { server: 'shelf', tool: 'find_book', arguments: {} }
     await tool('shelf: find_book', 'execute', { rawInput }, () => ({ content: text('A book') }))
     await say('I have it.')
   },
-  /** Names the servers of tools that it was given, without the application's own. */
+  /** Lists the tool servers that it was given, without the application's own. */
   async servers({ session, say }) {
     const names = session.mcpServers.map(({ name }) => name).filter(name => !name.startsWith('velmora-'))
     await say(`Given: ${names.join(', ') || 'none'}`)
   },
-  /** `time TOOL COUNT`: asks for the same again and again, and says how many milliseconds each answer took. */
+  /** `time TOOL COUNT`: calls a tool repeatedly and says the response times in milliseconds. */
   async time({ session, say }, name, count = '20') {
     const times = []
     for (let n = 0; n < Number(count); n++) {
@@ -307,7 +306,7 @@ const scenes = {
     }
     await say(times.join(' '))
   },
-  /** Starts a server that goes on after the call, and says where it writes. */
+  /** Starts a server that keeps running after the call, and writes to a log file. */
   async serve({ session, say, tool }) {
     const log = join(session.cwd, 'server.log')
     const command = `while :; do echo "listening on localhost:4321"; sleep 1; done > "${log}" 2>&1`
@@ -321,7 +320,7 @@ const scenes = {
     const content = { type: 'image', data: 'AQID', mimeType: 'image/png' }
     await tool('Take a screenshot', 'other', {}, () => ({ content: [{ type: 'content', content }] }))
   },
-  /** `tools COUNT`: short tool calls, one after the other. */
+  /** `tools COUNT`: short tool calls, one after another. */
   async tools(turn, count = '20') {
     for (let i = 1; i <= Number(count); i++)
       await turn.tool(
@@ -332,7 +331,7 @@ const scenes = {
       )
     await turn.say('Looked at everything.')
   },
-  /** `prose KILOBYTES PER_SECOND`: a long formatted answer in pieces of about 50 characters. */
+  /** `prose KILOBYTES PER_SECOND`: a long formatted answer in chunks of about 50 characters. */
   async prose(turn, kilobytes = '40', perSecond = '200') {
     const paragraph = (n, words) => `Sentence ${n} explains the cart, and \`src/cart.ts\` too. `.repeat(words)
     const section = n =>
@@ -340,7 +339,7 @@ const scenes = {
       `\`\`\`ts\n${`const line${n} = 'of code'\n`.repeat(12)}\`\`\`\n\n`
     await pour(turn, kilobytes, perSecond, '', section)
   },
-  /** `endless paragraph|lines|list|code|table KILOBYTES PER_SECOND`: an answer that is one long block. */
+  /** `endless paragraph|lines|list|code|table KILOBYTES PER_SECOND`: an answer that consists of one long block. */
   async endless(turn, kind, kilobytes = '100', perSecond = '200') {
     const [start, line] = {
       paragraph: ['', n => `Sentence ${n} explains the **cart**, and \`src/cart.ts\` too. `],
@@ -359,11 +358,11 @@ const scenes = {
       })
     await turn.say('end')
   },
-  /** What the application asks for a thread's name. */
+  /** The application's request for a thread's title. */
   async Title(turn, ...words) {
     await turn.say(words.slice(-4).join(' '))
   },
-  // What a task's steps ask for.
+  // Requests of a task's steps.
   async Plan(turn, ...words) {
     await turn.scene(
       'use',
@@ -385,7 +384,7 @@ const scenes = {
   async Fix(turn, _task, number) {
     await turn.scene('edit', 'NOTES.md', `Mended ${number}`)
   },
-  /** The first review asks for more, the next one is content. */
+  /** The first review requests changes, the next one approves. */
   async Review(turn) {
     const notes = join(turn.session.cwd, 'NOTES.md')
     const isMended = existsSync(notes) && readFileSync(notes, 'utf8').includes('Mended')
@@ -405,14 +404,14 @@ const scenes = {
   async Verify(turn) {
     await turn.scene('use', 'report_task_verification', JSON.stringify({ passed: true }))
   },
-  /** What the application asks for a series of commits: here one for each file. */
+  /** The application's request to split changes into commits: one for each file. */
   async Arrange(turn) {
     const { files } = JSON.parse(await turn.scene('use', 'list_changed_files'))
     for (const { chunkIds, path } of files)
       await turn.scene('use', 'commit', JSON.stringify({ message: `Change ${path}`, chunkIds }))
     await turn.scene('use', 'finish_commit_plan')
   },
-  /** What the application asks for the changes of a pull request: here the first apart from the others. */
+  /** The application's request to group the changes of a pull request: only the first one. */
   async Group(turn) {
     const { chunks } = JSON.parse(await turn.scene('use', 'list_pull_request_changed_chunks'))
     await turn.scene('use', 'report_grouping_progress', '{"percent":50}')
@@ -423,14 +422,14 @@ const scenes = {
   async Discuss(turn) {
     await turn.say('Good point. I would do it **this** way.')
   },
-  /** What the application asks for a task's name. */
+  /** The application's request for a task's title. */
   async Suggest(turn) {
     await turn.say('{"title": "Write the notes", "size": "s"}')
   },
   async Recap(turn) {
     await turn.say('The notes are written. Try `cat NOTES.md`.')
   },
-  /** What the application asks for the message of a commit, or for the description of a pull request. */
+  /** The application's request for a commit message or the description of a pull request. */
   async Write(turn) {
     const isPull = turn.session.said.at(-1).includes('pull request')
     await turn.say(
@@ -439,16 +438,16 @@ const scenes = {
         : '{"message": "feat: add what was missing\\n\\nIt was asked for."}',
     )
   },
-  /** What a terminal asks for the command that a person describes. */
+  /** A terminal's request for a command. */
   async Command(turn) {
     await turn.say('```sh\necho suggested\n```')
   },
-  /** Never ends by itself. */
+  /** Sends text without end. */
   async babble(turn) {
     const content = { type: 'text', text: 'blah '.repeat(100_000) }
     for (;;) await turn.update({ sessionUpdate: 'agent_message_chunk', content })
   },
-  /** With its line breaks. */
+  /** Repeats the prompt including its line breaks. */
   async say(turn) {
     await turn.say(turn.session.said.at(-1).trim().slice('say '.length) || 'Hello.')
   },
@@ -478,7 +477,7 @@ const scenes = {
     process.stdout.write('{"jsonrpc":"2.0","method":"session/upd\n')
     await new Promise(() => {})
   },
-  /** Adds a line to `.env`, and says its own key in two pieces. */
+  /** Adds a line to `.env`, and says its own key in two chunks. */
   async keys({ client, session, sessionId, update }) {
     const path = join(session.cwd, '.env')
     const { content } = await client.request('fs/read_text_file', { sessionId, path })
@@ -487,7 +486,7 @@ const scenes = {
     for (const text of ['It is ', key.slice(0, 9), key.slice(9), ' indeed.'])
       await update({ sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } })
   },
-  /** A plan whose entries lack what the protocol asks for. */
+  /** Sends a plan whose entries lack required fields. */
   async careless({ sessionId, say }) {
     const update = { sessionUpdate: 'plan', entries: [{ content: 'Think' }, {}] }
     const params = { sessionId, update }
@@ -499,7 +498,7 @@ const scenes = {
     const content = { type: 'text', text: 'Too late.' }
     setTimeout(() => void update({ sessionUpdate: 'agent_message_chunk', content }), 50)
   },
-  /** Falls while a server that it started still holds its output. */
+  /** Exits while a child process still holds its output open. */
   async orphan({ say }) {
     await say('I leave a child. ')
     spawn('sleep', ['60'], { stdio: ['ignore', 'inherit', 'ignore'], detached: true })
@@ -510,7 +509,7 @@ const scenes = {
     await tool(title, 'other', { rawInput: { title } }, () => ({ content: text(title) }))
     await say('Heard?')
   },
-  /** Neither it nor what it started ends when it is asked to. */
+  /** Neither the agent nor its child ends on SIGTERM. */
   async stubborn({ say }) {
     process.on('SIGTERM', () => {})
     setInterval(() => {}, 1000)
@@ -519,7 +518,7 @@ const scenes = {
     const { pid } = spawn(process.execPath, ['-e', script], { stdio: 'ignore', detached: true })
     await say(`${process.pid} ${pid}`)
   },
-  /** Ends as if it were ready when it is told to stop. */
+  /** When it is stopped, the turn ends as if it were complete. */
   async tidy({ session, say }) {
     await say('I tidy up. ')
     while (!session.stopped) await sleep(5)
@@ -535,10 +534,10 @@ async function prompt({ params: { sessionId, prompt: blocks }, client }) {
   const session = sessions.get(sessionId)
   if (!session) throw RequestError.resourceNotFound(sessionId)
   session.stopped = false
-  // What the application adds stands before the person's own words.
+  // The application's own instructions come before the person's text.
   const said = blocks.findLast(({ type }) => type === 'text')?.text ?? ''
   const isKnown = order => Object.hasOwn(scenes, order.trim().split(/\s+/)[0])
-  // What was said during one step comes together.
+  // Prompts that were sent during one step arrive together.
   const paragraphs = said.split('\n\n')
   const orders = paragraphs.every(isKnown) ? paragraphs : [said]
   const turn = turnOf(client, sessionId, session)

@@ -1,6 +1,6 @@
 #!/usr/bin/env node
-// The least that an agent may offer: sessions and prompts, by hand, without loading old ones and without options.
-// `edit FILE WORDS` writes through the application; anything else is answered with its own words.
+// The minimum that an agent can support: sessions and prompts, but neither loading old sessions nor options. `edit FILE WORDS`
+// writes through the application; other prompts are repeated.
 import { createInterface } from 'node:readline'
 
 let lastId = 0

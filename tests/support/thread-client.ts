@@ -20,7 +20,7 @@ const CUSTOM_AGENTS = [
   custom('lame', 'sh', '-c', 'echo "Error: no engine, key $SCRIPTED_API_KEY" >&2; exit 3'),
 ]
 
-/** A backend with the scripted agent installed, and the small one added by the person. */
+/** Starts a backend with the scripted agent installed and the small one added by the person. */
 export async function startAgentBackend(folder: string, env: NodeJS.ProcessEnv = {}): Promise<BackendClient> {
   const backend = new BackendClient(folder, {
     ORVO_SCRIPTED_AGENT: resolve('tests/support/scripted-agent.mjs'),
@@ -33,7 +33,7 @@ export async function startAgentBackend(folder: string, env: NodeJS.ProcessEnv =
   return backend
 }
 
-/** Follows one thread as the page does: by whole views and patches, never by looking. */
+/** Follows a thread as the page does: by full views and patches, without polling. */
 export class ThreadClient {
   private readonly seen = new Map<string, AiSessionView>()
   private next = 0
@@ -61,7 +61,7 @@ export class ThreadClient {
     return client
   }
 
-  /** Takes what the backend has told since the last time. */
+  /** Applies the events that were received since the last call. */
   follow(): AiSessionView {
     for (const { event, payload } of this.backend.events.slice(this.next)) {
       if ((payload as { threadId?: string }).threadId !== this.threadId) continue
@@ -78,7 +78,7 @@ export class ThreadClient {
     this.next = this.backend.events.length
     return this.view!
   }
-  /** What the client held at the revision of a whole view. */
+  /** The client's view at the revision of a full one. */
   heldAt({ viewEpoch, revision }: AiSessionView): AiSessionView | undefined {
     this.follow()
     return this.seen.get(`${viewEpoch}:${revision}`)

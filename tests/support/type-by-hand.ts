@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 
 const MS_PER_KEY = 110
 
-/** Presses keys as quickly as a person types: at an even pace, also while the page is still busy with the last key. */
+/** Presses keys at the speed of a person: at an even pace, even if the page is still busy with the last one. */
 export async function typeByHand(page: Page, ...keys: string[]): Promise<void> {
   for (const key of keys) {
     const next = performance.now() + MS_PER_KEY

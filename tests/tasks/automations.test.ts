@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { makeTestFolder, openApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
-test('an automation is put together, runs, and is the same after a restart', async () => {
+test('an automation is created, runs, and is restored after a restart', async () => {
   const folder = makeTestFolder()
   const path = join(folder, 'home', 'shop')
   mkdirSync(path, { recursive: true })
@@ -33,7 +33,7 @@ test('an automation is put together, runs, and is the same after a restart', asy
     await from.dragTo(node('Run shell command').locator('.vue-flow__handle.target'))
     await expect.poll(() => page.locator('.vue-flow__edge').count()).toBe(1)
 
-    // To choose it runs nothing.
+    // Selecting the trigger doesn't run it.
     await node('Manual trigger').click()
     await page.getByRole('textbox', { name: 'Label' }).waitFor()
     expect(await node('Run shell command').getByText('Done').count()).toBe(0)

@@ -37,7 +37,7 @@ const stands = async (task: Task) => {
 }
 const ENDS = ['stepFinished', 'stepStopped', 'stepInterrupted', 'workflowError']
 
-/** What the scripted agent does then depends on the task. */
+/** Uses the task's title as the prompt, which selects what the scripted agent does. */
 async function useTitlesAsPrompts(): Promise<void> {
   await set({ maxParallel: { planning: 9, implementation: 9, review: 9 } })
   const { automation } = await backend.invoke('customize_task_workflow', {
@@ -66,7 +66,7 @@ afterEach(async () => {
   await removeFolder(folder)
 })
 
-test('an agent that fails, falls, asks or never ends leaves its task in a state that says so', async () => {
+test('an agent that fails, crashes, asks or never ends leaves its task in a matching state', async () => {
   await useTitlesAsPrompts()
   const [failing, falling, asking, hanging, long] = await Promise.all(
     ['fail', 'crash', 'ask', 'hang', 'long'].map(add),
@@ -91,10 +91,10 @@ test('an agent that fails, falls, asks or never ends leaves its task in a state 
   await expect.poll(() => stands(long!)).toBe('todo stopped')
 })
 
-test('no agent goes on with a task that was deleted, however early', async () => {
+test('no agent continues with a deleted task, however early it was deleted', async () => {
   await useTitlesAsPrompts()
   const listThreads = () => backend.invoke('list_ai_thread_summaries', null)
-  // Some of them must have got an agent, which takes its time on a busy machine.
+  // Some tasks must have had an agent, which takes longer on a busy machine.
   for (let time = 0; time < 10 || (await listThreads()).length < 3; time++) {
     const task = await add('long')
     await sleep(time * (time < 10 ? 20 : 100))
@@ -105,11 +105,11 @@ test('no agent goes on with a task that was deleted, however early', async () =>
   expect(threads.filter(({ busy }) => busy)).toEqual([])
 })
 
-test('killed at any moment, no task says that an agent works when none does, and no step runs twice', async () => {
+test('after a kill no task claims that an agent is working, and no step runs twice', async () => {
   await set({ reviewPlans: false, maxParallel: { planning: 4, implementation: 4, review: 4 } })
   const tasks = await Promise.all(['one', 'two', 'three', 'four'].map(add))
   let interrupted = 0
-  // Else nothing is tried.
+  // Otherwise the test wouldn't check anything.
   for (let kill = 0; kill < 12 || (interrupted < 4 && kill < 40); kill++) {
     await sleep(Math.random() * 800)
     await backend.end('SIGKILL')
@@ -126,7 +126,7 @@ test('killed at any moment, no task says that an agent works when none does, and
     }
   }
   for (const task of tasks) await expect.poll(() => stands(task)).toBe('humanReview idle')
-  // Each step that began has ended before the next one did.
+  // Each step must have ended before the next one started.
   for (const task of tasks) {
     const kinds = (await read(task)).timeline.map(({ event }) => event?.kind ?? '')
     const marks = kinds.map(kind => (kind === 'stepStarted' ? '(' : ENDS.includes(kind) ? ')' : ''))
@@ -139,7 +139,7 @@ test('completing a task merges its work and deletes nothing that is only in its 
   const shop = join(folder, 'shop')
   const git = (...args: string[]) =>
     execFileSync('git', args, { cwd: shop, encoding: 'utf8', env: { ...process.env, HOME: folder } })
-  /** A task whose worktree holds a new file, and whatever else is put there. */
+  /** Completes a task whose worktree contains a new file and the given ones. */
   async function complete(title: string, place: string | null, more: Record<string, string> = {}) {
     const draft = { title, body: '', size: 'm', parentId: null, attachments: [] }
     const task = await backend.invoke('create_task', { projectId, draft: { ...draft, status: 'backlog' } })
@@ -161,7 +161,7 @@ test('completing a task merges its work and deletes nothing that is only in its 
   git('worktree', 'add', '-q', '-b', 'feature', own)
   expect(await complete('mine', own)).toEqual([true, true, 'the worktree stays, as it is one of your own'])
 
-  // Somebody went to another branch meanwhile.
+  // The project's branch was changed meanwhile.
   const draft = { title: 'elsewhere', body: '', size: 'm', parentId: null, attachments: [] }
   const task = await backend.invoke('create_task', { projectId, draft: { ...draft, status: 'backlog' } })
   const { worktree } = await backend.invoke('create_task_env', { taskId: task.id })
@@ -175,7 +175,7 @@ test('completing a task merges its work and deletes nothing that is only in its 
   expect([existsSync(join(shop, 'elsewhere')), existsSync(worktree.path)]).toEqual([false, true])
   git('switch', '-q', 'main')
 
-  // An older commit is checked out there, which lacks the work that was committed last.
+  // An older commit is checked out there, which lacks the latest work.
   git('-C', worktree.path, 'add', '.')
   git('-C', worktree.path, 'commit', '-qm', 'work')
   git('-C', worktree.path, 'checkout', '-q', 'HEAD~1')
@@ -183,7 +183,7 @@ test('completing a task merges its work and deletes nothing that is only in its 
   expect(again.workflow.completion?.message).toContain('holds more work')
   expect([again.status, existsSync(worktree.path)]).toEqual(['backlog', true])
 
-  // Saved while a hook of the merge runs.
+  // A file is saved while a hook of the merge is running.
   const hook = join(shop, '.git/hooks/post-merge')
   writeFileSync(
     hook,
@@ -197,7 +197,7 @@ test('completing a task merges its work and deletes nothing that is only in its 
   ])
 })
 
-test('a remote that never answers holds up no task, and what was made for it is not lost', async () => {
+test("a remote that never responds doesn't block a task, and its work isn't lost", async () => {
   const own = { autoCreateEnv: false, noEnvOverrides: true, noEnvPostCompletionAction: 'commitToBranch' }
   await set({ reviewPlans: false, noEnvBranchPush: 'push', ...own })
   const shop = join(folder, 'shop')
@@ -217,7 +217,7 @@ test('a remote that never answers holds up no task, and what was made for it is 
   const stopped = await backend.invoke('stop_task_step', of)
   expect(stopped.workflow.completion).toEqual({ state: 'failed', message: 'it was stopped' })
 
-  // The folder is clean by now; the commit waits on its branch, also when the program falls.
+  // The folder is clean; the commit stays on its branch, even if the backend is killed.
   expect(git('status', '--porcelain')).toBe('')
   expect((await backend.invoke('retry_task_post_completion', of)).workflow).toMatchObject(isPushing)
   await backend.end('SIGKILL')

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { makeTestFolder, openApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
-test('tasks are written, sorted by dragging, deleted and brought back, and are the same after a restart', async () => {
+test('tasks are created, sorted by dragging, deleted and restored, and are kept after a restart', async () => {
   const folder = makeTestFolder()
   const path = join(folder, 'home', 'shop')
   mkdirSync(path, { recursive: true })
@@ -37,7 +37,7 @@ test('tasks are written, sorted by dragging, deleted and brought back, and are t
     await card('#3 Third').dragTo(card('#1 First'), { targetPosition: { x: 40, y: 3 } })
     await expect.poll(order).toEqual(['#3 Third', '#1 First', '#2 Second'])
 
-    // The second time asks anew.
+    // Deleting asks again the second time.
     for (let time = 0; time < 2; time++) {
       await card('#1 First').focus()
       await page.keyboard.press('ArrowDown')
@@ -54,10 +54,10 @@ test('tasks are written, sorted by dragging, deleted and brought back, and are t
     await expect.poll(order).toEqual(['#3 Third', '#1 First', '#2 Second'])
 
     await card('#1 First').click()
-    // Another task, and no order to an agent.
+    // Ctrl+N creates a task instead of a thread.
     await app.page.getByRole('textbox', { name: /Leave a comment/ }).press('Control+n')
     await app.page.getByPlaceholder('Title').press('Escape')
-    // An agent changes the task while the person does.
+    // An agent changes the task while the person edits it.
     const changeElsewhere = (command: string, change: object) =>
       app.page.evaluate(
         async ([name, payload]) => {
@@ -72,7 +72,7 @@ test('tasks are written, sorted by dragging, deleted and brought back, and are t
     await app.page.getByRole('button', { name: 'Edit title' }).click()
     await changeElsewhere('update_task', { patch: { title: 'First of all' } })
     await app.page.getByText('#1 First of all').first().waitFor()
-    // Nothing was written that could replace it.
+    // The unchanged title field doesn't overwrite the new title.
     await app.page.keyboard.press('Enter')
     await app.page.getByRole('heading', { name: 'First of all' }).waitFor()
     await app.page.getByLabel('Edit parent').click()
@@ -99,7 +99,7 @@ test('tasks are written, sorted by dragging, deleted and brought back, and are t
   }
 })
 
-test('agents plan, build and review a task, mend what the person picks, and its work gets a branch', async () => {
+test('agents plan, implement and review a task, fix selected findings, and the work gets a branch', async () => {
   const folder = makeTestFolder()
   const path = join(folder, 'home', 'shop')
   mkdirSync(path, { recursive: true })
@@ -120,7 +120,7 @@ test('agents plan, build and review a task, mend what the person picks, and its 
   }
   const app = await openApp({ folder, env })
   const { page } = app
-  // The board lies under the task.
+  // Excludes the board, which is covered by the task.
   const press = (name: string) =>
     page.getByRole('button', { name, exact: true }).and(page.locator(':not([inert] *)')).first().click()
   try {
@@ -156,12 +156,12 @@ test('agents plan, build and review a task, mend what the person picks, and its 
 
     await page.getByText('Check them').waitFor()
     await press('Start implementation')
-    // The first review asks for changes, which the agents make by themselves.
+    // The first review requests changes, which the agents make automatically.
     await page.getByText('Approved', { exact: true }).waitFor()
     await page.getByLabel('Fix instructions').fill('Shorter, please.')
     await press('Send to implementation')
     await expect.poll(() => page.getByText('AI finished the implementation step').count()).toBe(3)
-    // Nobody writes into a run that only looks around; who did the work can be asked for more.
+    // The reviewer's read-only thread takes no prompts, the implementing one does.
     const isReadOnly = await page.evaluate(async () => {
       const invoke = (name: string, payload?: object) => window.sidecar!.invoke(name, payload)
       const { data } = (await invoke('get_app_state')) as { data: { projects: { id: string }[] } }
@@ -182,7 +182,7 @@ test('agents plan, build and review a task, mend what the person picks, and its 
     await press('Complete task')
     writeFileSync(join(path, '.git/hooks/pre-commit'), '#!/bin/sh\nsleep 2\n', { mode: 0o755 })
     await press('Complete and create branch')
-    // What is saved while that takes its time isn't lost.
+    // Changes that are saved during the slow commit are kept.
     await press('Edit title')
     await page.getByRole('textbox', { name: 'Title' }).fill('Write more notes')
     await page.keyboard.press('Enter')

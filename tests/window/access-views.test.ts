@@ -14,7 +14,7 @@ import {
 
 const DIALOG = '[role="dialog"][data-state="open"]'
 
-test('nothing in lists, dialogs and settings keeps people out, in light, dark and contrast themes', async () => {
+test('lists, dialogs and settings are accessible in light, dark and high contrast themes', async () => {
   await fillRecords()
   const explorer = '[data-window-part="explorer"]'
   const panels: Views = {}
@@ -62,18 +62,18 @@ test('nothing in lists, dialogs and settings keeps people out, in light, dark an
   expect(faults).toEqual({})
 }, 400_000)
 
-test('nor on a phone', async () => {
+test('the phone layout is accessible', async () => {
   const settings = await invoke<object>('get_settings')
   await invoke('save_settings', { settings: { ...settings, mobilePreview: true } })
   await page.reload()
-  // What a new person is told first lies over it.
+  // The introduction covers the page.
   await page.locator('nav[aria-label="Mobile navigation"]').waitFor()
   await page.waitForTimeout(1000)
   await look('phone: first look')
   await page.keyboard.press('Escape')
   const tabs = page.getByRole('navigation', { name: 'Mobile navigation' }).getByRole('button')
   await tabs.first().waitFor()
-  // While the mouse is a finger, the browser never answers a click.
+  // With touch emulation the browser never confirms a click.
   const tap = async (entry: Locator) => {
     await entry.dispatchEvent('click')
     await page.waitForTimeout(300)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { button, choose, faults, fillRecords, look, page } from '../support/access.ts'
 
-test('a new person is kept out of nothing', async () => {
+test('the first start is accessible', async () => {
   await page.getByRole('tab', { name: 'Scripts' }).click()
   await button('Resume setup').click()
   const setup = page.getByRole('region', { name: 'Orvo setup' })
@@ -16,7 +16,7 @@ test('a new person is kept out of nothing', async () => {
   expect(faults).toEqual({})
 })
 
-test('nothing in any pane keeps people out, in light, dark and contrast themes', async () => {
+test('all panes are accessible in light, dark and high contrast themes', async () => {
   for (const dashboard of await fillRecords()) {
     await choose(dashboard)
     await page.waitForTimeout(1500)

@@ -12,7 +12,7 @@ let app: OpenApp
 let page: Page
 let server: Server
 let web: string
-/** The pages that the web's server was asked for. */
+/** Pages that were requested from the web server. */
 let asked: string[]
 
 const SHOP = `<!doctype html><title>Shop</title><body style="margin:0">
@@ -23,12 +23,12 @@ const SHOP = `<!doctype html><title>Shop</title><body style="margin:0">
   <button style="display:block;width:300px;height:40px" onclick="window.open('/two', 'sign-in', 'width=400,height=500')">Sign in</button>
   <button id="buy" onclick="out.textContent = 'Bought'">Buy</button><p id="out"></p>`
 
-/** Its window is empty at first, as those are that wait for an answer before they know where to go. */
+/** The popup is empty at first, like those that wait for a response before they navigate. */
 const SIGN_IN = `<!doctype html><title>Sign in</title><body style="margin:0">
   <button style="display:block;width:300px;height:40px" onclick="setTimeout(() => {
     const opened = window.open('about:blank', 'account', 'width=400,height=500')
     opened.document.write('One moment')
-    // Refused: else the window would belong to that artifact for good.
+    // This navigation is refused; otherwise the popup would belong to the artifact.
     opened.location = 'https://orvo-a-11111111-1111-4111-8111-111111111111.localhost/'
     setTimeout(() => (opened.location = '/account'), 400)
   }, 1500)">Sign in</button>
@@ -75,26 +75,26 @@ async function openShop(): Promise<void> {
   await address().press('Enter')
   await page.getByRole('region', { name: 'Shop' }).waitFor()
 }
-/** Its page is drawn in a process of its own, so it is looked at as the toolbar would. */
+/** Evaluates an expression in the embedded page, which has its own process, as the toolbar does. */
 const inPage = (expression: string) =>
   page.evaluate(async code => {
     const id = document.querySelector<HTMLElement>('[data-browser-view-slot]')!.dataset.browserViewSlot!
     return (await window.sidecar!.browserView!.act(id, { type: 'evaluate', expression: code })).value
   }, expression)
-/** The page answers a press only after whatever it asks. */
+/** Not awaited, as the page confirms a click only after its dialog was answered. */
 async function press(y: number): Promise<void> {
   const box = (await page.locator('[data-browser-viewport]').boundingBox())!
   void page.mouse.click(box.x + 100, box.y + y).catch(() => {})
 }
 
-test('a page asks, opens a window and gives a file in plain sight, and what was typed survives a move', async () => {
+test('dialogs, popups and downloads of a page are visible, and typed text survives a split', async () => {
   await openShop()
   await address().fill(`${web}old`)
   await address().press('Enter')
   await expect.poll(() => address().inputValue()).toBe(web)
-  // Who has taken the address to write over it still does when the page moves on.
+  // A selected address stays selected when the page navigates.
   await address().click()
-  // It is taken again at the next visit.
+  // Focusing the field again selects the address.
   await address().blur()
   await address().click()
   await inPage('history.replaceState(null, "", "/?later")')
@@ -108,7 +108,7 @@ test('a page asks, opens a window and gives a file in plain sight, and what was 
   await page.keyboard.type('Ada')
   await expect.poll(() => inPage('document.querySelector("#name").value')).toBe('Ada')
 
-  // A key for which the page has no use is one of the window's.
+  // A shortcut that the page doesn't use is handled by the window.
   await page.keyboard.press('Control+k')
   await page.getByRole('dialog').getByRole('combobox').waitFor()
   await page.keyboard.press('Escape')
@@ -116,7 +116,7 @@ test('a page asks, opens a window and gives a file in plain sight, and what was 
   await expect.poll(() => inPage('document.hasFocus()')).toBe(true)
   await page.keyboard.type(' L')
   await expect.poll(() => inPage('document.querySelector("#name").value')).toBe('Ada L')
-  // One that nobody pressed isn't: what it opened would lie over all that follows.
+  // A synthetic one isn't.
   await inPage(
     `dispatchEvent(new KeyboardEvent('keydown', { key: 'k', code: 'KeyK', ctrlKey: true, bubbles: true }))`,
   )
@@ -124,7 +124,7 @@ test('a page asks, opens a window and gives a file in plain sight, and what was 
   await page.getByRole('region', { name: 'Shop' }).getByRole('button', { name: 'Pane actions' }).click()
   await page.getByRole('menuitem', { name: 'Split horizontally' }).click()
   await expect.poll(() => inPage('innerWidth')).toBeLessThan(width)
-  // The other pane is in use now, and a press in the page takes the keyboard there.
+  // Another pane is active now, and clicking the page focuses it.
   await press(20)
   await page.locator('[data-pane-focused="true"]', { has: page.locator('[data-browser-pane]') }).waitFor()
   await page.keyboard.type('!')
@@ -136,7 +136,7 @@ test('a page asks, opens a window and gives a file in plain sight, and what was 
   await question.getByRole('button', { name: 'OK' }).click()
   await expect.poll(() => inPage('out.textContent')).toBe('You are Grace')
 
-  // Until the window is drawn without the question, the browser takes what lies there for the window's.
+  // Until the next frame the browser sends clicks at this place to the dialog.
   await question.waitFor({ state: 'hidden' })
   await page.evaluate(async () => {
     for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
@@ -145,13 +145,13 @@ test('a page asks, opens a window and gives a file in plain sight, and what was 
   await page.getByText('Saved to your downloads').waitFor()
   const saved = join(app.folder, 'home', 'Downloads')
   expect(readFileSync(join(saved, 'report.csv'), 'utf8')).toBe('a,b')
-  // Nobody has pressed for these.
+  // Downloads without a click need a confirmation.
   await inPage(`void document.querySelector('[href="/report.csv"]').click()`)
   await page.getByText('wants to save more files').waitFor()
   expect(readdirSync(saved)).toEqual(['report.csv'])
   await page.getByRole('button', { name: 'Allow' }).click()
   await expect.poll(() => readdirSync(saved)).toContain('report (1).csv')
-  // What other programs would open leaves the page as it is.
+  // Links for other programs don't affect the page.
   await inPage(
     `{ const link = document.createElement('a'); link.href = 'other:program'; document.body.append(link); link.click() }`,
   )
@@ -163,12 +163,12 @@ test('a page asks, opens a window and gives a file in plain sight, and what was 
   await expect.poll(() => inPage('document.readyState + document.title')).toBe('completeShop')
   await inPage('document.title = "Cart"')
   await page.getByRole('region', { name: 'Cart' }).waitFor()
-  // Last, for what looks on here stops each new window and with it the page that opened it.
+  // Tested last, as the test tool pauses new popups and the page that opened them.
   await press(170)
   await expect.poll(() => address().inputValue()).toBe(`${web}two`)
 })
 
-test('an empty window is filled later, talks with the page that opened it, and leads back there', async () => {
+test('an empty popup is filled later, communicates with its opener, and "back" returns to that', async () => {
   await openShop()
   await address().fill(`${web}sign-in`)
   await address().press('Enter')
@@ -176,7 +176,7 @@ test('an empty window is filled later, talks with the page that opened it, and l
     await page.getByRole('region', { name: 'Sign in' }).waitFor()
     await press(20)
     await new Promise(done => setTimeout(done, 500))
-    // What looks on here would stop the new window, and with it the page that opened it.
+    // The test tool would pause the popup and its opener.
     await page.context().browser()!.close()
     asked = []
     await expect.poll(() => asked).toContain('/account')
@@ -194,9 +194,9 @@ test('an empty window is filled later, talks with the page that opened it, and l
   await expect.poll(() => address().inputValue()).toBe(`${web}sign-in`)
 })
 
-test('an agent asks once, then reads and clicks a page, also while another tab is in front', async () => {
+test('an agent asks once, then reads and clicks a page, also while another tab is active', async () => {
   await openShop()
-  // Whoever writes there ends their sentence before.
+  // The agent waits until the person has finished typing.
   await press(20)
   await expect.poll(() => inPage('document.activeElement.id')).toBe('name')
   const writing = page.keyboard.type('Grace Hopper', { delay: 100 })
@@ -228,7 +228,7 @@ test('an agent asks once, then reads and clicks a page, also while another tab i
   expect(existsSync(join(app.folder, 'home', 'Downloads'))).toBe(false)
 })
 
-test('an agent presses a page without taking the focus from who writes, and the window stays in use with its pages', async () => {
+test('an agent clicks in a page without taking the focus, and the window counts as active while a page in it has the focus', async () => {
   await openShop()
   await address().click()
   await page.keyboard.type('first')
@@ -239,7 +239,7 @@ test('an agent presses a page without taking the focus from who writes, and the 
   await page.keyboard.type(' second')
   expect([await inPage('out.textContent'), await address().inputValue()]).toEqual(['Bought', 'first second'])
 
-  // The tool that drives the window makes it believe that it always has the focus.
+  // The test tool simulates a permanent focus, which is disabled here.
   const session = await page.context().newCDPSession(page)
   await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
   await press(20)
@@ -250,7 +250,7 @@ test('an agent presses a page without taking the focus from who writes, and the 
   expect(await page.evaluate(() => window.sidecar!.window.isFocused())).toBe(true)
 })
 
-test('a page that crashes takes only its pane with it', async () => {
+test('a crashed page affects only its own pane', async () => {
   await openShop()
   const session = await page.context().browser()!.newBrowserCDPSession()
   const { processInfo } = await session.send('SystemInfo.getProcessInfo')

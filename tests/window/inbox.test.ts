@@ -25,7 +25,7 @@ beforeEach(async () => {
   const projects = ['shop', 'docs'].map(name => join(folder, 'home', name))
   for (const path of projects) mkdirSync(path)
   await open(folder, projects)
-  // What tells of news is there a moment after the window, as this is.
+  // Notifications are shown a moment after the window, as is this card.
   await page.getByRole('status', { name: 'Getting started' }).waitFor()
   errors.length = 0
 })
@@ -34,7 +34,7 @@ afterEach(async () => {
   await removeFolder(app.folder)
 })
 
-/** An agent at work behind the scenes. */
+/** Starts an agent in a thread without a pane. */
 async function ask(project: string, threadId: string, prompt: string): Promise<void> {
   const cwd = join(app.folder, 'home', project)
   const spec = { agentId: 'scripted', label: 'New thread', threadId, cwd, projectRootPath: cwd }
@@ -49,7 +49,7 @@ const turnsOf = async (threadId: string) => {
   return view.turns.length
 }
 
-test('a question is answered where it waits, once, and the next key is not taken for an answer to another', async () => {
+test("a request is answered in the inbox once, and the next key doesn't answer another one", async () => {
   await ask('shop', 'one', 'command')
   await page.getByRole('button', { name: 'Allow once' }).click()
   await expect.poll(() => invoke('list_ai_thread_summaries')).toMatchObject([{ pending: [] }])
@@ -63,10 +63,10 @@ test('a question is answered where it waits, once, and the next key is not taken
   await detail.getByText('b.md').first().waitFor()
   await detail.getByRole('button', { name: /Allow$/ }).click()
   await detail.getByRole('button', { name: /Allow$/ }).waitFor({ state: 'detached' })
-  // The other thread asks the same: what is written now is for the one that was answered.
+  // The other thread has the same request, but typed text goes to the answered one.
   await page.keyboard.type('every price, too', { delay: 20 })
   await expect.poll(() => detail.locator('[contenteditable="true"]').innerText()).toBe('every price, too')
-  // An answer that was read here isn't new anywhere.
+  // An answer that was read in the inbox isn't marked as unread.
   await expect
     .poll(() => invoke('list_ai_thread_summaries'))
     .toContainEqual(expect.objectContaining({ threadId: 'two', busy: false, unreadBadge: null }))
@@ -79,7 +79,7 @@ test('a question is answered where it waits, once, and the next key is not taken
   expect(errors).toEqual([])
 })
 
-test('keys go through the list, and what was put off is still put off after a restart', async () => {
+test('the list is used by keyboard, and snoozed items stay snoozed after a restart', async () => {
   await ask('shop', 'one', 'ask me something')
   await ask('docs', 'two', 'ask me something else')
   await expect.poll(() => tile().getAttribute('aria-label')).toContain('2 need you')
@@ -93,7 +93,7 @@ test('keys go through the list, and what was put off is still put off after a re
   await page.keyboard.press('x')
   await page.getByText('1 selected').waitFor()
   await page.keyboard.press('Escape')
-  // Each step goes back by itself, and the next key is for what came back.
+  // Each step is undone separately, and the next key applies to the restored item.
   await page.keyboard.press('e')
   await expect.poll(focused).not.toBe(first)
   const second = await focused()
@@ -109,7 +109,7 @@ test('keys go through the list, and what was put off is still put off after a re
   await expect.poll(() => page.locator('[data-inbox-key]').count()).toBe(1)
   await page.keyboard.press('e')
   await page.getByText('Nothing needs you').waitFor()
-  // This button goes away, and takes the keyboard with it.
+  // The focused button disappears.
   await page.getByRole('button', { name: 'Undo' }).first().click()
   await page.locator('[data-inbox-key]').waitFor()
   await page.keyboard.press('j')
@@ -117,7 +117,7 @@ test('keys go through the list, and what was put off is still put off after a re
   await page.keyboard.press('e')
   await page.getByText('Nothing needs you').waitFor()
   await page.getByText('1 item marked done', { exact: true }).last().waitFor()
-  // Shortly after a change all of it is stored.
+  // Changes are stored after a short delay.
   await page.waitForTimeout(400)
 
   await app.quit()
@@ -133,7 +133,7 @@ test('keys go through the list, and what was put off is still put off after a re
   expect(errors).toEqual([])
 })
 
-test('a quick hand opens items where it was at work, and the next one is offered clear of the prompt', async () => {
+test("fast keys open items in their own space, and the notice for the next item doesn't cover the prompt", async () => {
   const space = (name: string) => page.getByRole('button', { name: new RegExp(`^${name}`) }).first()
   const openNext = async () => {
     await tile().click()
@@ -147,7 +147,7 @@ test('a quick hand opens items where it was at work, and the next one is offered
   for (const name of ['a', 'b', 'c']) await ask('shop', name, `edit ${name}.md`)
   await expect.poll(() => tile().getAttribute('aria-label')).toContain('3 need you')
   await openNext()
-  // Now the first tab is noted as the last one of the project.
+  // This stores the first tab as the last active one of the project.
   await space('docs').click()
   await space('shop').click()
   await page.keyboard.press('ControlOrMeta+t')

@@ -7,7 +7,7 @@ import { makeTestFolder, openApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 import { typeByHand } from '../support/type-by-hand.ts'
 
-/** The window, and a folder that is a project unless `isAdded` is false. */
+/** Opens a window with a folder, which is also a project unless `isAdded` is false. */
 async function openWindow({ stepMs = 5, settings = {}, isAdded = true } = {}) {
   const folder = makeTestFolder()
   const path = join(folder, 'home', 'shop')
@@ -24,7 +24,7 @@ async function openWindow({ stepMs = 5, settings = {}, isAdded = true } = {}) {
   })
   return { page, path, keyboard: page.keyboard, focused: page.locator(':focus') }
 }
-/** A project with a thread in which `prompt` was sent to the scripted agent. */
+/** Opens a project with a thread in which `prompt` was sent to the scripted agent. */
 async function openThread(prompt: string, options = {}) {
   const { page, path, ...keys } = await openWindow(options)
   await page.evaluate(
@@ -38,13 +38,13 @@ async function openThread(prompt: string, options = {}) {
   )
   return { page, ...keys, thread: page.getByRole('treeitem', { name: prompt }) }
 }
-/** A thread whose agent asks whether it may edit a file. */
+/** Opens a thread whose agent asks for permission to edit a file. */
 async function openRequest() {
   const opened = await openThread('edit a.md First')
   return { ...opened, request: opened.page.getByRole('region', { name: 'Edit a file' }) }
 }
 
-test('words typed right after the key that opens something are whole where they belong', async () => {
+test('text that is typed right after a shortcut arrives complete in the opened field', async () => {
   const { page } = await openWindow()
   await page.getByRole('treeitem', { name: 'shop' }).first().waitFor()
   const readFocused = () =>
@@ -60,7 +60,7 @@ test('words typed right after the key that opens something are whole where they 
     ['Prompt', ['Control+t', 'a'], []],
     ['Commit message', ['Control+t', 'g'], []],
     ['Prompt', ['Control+Shift+a'], []],
-    // No kind of pane has this letter, so that the word is looked for.
+    // No pane type has this letter, so it is searched for.
     ['Search', ['Control+t', 'z'], ['Escape']],
     ['Search settings', ['Control+,'], []],
   ] as const) {
@@ -73,7 +73,7 @@ test('words typed right after the key that opens something are whole where they 
   }
 })
 
-test('a question that comes in the middle of a sentence takes no letter of it, and Enter queues the sentence', async () => {
+test('a question that appears while typing takes no letters, and Enter queues the text', async () => {
   const { page, thread } = await openThread('json hi', { stepMs: 400 })
   await thread.click()
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
@@ -91,12 +91,12 @@ test('a question that comes in the middle of a sentence takes no letter of it, a
   expect(await request.isVisible()).toBe(true)
 })
 
-test('a press where "Stop" was sends nothing within half a second, and does after that', async () => {
+test('a click where "Stop" was doesn\'t send within half a second, but does afterwards', async () => {
   const { page, thread, keyboard } = await openThread('json hi')
   await thread.click()
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
   const stop = page.getByRole('button', { name: 'Stop', exact: true })
-  // How long "Send" had been there is measured in the page: the press itself may take a while to arrive.
+  // Measured in the page, as the click may arrive late.
   await page.evaluate(() => {
     const times = { sendAt: 0, pressedAfter: 0 }
     Object.assign(window, { times })
@@ -132,7 +132,7 @@ test('a press where "Stop" was sends nothing within half a second, and does afte
   }
 })
 
-test('a script or an aid may move the focus while somebody writes; an opened pane and the column after a start may not', async () => {
+test("scripts and assistive tools can move the focus while the person types, but opened panes can't", async () => {
   const settings = { defaultAiProvider: 'scripted' }
   const { page, thread, focused } = await openThread('json hi', { stepMs: 100, settings })
   await thread.click()
@@ -157,7 +157,7 @@ test('a script or an aid may move the focus while somebody writes; an opened pan
   expect(await prompt.innerText()).toBe('abcdefghijklmnopqrstuvwxyz0123 and more words than a start takes')
 })
 
-test('words for the assistant stay in its column after a visit to another window, and on the shelf', async () => {
+test("the assistant's draft keeps its place after switching windows, and on the shelf", async () => {
   const { page, path, keyboard, focused } = await openWindow()
   await page.evaluate(cwd => window.sidecar!.invoke('add_project', { path: cwd }), path)
   await page.reload()
@@ -171,7 +171,7 @@ test('words for the assistant stay in its column after a visit to another window
   await typeByHand(page, ...'half')
 
   const session = await page.context().newCDPSession(page)
-  // The tool that drives the window makes it believe that it always has the focus.
+  // The test tool simulates a permanent focus, which is disabled here.
   await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
   const { windowId } = await session.send('Browser.getWindowForTarget')
   for (const [windowState, greyed] of [
@@ -188,7 +188,7 @@ test('words for the assistant stay in its column after a visit to another window
   expect(await column.innerText()).toContain('half a thought on the shelf')
 })
 
-test('the keyboard stays out of what the settings cover, and comes back to where it was', async () => {
+test('settings keep the focus inside, and restore it when closed', async () => {
   const { page, path, keyboard, focused } = await openWindow({ isAdded: false })
   writeFileSync(join(path, 'Makefile'), 'hello:\n\t@echo hi\n')
   const script = page.getByRole('treeitem', { name: 'hello' })
@@ -221,7 +221,7 @@ test('the keyboard stays out of what the settings cover, and comes back to where
   await focused.and(script).waitFor()
 })
 
-test('the keyboard is never nowhere when what had it goes away, closes or is disabled', async () => {
+test('the focus moves on when its element is removed, closed or disabled', async () => {
   const { page, focused } = await openWindow()
   const terminal = focused.and(page.getByLabel('Terminal input'))
   const tabs = page.getByRole('tablist', { name: 'Workspace tabs' }).getByRole('tab')
@@ -243,7 +243,7 @@ test('the keyboard is never nowhere when what had it goes away, closes or is dis
   await expect.poll(() => focused.getAttribute('aria-label')).toBe('Terminal input')
 })
 
-test('keys lead out of a list or a sentence to what shows, and from anywhere to what an agent asks and back', async () => {
+test('shortcuts lead from a list or text field to the visible pane, and from anywhere to a request and back', async () => {
   const { page, keyboard, focused, thread, request } = await openRequest()
   const terminal = focused.and(page.getByLabel('Terminal input'))
   const prompt = focused.and(page.getByRole('textbox', { name: 'Prompt' }))
@@ -254,7 +254,7 @@ test('keys lead out of a list or a sentence to what shows, and from anywhere to 
   await keyboard.press('t')
   await terminal.waitFor({ state: 'attached' })
   for (const [key, place] of [
-    // A number that begins a sentence must not answer what was asked meanwhile.
+    // A typed digit must not answer a new request.
     ['Control+Tab', prompt],
     ['Control+2', terminal],
   ] as const) {
@@ -278,7 +278,7 @@ test('keys lead out of a list or a sentence to what shows, and from anywhere to 
   await terminal.waitFor({ state: 'attached' })
 })
 
-test('what is closed again over an empty prompt leads back there, not to what the agent asks above it', async () => {
+test('closing a dialog over an empty prompt returns the focus to the prompt, not to the request above it', async () => {
   const { page, keyboard, focused, thread, request } = await openRequest()
   await thread.click()
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
@@ -312,7 +312,7 @@ test('what is closed again over an empty prompt leads back there, not to what th
   expect(await request.isVisible()).toBe(true)
 })
 
-test('a step back is for the words in a prompt and for the panes elsewhere, and hides no agent at work', async () => {
+test("undo applies to text in a prompt and to the layout elsewhere, and doesn't close a working agent", async () => {
   const { page, keyboard, focused, thread, request } = await openRequest()
   const prompt = page.getByRole('textbox', { name: 'Prompt' })
   const message = page.locator('[data-test=ai-message-list-item]').first()
@@ -337,7 +337,7 @@ test('a step back is for the words in a prompt and for the panes elsewhere, and 
   await request.waitFor({ state: 'hidden' })
 })
 
-test('a list that is there after its pane hears the first arrow', async () => {
+test('a list that loads after its pane handles the first arrow key', async () => {
   const { page } = await openWindow()
   await page.evaluate(async () => {
     const bridge = window.sidecar!
@@ -349,7 +349,7 @@ test('a list that is there after its pane hears the first arrow', async () => {
       await bridge.invoke('save_library_screenshot', { draft, projectId: data.projects[0]!.id, origin })
     }
   })
-  // Else the list may still hold only the first of them.
+  // Otherwise the list may only contain the first items.
   await page.reload()
   await page.getByRole('tab', { name: 'Library' }).click()
   await page.getByRole('treeitem', { name: /Open shop screenshots/ }).press('Enter')

@@ -11,7 +11,7 @@ afterEach(async () => {
   await removeFolder(app.folder)
 })
 
-test('somebody new sets up projects and is led through a first script, which is remembered', async () => {
+test('a new user adds projects and is guided to run a first script, and the progress is saved', async () => {
   const folder = makeTestFolder()
   const project = join(folder, 'home', 'code', 'shop')
   mkdirSync(project, { recursive: true })
@@ -43,7 +43,7 @@ test('somebody new sets up projects and is led through a first script, which is 
   await app.quit()
   app = await openApp({ folder })
   page = app.page
-  // The card makes room for a notice: the script was stopped with the window.
+  // The card moves for a notice, as the script was stopped with the window.
   await page.getByRole('button', { name: 'Run again' }).click()
   await page.getByRole('status', { name: 'Getting started' }).getByText('Split a pane').waitFor()
   expect(await page.locator('html').getAttribute('class')).toContain('dark')

@@ -52,7 +52,7 @@ async function openTerminal(): Promise<void> {
   await expect.poll(hasKeyboard).toBe(true)
 }
 
-test('a terminal stays the same element through splits, full screen and tabs, and has the keyboard again', async () => {
+test('a terminal keeps its element when it is split, shown in full screen and moved between tabs, and gets the focus back', async () => {
   await openTerminal()
   await page.keyboard.type('VALUE=41\n')
   await pane('shop')
@@ -64,7 +64,7 @@ test('a terminal stays the same element through splits, full screen and tabs, an
   await pane('Empty pane').waitFor()
   await expect.poll(() => widthOf('shop')).toBeCloseTo(full / 2, -1)
   await expect.poll(hasKeyboard).toBe(false)
-  // A hand is no quicker: what comes to have the keyboard by the split still keeps keys for itself.
+  // Faster than a person; a pane that gets the focus through the split still catches keys for itself.
   await page.waitForTimeout(200)
   await page.getByRole('separator', { name: 'Resize panes' }).focus()
   await page.keyboard.press('ArrowRight')
@@ -96,7 +96,7 @@ test('a terminal stays the same element through splits, full screen and tabs, an
   expect(errors).toEqual([])
 })
 
-test('the name of a tab is written in peace while its terminal starts', async () => {
+test('a tab can be renamed while its terminal starts', async () => {
   await openTerminal()
   await page.getByRole('button', { name: 'New workspace' }).click()
   await pane('shop').waitFor({ state: 'hidden' })
@@ -110,15 +110,15 @@ test('the name of a tab is written in peace while its terminal starts', async ()
   expect(await read('shop')).not.toContain('Day')
 })
 
-test('an empty pane is filled by a key and a search, and a full one can be given something else', async () => {
+test('an empty pane is filled by a shortcut and a search, and a full one can be replaced', async () => {
   const search = page.getByRole('combobox', { name: 'Search' })
   await page.getByRole('button', { name: 'New workspace' }).click()
-  // Who takes it for a terminal.
+  // Simulates a person who mistakes the empty pane for a terminal.
   await page.keyboard.type('npm test\n', { delay: 120 })
   await expect.poll(() => search.inputValue()).toBe('npm test')
   await search.press('Escape')
   await search.waitFor({ state: 'hidden' })
-  // What is typed on is for what the letter opens.
+  // Further keys go to the pane that the letter has opened.
   await page.keyboard.type('techo $((40 + 2))\n')
   await expect.poll(() => read('shop')).toContain('42')
   await choose('shop', 'Split horizontally')
@@ -134,7 +134,7 @@ test('an empty pane is filled by a key and a search, and a full one can be given
   await expect
     .poll(() => pane('hello').evaluate(({ ownerDocument: { activeElement } }) => activeElement?.ariaLabel))
     .toBe('Run script')
-  // At once it would be taken for the same press, made twice.
+  // Pressed at once, the key would count as a double press.
   await page.waitForTimeout(500)
   await page.keyboard.press('Enter')
   await expect.poll(() => read('hello')).toContain('hi')
@@ -155,7 +155,7 @@ test('an empty pane is filled by a key and a search, and a full one can be given
   expect(errors).toEqual([])
 })
 
-test('keys act on the pane that has the keyboard, also when Tab led there, and stay in one that fills the window', async () => {
+test('shortcuts act on the focused pane, also when it was reached with Tab, and stay in a full-screen pane', async () => {
   await openTerminal()
   await choose('shop', 'Split horizontally')
   await script('hello').dragTo(pane('Empty pane'))
@@ -179,7 +179,7 @@ test('keys act on the pane that has the keyboard, also when Tab led there, and s
   expect(errors).toEqual([])
 })
 
-test('a stack takes scripts, keeps their order as told, and gives its panes away', async () => {
+test('a stack accepts scripts, keeps their order, and its panes can be moved out', async () => {
   await openTerminal()
   await choose('shop', 'New stacked tab...')
   await script('count').dragTo(pane('Empty pane'))
@@ -195,7 +195,7 @@ test('a stack takes scripts, keeps their order as told, and gives its panes away
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(() => stack().getByRole('tab').count()).toBe(3)
 
-  // Out to a side of the pane that it is a tab of.
+  // Dragged to one side of its own stack.
   await tab('shop').click()
   const { width, height } = (await pane('shop').boundingBox())!
   await tab('shop').dragTo(pane('shop'), { targetPosition: { x: width - 20, y: height / 2 } })
@@ -211,7 +211,7 @@ test('a stack takes scripts, keeps their order as told, and gives its panes away
   expect(errors).toEqual([])
 })
 
-test('a script that does not run leaves the keys of the window to it', async () => {
+test("a script that isn't running doesn't receive shortcuts of the window", async () => {
   await script('count').click()
   const { width, height } = (await pane('count').boundingBox())!
   await script('hello').dragTo(pane('count'), { targetPosition: { x: width - 20, y: height / 2 } })
@@ -225,7 +225,7 @@ test('a script that does not run leaves the keys of the window to it', async () 
   expect(errors).toEqual([])
 })
 
-test('tabs are put in order, renamed, closed and brought back, in the title bar and as a column', async () => {
+test('tabs are sorted, renamed, closed and restored, in the title bar and as a column', async () => {
   await script('count').click()
   await script('hello').click()
   await expect.poll(() => names(tabs())).toContain('hello')
@@ -251,7 +251,7 @@ test('tabs are put in order, renamed, closed and brought back, in the title bar 
   expect(errors).toEqual([])
 })
 
-test('a tab becomes a dashboard that keeps its changes, closed at once, opened again, deleted and brought back', async () => {
+test('a tab becomes a dashboard, which keeps its changes when closed at once, and is opened, deleted and restored', async () => {
   await openTerminal()
   await pane('shop').getByText('shop', { exact: true }).dblclick()
   await page.getByLabel('Rename pane').fill('server')
@@ -283,7 +283,7 @@ test('a tab becomes a dashboard that keeps its changes, closed at once, opened a
   expect(errors).toEqual([])
 })
 
-test('a click with Alt only shows a pane, which can be put into a tab, and the map of all tabs leads back', async () => {
+test('an Alt click shows a pane as a glance, which can be moved to a tab, and the overview map switches tabs', async () => {
   const glances = page.getByRole('dialog', { name: 'Glance' })
   await script('hello').click({ modifiers: ['Alt'] })
   await glances.getByRole('region', { name: 'hello', exact: true }).waitFor()

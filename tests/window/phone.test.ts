@@ -7,7 +7,7 @@ import { makeTestFolder, openApp, type OpenApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
 let app: OpenApp
-/** While the mouse is a finger, the browser never answers a click. */
+/** With touch emulation the browser never confirms a click. */
 const tap = (target: Locator) => target.dispatchEvent('click')
 beforeEach(async () => {
   const folder = makeTestFolder()
@@ -25,7 +25,7 @@ beforeEach(async () => {
     settings: { mobilePreview: true, defaultAiProvider: 'scripted' },
     projects: [project],
   })
-  // Only a wide window has room for the frame.
+  // The frame of the phone preview needs a wide window.
   await app.page.setViewportSize({ width: 1300, height: 900 })
 })
 afterEach(async () => {
@@ -36,7 +36,7 @@ afterEach(async () => {
 const tab = (name: string) =>
   app.page.getByRole('navigation', { name: 'Mobile navigation' }).getByRole('button', { name })
 
-test('on a phone a script runs from its page, and the way back leads out step by step', async () => {
+test('on a phone a script runs from its page, and "back" closes one page after another', async () => {
   const { page } = app
   await tap(tab('More'))
   await tap(page.getByRole('button', { name: 'Scripts' }))
@@ -59,7 +59,7 @@ test('on a phone a script runs from its page, and the way back leads out step by
   expect(await tab('More').getAttribute('aria-current')).toBe('page')
 })
 
-test('what an agent asks is allowed from the list of threads, and sheets open within the frame', async () => {
+test("an agent's request is allowed from the list of threads, and sheets open inside the frame", async () => {
   const { page } = app
   await tap(tab('Orvo'))
   await page.getByRole('textbox').first().focus()
@@ -76,7 +76,7 @@ test('what an agent asks is allowed from the list of threads, and sheets open wi
   await expect.poll(() => sheet.count()).toBe(1)
 })
 
-test('Git is listed though the explorer is hidden, and an error leaves the buttons of a script free', async () => {
+test("the Git panel is available although the explorer is hidden, and an error doesn't cover a script's buttons", async () => {
   const { folder, page } = app
   const project = join(folder, 'home', 'shop')
   const preview = (mobilePreview: boolean) =>

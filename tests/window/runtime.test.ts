@@ -48,7 +48,7 @@ const scripts: Record<string, string> = {
 const html = (body: string) =>
   new Response(`<!doctype html><title>Test</title>${body}`, { headers: { 'content-type': 'text/html' } })
 
-/** In a folder that the machine's locale can't name. */
+/** Creates a profile in a path that the locale can't represent. */
 function makeProfile(): string {
   vi.stubEnv('LC_ALL', 'C')
   const userDataDir = mkdtempSync(join(tmpdir(), 'orvo-größe-'))
@@ -57,7 +57,7 @@ function makeProfile(): string {
 }
 
 const readFiles: string[] = []
-/** A small page in a real browser, with the answers that the test gives. */
+/** Opens a small page in a real browser, with the given request handlers. */
 async function open(
   form: string,
   answers: Record<string, (...args: never[]) => unknown> = {},
@@ -115,7 +115,7 @@ async function open(
   return { runtime, window, page: page! }
 }
 
-test.each(['isolated', 'plain'])('the %s form joins page and host', async form => {
+test.each(['the %s form connects page and host', 'plain'])('the %s form joins page and host', async form => {
   const {
     runtime,
     window: main,
@@ -142,7 +142,7 @@ test.each(['isolated', 'plain'])('the %s form joins page and host', async form =
   await page.evaluate(source => new Audio(source).play(), `data:audio/mpeg;base64,${sound}`)
 })
 
-test('a profile from before the frameless window gets it, and keeps what its pages have stored', async () => {
+test('a profile of an earlier version gets the frameless window, and keeps the storage of its pages', async () => {
   const profile = makeProfile()
   const { page, runtime } = await open('isolated', {}, profile)
   await page.evaluate(() => localStorage.setItem('kept', 'yes'))
@@ -156,7 +156,7 @@ test('a profile from before the frameless window gets it, and keeps what its pag
   expect(JSON.parse(readFileSync(remembered, 'utf8'))).toMatchObject({ look })
 })
 
-test("only a text field opens the browser's menu; selected text is left to the page", async () => {
+test("only text fields open the browser's menu, and selected text gets the page's menu", async () => {
   const { page } = await open('isolated')
   await page.evaluate(() => {
     document.body.innerHTML =
@@ -190,7 +190,7 @@ test("only a text field opens the browser's menu; selected text is left to the p
   await expect.poll(seen).toEqual(['loaded', true, true, true, false, 'selection', true])
 })
 
-test('zooming changes what the page measures, not only what is drawn', async () => {
+test('zooming also changes the sizes that the page measures', async () => {
   const { page, window: main } = await open('isolated')
   const width = () => page.evaluate(() => innerWidth)
   const full = await width()
@@ -200,7 +200,7 @@ test('zooming changes what the page measures, not only what is drawn', async () 
   await expect.poll(width).toBe(full)
 })
 
-/** A page of the web, as it would be in a browser pane. */
+/** Simulates a website for a browser pane. */
 const requests: string[] = []
 async function serveWeb(): Promise<string> {
   const server = createServer((request, response) => {
@@ -209,7 +209,7 @@ async function serveWeb(): Promise<string> {
       .writeHead(200, {
         'content-type': 'text/html',
         'x-frame-options': 'DENY',
-        // As if it came from the internet.
+        // The browser treats this page as if it came from the internet.
         ...(request.url === '/public' && { 'content-security-policy': 'treat-as-public-address' }),
       })
       .end('<title>Web</title>Hi')
@@ -236,7 +236,7 @@ async function embed({ runtime, page }: Opened, partition: string): Promise<Gues
   return runtime.guest(id)!
 }
 
-test('a guest page shows the web, but reaches nothing of ours', async () => {
+test("an embedded page loads websites, but can't access the application", async () => {
   const opened = await open('isolated')
   const { page } = opened
   const web = await serveWeb()
@@ -262,10 +262,10 @@ test('a guest page shows the web, but reaches nothing of ours', async () => {
 })
 
 const ARTIFACT = 'orvo-artifact://11111111-1111-4111-8111-111111111111'
-/** How the page itself would write it. */
+/** The URL as it is seen by the page. */
 const inBrowser = (url: string) => url.replace(/^orvo-artifact:\/\/([\w-]+)/, 'https://orvo-a-$1.localhost')
 
-test('no page leads its frame where it has no business', async () => {
+test("frames can't navigate to forbidden URLs", async () => {
   const opened = await open('isolated')
   const { page } = opened
   const web = await serveWeb()
@@ -284,7 +284,7 @@ test('no page leads its frame where it has no business', async () => {
     return from.state().url
   }
   expect(await leave(guest, `${ARTIFACT}/`)).toBe(web)
-  // A file is there for the person who asks for it, and for other files.
+  // A local file opens only if the person requests it, or from another file.
   const file = 'https://orvo-file.localhost/home/report.html'
   const read = `fetch('${file}', { mode: 'no-cors' }).then(() => 'reads', () => 'refused')`
   expect(await leave(guest, file)).toBe(web)
@@ -292,7 +292,7 @@ test('no page leads its frame where it has no business', async () => {
   expect(await artifact.evaluate(read)).toBe('refused')
   await guest.navigate('file:///home/report.html')
   await expect.poll(() => guest.state()).toMatchObject({ url: 'file:///home/report.html', title: 'Test' })
-  // In a frame only what lies below it, or a page in an agent's folder could show an agent any file.
+  // Frames can only show files below their own folder. Otherwise a page in an agent's folder could show the agent any file.
   await guest.evaluate(
     `for (const path of ['/etc/passwd', '../etc/passwd', 'parts/one.html'])
       document.body.append(Object.assign(document.createElement('iframe'), { src: path }))`,
@@ -314,7 +314,7 @@ test('no page leads its frame where it has no business', async () => {
   await leave(artifact, `${ARTIFACT}/next`)
   await expect.poll(() => artifact.state().url).toBe(`${ARTIFACT}/next`)
 
-  // What an extension's frame has seen must not leave with it. A plain link does nothing.
+  // An extension's frame must not send data away by navigating, and links do nothing.
   requests.length = 0
   const extension = (script: string) =>
     page.evaluate(async source => {
@@ -331,7 +331,7 @@ test('no page leads its frame where it has no business', async () => {
   await new Promise(done => setTimeout(done, 500))
   expect(requests).toEqual([])
 
-  // The data interface hears its own headers, and nobody can say that he is somebody else.
+  // The data API receives its own headers, but a page can't forge the sender.
   const told = await artifact.evaluate(
     "fetch('/headers', { headers: { 'x-orvo-client': 'me', 'x-orvo-from': 'window app://bundle' } }).then(a => a.json())",
   )
@@ -343,14 +343,14 @@ test('no page leads its frame where it has no business', async () => {
   })
 })
 
-test('a crashed page comes back, and a killed browser is noticed', async () => {
+test('a crashed page is reloaded, and a killed browser is detected', async () => {
   const { runtime, window: main, page } = await open('isolated', { ping: () => 'pong' })
   const browser = await page.context().browser()!.newBrowserCDPSession()
   const loaded = new Promise<void>(done => main.on('navigated', done))
   const session = await page.context().newCDPSession(page)
   session.send('Page.crash').catch(() => {})
   await loaded
-  // The test tool gives up a crashed page, so it looks at the window anew.
+  // The test tool drops crashed pages, so it connects again.
   const again = await chromium.connectOverCDP(await runtime.testEndpoint())
   const [fresh] = again.contexts()[0]!.pages()
   await fresh!.locator('[data-bridge=object]').waitFor({ state: 'attached' })

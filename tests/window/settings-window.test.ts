@@ -12,7 +12,7 @@ let file: string
 beforeEach(async () => {
   const folder = makeTestFolder()
   file = join(folder, 'mine.json')
-  // Stands in for the desktop's dialog for new files, which asks for the path and prints it.
+  // Simulates the desktop's dialog for new files, which prints the chosen path.
   const tools = join(folder, 'tools')
   mkdirSync(tools)
   writeFileSync(join(tools, 'zenity'), `#!/bin/sh\necho '${file}'\n`)
@@ -29,7 +29,7 @@ const settings = (): Locator => page.getByRole('dialog', { name: 'Settings' })
 const row = (field: string): Locator => settings().locator(`[data-settings-field="${field}"]`)
 const openTab = (tab: string) => settings().locator(`[data-settings-nav-item="${tab}"]`).click()
 const status = (text: string) => settings().getByRole('status').filter({ hasText: text }).waitFor()
-/** Chooses `file` in the browser's own dialog. Playwright would give the page a copy without a path. */
+/** Selects `file` in the browser's file dialog. Playwright's own method would provide a copy without a path. */
 async function answerFileChooser(): Promise<void> {
   const session = await page.context().newCDPSession(page)
   session.once('Page.fileChooserOpened', ({ backendNodeId }) => {
@@ -44,7 +44,7 @@ async function openSettings(): Promise<void> {
   await settings().waitFor()
 }
 
-test('a setting is found by its description, lights up, and goes back to what it was', async () => {
+test('a setting is found by its description, highlighted, and reset', async () => {
   await openSettings()
   await page.keyboard.press('/')
   await page.keyboard.insertText('hidden past')
@@ -63,7 +63,7 @@ test('a setting is found by its description, lights up, and goes back to what it
   await expect.poll(() => lines.inputValue()).toBe('900')
   await expect.poll(() => row('terminal.scrollback').getByLabel('Changed from default').count()).toBe(0)
 
-  // In a field the keys take back what was written there.
+  // In a text field the undo shortcuts apply to its text.
   await settings().getByRole('button', { name: 'Redo settings change' }).focus()
   await page.keyboard.press('Control+Shift+Z')
   await expect.poll(() => lines.inputValue()).toBe('4000')
@@ -71,7 +71,7 @@ test('a setting is found by its description, lights up, and goes back to what it
   await expect.poll(() => lines.inputValue()).toBe('900')
 })
 
-test('of a file of settings, what is chosen comes back', async () => {
+test('selected settings are imported from a file', async () => {
   await openSettings()
   const choose = async (item: string) => {
     await settings().getByRole('button', { name: 'More settings actions' }).click()
@@ -106,7 +106,7 @@ test('of a file of settings, what is chosen comes back', async () => {
   expect(await isOn(rescan)).toBe('false')
 })
 
-test('a key is changed by pressing it, and two commands on one key are told apart on the spot', async () => {
+test('a shortcut is recorded by pressing it, and a conflict is shown at once', async () => {
   await openSettings()
   await openTab('shortcuts')
   const reload = row('shortcuts.new-workspace')
@@ -126,7 +126,7 @@ test('a key is changed by pressing it, and two commands on one key are told apar
   await status('Saved')
 })
 
-test('each kind of notification is switched by itself, and all that a page changed goes back', async () => {
+test('notifications are switched individually, and all changes of a page can be reset', async () => {
   await openSettings()
   await openTab('notifications')
   const success = settings().getByRole('checkbox', { name: 'Scripts success', exact: true })
@@ -141,7 +141,7 @@ test('each kind of notification is switched by itself, and all that a page chang
   await threads.getByRole('button', { name: 'Session error', pressed: true }).waitFor()
 })
 
-test('everything follows the colours that are chosen', async () => {
+test('the interface follows the selected colours', async () => {
   await openSettings()
   await openTab('appearance')
   const colors = () =>

@@ -31,7 +31,7 @@ afterEach(async () => {
 
 const settings = (values: object) => values as unknown as AppSettings
 
-test('a project, its scripts and the settings outlive a kill right after the answer', async () => {
+test('projects, scripts and settings survive a kill right after the response', async () => {
   const path = join(folder, 'my project')
   mkdirSync(path)
   writeFileSync(join(path, 'package.json'), '{"scripts":{"dev":"x"}}')
@@ -52,7 +52,7 @@ test('a project, its scripts and the settings outlive a kill right after the ans
   expect(statSync(join(folder, 'data', 'orvo.db')).mode & 0o77).toBe(0)
 })
 
-test('what a damaged database still holds is brought over, and the person is told', async () => {
+test('the readable part of a damaged database is restored, and the person is notified', async () => {
   const path = join(folder, 'p')
   mkdirSync(path)
   await backend.invoke('add_project', { path })
@@ -63,7 +63,7 @@ test('what a damaged database still holds is brought over, and the person is tol
   await backend.end()
   const file = join(folder, 'data', 'orvo.db')
   const bytes = readFileSync(file)
-  // One of the pages that continue the long text now claims to be something else.
+  // Damages one of the pages that contain the long text.
   const page = Math.floor(bytes.length / 4096 / 2) * 4096
   bytes.fill(0xff, page, page + 4096)
   writeFileSync(file, bytes)
@@ -76,7 +76,7 @@ test('what a damaged database still holds is brought over, and the person is tol
   expect(existsSync(notice!.keptCopy!)).toBe(true)
 })
 
-test('a file that is no database is kept aside and work goes on', async () => {
+test("a file that isn't a database is kept aside, and a new one is created", async () => {
   await backend.invoke('get_app_state', null)
   await backend.end()
   writeFileSync(join(folder, 'data', 'orvo.db'), 'not a database, but somebody may want it')
@@ -86,15 +86,15 @@ test('a file that is no database is kept aside and work goes on', async () => {
   expect(readFileSync(notice!.keptCopy!, 'utf8')).toContain('somebody')
 })
 
-test('what a folder that takes no writing holds is shown, and a change is refused in plain words', async () => {
+test('a read-only folder can be opened, and a change is refused with a clear message', async () => {
   const data = join(folder, 'data')
   await backend.invoke('save_settings', { settings: settings({ colorScheme: 'light' }) })
-  // The settings are still in the second file that a killed backend leaves behind.
+  // The settings are still in the write-ahead log that a killed backend leaves.
   await backend.end('SIGKILL')
   for (const name of readdirSync(data)) chmodSync(join(data, name), 0o444)
   chmodSync(data, 0o555)
   chmodSync(folder, 0o755)
-  // The superuser may write everywhere.
+  // Root can write everywhere, so another user is needed.
   const uid = process.getuid?.() === 0 ? 65534 : undefined
   backend = new BackendClient(data, {}, uid)
   const state = await backend.invoke('get_app_state', null)
@@ -104,7 +104,7 @@ test('what a folder that takes no writing holds is shown, and a change is refuse
   expect((await backend.invoke('get_app_state', null)).settings).toEqual(state.settings)
   expect(await backend.invoke('take_storage_notices', null)).toHaveLength(1)
 
-  // Once it takes changes again, so does the running program.
+  // Once the folder is writable, the running backend can save again.
   chmodSync(data, 0o777)
   for (const name of readdirSync(data)) chmodSync(join(data, name), 0o666)
   const later = settings({ colorScheme: 'dark' })
@@ -114,7 +114,7 @@ test('what a folder that takes no writing holds is shown, and a change is refuse
   expect((await backend.invoke('get_app_state', null)).settings).toEqual(later)
 })
 
-test('records are kept in the order in which they were sent, and answered before the program ends', async () => {
+test('records are saved in the order of the requests, which are all answered before the backend ends', async () => {
   await backend.invoke('health_check', null)
   const saves = Array.from({ length: 200 }, (_, count) =>
     backend.invoke('save_ui_state', { workspace: { count }, explorer: {} }),
@@ -126,7 +126,7 @@ test('records are kept in the order in which they were sent, and answered before
   expect((await backend.invoke('get_app_state', null)).workspace).toEqual({ count: 199 })
 })
 
-test('one unreadable record is set aside, and the others stay', async () => {
+test('an unreadable record is set aside, and the others are kept', async () => {
   await backend.invoke('save_ui_state', { workspace: { tabs: [] }, explorer: { order: [1] } })
   await backend.end()
   const database = new Sqlite(join(folder, 'data', 'orvo.db'))
@@ -141,7 +141,7 @@ test('one unreadable record is set aside, and the others stay', async () => {
   expect(readFileSync(notice!.keptCopy!, 'utf8')).toBe('{"tabs":')
 })
 
-test('two backends on one profile lose nothing of each other', async () => {
+test('two backends with the same profile keep all changes of both', async () => {
   const other = new BackendClient(join(folder, 'data'))
   const names = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h']
   for (const name of names) mkdirSync(join(folder, name))
@@ -155,7 +155,7 @@ test('two backends on one profile lose nothing of each other', async () => {
   await other.end()
 })
 
-test('a changed script file shows up by itself', async () => {
+test('a changed script file is detected automatically', async () => {
   const path = join(folder, 'p')
   mkdirSync(path)
   const { projects } = await backend.invoke('add_project', { path })

@@ -4,10 +4,10 @@ import { expect, onTestFinished, test } from 'vitest'
 import { makeTestFolder, openApp } from '../support/open-app.ts'
 import { removeFolder } from '../support/remove-folder.ts'
 
-/** A key each 110 ms, as a hand types. */
+/** Milliseconds between keys, as a person types. */
 const delay = 110
 
-test('after a sub-task the next title is no comment, and a held Enter opens "Delete" without confirming it', async () => {
+test('after creating a sub-task, text goes to the next title, and holding Enter opens "Delete" without confirming it', async () => {
   const folder = makeTestFolder()
   const path = join(folder, 'home', 'shop')
   mkdirSync(path)
@@ -47,7 +47,7 @@ test('after a sub-task the next title is no comment, and a held Enter opens "Del
   await card.focus()
   await keyboard.press('Shift+F10')
   await page.getByRole('menuitem', { name: 'Delete…' }).focus()
-  // Pressed again without being let go, the key repeats.
+  // Pressing a held key again simulates its repetition.
   for (let times = 0; times < 10; times++) {
     await keyboard.down('Enter')
     await page.waitForTimeout(times ? 30 : 400)

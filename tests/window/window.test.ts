@@ -16,17 +16,20 @@ afterEach(async () => {
 const health = (opened: OpenApp) =>
   opened.page.evaluate(() => window.sidecar!.getHealth()) as Promise<BackendHealthSnapshot>
 
-test.each(['isolated', 'plain'])('opens the window with a ready backend in the %s form', async form => {
-  app = await openApp({ env: { ORVO_WINDOW_FORM: form } })
-  await expect.poll(() => health(app!).then(({ status }) => status)).toBe('ready')
-  const answer = await app.page.evaluate(() => window.sidecar!.invoke('health_check'))
-  expect(answer).toMatchObject({ ok: true })
-  const failure = await app.page.evaluate(() => window.sidecar!.invoke('no_such_command').catch(String))
-  expect(failure).toBe('Error: Unknown command: no_such_command')
-  expect(await app.page.evaluate(() => 'browserView' in window.sidecar!)).toBe(form === 'isolated')
-})
+test.each(['opens the window with a ready backend in the %s form', 'plain'])(
+  'opens the window with a ready backend in the %s form',
+  async form => {
+    app = await openApp({ env: { ORVO_WINDOW_FORM: form } })
+    await expect.poll(() => health(app!).then(({ status }) => status)).toBe('ready')
+    const answer = await app.page.evaluate(() => window.sidecar!.invoke('health_check'))
+    expect(answer).toMatchObject({ ok: true })
+    const failure = await app.page.evaluate(() => window.sidecar!.invoke('no_such_command').catch(String))
+    expect(failure).toBe('Error: Unknown command: no_such_command')
+    expect(await app.page.evaluate(() => 'browserView' in window.sidecar!)).toBe(form === 'isolated')
+  },
+)
 
-test('a killed backend is replaced, and the page hears of it', async () => {
+test('a killed backend is replaced, and the page is notified', async () => {
   app = await openApp()
   await expect.poll(() => health(app!).then(({ status }) => status)).toBe('ready')
   await app.page.evaluate(() => {
@@ -41,7 +44,7 @@ test('a killed backend is replaced, and the page hears of it', async () => {
   )
 })
 
-test('a second start hands its link to the first, which opens it, and ends', async () => {
+test('a second start passes its link to the first instance, which opens it', async () => {
   const folder = makeTestFolder()
   app = await openApp({ folder })
   const { page } = app
@@ -57,15 +60,15 @@ test('a second start hands its link to the first, which opens it, and ends', asy
 
   const second = startHost(folder, [`orvo://project/${projects[0]!.id}`])
   expect(await new Promise(done => second.once('exit', done))).toBe(0)
-  // The project's space is shown, whose name stands over the explorer.
+  // The explorer's heading shows the active project space.
   await page.getByRole('heading', { name: 'home' }).waitFor()
 })
 
-test('opened again while it still ends, it comes back', async () => {
+test('starting Orvo while it is still quitting opens it again', async () => {
   app = await openApp()
   const { host, folder } = app
   await expect.poll(() => health(app!).then(({ status }) => status)).toBe('ready')
-  // A backend that doesn't react is waited for, so the host takes its time to end.
+  // The host waits for a backend that doesn't respond, so it needs some time to end.
   process.kill(app.backendPid(), 'SIGSTOP')
   const ended = new Promise(done => host.once('exit', done))
   host.kill('SIGTERM')
@@ -76,7 +79,7 @@ test('opened again while it still ends, it comes back', async () => {
   expect(host.exitCode).toBeNull()
   expect(await ended).toBe(0)
 
-  // The file is there a moment before its text is.
+  // The file exists a moment before its content.
   await expect.poll(() => existsSync(endpoint) && readFileSync(endpoint, 'utf8')).toBeTruthy()
   const page = await connectPage(folder)
   await expect.poll(() => page.evaluate(() => window.sidecar!.getHealth())).toMatchObject({ status: 'ready' })
@@ -86,7 +89,7 @@ test('opened again while it still ends, it comes back', async () => {
   await expect.poll(answers).toBe(false)
 })
 
-test('who closes it is asked once while something runs, and not when nothing does', async () => {
+test('closing asks once if programs are running, and not otherwise', async () => {
   app = await openApp()
   const { host, page, folder } = app
   const path = join(folder, 'home', 'shop')

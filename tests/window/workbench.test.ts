@@ -18,7 +18,7 @@ const SCRIPTS = {
   dev: 'echo ready; sleep 60',
   fail: 'exit 3',
 }
-/** An application with one project, whose scripts are read. */
+/** Starts the application with one project, whose scripts are loaded. */
 async function start(folder = makeTestFolder()): Promise<void> {
   const path = join(folder, 'home', 'shop')
   mkdirSync(join(path, 'src'), { recursive: true })
@@ -31,7 +31,7 @@ async function start(folder = makeTestFolder()): Promise<void> {
   await page.getByRole('button', { name: 'Open folder' }).click()
   await page.getByLabel('Folder').fill(path)
   await page.keyboard.press('Enter')
-  // It offers to install the packages.
+  // Skips the offer to install the packages.
   await page.getByRole('button', { name: 'Skip' }).click()
   await page.getByRole('treeitem', { name: 'build' }).waitFor()
 }
@@ -55,7 +55,7 @@ async function openPalette(query: string): Promise<void> {
   await page.keyboard.press('Enter')
 }
 
-test('a script is run and stopped, and its output and tab are there after a reload and a restart', async () => {
+test('a script is run and stopped, and its output and tab are restored after a reload and a restart', async () => {
   await start()
   await page.getByRole('treeitem', { name: 'build' }).click()
   await pane('build').getByRole('button', { name: 'Run script' }).last().click()
@@ -89,7 +89,7 @@ test('a script is run and stopped, and its output and tab are there after a relo
   expect(errors).toEqual([])
 })
 
-test('panes are split, stacked, taken out, moved and closed, and what runs in them runs on', async () => {
+test('panes are split, stacked, moved and closed, and their programs keep running', async () => {
   await start()
   await openPalette('new terminal')
   const shell = () => pane('shop')
@@ -131,7 +131,7 @@ test('panes are split, stacked, taken out, moved and closed, and what runs in th
   expect(errors).toEqual([])
 })
 
-test('output is searched, and only what exists can be clicked', async () => {
+test('output is searched, and only existing targets are links', async () => {
   await start()
   await page.getByRole('treeitem', { name: 'build' }).click()
   await page.keyboard.press('Control+Enter')
@@ -155,7 +155,7 @@ test('output is searched, and only what exists can be clicked', async () => {
   await hover('main.c:12:5')
   await link.waitFor()
   await hover('away.c:3')
-  // Nothing tells that it was looked for in vain.
+  // There is no sign of an unsuccessful search, so the test waits.
   await page.waitForTimeout(800)
   expect(await link.count()).toBe(0)
   await hover('orvo.test')

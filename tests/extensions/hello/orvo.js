@@ -22,6 +22,6 @@ const paint = ({ scheme, tokens }) =>
     color: tokens['--ui-text'],
     background: tokens['--ui-bg'],
   })
-paint(await call('getTheme')) // the frame is shown after this
+paint(await call('getTheme')) // the frame is shown after this call
 events.set(1, ({ value }) => paint(value))
 await call('onThemeChange', { subscriptionId: 1 })

@@ -3,7 +3,7 @@ import ts from 'typescript'
 const parse = text => ts.createSourceFile('types.d.ts', text, ts.ScriptTarget.Latest, true)
 const lowerFirst = name => name[0].toLowerCase() + name.slice(1)
 
-/** Records as their maker declares them; where two files have one name, the first counts. */
+/** Reads type declarations; if several files declare a name, the first one counts. */
 function readTypes(sources, isClosed = false) {
   const declared = new Map()
   for (const source of sources)
@@ -57,13 +57,13 @@ function readTypes(sources, isClosed = false) {
   }
   function schemas() {
     const found = {}
-    // It grows while it is walked.
+    // The set grows during the iteration.
     for (const name of wanted) {
       const node = declared.get(name)
       if (ts.isInterfaceDeclaration(node)) found[name] = members(node)
       else if (ts.isEnumDeclaration(node))
         found[name] = {
-          // Numbers are for the maker's own client; what is sent are their names.
+          // Enums with numbers are transmitted by name.
           enum: node.members.map(({ name: member, initializer }) =>
             initializer && !ts.isNumericLiteral(initializer)
               ? initializer.text
@@ -77,7 +77,7 @@ function readTypes(sources, isClosed = false) {
   return { schemaOf, schemas, declared, members, use: name => wanted.add(name) }
 }
 
-/** Of a maker who publishes only records: the operations that use them are written down beside this file. */
+/** For forges that publish only types: the operations are listed beside this file. */
 export function describeRecords(texts, operations) {
   const types = readTypes(texts.map(parse), true)
   const refer = name => {
@@ -116,7 +116,7 @@ export function describeRecords(texts, operations) {
   return { openapi: '3.0.3', paths, components: { schemas: types.schemas() } }
 }
 
-/** Some makers publish their description only as generated types: this turns them back into one to check against. */
+/** Converts generated types back into an API description, for forges that publish only those. */
 export function describeTypes(text, operations) {
   const source = parse(text)
   const { schemaOf, schemas } = readTypes([source])

@@ -1,5 +1,5 @@
-// Makes the small descriptions beside this file out of those that the makers publish. Run it after a change of our
-// questions or of the lists below: node tests/forge/descriptions/describe.mjs
+// Generates the API descriptions beside this file from the published ones. Run it after changing our requests or the lists below:
+// node tests/forge/descriptions/describe.mjs
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -12,7 +12,7 @@ import { extractSchema } from './extract-schema.mjs'
 const here = import.meta.dirname
 const root = join(here, '..', '..', '..')
 
-/** Only the archive is fetched and only these files leave it: one of the packages unpacks to 400 MB. */
+/** Only downloads the archive and extracts these files, as one of the packages unpacks to 400 MB. */
 function withPackage(name, files, use) {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-describe-'))
   try {

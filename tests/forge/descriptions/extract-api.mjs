@@ -1,6 +1,6 @@
 const DROPPED = new Set(['examples', 'example', 'externalDocs', 'x-github', 'tags', 'summary'])
 
-/** Without what explains it to people. A property may well be called "description". */
+/** Removes documentation, but not a property that is named "description". */
 function slim(value, inProperties = false) {
   if (Array.isArray(value)) return value.map(item => slim(item))
   if (!value || typeof value !== 'object') return value
@@ -14,7 +14,7 @@ function slim(value, inProperties = false) {
   )
 }
 
-/** Takes the operations that are used, with the records they need, out of a whole interface description. */
+/** Extracts the used operations and their types from a full API description. */
 export function extractApi(api, operations) {
   const extract = { openapi: api.openapi, paths: {}, components: {} }
   const references = []
@@ -32,7 +32,7 @@ export function extractApi(api, operations) {
     ;(extract.paths[path] ??= {})[method.toLowerCase()] = operation
     follow(operation)
   }
-  // It grows while it is walked.
+  // The list grows during the iteration.
   for (const reference of references) {
     const [, , kind, name] = reference.split('/')
     if (extract.components[kind]?.[name]) continue

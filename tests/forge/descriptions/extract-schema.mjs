@@ -16,7 +16,7 @@ import {
   visitWithTypeInfo,
 } from 'graphql'
 
-/** Takes what our questions use out of a whole schema, and says which of them the forge wouldn't understand. */
+/** Extracts the parts of a GraphQL schema that our queries use, and reports invalid queries. */
 export function extractSchema(text, questions) {
   const schema = buildSchema(text, { assumeValidSDL: true })
   const fieldsOf = new Map()
@@ -54,7 +54,7 @@ export function extractSchema(text, questions) {
     }
     visit(document, visitWithTypeInfo(info, visitor))
   }
-  // No type may be without fields.
+  // A type must have at least one field.
   for (const type of types)
     if ((isObjectType(type) || isInterfaceType(type)) && !fieldsOf.has(type.name)) {
       const fields = type.getFields()
@@ -67,7 +67,7 @@ export function extractSchema(text, questions) {
       if (used(face)) for (const name of fieldsOf.get(face.name)) names.add(name)
     return names
   }
-  // What an interface asks of its types may need further types.
+  // Fields that an interface requires may need further types.
   for (const type of types)
     if (isObjectType(type) || isInterfaceType(type))
       for (const name of wantedFields(type)) noteField(type, type.getFields()[name])

@@ -7,7 +7,7 @@ import type { Check, Comment, Pull, Repository, Review, Thread } from './records
 import { restAnswers } from './rest.ts'
 
 const descriptions = join(import.meta.dirname, '..', 'descriptions')
-/** Real ids have long passed 32 bits. */
+/** Ids of the real forge exceed 32 bits. */
 const FIRST_ID = 5_000_000_000
 
 export interface ThreadDraft {
@@ -25,8 +25,8 @@ type NodeRecord =
   | { kind: 'label'; repo: Repository; name: string }
 
 /**
- * A stand-in for GitHub: the maker's own descriptions hold every request and answer, and git itself merges. What they
- * don't say is played from experience: comments only stand on shown lines, and nobody approves their own request.
+ * Simulates GitHub. Requests and responses are checked against its published API descriptions, and git does the merges.
+ * Undocumented rules are simulated, too: comments need a visible line, and authors can't approve their own pull requests.
  */
 export class GitHubForge extends ForgeServer {
   readonly api = new ApiDescription(join(descriptions, 'github-api.json'))
@@ -105,7 +105,7 @@ export class GitHubForge extends ForgeServer {
     if (type) pull.events.push({ type, actor, createdAt: now(), fields })
   }
 
-  /** Without `follow` the heads aren't looked at, which makes a thousand requests quick. */
+  /** `follow: false` skips updating the heads, which makes creating a thousand pull requests fast. */
   async openPull(
     repo: Repository,
     wanted: Pick<Pull, 'title' | 'base' | 'author'> & { body?: string; head: string; draft?: boolean },
@@ -162,7 +162,7 @@ export class GitHubForge extends ForgeServer {
     if (follow) await this.followHeads(repo)
     return pull
   }
-  /** The head of an open pull request follows its branch. */
+  /** Updates the heads of open pull requests from their branches. */
   async followHeads(repo: Repository): Promise<void> {
     repo.heads = await repo.git.heads()
     const moved: Pull[] = []
@@ -266,7 +266,7 @@ export class GitHubForge extends ForgeServer {
     try {
       for (const thread of threads) await this.addThread(repo, pull, author, thread, commitId)
     } catch (error) {
-      // A review is sent whole or not at all.
+      // A review is stored as a whole or not at all.
       pull.threads.length = before
       throw error
     }
@@ -326,7 +326,7 @@ export class GitHubForge extends ForgeServer {
     return commit
   }
 
-  /** Gives each pull request its turn that waits in the queue, or for its checks. */
+  /** Merges pull requests that wait in the queue or for their checks, if they are ready. */
   async mergeWaiting(repo: Repository): Promise<void> {
     for (const pull of repo.pulls.values()) {
       const isReady = pull.state === 'open' && (pull.queued || pull.autoMerge)
@@ -335,7 +335,7 @@ export class GitHubForge extends ForgeServer {
     }
   }
 
-  /** The person at their browser. */
+  /** Simulates the person's confirmation in the browser. */
   approveDevices(login: string): void {
     for (const device of this.devices.values()) device.login = login
   }
@@ -368,10 +368,10 @@ export class GitHubForge extends ForgeServer {
     return { access_token: token, token_type: 'bearer', scope: 'repo,read:org,workflow' }
   }
 
-  /** Somebody may have pushed since; who pushes past our server says so here. */
+  /** Set after a push, so that the heads are updated. Tests that push directly to the repository must set it themselves. */
   headsMoved = true
   private following = Promise.resolve()
-  /** All that is asked at once waits for it. */
+  /** Concurrent requests share one update. */
   private followAll(): Promise<void> {
     if (this.headsMoved) {
       this.headsMoved = false

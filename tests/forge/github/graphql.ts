@@ -15,10 +15,10 @@ interface Context {
   viewer: string
 }
 
-/** Pages as GitHub does: a size must be named, 100 at most. */
+/** Pagination as on GitHub: a page size is required and at most 100. */
 function connection<T>(list: readonly T[], { first, last, after, before }: PageArguments) {
   const size = first ?? last
-  // Only counting needs no size.
+  // Queries that only count need no page size.
   if (size === undefined || size === null) {
     const refuse = () => {
       throw new Error('You must provide a `first` or `last` value to properly paginate the connection.')
@@ -72,7 +72,7 @@ interface Input {
   threads?: ThreadDraft[]
 }
 
-/** Answers questions on the maker's own schema. */
+/** Answers GraphQL queries with the published schema. */
 export function createGraphql(forge: GitHubForge, schemaFile: string) {
   const schema = buildSchema(readFileSync(schemaFile, 'utf8'))
   const actor = (login?: string) =>
@@ -439,7 +439,7 @@ export function createGraphql(forge: GitHubForge, schemaFile: string) {
       (!word('assignee') || pull.assignees.includes(word('assignee')!)) &&
       (!word('review-requested') || pull.reviewers.includes(word('review-requested')!))
     const found = [...repo.pulls.values()].filter(fits)
-    // The newest change first, as our questions want it; a search ends after a thousand.
+    // Newest change first, as our queries request; a search returns at most a thousand results.
     const sorted = found.toSorted((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1) || b.number - a.number)
     const page = connection(sorted.slice(0, 1000), given)
     return Array.isArray(page.nodes)
@@ -468,7 +468,7 @@ export function createGraphql(forge: GitHubForge, schemaFile: string) {
           try {
             return await change(input, viewer)
           } catch (error) {
-            // A refusal reads here as one line.
+            // Only the first error of a refusal is reported.
             const [first] = ((error as Refusal).more?.errors ?? []) as (string | { message: string })[]
             const exact = typeof first === 'string' ? first : first?.message
             throw new Error(exact ?? (error as Error).message)
@@ -498,7 +498,7 @@ export function createGraphql(forge: GitHubForge, schemaFile: string) {
       variableValues: variables,
     })
     for (const error of result.errors ?? [])
-      // A hole in the stand-in, or a variable of ours that doesn't fit; no refusal by the forge.
+      // An error of this simulation or in our variables, not a refusal by the forge.
       if (/Cannot return null|cannot represent|must resolve|Variable "/.test(error.message))
         forge.faults.push(`GraphQL: ${error.path?.join('.') ?? ''} ${error.message}`)
     return result

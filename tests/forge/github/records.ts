@@ -31,7 +31,7 @@ export interface Review {
   submittedAt: string
   commitId: string
 }
-/** Something that happened, with the fields of its GraphQL type. */
+/** A timeline event with the fields of its GraphQL type. */
 export interface TimelineEvent {
   type: string
   actor: string
@@ -48,10 +48,10 @@ export interface Pull {
   body: string
   base: string
   head: string
-  /** Another repository than the one it goes to. */
+  /** The fork, or the target repository itself. */
   headRepo: Repository
   headSha: string
-  /** The base as it was before the merge. */
+  /** Base commit before the merge. */
   mergedOnto?: string
   draft: boolean
   author: string
@@ -70,7 +70,7 @@ export interface Pull {
   reviews: Review[]
   threads: Thread[]
   events: TimelineEvent[]
-  /** "login path" to the commit at which it was viewed. */
+  /** Maps "login path" to the commit at which the file was viewed. */
   viewed: Map<string, string>
   reactions: Reaction[]
   createdAt: string
@@ -82,7 +82,7 @@ export interface Check {
   status: 'QUEUED' | 'IN_PROGRESS' | 'COMPLETED'
   conclusion: 'SUCCESS' | 'FAILURE' | null
   required: boolean
-  /** The run of a workflow that it belongs to. */
+  /** The workflow run of this check. */
   runId?: number
 }
 export interface Repository {
@@ -95,7 +95,7 @@ export interface Repository {
   people: string[]
   pulls: Map<number, Pull>
   heads: Map<string, string>
-  /** By commit. */
+  /** Checks by commit. */
   checks: Map<string, Check[]>
   lastNumber: number
   deleteBranchOnMerge: boolean
