@@ -56,14 +56,12 @@ export interface CommandPaletteItem {
   kbds?: string[]
   disabled?: boolean
   pinned?: boolean
-  /** The item is never preselected while other results may still arrive. */
+  /** Not remembered as the selection, as a better match may still load. */
   isLastResort?: boolean
   /** The palette stays open and shows the result. */
   keepsOpen?: boolean
   /** A middle click opens the pane in a new tab. */
   paneOpen?: boolean
-  /** The action opens nothing, so the focus returns to where it was. */
-  staysHere?: boolean
   /** Shown for every project in the pane palette. */
   forAnyProject?: boolean
   /** If set, choosing the item lists these. */

@@ -178,7 +178,7 @@ export async function mayTakeIn(
   })
 }
 
-/** For automations, which can't be asked: whether the upstream merges without conflicts. */
+/** Whether the upstream merges without conflicts, so that no question is needed. */
 export async function canTakeIn(projectId: string, worktreePath: string | null = null): Promise<boolean> {
   const foresee = foreseeChange(projectId, { by: 'merge', name: '@{upstream}' }, worktreePath)
   return !(await foresee().catch(() => null))?.conflicts.length

@@ -21,7 +21,7 @@ import { dispatchShortcutAction } from '../../shortcuts/dispatcher.ts'
 
 interface GitItem extends Pick<
   CommandPaletteItem,
-  'label' | 'description' | 'suffix' | 'kbds' | 'paneOpen' | 'staysHere' | 'prepare' | 'onSelect'
+  'label' | 'description' | 'suffix' | 'kbds' | 'paneOpen' | 'prepare' | 'onSelect'
 > {
   /** Last part of the item's id. */
   key: string
@@ -30,8 +30,6 @@ interface GitItem extends Pick<
   fields?: Partial<Record<PaletteFieldKey, string | readonly string[]>>
 }
 const PANE_ROWS = ['commit-pane', 'commit-graph']
-const ORDERS =
-  /^(?:sync|fetch|pull|pull-rebase|push|publish-branch|(?:undo|amend)-last-commit|stash-(?:pop|apply))(?:-worktree)?$/
 
 function buildGitPaletteItem(
   { key, icon, fields, onlyFor, ...shown }: GitItem,
@@ -106,7 +104,6 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
         key: key.includes(':') ? key : `${key}:${id}`,
         suffix: [name, at].filter(Boolean).join(' · '),
         paneOpen: PANE_ROWS.includes(key),
-        staysHere: ORDERS.test(key),
         ...(keys && isMeant(keys.scope, id) && { kbds: kbds(keys.command) }),
         fields: {
           label: [shown.label, ...names],
@@ -163,7 +160,6 @@ function createProjectItems({ store, kbds }: PaletteSource): (project: Project) 
             // Switching changes files, so the branch name alone doesn't find it: most people then want to look at the branch.
             onlyFor: 'switch checkout check',
             fields: { label: `Switch branch (${shortName})`, context: `git checkout ${shortName} ${name}` },
-            staysHere: true,
             onSelect: () => checkoutBranch(id, other, worktreePath),
           },
           {
