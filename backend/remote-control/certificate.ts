@@ -8,7 +8,7 @@ import {
 } from 'node:crypto'
 import { isIPv4 } from 'node:net'
 
-// The few forms of DER that a certificate needs.
+// The parts of the DER format that certificates need.
 function tlv(tag: number, ...parts: Uint8Array[]): Buffer {
   const body = Buffer.concat(parts)
   const { length } = body
@@ -19,7 +19,7 @@ const sequence = (...parts: Uint8Array[]) => tlv(0x30, ...parts)
 const objectId = (hex: string) => tlv(6, Buffer.from(hex, 'hex'))
 const integer = (bytes: Uint8Array) => tlv(2, bytes)
 const bits = (unused: number, bytes: Uint8Array) => tlv(3, Buffer.from([unused]), bytes)
-/** Years after 2049 are written in another form. */
+/** Dates from 2050 on use another type. */
 function time(date: Date): Buffer {
   const digits = date.toISOString().replace(/[-:T]|\.\d+/g, '')
   return date.getUTCFullYear() < 2050
@@ -38,7 +38,7 @@ const ADDRESS = 0x87
 const bytesOf = (address: string) => Buffer.from(address.split('.').map(Number))
 const range = (address: string, mask: string) =>
   sequence(tlv(ADDRESS, Buffer.concat([bytesOf(address), bytesOf(mask)])))
-/** Whoever steals the authority's key can imitate nothing beyond the home network. */
+/** Limits the authority to addresses of private networks, in case its key is stolen. */
 const HOME_NETWORK = sequence(
   tlv(
     0xa0,
@@ -47,14 +47,14 @@ const HOME_NETWORK = sequence(
     range('172.16.0.0', '255.240.0.0'),
     range('192.168.0.0', '255.255.0.0'),
     range('127.0.0.0', '255.0.0.0'),
-    // None but these: a range of the other kind that holds a single address.
+    // Excludes all IPv6 addresses by allowing only a single one.
     sequence(tlv(ADDRESS, Buffer.concat([Buffer.alloc(15), Buffer.from([1]), Buffer.alloc(16, 255)]))),
   ),
 )
 
 const DAY_MS = 86_400_000
 const AUTHORITY_DAYS = 3650
-/** Phones refuse longer ones. */
+/** Phones refuse longer periods. */
 const SERVER_DAYS = 397
 
 export interface Certificate {
@@ -87,7 +87,7 @@ function issue(
   }
 }
 
-/** One that can be installed on a phone, and then vouches for this computer under every address. */
+/** An authority that the person can install on a phone. It then vouches for this computer under every address. */
 export function makeAuthority(): Certificate {
   return issue(`Orvo on this computer ${randomBytes(3).toString('hex')}`, AUTHORITY_DAYS, [
     extension('551d13', true, sequence(TRUE)),
@@ -115,7 +115,7 @@ export function makeServerCertificate(names: readonly string[], authority: Certi
   )
 }
 
-/** Whether it still serves for all these names, with a month to spare. */
+/** Whether the certificate covers all these names and is valid for another month. */
 export function isServing({ cert }: Certificate, names: readonly string[]): boolean {
   const known = new X509Certificate(cert)
   const isFresh = Date.parse(known.validTo) > Date.now() + 30 * DAY_MS

@@ -17,7 +17,7 @@ let folder: string
 let backend: RunningBackend
 let gate: DeviceGate
 let settings: Required<Handlers>
-/** What the other areas would answer. */
+/** Answers of the other areas of the backend, by command. */
 let answers: Record<string, unknown>
 
 function allow(...keys: RemoteControlPermission[]): void {
@@ -251,7 +251,7 @@ test.each<Row>([
   )
 })
 
-test('a device that was given nothing only reads, whatever it asks', async () => {
+test('a device without permissions can only read', async () => {
   const changing = Object.entries(COMMAND_RIGHTS).filter(
     ([, right]) => right !== 'read' && right !== 'payload',
   )
@@ -265,7 +265,7 @@ test('a device that was given nothing only reads, whatever it asks', async () =>
   }
 })
 
-test('a device looks only into projects, their worktrees and the open folder', async () => {
+test('a device can only access projects, their worktrees and the folder opened for browsing', async () => {
   allow('allowProjectManagement')
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], {
@@ -297,7 +297,7 @@ test('a device looks only into projects, their worktrees and the open folder', a
   await expect(talk('t', 'private')).resolves.toBeUndefined()
 })
 
-test('a device moves tasks as far as that starts no agent', async () => {
+test('a device can move tasks only where that starts no agent', async () => {
   const tasks = createTasksService(backend, {
     offerTools() {},
     onWaiting: () => () => {},
@@ -317,7 +317,7 @@ test('a device moves tasks as far as that starts no agent', async () => {
   await expect(gate.require('create_task', { projectId: 'p', draft: begun })).rejects.toThrow('Needs')
 })
 
-test('a device that manages automations writes no command into one', async () => {
+test('a device that manages automations cannot add commands to them', async () => {
   const graphOf = (...data: object[]) => ({
     nodes: data.map(one => ({ type: 'step', data: one })),
     edges: [],
@@ -342,14 +342,14 @@ test('a device that manages automations writes no command into one', async () =>
   await expect(gate.require('add_automation', { automation })).rejects.toThrow('Needs Run terminals')
 })
 
-test('start-up hears in its own words that there are no terminals', async () => {
+test('the page gets the error that it expects when terminals are not allowed', async () => {
   allow()
   await expect(gate.require('list_terminal_pane_states', null)).rejects.toThrow(
     'Remote terminals and scripts are both disabled',
   )
 })
 
-test('a device neither reads secrets nor gives itself rights', async () => {
+test('a device can neither read secrets nor change its own permissions', async () => {
   allow('allowAiSessions')
   const read = () => settings.get_settings(null) as Record<string, unknown>
   const before = read()
@@ -371,7 +371,7 @@ test('a device neither reads secrets nor gives itself rights', async () => {
   expect(read()).toEqual({ ...before, explorerSide: 'left' })
 })
 
-test('what a device reads of scripts and automations holds no secrets, and is not stored for them', async () => {
+test('scripts and automations are sent to devices without secrets, and never stored that way', async () => {
   const secret = 'hunter2hunter2'
   const scriptGroups = [{ scripts: [{ id: 's', command: `API_TOKEN=${secret} "run"` }] }]
   const project = { id: 'p', path: at('app'), scriptGroups, order: 1 }
@@ -393,12 +393,12 @@ test('what a device reads of scripts and automations holds no secrets, and is no
   expect(read().data).toMatchObject({ automations })
   allow('allowTerminals', 'allowProjectManagement')
   expect(read().data).toMatchObject({ projects: [project] })
-  // Seen before the right was given.
+  // The device loaded this layout before it got the permission.
   const root = { kind: 'terminal', binding: { ...own, env: { API_TOKEN: '•••' } } }
   await expect(gate.require('upsert_dashboard', { root })).rejects.toThrow('Load the page again')
 })
 
-test('a device that runs no commands reads none of those that run', () => {
+test('a device that may not run commands cannot read running ones', () => {
   allow()
   const running = [{ key: 'shell:project:p', command: 'login secret' }, { key: 'customScript:/:run secret' }]
   expect(JSON.stringify(gate.conceal(running, 'list_activity'))).toBe('[{"key":"shell:project:p"}]')
@@ -406,7 +406,7 @@ test('a device that runs no commands reads none of those that run', () => {
   expect(gate.translate('pane-status:changed', { status } as never)).toBeUndefined()
 })
 
-test('a device that may not use agents knows of threads, not of what is said there', () => {
+test('a device that may not use agents sees threads, but not their content', () => {
   const summary = { threadId: 't', title: 'Login', firstPrompt: 'said', snippet: 'said', pending: ['said'] }
   const read = () =>
     JSON.stringify([
@@ -420,7 +420,7 @@ test('a device that may not use agents knows of threads, not of what is said the
   expect(read()).toContain('said')
 })
 
-test('a device hears only what it may see', () => {
+test('a device receives only events that it may see', () => {
   for (const { paneId, key } of states)
     backend.database.documents.put('terminal-pane', paneId, { paneId, key })
   const hears = (paneId: string) => gate.translate('terminal:data', { paneId } as never) !== undefined

@@ -27,7 +27,9 @@ import { createTaskJudges } from './judge-tasks.ts'
 import { createTerminalEventJudges, createTerminalJudges, holdsCommand } from './judge-terminals.ts'
 import { KnownPlaces } from './known-places.ts'
 
-/** Their payload is only kept, tells the backend what it said itself, or is looked at by their judge. */
+/**
+ * Commands whose paths aren't checked here: they are only stored, come from the backend, or are checked by the command's judge.
+ */
 const WITHOUT_PLACES: ReadonlySet<string> = new Set<CommandName>([
   'ensure_ai_session_view',
   'resolve_ai_runtime_notification',
@@ -37,13 +39,13 @@ const WITHOUT_PLACES: ReadonlySet<string> = new Set<CommandName>([
 ])
 /** An address with a protocol, or the short form "user@host:path". */
 const ELSEWHERE = /^(?:(?:https?|ssh|git):\/\/|(?:\w[\w.-]*@)?\w[\w.-]+:(?![\\/]{2}))/i
-/** Start-up goes on when it hears this. */
+/** The page expects this error at its start and goes on without terminals. */
 const NO_TERMINALS = 'Remote terminals and scripts are both disabled'
 
 const labelOf = (key: RemoteControlPermission) =>
   remoteControlPermissionCatalog.find(entry => entry.key === key)?.label ?? key
 
-/** Decides what paired devices may do and hear, by what the person allows at this moment. */
+/** Decides which commands and events a paired device may use, according to the current settings. */
 export class DeviceGate {
   private readonly places: KnownPlaces
   private readonly judges: Judges
@@ -71,12 +73,12 @@ export class DeviceGate {
       ...createTerminalJudges(invoke),
       ...createLayoutJudges(() => [readPart(documents(), 'dashboards'), readPart(documents(), 'templates')]),
       clone_git_repository({ url }) {
-        // A repository on this computer may lie anywhere.
+        // A local address could copy any repository of this computer.
         if (!ELSEWHERE.test(url.trim())) throw new Error('Only the computer itself can clone from a folder.')
         return ['allowGitMutations', 'allowProjectManagement']
       },
       upload_forge_attachment({ path }) {
-        // The forge may be a stranger's: no secret of a project goes there by its name.
+        // A path could send a project's secrets to a forge of a stranger.
         if (path) throw new Error('Only the computer itself can attach a file by its path.')
         return ['allowGitMutations']
       },
@@ -95,7 +97,7 @@ export class DeviceGate {
     return [...new Set(needed)].filter(key => !this.isGranted(key)).map(labelOf)
   }
 
-  /** Fails when a device may not ask this. */
+  /** Throws if a device may not run this command. */
   async require(name: string, payload: unknown): Promise<void> {
     if (!Object.hasOwn(COMMAND_RIGHTS, name)) throw new Error(`Unknown command: ${name}`)
     const right: Right = COMMAND_RIGHTS[name as CommandName]
@@ -115,7 +117,10 @@ export class DeviceGate {
     return await judge(payload)
   }
 
-  /** An answer as a device may read it. Who changes something must see it whole, or would store the gaps. */
+  /**
+   * Removes secrets from an answer. Parts that the device may change are complete, because it would store them without the
+   * secrets.
+   */
   conceal(answer: unknown, name?: string): unknown {
     if (name === 'list_ai_thread_summaries' && !this.isGranted('allowAiSessions'))
       return (answer as AiThreadSummary[]).map(hideTalk)
@@ -124,7 +129,7 @@ export class DeviceGate {
       return (
         (answer as { key: string }[])
           .filter(({ key }) => !holdsCommand(key))
-          // What is typed into a shell is nobody else's business either.
+          // Commands typed into a shell are private, too.
           .map(item => ({ ...item, command: undefined }))
       )
     const parts = [
@@ -135,7 +140,7 @@ export class DeviceGate {
     return hideInRecords(answer, parts, this.backend.database.documents)
   }
 
-  /** What devices are told of an event; undefined when it is nothing to them. */
+  /** The event as a device may see it; undefined when it may not see it at all. */
   translate<N extends EventName>(event: N, payload: EventPayload<N>): EventPayload<N> | undefined {
     const right: Right = EVENT_RIGHTS[event]
     if (right === 'desktop') return undefined

@@ -17,30 +17,30 @@ import type { TellPage } from '../service.ts'
 import type { KeptAnswers } from './kept-answers.ts'
 import { isSignedBy, readClient, readDeviceKey } from './pairing.ts'
 
-/** So long has a page to say who it is, once it needs no person for that. */
+/** Time for a page to sign in. */
 const SIGN_IN_MS = 10_000
 export const LAST_WORD_MS = 1000
-/** A phone that leaves the network says nothing about it. */
+/** A phone that leaves the network doesn't close its connection. */
 const PING_MS = 20_000
-/** What comes after a longer silence may have been on its way for long. */
+/** A message after a longer silence may be outdated. */
 const FRESH_MS = 5000
-/** More is said by nobody who isn't in yet. */
+/** Longest message before the sign-in. */
 const MAX_GREETING = 4096
-/** A device that takes nothing is let go; it comes again when it can. */
+/** A device that doesn't receive its data is disconnected, and can connect again. */
 const MAX_WAITING = 16 * 1024 * 1024
-/** So many requests of a device are worked on at once. Its page comes nowhere near. */
+/** Requests of a device that are handled at once. A page never gets near this number. */
 const MAX_REQUESTS = 500
-/** "Try again later": a device that hears REFUSED forgets that it was paired. */
+/** WebSocket code for "try again later". After REFUSED a device would delete its pairing. */
 const TRY_AGAIN = 1013
 
 export interface KnownDevice {
   id: string
   key: DeviceKey
 }
-/** What the door decides about. */
+/** What the server needs from the service to admit and answer devices. */
 export interface Doorkeeper {
   find(id: string): KnownDevice | undefined
-  /** Uses up the link whose secret is proven; null when none is. */
+  /** Adds a device that knows the secret of the pairing link; null when it doesn't. */
   redeem(
     proof: string,
     nonce: string,
@@ -48,7 +48,7 @@ export interface Doorkeeper {
     key: DeviceKey,
     client: RemoteClient,
   ): KnownDevice | null
-  /** Asks the person; `from` is the address. */
+  /** Asks the person whether to add a device; `from` is its address. */
   ask(
     key: DeviceKey,
     client: RemoteClient,
@@ -56,7 +56,7 @@ export interface Doorkeeper {
     from: string,
     gone: AbortSignal,
   ): Promise<KnownDevice | null>
-  /** A device is in, until the answer is called. */
+  /** Registers a connected device, and returns a function that ends that. */
   enter(client: Client, tell: TellPage, leave: () => void): () => void
   answer(name: string, payload: unknown, from: Client): Promise<Reply>
   kept: KeptAnswers
@@ -71,7 +71,7 @@ function toMessage(event: string, payload: unknown): string | Buffer {
   return Buffer.concat([size, head, data])
 }
 
-/** Lets a page in that proves who it is, and answers it from then on. */
+/** Admits a page after it has proven its identity, and then answers its requests. */
 export function serveSocket(socket: WebSocket, origin: string, from: string, door: Doorkeeper): void {
   const nonce = randomBytes(32).toString('base64')
   const gone = new AbortController()
@@ -86,11 +86,11 @@ export function serveSocket(socket: WebSocket, origin: string, from: string, doo
   const say = (answer: RemoteAnswer) => send(JSON.stringify(answer))
   function hangUp(code: number): void {
     socket.close(code)
-    // It may not want to go.
+    // The other side may not close the connection.
     setTimeout(() => socket.terminate(), LAST_WORD_MS).unref()
   }
   const refuse = () => hangUp(REFUSED)
-  // A phone that was locked meanwhile is only late.
+  // A paired phone that was locked meanwhile is only late, so it isn't refused.
   const limit = setTimeout(hangUp, SIGN_IN_MS, TRY_AGAIN)
 
   async function findDevice(greeting: unknown): Promise<KnownDevice | null> {
@@ -106,7 +106,7 @@ export function serveSocket(socket: WebSocket, origin: string, from: string, doo
     const about = readClient(asked.client)
     if (asked === pair) return door.redeem(String(asked.proof), nonce, origin, key, about)
     clearTimeout(limit)
-    // In two groups, as it is compared at a glance.
+    // Two groups of digits are easier to compare.
     const number = String(randomInt(1e6)).padStart(6, '0').replace(/...$/, ' $&')
     say({ number })
     return door.ask(key, about, number, from, gone.signal)
@@ -124,8 +124,8 @@ export function serveSocket(socket: WebSocket, origin: string, from: string, doo
   let heardAt = Date.now()
   let confirmation: Promise<void> | null = null
   /**
-   * A page that hears nothing gives up what it asked and says so, but the network may still bring it when it is back, with
-   * the page's farewell right behind. So after a silence nothing is done before the page has shown that it is still there.
+   * After a silence, requests wait until the page has answered a ping. The network may deliver a request that the page has given
+   * up already, followed by its farewell.
    */
   function confirm(): Promise<void> | null {
     const isLate = Date.now() - heardAt > FRESH_MS
@@ -169,7 +169,7 @@ export function serveSocket(socket: WebSocket, origin: string, from: string, doo
     'message',
     data =>
       void take((data as Buffer).toString()).catch((error: unknown) => {
-        // What goes wrong here says nothing about who is there.
+        // An error on this side must not make a device delete its pairing.
         console.error('[remote]', toErrorMessage(error))
         hangUp(TRY_AGAIN)
       }),
@@ -181,7 +181,7 @@ export function serveSocket(socket: WebSocket, origin: string, from: string, doo
     socket.ping()
   }, PING_MS).unref()
   socket.on('pong', () => (isThere = true))
-  // What goes wrong with a connection ends it, and that is all there is to it.
+  // Errors are followed by "close".
   socket.on('error', () => {})
   socket.on('close', () => {
     clearTimeout(limit)

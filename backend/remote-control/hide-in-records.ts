@@ -7,7 +7,7 @@ import { isRecords } from '../workspace/change-for-others.ts'
 
 type Part = 'projects' | 'dashboards' | 'templates' | 'automations'
 
-/** Takes the secrets out of what stands in scripts, saved layouts and automations, wherever an answer brings them along. */
+/** Removes secrets from scripts, saved layouts and automations in an answer. */
 export function hideInRecords(answer: unknown, parts: readonly Part[], documents: Documents): unknown {
   if (!parts.length || !isPlainRecord(answer)) return answer
   if (!isRecords(answer)) {
@@ -20,7 +20,7 @@ export function hideInRecords(answer: unknown, parts: readonly Part[], documents
   return { ...answer, ...Object.fromEntries(given.map(part => [part, clean(answer[part])])) }
 }
 
-/** A thread as lists name it, without what is said there. */
+/** A thread's entry in lists, without the content of the conversation. */
 export const hideTalk = (summary: AiThreadSummary): AiThreadSummary => ({
   ...summary,
   firstPrompt: null,

@@ -17,7 +17,7 @@ function hasFullAccess({ configOptions, permissionMode }: AiSessionView): boolea
   const choices = configOptions.flatMap(option => listSelectOptions(option))
   return (
     isFullAccessModeValue(permissionMode) ||
-    // Before its agent has started nobody knows what the name stands for.
+    // Until the agent has started, the meaning of its modes is unknown.
     (!choices.length && letsGoOn(permissionMode)) ||
     choices.some(
       ({ autoAcceptPermissionMode, value }) => autoAcceptPermissionMode && value === permissionMode,
@@ -25,24 +25,24 @@ function hasFullAccess({ configOptions, permissionMode }: AiSessionView): boolea
   )
 }
 
-/** The assistant works the application on the computer, where nobody asks what a device may do. */
+/** The assistant can control the application, so it needs a permission of its own. */
 const ofPurpose = (purpose: AiSessionPurpose | undefined): Needed =>
   purpose === 'orvo' || purpose === 'orvoCompanion' ? ['allowAppAiAssistant'] : []
-/** An agent in no project works in the home folder, and most read there without asking. */
+/** An agent without a project works in the home folder, and most agents read files there without asking. */
 const readsHome = ({
   cwd,
   projectRootPath,
   purpose,
 }: Pick<AiSessionSpec, 'cwd' | 'projectRootPath' | 'purpose'>) =>
   (!cwd || (cwd === homedir() && projectRootPath !== cwd)) && !ofPurpose(purpose).length
-/** One of the person's own agents works by its own rules, and may ask for nothing. */
+/** Custom agents have their own rules, and may never ask for permission. */
 const callsAgent = ({ displaySegments = [] }: AiPromptRequest) =>
   displaySegments.some(
     segment =>
       segment.kind === 'mention' && typeof segment.target === 'object' && 'agentId' in segment.target,
   )
 
-/** To let an agent go on without asking is to answer all that it would have asked. */
+/** The permissions for agents. Starting an agent that doesn't ask is like approving all of its requests. */
 export function createAiJudges(invoke: Invoke, requireKnownPlace: (payload: unknown) => Promise<void>) {
   const find = (threadId: string) => invoke('get_ai_session_view', { threadId })
   async function prompting({ threadId }: { threadId: string }): Promise<Needed> {
@@ -53,7 +53,7 @@ export function createAiJudges(invoke: Invoke, requireKnownPlace: (payload: unkn
   }
   return {
     async ensure_ai_session_view({ spec }) {
-      // One that is there stays as it is, and where it is.
+      // An existing thread keeps its settings and its folder.
       if (await find(spec.threadId)) return USE
       await requireKnownPlace(spec)
       const isFree = !!spec.agentDefinitionId || readsHome(spec)
@@ -85,7 +85,7 @@ export function createAiJudges(invoke: Invoke, requireKnownPlace: (payload: unkn
       const key = sessionId.replace(/^ai:/, '')
       const view = views.find(one => one.threadId === key || one.backendSessionId === key)
       const options = view?.pendingPermissions?.find(asked => asked.requestId === requestId)?.options
-      // Neither an answer to a question nor a no allows anything.
+      // Answering a question or rejecting a request permits nothing.
       const isHarmless =
         view?.pendingQuestions.some(asked => asked.requestId === requestId) ||
         options?.find(({ id }) => id === optionId)?.kind.startsWith('reject')

@@ -6,9 +6,9 @@ import { isPlainRecord } from '@shared/value-coercers.ts'
 import { type Judges, type Needed, requireWhole } from './judge.ts'
 import { letsGoOn } from '../ai/thread-rights.ts'
 
-/** Fields of steps by which something is started on this computer. */
+/** Fields that make a step run something on this computer. */
 const STARTING = new Set(['command', 'path'])
-/** What a device needs to do the same by itself: a timer would do it in its place. */
+/** Permissions that a device needs to add a step, the same as for doing it directly. */
 const NEEDED: Partial<Record<AutomationNodeType, Needed>> = {
   runScriptAction: ['allowScripts'],
   restartScriptAction: ['allowScripts'],
@@ -16,11 +16,11 @@ const NEEDED: Partial<Record<AutomationNodeType, Needed>> = {
   readScriptOutputAction: ['allowScripts'],
   runAiPromptAction: ['allowAiSessions'],
   runAiStructuredOutputAction: ['allowAiSessions'],
-  // Nobody knows yet which thread that will be, and what its agent may do.
+  // The thread is chosen only when the step runs, and its agent may have any rights.
   continueAiThreadAction: ['allowAiSessions', 'allowAiGrantPermissions'],
   stopAiSessionAction: ['allowAiSessions'],
   gitOperationAction: ['allowGitMutations'],
-  // Opens what it likes on the computer, or does what only its own window may.
+  // These steps can open anything on the computer, or run commands that only its own window may run.
   openAction: ['allowTerminals'],
   runCommandPaletteCommandAction: ['allowTerminals'],
   readTaskAction: ['allowTaskRead'],
@@ -37,7 +37,7 @@ function* listFields(value: unknown, field = ''): Generator<[field: string, text
   else if (isPlainRecord(value))
     for (const [name, inner] of Object.entries(value)) yield* listFields(inner, name)
 }
-/** Conditions are expressions also without their braces. */
+/** Conditions are expressions even without braces. */
 const listExpressions = (field: string, text: string) => [
   ...templateExpressions(text),
   ...(field.startsWith('condition') ? [text] : []),
@@ -45,7 +45,7 @@ const listExpressions = (field: string, text: string) => [
 function neededFor({ data, type }: AutomationNode, secrets: ReadonlySet<string>): Needed {
   const byFields = [...listFields(data)].flatMap(([field, text]): Needed => {
     if (STARTING.has(field) && text.trim()) return ['allowTerminals']
-    // A request could carry them away.
+    // A secret variable could be sent elsewhere by a request.
     if (
       listExpressions(field, text)
         .flatMap(expressionIdentifiers)
@@ -57,7 +57,10 @@ function neededFor({ data, type }: AutomationNode, secrets: ReadonlySet<string>)
   return [...(NEEDED[type] ?? []), ...byFields]
 }
 
-/** An automation runs by itself: who writes a command into it runs that command. What was there before may stay. */
+/**
+ * The permissions for changing an automation. Its commands run later without further checks, so new ones need the right to run
+ * them; existing steps may stay.
+ */
 export function createAutomationJudges(
   findGraph: (automationId: string) => AutomationGraph | undefined,
   /** The names of the person's global variables. */

@@ -10,10 +10,13 @@ function* listCommands(value: unknown): Generator<object> {
   }
 }
 
-/** The person starts what stands in a saved layout with one click: a device must not put its own commands there. */
+/**
+ * The permissions for saving layouts. A click on the desktop starts their commands, so a device needs the right to run terminals
+ * to add new ones.
+ */
 export function createLayoutJudges(readLayouts: () => unknown) {
   function saving(payload: object): Needed {
-    // Nothing of the base is stored.
+    // `base` is only compared and never stored.
     const sent = [...listCommands({ ...payload, base: null })]
     const known = sent.length ? [...listCommands(readLayouts())] : []
     const fresh = sent.filter(command => !known.some(one => isDeepStrictEqual(one, command)))

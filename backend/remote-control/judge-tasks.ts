@@ -17,11 +17,11 @@ import type { Judges, Needed } from './judge.ts'
 type Extra = Partial<TaskActionContext>
 interface Known {
   task: Task
-  /** With the task's own settings. */
+  /** Includes the task's own settings. */
   settings: FlatTaskSettings | null
 }
 
-/** The page hides by the same rules what a device may not do with tasks. */
+/** The permissions for changing tasks. The page uses the same rules to hide actions. */
 export function createTaskJudges(invoke: Invoke, listProjects: () => readonly Project[]) {
   async function contextOf(projectId: string): Promise<Pick<TaskActionContext, 'statuses' | 'projectTasks'>> {
     const [statuses, projectTasks] = await Promise.all([

@@ -7,11 +7,11 @@ import type { Judges, Needed } from './judge.ts'
 const SCRIPT: Needed = ['allowScripts']
 const ANY: Needed = ['allowTerminals']
 
-/** Only what is stored in a project runs as a script; whatever else a pane can show is as good as a shell. */
+/** Only scripts stored in a project count as scripts. Any other terminal is as powerful as a shell. */
 const ofKey = (key: string | undefined): Needed => (key?.startsWith('script:') ? SCRIPT : ANY)
 const ofBinding = (binding: PaneBinding): Needed => (binding.kind === 'script' ? SCRIPT : ANY)
 
-/** Who may use terminals may run scripts in them, too: the gate knows that. */
+/** The permissions for terminals. The right to use terminals includes scripts. */
 export function createTerminalJudges(invoke: Invoke) {
   const find = async (isWanted: (state: TerminalPaneState) => boolean) =>
     (await invoke('list_terminal_pane_states', null)).find(isWanted)?.key
@@ -38,7 +38,7 @@ export function createTerminalJudges(invoke: Invoke) {
   } satisfies Partial<Judges>
 }
 
-/** The key of any other command holds that command. */
+/** The key of a custom command contains the command itself. */
 export const holdsCommand = (key: string): boolean => key.startsWith('customScript:')
 const telling = (key: string): Needed => (holdsCommand(key) ? ANY : [])
 

@@ -1,10 +1,10 @@
 import type { Reply } from '@shared/backend-frames.ts'
 import type { Client } from '../clients.ts'
 
-/** A device asks for the latest of them alone, right after it lost its way. */
+/** A device asks only for its latest answers, right after it has reconnected. */
 const MAX_KEPT = 50
 
-/** Answers that may not have reached the device that waits for them. */
+/** Answers that a device may not have received because it lost its connection. */
 export class KeptAnswers {
   private readonly answers = new Map<string, Promise<Reply>>()
 
@@ -12,7 +12,7 @@ export class KeptAnswers {
     this.answers.set(`${from.device} ${receipt}`, answer)
     if (this.answers.size > MAX_KEPT) this.answers.delete(this.answers.keys().next().value!)
   }
-  /** Also of what still goes on. */
+  /** Also finds answers that are still being prepared. */
   find(from: Client, receipt: string): Promise<Reply> | undefined {
     return this.answers.get(`${from.device} ${receipt}`)
   }

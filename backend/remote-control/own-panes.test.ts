@@ -8,7 +8,7 @@ import { type Handler, openBackend } from '../service.ts'
 import { createTerminalsService } from '../terminals/terminals-service.ts'
 import { callPanes, callPanesOfEvent, namePanes } from './own-panes.ts'
 
-test('a device that shows something else in a pane of the same name changes nothing for the desktop', async () => {
+test("a device that shows something else in a pane of the same name doesn't change the desktop's pane", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'panes-'))
   vi.stubEnv('ORVO_DATA', folder)
   const backend = openBackend(() => {})

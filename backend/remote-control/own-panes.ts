@@ -37,8 +37,8 @@ const ELSEWHERE = 'elsewhere:'
 const beginningOf = (device: string) => `device:${device}:`
 
 /**
- * The panes of a dashboard are called the same on every page that shows it. Those of a device have another name here, so
- * that what it does with one changes none of the desktop's.
+ * Gives a device's panes ids of their own. All pages use the same ids for the panes of a dashboard, so a device would otherwise
+ * change the desktop's panes.
  */
 export function namePanes(device: string, command: string, payload: unknown): unknown {
   if (!COMMANDS.has(command) || typeof payload !== 'object') return payload
@@ -51,14 +51,14 @@ export function namePanes(device: string, command: string, payload: unknown): un
     ...(request && { request: { ...request, paneId: name(request.paneId) } }),
   }
 }
-/** As the device calls it; what other pages show is none of its panes. */
+/** The pane with the id that the device knows. Panes of other pages get a prefix. */
 function callPane<T extends { paneId: string }>(device: string, pane: T): T {
   const own = beginningOf(device)
   const { paneId } = pane
   return { ...pane, paneId: paneId.startsWith(own) ? paneId.slice(own.length) : ELSEWHERE + paneId }
 }
 
-/** An answer with the device's own names for its panes. */
+/** An answer with the pane ids that the device knows. */
 export function callPanes(device: string, command: string, result: unknown): unknown {
   if (command !== 'list_terminal_pane_states' && !COMMANDS.has(command)) return result
   const call = (pane: TerminalPaneState) => callPane(device, pane)
@@ -78,5 +78,5 @@ export function callPanesOfEvent<N extends EventName>(
   const { state } = payload as EventPayload<'terminal:state'>
   return { state: callPane(device, state) } as EventPayload<N>
 }
-/** Whether the name is that of a pane which the device has shown. */
+/** Whether the id is that of a device's pane. */
 export const isPaneOf = (device: string, paneId: string): boolean => paneId.startsWith(beginningOf(device))

@@ -19,7 +19,7 @@ const LINK_MS = 5 * 60_000
 const MAX_TRIES = 5
 const MAX_TEXT = 40
 
-/** A secret that lets one device in, once. */
+/** The secret of a pairing link, with which a single device can be added. */
 export class PairingSecret {
   readonly expiresAtMs = Date.now() + LINK_MS
   private readonly bytes = randomBytes(16)
@@ -28,7 +28,7 @@ export class PairingSecret {
   get text(): string {
     return this.bytes.toString('base64url')
   }
-  /** Whether somebody else may still come with it. */
+  /** Whether the secret can still be used. */
   get isOpen(): boolean {
     return Date.now() < this.expiresAtMs && this.tries < MAX_TRIES
   }
@@ -46,7 +46,7 @@ export class PairingSecret {
 function toPublicKey({ x, y }: DeviceKey): KeyObject {
   return createPublicKey({ key: { kty: 'EC', crv: 'P-256', x, y } as JsonWebKey, format: 'jwk' })
 }
-/** Null for what is no point of the curve. */
+/** Null when the value is no valid key. */
 export function readDeviceKey(value: unknown): DeviceKey | null {
   if (!isPlainRecord(value) || typeof value.x !== 'string' || typeof value.y !== 'string') return null
   const key = { x: value.x, y: value.y }
@@ -57,7 +57,7 @@ export function readDeviceKey(value: unknown): DeviceKey | null {
     return null
   }
 }
-/** What a device says of itself is shown to the person who decides about it. */
+/** The device's description of itself, cleaned up because it is shown to the person. */
 export function readClient(value: unknown): RemoteClient {
   const text = (part: unknown) =>
     typeof part === 'string'

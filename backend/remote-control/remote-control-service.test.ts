@@ -59,7 +59,7 @@ function makePhone(): Phone {
 const client = { browser: 'Chrome', os: 'Android' }
 const certificateOf = () => backend.database.documents.get<Certificate>('remote-control', 'authority')!.cert
 
-/** A page on another device, as far as it is let in. */
+/** Connects like a page on another device. */
 async function connect(
   link: string,
   headers: { origin?: string; host?: string } = {},
@@ -118,7 +118,7 @@ const isListening = (url: string) =>
     socket.on('connect', () => socket.destroy())
   })
 
-test('it listens only while somebody may come', async () => {
+test('listens only while a device may connect', async () => {
   const state = async () => (await run('get_remote_control_connection_status', null)).state
   expect(await state()).toBe('signedOut')
   const { url } = await run('create_remote_pairing_link', null)
@@ -132,7 +132,7 @@ test('it listens only while somebody may come', async () => {
   expect(await isListening(paired.url)).toBe(false)
 })
 
-test('a paired device comes back with its key, is answered, and is out at once when it is removed', async () => {
+test('a paired device signs in with its key, gets answers, and is disconnected when it is removed', async () => {
   const { url, phone, device } = await pair()
   expect(events).toContainEqual(['remote-pairing:redeemed', { atMs: expect.any(Number), client }])
   const page = await connect(url)
@@ -177,7 +177,7 @@ test.each<[title: string, attack: Attack]>([
   ['a command before anything else', page => page.say({ id: 1, name: 'get_app_state' })],
   ['a flood before signing in', page => page.say('x'.repeat(100_000))],
   ['what is no message', page => page.say('{')],
-])('%s lets nobody in', async (_, attack) => {
+])('%s admits nobody', async (_, attack) => {
   const known = await pair()
   const { url } = await run('create_remote_pairing_link', null)
   const page = await connect(url)
@@ -188,7 +188,7 @@ test.each<[title: string, attack: Attack]>([
   expect(asked).toEqual([])
 })
 
-test('what a page gave up while the network was away is not done when it is back', async () => {
+test('requests that a page gave up while it was offline are not carried out later', async () => {
   const { page, phone, url, device } = await pair()
   const now = vi.spyOn(Date, 'now')
   onTestFinished(() => now.mockRestore())
@@ -209,7 +209,7 @@ test('what a page gave up while the network was away is not done when it is back
   next.leave()
 })
 
-test('a fault on this side does not tell a paired device that it was removed', async () => {
+test('an error on this side does not make a paired device delete its pairing', async () => {
   const { device, phone, url } = await pair()
   const page = await connect(url)
   const broken = vi.spyOn(backend, 'database', 'get').mockImplementation(() => {
@@ -221,7 +221,7 @@ test('a fault on this side does not tell a paired device that it was removed', a
   expect(code).not.toBe(REFUSED)
 })
 
-test('a link ends with its time, and with a few wrong tries', async () => {
+test('a pairing link expires after some time or a few wrong attempts', async () => {
   const { url } = await run('create_remote_pairing_link', null)
   for (let n = 0; n < 5; n++) {
     const page = await connect(url)
@@ -242,13 +242,13 @@ test('a link ends with its time, and with a few wrong tries', async () => {
   expect(await page.closed).toBe(REFUSED)
 })
 
-test('who says nothing is shown out, and one address cannot take all places', async () => {
+test('silent connections are closed, and one address cannot use up all connections', async () => {
   const { url } = await run('create_remote_pairing_link', null)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const silent = await connect(url)
   vi.advanceTimersByTime(10_000)
-  // A paired phone that was locked meanwhile would forget its key.
+  // After REFUSED, a paired phone that was locked meanwhile would delete its key.
   expect(await silent.closed).not.toBe(REFUSED)
   vi.useRealTimers()
 
@@ -258,14 +258,14 @@ test('who says nothing is shown out, and one address cannot take all places', as
   for (const socket of sockets) socket.on('error', () => {}).on('close', () => shut.add(socket))
   await expect.poll(() => shut.size).toBeGreaterThanOrEqual(40 - 24)
   sockets.forEach(socket => socket.destroy())
-  // They have taken nothing from those who come later.
+  // Closed connections leave room for new ones.
   await expect.poll(() => shut.size).toBe(40)
   const late = await connect(url)
   late.pair(secretOf(url), makePhone())
   await late.ready()
 })
 
-test('half of a greeting or a request is not waited for, and a flood keeps out no paired device', async () => {
+test('incomplete requests time out, and a flood of connections keeps out no paired device', async () => {
   const { url, page, phone, device } = await pair()
   const port = Number(new URL(url).port)
   const ended = (socket: Socket) =>
@@ -295,7 +295,7 @@ test('half of a greeting or a request is not waited for, and a flood keeps out n
   await expect.poll(() => page.heard.at(-1)).toMatchObject({ id: 1 })
 })
 
-test('a port that another program has taken is left only while no device knows it', async () => {
+test('the port is kept while devices are paired, even if another program uses it', async () => {
   const { url, device } = await pair()
   addresses = []
   await run('retry_remote_control_connection', null)
@@ -309,7 +309,7 @@ test('a port that another program has taken is left only while no device knows i
   expect((await run('create_remote_pairing_link', null)).url).not.toContain(new URL(url).host)
 })
 
-test('another website, and a foreign name that points here, get nothing', async () => {
+test('other websites, and foreign host names that point here, get nothing', async () => {
   const { url } = await run('create_remote_pairing_link', null)
   const { port } = new URL(url)
   await expect(connect(url, { origin: 'https://evil.test' })).rejects.toThrow('401')
@@ -337,7 +337,7 @@ test('another website, and a foreign name that points here, get nothing', async 
     expect((await read(path))[0]).toBe(404)
 })
 
-test('who has no link may ask, one of each address, and the person decides', async () => {
+test('a device without a link can ask for access, and the person decides', async () => {
   const { url } = await run('create_remote_pairing_link', null)
   const [one, two] = [await connect(url), await connect(url)]
   one.say({ ask: { key: makePhone().key, client: { browser: 'Chrome <b>', os: 'Android' } } })
@@ -346,12 +346,12 @@ test('who has no link may ask, one of each address, and the person decides', asy
   expect(shown).toEqual({ browser: 'Chrome b', os: 'Android' })
   two.say({ ask: { key: makePhone().key, client } })
   expect(await two.closed).toBe(REFUSED)
-  // A stranger who asks doesn't keep the person's own phone out.
+  // A stranger's request doesn't block one from another address.
   const own = await connect(url, {}, '127.0.0.2')
   own.say({ ask: { key: makePhone().key, client } })
   const other = () => (events.at(-1)![1] as { requestId: string }).requestId
   await expect.poll(other).not.toBe(requestId)
-  // Both call themselves the same; only the number tells them apart.
+  // Both devices have the same name, so only the number tells them apart.
   const { number } = events.at(-1)![1] as { number: string }
   expect(number).toMatch(/^\d{3} \d{3}$/)
   expect([own.heard.at(-1), one.heard.at(-1)]).toEqual([
@@ -371,7 +371,7 @@ test('who has no link may ask, one of each address, and the person decides', asy
   expect(await run('list_remote_devices', null)).toHaveLength(1)
 })
 
-test('a device that nobody has used for a month has to be paired again', async () => {
+test('a device that was not used for a month has to be paired again', async () => {
   const { device, page, url } = await pair()
   const { documents } = backend.database
   const forgetUse = () =>
@@ -391,7 +391,7 @@ test('a device that nobody has used for a month has to be paired again', async (
   expect([await look(), await isListening(url)]).toEqual([[], false])
 })
 
-test('without a network it says so, and comes back to the same port with it', async () => {
+test('reports a missing network, and uses the same port again once there is one', async () => {
   const { url } = await pair()
   addresses = []
   const lost = await run('retry_remote_control_connection', null)

@@ -17,15 +17,17 @@ import { PairingSecret } from './pairing.ts'
 import { RemoteServer } from './remote-server.ts'
 
 const ASK_MS = 60_000
-/** After a refusal nobody is asked again for so long, and after each further one for twice as long. */
+/** Pause after a refused request for access. It doubles with each further refusal. */
 const REST_MS = 60_000
 const LONGEST_REST_MS = 60 * 60_000
-/** So many browsers may wait for an answer, from different addresses: nobody keeps the person's own phone out. */
+/**
+ * Requests for access that may wait at once, each from another address, so that a stranger can't block the person's own phone.
+ */
 const MAX_QUESTIONS = 3
-/** A phone that was lost doesn't stay paired for ever. */
+/** Unused devices are removed, because a phone may have been lost. */
 const UNUSED_MS = 30 * 24 * 60 * 60_000
 const LOOK_MS = 30_000
-/** The program's own window comes first. */
+/** The program's own window takes precedence at the start. */
 const FIRST_LOOK_MS = 500
 const DEVICE = 'remote-device'
 const OWN = 'remote-control'
@@ -40,7 +42,7 @@ interface Question {
   answer: (approve: boolean) => void
 }
 export interface RemoteControlOptions {
-  /** Where the built page lies. */
+  /** Folder of the built page. */
   pageFolder: string | undefined
   listAddresses: () => string[]
 }
@@ -49,7 +51,9 @@ const usual = (): RemoteControlOptions => ({
   listAddresses: listOwnAddresses,
 })
 
-/** Other devices in the same network work with this computer. It listens only while there is somebody to come. */
+/**
+ * Lets devices in the same network use this computer. The server runs only while a device is paired or a pairing link is open.
+ */
 export function createRemoteControlService(
   backend: Backend,
   invoke: Invoke,
@@ -59,11 +63,11 @@ export function createRemoteControlService(
   const gate = new DeviceGate(backend, invoke)
   const documents = () => backend.database.documents
   const listDevices = () => documents().list<StoredDevice>(DEVICE)
-  /** Who is in, and how they are shown out. */
+  /** Connected devices, with the function that disconnects each. */
   const present = new Map<Client, () => void>()
   let link: PairingSecret | undefined
   let linkTimer: NodeJS.Timeout | undefined
-  /** By the address that asks. */
+  /** Waiting requests for access, by address. */
   const questions = new Map<string, Question>()
   let restsUntil = 0
   let rest = REST_MS
@@ -94,7 +98,7 @@ export function createRemoteControlService(
     const authority = documents().get<Certificate>(OWN, 'authority') ?? makeAuthority()
     documents().put(OWN, 'authority', authority)
     const known = documents().get<Certificate>(OWN, 'server')
-    // A phone that has accepted one is asked again about every other.
+    // A phone asks the person to accept every new certificate, so the existing one is kept.
     const own = known && isServing(known, names) ? known : makeServerCertificate(names, authority)
     documents().put(OWN, 'server', own)
     return { key: own.key, cert: own.cert + authority.cert }
@@ -114,7 +118,7 @@ export function createRemoteControlService(
     const known = documents().get<number>(OWN, 'port') ?? 0
     server = await open(known).catch((error: NodeJS.ErrnoException) => {
       if (error.code !== 'EADDRINUSE') throw error
-      // Paired devices know this computer by it.
+      // Paired devices know this computer by its port.
       if (listDevices().length) throw new Error(`Port ${known} is in use by another program.`)
       return open(0)
     })
@@ -129,7 +133,7 @@ export function createRemoteControlService(
     documents().delete(DEVICE, id)
     for (const part of ['workspace', 'explorer']) documents().delete('ui', `${part}:${id}`)
     for (const [client, showOut] of present) if (client.device === id) showOut()
-    // What they showed runs on, but no longer for them.
+    // Terminals that the device started keep running, but without its panes.
     for (const { paneId } of documents().list<{ paneId: string }>('terminal-pane'))
       if (isPaneOf(id, paneId))
         invoke('drop_terminal_pane', { paneId }).catch(error => console.error('[remote]', error))
@@ -144,13 +148,13 @@ export function createRemoteControlService(
     try {
       noteSeen(id)
     } catch {
-      // The records are being repaired; it was seen when it came.
+      // The database is being repaired. The device's last sign-in remains as its time of use.
     }
   }
 
-  /** Brings the server in line with who may come and with the network that there is. */
+  /** Starts or stops the server according to paired devices, the pairing link and the network. */
   async function settle(): Promise<void> {
-    // A new page reads the first status itself. An event would make the host read the page's whole first state again.
+    // A new page reads the first status itself. An event would make the host read the page's whole initial state again.
     told ??= JSON.stringify(readStatus())
     for (const { id, lastSeenAtMs } of isClosed ? [] : listDevices())
       if (lastSeenAtMs < Date.now() - UNUSED_MS && !isPresent(id)) forgetDevice(id)
@@ -168,7 +172,7 @@ export function createRemoteControlService(
     else tellStatus()
   }
   let settling = Promise.resolve()
-  /** One after the other: two would take each other's port. */
+  /** Runs one after the other, because two servers would compete for the port. */
   const follow = () => (settling = settling.then(settle, settle))
   const firstLook = setTimeout(() => void follow(), FIRST_LOOK_MS).unref()
   const look = setInterval(() => void follow(), LOOK_MS).unref()
@@ -179,7 +183,7 @@ export function createRemoteControlService(
   }
   function add(key: DeviceKey, client: RemoteClient): StoredDevice {
     const now = Date.now()
-    // One that is paired already may come with another link.
+    // A paired device may be added again with another link.
     const known = listDevices().find(device => device.key.x === key.x && device.key.y === key.y)
     const id = known?.id ?? randomBytes(12).toString('hex')
     const device = { id, key, client, pairedAtMs: now, lastSeenAtMs: now }
@@ -190,7 +194,7 @@ export function createRemoteControlService(
     return device
   }
 
-  /** Whoever tells something must not fail because nobody can read now what devices may hear. */
+  /** An error while checking a device's permissions must not affect the code that emits the event. */
   const translate: typeof gate.translate = (event, payload) => {
     try {
       return gate.translate(event, payload)
@@ -231,7 +235,7 @@ export function createRemoteControlService(
       noteSeen(client.device!)
       const leave = backend.connect(client, (event, payload) => {
         const translated = translate(event, payload)
-        // Of some events it is all that they happened.
+        // The payload of some events is null.
         if (translated !== undefined) tell(event, callPanesOfEvent(client.device!, event, translated))
       })
       const goOut = () => {
@@ -258,7 +262,7 @@ export function createRemoteControlService(
       } catch (error) {
         return { error: toErrorMessage(error) }
       }
-      // It may have left, or been removed, while that was found out.
+      // The device may have disconnected or been removed during the check.
       if (!present.has(from)) {
         const isPaired = documents().get(DEVICE, from.device!)
         return {
@@ -287,7 +291,7 @@ export function createRemoteControlService(
       },
       async create_remote_pairing_link() {
         closeLink()
-        // The person expects somebody.
+        // The person expects a device, so earlier refusals no longer count.
         restsUntil = 0
         rest = REST_MS
         const fresh = (link = new PairingSecret())

@@ -7,25 +7,28 @@ import { type Doorkeeper, LAST_WORD_MS, serveSocket } from './device-socket.ts'
 import { PageServer } from './page-server.ts'
 
 const MAX_MESSAGE = 4 * 1024 * 1024
-/** A browser opens six at once, and a phone may come back before its old ones are missed. */
+/** A browser opens up to six connections, and a phone may return before its old ones have timed out. */
 const MAX_OF_ADDRESS = 24
-/** Connections that haven't signed in, over all addresses. The oldest makes room, as a paired phone may be the newest. */
+/**
+ * Connections without a sign-in from all addresses together. The oldest is closed first, because a paired phone may be the
+ * newest.
+ */
 const MAX_UNKNOWN = 120
-/** A greeting and the head of a request are a few packets. */
+/** Time for the TLS handshake and a request's headers, which are only a few packets. */
 const HEAD_MS = 5000
 
 export interface ServerPlace {
   addresses: readonly string[]
-  /** All under which this computer is asked for. */
+  /** All host names and addresses of this computer. */
   names: readonly string[]
-  /** Any free one where it is 0. */
+  /** 0 for any free port. */
   port: number
   certificate: Certificate
 }
 
 const nameOf = ({ remoteAddress, remotePort }: Socket) => `${remoteAddress} ${remotePort}`
 
-/** Serves the page and its backend to other devices, on the addresses named and no others. */
+/** Serves the page and its backend to other devices, only on the given addresses. */
 export class RemoteServer {
   private readonly secure: SecureServer
   private readonly sockets: WebSocketServer
@@ -47,7 +50,7 @@ export class RemoteServer {
       connectionsCheckingInterval: 1000,
     }
     this.secure = createServer({ ...place.certificate, ...times }, (request, response) => {
-      // A foreign name that points here is no way in.
+      // Prevents access by a foreign domain that points to this computer.
       if (!this.isOwn(request.headers.host)) return void response.writeHead(421).end()
       page.answer(request, response).catch(() => response.destroy())
     })
@@ -67,7 +70,7 @@ export class RemoteServer {
     })
     this.sockets.on('error', () => {})
     this.secure.on('tlsClientError', (_, socket) => socket.destroy())
-    // Node counts the times only for a server that listens, and this one is given its connections.
+    // Node applies the timeouts only after "listening", but this server gets its connections from others.
     this.secure.emit('listening')
   }
   private isOwn(host = ''): boolean {
@@ -116,7 +119,7 @@ export class RemoteServer {
     for (const listener of this.listeners) listener.close()
     this.secure.close()
     this.sockets.close()
-    // Who was just shown out still has to hear why.
+    // Connections that are being closed still have to receive the reason.
     for (const client of this.sockets.clients) if (client.readyState === WebSocket.OPEN) client.terminate()
     const end = () => [...this.open.values()].forEach(all => all.forEach(socket => socket.destroy()))
     setTimeout(end, LAST_WORD_MS).unref()
