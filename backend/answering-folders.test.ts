@@ -4,7 +4,7 @@ import { isAnswering, noteAnswering } from './answering-folders.ts'
 
 vi.mock('node:fs/promises', () => ({ stat: vi.fn() }))
 
-test('a folder on a lost disk is left out until that answers, and holds up nobody twice', async () => {
+test('a folder on a lost disk is left out until it answers, and delays only the first check', async () => {
   let comeBack = () => {}
   const back = new Promise<never>(done => (comeBack = done as () => void))
   vi.mocked(stat).mockImplementation(path => (path === '/far' ? back : Promise.reject(new Error('gone'))))

@@ -1,13 +1,13 @@
 import { stat } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 
-/** A disk that has to wake up takes longer; then its folders are there with the next look. */
+/** A sleeping disk needs longer to wake up. Its folders are included in the next check. */
 const PATIENCE_MS = 500
 
 const asked = new Map<string, Promise<void>>()
 /**
- * Settles when the disk of a folder answers, whatever it says. Who looks into one on a lost network disk stands still until
- * that is back; the host takes a backend that stands still for stuck, and ends it with all terminals and agents.
+ * Resolves when the folder's disk answers, even with an error. A synchronous read on a lost network disk would block the backend,
+ * which the host then kills with all terminals and agents.
  */
 export function whenAnswering(folder: string): Promise<void> {
   const known = asked.get(folder)
@@ -20,7 +20,7 @@ export function whenAnswering(folder: string): Promise<void> {
 
 const silent = new Set<string>()
 export const isAnswering = (folder: string): boolean => !silent.has(folder)
-/** Learns which of the folders can be looked into now. Nobody waits again for one that was silent. */
+/** Checks which folders can be read now. Folders that didn't answer before aren't waited for again. */
 export async function noteAnswering(folders: readonly string[]): Promise<void> {
   const hopeful = folders.filter(isAnswering)
   for (const folder of folders) void whenAnswering(folder).then(() => silent.delete(folder))

@@ -1,11 +1,11 @@
-/** A page that works with this backend: the program's own window, or one on a paired device. */
+/** A page that uses this backend, in the program's own window or on a paired device. */
 export interface Client {
   /** The id of the paired device; null for the program's own window. */
   readonly device: string | null
 }
 export const OWN_WINDOW: Client = { device: null }
 
-/** What each page wants to hear of. */
+/** The ids for which each page wants to receive events. */
 export class Interests {
   private readonly wanted = new Map<Client, ReadonlySet<string>>()
 

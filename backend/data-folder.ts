@@ -1,5 +1,5 @@
 import { join } from 'node:path'
 import { applicationData } from '@system/places.ts'
 
-/** Where this profile's records lie. The host names the folder; without it, the backend was started by hand. */
+/** The folder of this profile's data. The host sets it; a backend that was started by hand uses the default. */
 export const dataFolder = (): string => process.env.ORVO_DATA || join(applicationData(), 'Orvo', 'data')

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { explainFailure } from './storage/explain-failure.ts'
 
-test('a file that can be neither made nor copied is told of in words', () => {
+test('explains why a file cannot be created or copied', () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-explain-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const file = join(folder, 'picture.png')

@@ -12,7 +12,7 @@ const REASONS: Record<string, string> = {
   ENOSPC: 'has no room: the disk is full',
 }
 
-/** Why a file could be neither read nor written, in words; null when the system has said something else. */
+/** Explains why a file couldn't be read or written; null for other errors. */
 export function explainFile(error: unknown, about?: string): string | null {
   const { code = '', dest, path, syscall } = error as NodeJS.ErrnoException & { dest?: string }
   const named = about ?? dest ?? path

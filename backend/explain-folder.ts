@@ -1,7 +1,7 @@
 import { accessSync, constants, statSync } from 'node:fs'
 import type { Failure } from '@shared/errors.ts'
 
-/** Why nothing can be started in a folder; null when that isn't the reason. */
+/** Why no process can be started in a folder; null when the folder is fine. */
 export function findFolderFault(path: string): Failure | null {
   try {
     if (!statSync(path).isDirectory()) return { message: `${path} is not a folder.` }

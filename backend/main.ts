@@ -34,7 +34,7 @@ import { createTerminalsService } from './terminals/terminals-service.ts'
 import { createTunnelsService } from './terminals/tunnels-service.ts'
 import { createWorkspaceService } from './workspace/workspace-service.ts'
 
-/** Every area of the backend. Of two that answer one command the later one holds. */
+/** Creates all areas of the backend. If two of them have the same command, the later one is used. */
 function createAreas(backend: Backend, ask: Ask): Service[] {
   const ai = createAiService(backend)
   const tasks = createTasksService(backend, ai.work, folder => terminals.isUsedIn(folder), ai.endIdleAgentsIn)
@@ -50,7 +50,7 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
     commandRun: commandHistory.note,
     environmentIn,
   })
-  /** What is known of a line that somebody writes in a terminal. */
+  /** Context for completing what a person types in a terminal. */
   const written = {
     history: commandHistory.query,
     async folderOf(sessionId: string | null) {
@@ -125,7 +125,8 @@ function createAreas(backend: Backend, ask: Ask): Service[] {
   ]
 }
 
-// The number of threads is taken with the first look at a disk. It is ours alone, not that of the programs we start.
+// The first call of the file system fixes the number of threads. The variable is meant for this process only, not for programs
+// started from it.
 if (process.env.ORVO_THREADS) {
   stat('/', () => {})
   delete process.env.UV_THREADPOOL_SIZE

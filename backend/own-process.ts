@@ -3,16 +3,16 @@ import type { Readable, Writable } from 'node:stream'
 import { LineSplitter } from '@shared/backend-frames.ts'
 
 export interface OwnProcess {
-  /** One JSON object a line. */
+  /** Sends an object as a line of JSON. */
   send: (message: object) => void
   close: () => void
-  /** For one that doesn't listen any more. */
+  /** For a process that doesn't respond any more. */
   kill: () => void
 }
 
 /**
- * Starts our own program again for one kind of work. Starting programs stops the one that starts them, the longer the more
- * memory that holds, and the backend must answer meanwhile: a small process does it in its place.
+ * Starts this program again as a helper process for one kind of work. Starting a program blocks the process that does so, longer
+ * the more memory it uses. A small helper keeps the backend responsive.
  */
 export function startOwnProcess<Reply>(
   argument: string,
@@ -20,12 +20,12 @@ export function startOwnProcess<Reply>(
   onEnd: () => void,
 ): OwnProcess {
   const { ORVO_THREADS: threads } = process.env
-  // A packaged program is its own script.
+  // A packaged program has no separate script.
   const script = process.argv[1] === process.execPath ? [] : [process.argv[1]!]
   const child: ChildProcessByStdio<Writable, Readable, null> = spawn(
     process.execPath,
     [...script, argument],
-    // What it starts must not ask in the terminal from which the application was started: nobody would see it.
+    // Detached from the terminal in which Orvo was started, because nobody would see a question there.
     {
       stdio: ['pipe', 'pipe', 'inherit'],
       detached: process.platform !== 'win32',

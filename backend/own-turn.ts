@@ -1,5 +1,5 @@
 import { setImmediate as breathe } from 'node:timers/promises'
 
 let lastTurn: Promise<unknown> = Promise.resolve()
-/** To start a program holds up everybody else: of several that start at once, each waits until others had their say. */
+/** Waits for a turn to start a program. Each start blocks this process, so other work gets time between two of them. */
 export const ownTurn = () => (lastTurn = lastTurn.then(() => breathe()))

@@ -1,16 +1,16 @@
 import { closeSync, constants, fstatSync, openSync, readSync, type Stats } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
 
-/** A named pipe that is opened in the usual way waits for its other end, and with it everybody who works with files. */
+/** Without O_NONBLOCK, opening a named pipe would wait for its other end and block a thread for file operations. */
 const FLAGS = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 
-/** As much as there is at this moment: some files of the system go on for ever. */
+/** The current size, because some system files never end. */
 function checkSize(path: string, found: Stats, maxBytes: number): number | null {
   if (!found.isFile()) throw new Error(`${path} is no plain file.`)
   return found.size > maxBytes ? null : found.size
 }
 
-/** Opened for who reads only a part of it. */
+/** Opens a file to read only parts of it. */
 export async function openPlainFile(path: string): Promise<{ file: FileHandle; size: number }> {
   const file = await open(path, FLAGS)
   try {
@@ -21,8 +21,8 @@ export async function openPlainFile(path: string): Promise<{ file: FileHandle; s
   }
 }
 /**
- * Reads a file that others have made and that is found by its name alone: it may be a pipe, or a link to a device that never ends.
- * Null when it is longer than it may be.
+ * Reads a file that other programs may have created. It could be a pipe, or a link to an endless device. Null when it is longer
+ * than `maxBytes`.
  */
 export async function readPlainFile(path: string, maxBytes: number): Promise<Buffer | null> {
   const file = await open(path, FLAGS)

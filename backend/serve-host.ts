@@ -11,9 +11,9 @@ import { explainFailure, isDamage } from './storage/explain-failure.ts'
 const END_MS = 2500
 const LAST_WORDS_MS = 250
 
-/** Answers the host's commands, one JSON object a line, until it closes our input. */
+/** Handles the host's commands, each a line of JSON, until the host closes standard input. */
 export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]): void {
-  // Nothing but frames may reach standard output.
+  // Standard output is reserved for messages to the host.
   console.log = console.info = console.debug = console.error
   const write = (frame: object) => process.stdout.write(`${JSON.stringify(frame)}\n`)
   const backend = openBackend((event, payload) => {
@@ -22,7 +22,7 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
 
   let services: Service[] | undefined
   let handlers: Handlers = {}
-  /** The areas are made when the first of them is asked, so that the first sign of life comes at once. */
+  /** Creates the areas at the first command, so that the health check is answered at once. */
   function findHandler(name: string): Handler<CommandName> | undefined {
     if (!services) {
       const all = (services = createAreas(backend, answer))
@@ -43,7 +43,7 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
       result = handler(payload as never, from)
     } catch (error) {
       if (!isDamage(error)) throw error
-      // What failed at once has changed nothing yet, so it can run again.
+      // A handler that throws at once hasn't changed anything yet, so it can run again.
       await backend.repair()
       result = handler(payload as never, from)
     }
@@ -72,7 +72,7 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
     else if (frame.kind === 'invoke')
       void answer(frame.name, frame.payload).then(reply => write({ id: frame.id, ...reply }))
   }
-  /** What a page asks at once may take long together: one is done at a time, and whether we live is answered in between. */
+  /** Commands run one at a time, with health checks answered in between, because a page may send many at once. */
   const waiting: HostFrame[] = []
   let isWorking = false
   function performNext(): void {
@@ -105,7 +105,7 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
     try {
       backend.close()
     } finally {
-      // What was said last must still arrive.
+      // Waits until the last output was written.
       process.stdout.write('', () => process.exit(0))
     }
   }
@@ -117,9 +117,9 @@ export function serveHost(createAreas: (backend: Backend, ask: Ask) => Service[]
     setImmediate(() => void end())
   })
   process.stdout.on('error', () => void end())
-  // The host closes our input too, and what it said last may still be in the pipe.
+  // The host also closes standard input, and its last commands may not have been read yet.
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'])
     process.on(signal, () => setTimeout(() => void end(), LAST_WORDS_MS))
-  // A fault in one area must not take down the terminals and agents of all others.
+  // An error in one area must not end the terminals and agents of all others.
   process.on('uncaughtException', noteFailure)
 }

@@ -14,10 +14,10 @@ import { type Database, openDatabase, reopenToWrite } from './storage/database.t
 import { migrations } from './storage/migrations.ts'
 import { repairDatabase } from './storage/repair.ts'
 
-/** How long a database that can only be read is left at that. */
+/** How often a read-only database is opened again for writing. */
 const REOPEN_MS = 2000
 
-/** `from` is the page that asks; without it the program itself does. */
+/** `from` is the page that sent the command; undefined for the backend itself. */
 export type Handler<N extends CommandName> = (
   payload: CommandPayload<N>,
   from?: Client,
@@ -26,44 +26,44 @@ export type Handlers = { [N in CommandName]?: Handler<N> }
 
 export type TellPage = <N extends EventName>(event: N, payload: EventPayload<N>) => void
 
-/** What every area of the backend is given. */
+/** What every area of the backend gets. */
 export interface Backend {
-  /** Folder of this profile's records; only the person can read it. */
+  /** Folder of this profile's data, which only the person can read. */
   readonly folder: string
-  /** Opened when first read. Read it anew for each use: a repair replaces it. */
+  /** Opened on first use. Don't store it, because a repair replaces it. */
   readonly database: Database
-  /** What went wrong with stored records, until the page takes it. */
+  /** Problems with stored records, until the page has read them. */
   readonly storageNotices: StorageNotice[]
-  /** Whether the person looks at our window. */
+  /** Whether the window has the focus. */
   readonly focused: boolean
-  /** Tells every page, or only those of `to`. */
+  /** Sends an event to all pages, or only to those in `to`. */
   emit: <N extends EventName>(event: N, payload: EventPayload<N>, to?: readonly Client[]) => void
-  /** Tells one more page, until the answer is called. */
+  /** Adds a page that receives events. The returned function removes it. */
   connect(client: Client, tell: TellPage): () => void
-  /** Hears of every page that has gone, which the program's own window never does. */
+  /** Calls the listener for every page that disconnects. The program's own window never does. */
   onClientGone(listener: (client: Client) => void): void
-  /** Hears what is told to any page, until the answer is called. */
+  /** Calls the listener for events to any page. The returned function removes it. */
   onEvent<N extends EventName>(event: N, listener: (payload: EventPayload<N>) => void): () => void
   onFocusChange(listener: (focused: boolean) => void): void
 }
 
-/** Answers any command as the program's host would be answered. */
+/** Runs a command as if the host had sent it. */
 export type Ask = (name: string, payload: unknown, from?: Client) => Promise<Reply>
 
-/** An area of the backend: the commands that it answers. */
+/** An area of the backend with its commands. */
 export interface Service {
   handlers: Handlers
-  /** What runs in this area, or ran since the program started. */
+  /** What is running in this area, or ran since the program started. */
   listActivity?(): ActivityItem[]
-  /** Stops what still runs; called once before the program ends, which it does after three seconds at most. */
+  /** Stops everything that still runs. Called before the program ends, which takes at most three seconds. */
   close?(): void | Promise<void>
 }
 
-/** The backend as the program itself sees it. */
+/** The backend, with functions only for the code that runs it. */
 export interface RunningBackend extends Backend {
-  /** Settles when the damaged database has been replaced. */
+  /** Replaces the damaged database, and resolves when that is done. */
   repair(): Promise<void>
-  /** The repair that is under way. */
+  /** The running repair. */
   readonly repairing: Promise<void> | undefined
   setFocused(focused: boolean): void
   pagesBeside(client: Client): Client[]
@@ -102,7 +102,7 @@ export function openBackend(tellPage: TellPage): RunningBackend {
         keptCopy: kept,
       })
   }
-  /** A disk that was full may have room again. */
+  /** A full disk may have space again. */
   let triedAt = 0
   function openAgain(readOnly: Database): Database {
     if (readOnly.sql.inTransaction || performance.now() - triedAt < REOPEN_MS) return readOnly

@@ -1,4 +1,5 @@
-// Runs the backend with V8's code cache of an earlier start: to compile it takes longer than all else until its first answer.
+// Runs the backend with V8's code cache from an earlier start. Compiling it takes longer than everything else until the first
+// answer.
 import { createHash } from 'node:crypto'
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { Script } from 'node:vm'
@@ -8,7 +9,7 @@ const cacheFile = `${filename}.cache`
 const text = readFileSync(filename)
 
 const DIGEST_BYTES = 20
-/** V8 compares only the length of a text with its cache, and doesn't notice a damaged one: both would run something else. */
+/** V8 compares only the text's length with its cache, and doesn't notice a damaged cache. Either would run wrong code. */
 const digestOf = (cache: Buffer) => createHash('sha1').update(text).update(cache).digest()
 
 function readCache(): Buffer | undefined {
@@ -22,17 +23,17 @@ function readCache(): Buffer | undefined {
 }
 
 const cachedData = readCache()
-// The build writes ASCII alone (rolldown.config.mjs), which takes half the memory in this form. The text begins in the first
-// line, so that stacks name the lines of the file.
+// The build writes only ASCII (rolldown.config.mjs), which needs half the memory as a Latin-1 string. The text starts in the
+// first line, so that line numbers in stack traces match the file.
 const script = new Script(
   `(function (exports, require, module, __filename, __dirname) {${text.toString('latin1')}\n})`,
   { filename, cachedData },
 )
 script.runInThisContext()(exports, require, module, filename, __dirname)
 
-/** V8 compiles functions at their first call: by then most of those that a start needs have run. */
+/** V8 compiles functions at their first call. After this time most of those needed for a start have run. */
 const WARM_MS = 10_000
-/** The processes for git, disks and extensions have an argument, and use only small parts. */
+/** The processes for git, disks and extensions have an argument, and use only small parts of the code. */
 const isMainProcess = process.argv.length < 3
 if (isMainProcess && (!cachedData || script.cachedDataRejected))
   setTimeout(() => {
@@ -42,6 +43,6 @@ if (isMainProcess && (!cachedData || script.cachedDataRejected))
       writeFileSync(own, Buffer.concat([digestOf(cache), cache]))
       renameSync(own, cacheFile)
     } catch {
-      // Where the folder can't be written, each start compiles again.
+      // Without write access, each start compiles the code again.
     }
   }, WARM_MS).unref()

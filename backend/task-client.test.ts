@@ -9,7 +9,7 @@ vi.mock('./own-process.ts', () => ({
   },
 }))
 
-test('what a process kept is asked for again when it was lost, and not of one that ends at once each time', async () => {
+test('a lost process is replaced to restore its state, unless it ends right after each start', async () => {
   vi.useFakeTimers()
   const client = new TaskClient<{ watch: () => null }>('test', 'interrupted')
   const answers: Promise<unknown>[] = []
@@ -22,7 +22,7 @@ test('what a process kept is asked for again when it was lost, and not of one th
   started[1]!()
   expect(started).toHaveLength(2)
   expect(await Promise.all(answers)).toEqual(['interrupted', 'interrupted'])
-  // One that is no longer wanted is not lost.
+  // A process that was closed isn't lost.
   ask()
   vi.advanceTimersByTime(60_000)
   client.close()

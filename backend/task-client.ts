@@ -3,7 +3,7 @@ import { type FailureReason, KnownError, reasonOf } from '@shared/errors.ts'
 import { inOneCommand } from './git/locate-repository.ts'
 import { type OwnProcess, startOwnProcess } from './own-process.ts'
 
-/** What a process of ours can do, by name: plain data in, plain data out. */
+/** The tasks of a helper process by name. Arguments and results are sent as JSON. */
 type Tasks = Record<string, (given: never) => unknown>
 
 interface Request {
@@ -16,7 +16,7 @@ type Reply<News> =
   | { id: number; error: string; reason?: FailureReason }
   | { news: News }
 
-/** Answers what the backend asks, until it ends; `finish` settles when nothing is left half done. */
+/** Runs tasks for the backend until that closes standard input. `finish` resolves when nothing is left half done. */
 export function serveTasks<News>(
   createTasks: (tell: (news: News) => void) => Tasks,
   finish?: () => Promise<void>,
@@ -26,7 +26,7 @@ export function serveTasks<News>(
     await finish?.()
     process.exit(0)
   }
-  // Nobody is left who would hear an answer.
+  // The backend has ended, so nothing would receive an answer.
   process.stdout.on('error', end)
   const tasks = createTasks(news => write({ news }))
   const lines = new LineSplitter(line => {
@@ -46,21 +46,21 @@ interface Waiting {
   reject(error: Error): void
 }
 
-/** One that ends sooner may do so each time that it is started. */
+/** A process that ends sooner may do so every time, so it isn't restarted automatically. */
 const STEADY_MS = 5000
 
-/** Asks such a process, which is started when first needed and again when it ended. */
+/** Runs tasks in a helper process, which starts on first use and again after it has ended. */
 export class TaskClient<Offered extends Tasks, News = never> {
-  /** Told what the process says without being asked. */
+  /** Called for messages that the process sends by itself. */
   onNews: (news: News) => void = () => {}
-  /** Told when the process ended by itself, with all that it has kept. */
+  /** Called when the process ended unexpectedly and lost its state. */
   onLost: () => void = () => {}
   private child: OwnProcess | undefined
   private lastId = 0
   private readonly waiting = new Map<number, Waiting>()
 
   constructor(
-    /** The argument that makes our own program this process. */
+    /** The argument that selects the kind of helper process. */
     private readonly argument: string,
     private readonly interrupted: string,
     private readonly interruption?: FailureReason,
@@ -77,13 +77,13 @@ export class TaskClient<Offered extends Tasks, News = never> {
       this.start().send(request)
     })
   }
-  /** Another one is started when it is needed again. */
+  /** Ends the process. The next task starts a new one. */
   close(): void {
     this.child?.close()
     this.child = undefined
   }
 
-  /** Also ends one that hangs; what it was asked fails. */
+  /** Kills the process even if it hangs. Its running tasks fail. */
   kill(): void {
     this.child?.kill()
   }
@@ -95,7 +95,7 @@ export class TaskClient<Offered extends Tasks, News = never> {
       this.argument,
       reply => this.settle(reply),
       () => {
-        // The next one works already.
+        // A newer process is running already.
         if (this.child && this.child !== child) return
         const isLost = this.child !== undefined && performance.now() - startedAt > STEADY_MS
         this.child = undefined

@@ -2,14 +2,14 @@ import { existsSync, type FSWatcher, watch } from 'node:fs'
 
 const QUIET_MS = 300
 
-/** Tells once of changes in folders that people and their other programs write to. */
+/** Reports changes in folders that other programs write to, several changes at a time. */
 export class FolderWatch {
   private readonly watchers = new Map<string, FSWatcher>()
   private timer: NodeJS.Timeout | undefined
 
   constructor(private readonly onChange: () => void) {}
 
-  /** These folders from now on, and no others. One that isn't there is left out until it is named again. */
+  /** Watches exactly these folders. A missing one is skipped, until it is passed again. */
   follow(folders: readonly string[]): void {
     const wanted = new Set(folders)
     for (const folder of this.watchers.keys()) if (!wanted.has(folder)) this.leave(folder)
@@ -18,11 +18,11 @@ export class FolderWatch {
   private enter(folder: string): void {
     try {
       const watcher = watch(folder, { persistent: false }, (_, name) => {
-        // What is only being written.
+        // A file that is still being written.
         if (name?.endsWith('.new')) return
         clearTimeout(this.timer)
         this.timer = setTimeout(() => {
-          // One that was removed is another one for the system when it comes back.
+          // A deleted folder needs a new watcher when it is created again.
           for (const known of this.watchers.keys()) if (!existsSync(known)) this.leave(known)
           this.onChange()
         }, QUIET_MS).unref()
@@ -30,7 +30,7 @@ export class FolderWatch {
       watcher.on('error', () => this.leave(folder))
       this.watchers.set(folder, watcher)
     } catch {
-      // It is missing, or the system watches no more: whoever opens a list still reads it anew.
+      // The folder is missing, or the system allows no more watchers. Lists are still read anew when they are opened.
     }
   }
   private leave(folder: string): void {

@@ -8,14 +8,14 @@ import type { TerminalSession } from '../terminals/terminal-session.ts'
 
 type FindScript = (scriptId: string) => ProjectScript | null
 
-/** What runs in a terminal, or ran there since the program started; null for one that has nothing to tell. */
+/** Describes a terminal for the list of activities; null when there is nothing to show. */
 export function describeTerminal(
   session: TerminalSession,
   { findScript, isShown }: { findScript: FindScript; isShown: boolean },
 ): ActivityItem | null {
   const { key, binding, cwd, id, running, kind, display, integrated, exitCode } = session
-  // A shell that has ended and that no pane shows leaves nothing to go back to, unless its work was cut off. One in a
-  // pane is open, also before somebody looks at it after a restart.
+  // A shell that has ended is listed only if a pane shows it, also before it is loaded after a restart, or if its work was
+  // interrupted.
   const wasCutOff = session.hasLostWork && !isShown
   if (!wasCutOff && !(kind === 'shell' ? running || isShown : id)) return null
   return {
@@ -37,7 +37,7 @@ function linkedTask({ link }: Thread['record']['view']): ActivityItem['task'] {
   if (link?.kind !== 'task' || !link.taskNumber) return undefined
   return { projectId: String(link.projectId), taskId: String(link.taskId), number: Number(link.taskNumber) }
 }
-/** A thread whose agent works, or is still there for the next prompt. */
+/** Describes a thread whose agent is working, or whose agent process is still running. */
 export function describeThread({ agent, record, isWorking }: Thread): ActivityItem | null {
   const { view, details } = record
   if (!isWorking && !agent.session) return null
@@ -51,7 +51,7 @@ export function describeThread({ agent, record, isWorking }: Thread): ActivityIt
     binding: createAiBinding(provider, cwd, label, threadId, { projectRootPath }),
     cwd: projectRootPath ?? cwd,
     displayStatus: isWorking ? 'running' : 'idle',
-    // What an agent has left running ends with it.
+    // Background commands of an agent end with its process.
     live: isWorking || view.backgroundTasks.some(({ state }) => state === 'running'),
     stop: isWorking ? 'aiTurn' : 'aiAgentProcess',
     threadId,

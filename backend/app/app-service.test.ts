@@ -5,20 +5,23 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Backend, openBackend } from '../service.ts'
 import { createAppService } from './app-service.ts'
 
-test.runIf(process.platform === 'linux')('finds files by each way in which output names them', async () => {
-  const home = mkdtempSync(join(tmpdir(), 'orvo-home-'))
-  vi.stubEnv('HOME', home)
-  onTestFinished(() => {
-    vi.unstubAllEnvs()
-    rmSync(home, { recursive: true })
-  })
-  writeFileSync(join(home, 'a.txt'), '')
-  const { check_paths_exist: check } = createAppService({} as Backend).handlers
-  const known = ['a.txt', '~/a.txt', join(home, 'a.txt')]
-  expect(await check!({ cwd: home, paths: [...known, '~/b.txt'] })).toEqual(known)
-})
+test.runIf(process.platform === 'finds files by all forms of their path that output may contain')(
+  'finds files by each way in which output names them',
+  async () => {
+    const home = mkdtempSync(join(tmpdir(), 'orvo-home-'))
+    vi.stubEnv('HOME', home)
+    onTestFinished(() => {
+      vi.unstubAllEnvs()
+      rmSync(home, { recursive: true })
+    })
+    writeFileSync(join(home, 'a.txt'), '')
+    const { check_paths_exist: check } = createAppService({} as Backend).handlers
+    const known = ['a.txt', '~/a.txt', join(home, 'a.txt')]
+    expect(await check!({ cwd: home, paths: [...known, '~/b.txt'] })).toEqual(known)
+  },
+)
 
-test('a paired device has a layout of its own, and the inbox of the desktop', async () => {
+test('a paired device has its own layout, and shares the inbox of the desktop', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'orvo-data-'))
   vi.stubEnv('ORVO_DATA', folder)
   const backend = openBackend(() => {})
@@ -45,7 +48,7 @@ test('a paired device has a layout of its own, and the inbox of the desktop', as
   expect(await saveTabs('second', 'first', 'two', { ...one, name: 'Uno' })).toBeNull()
   const changed = { workspace: { tabs: [two, { ...one, name: 'Uno' }] }, explorer: { open: true } }
   expect(await read!(null)).toMatchObject(changed)
-  // Another page has saved meanwhile, or this one's save was lost.
+  // Another page has saved meanwhile, or this page's last save was lost.
   expect(await saveTabs('third', 'first', 'two')).toEqual({ needsAll: true })
   expect(await read!(null)).toMatchObject(changed)
 })

@@ -27,7 +27,7 @@ const exists = (path: string) =>
     () => false,
   )
 
-/** Start-up, the page's own records, and small questions about this machine. */
+/** Commands for the start of a page, its layout, and simple facts about this computer. */
 export function createAppService(backend: Backend): Service {
   const { storageNotices } = backend
   return {
@@ -38,10 +38,10 @@ export function createAppService(backend: Backend): Service {
         const { documents } = backend.database
         const keys = uiKeys(from)
         const workspace = documents.get<StoredWorkspace>('ui', keys.workspace) ?? {}
-        // What was settled in the inbox is settled everywhere.
+        // The inbox is shared by all pages.
         const { inbox } = documents.get<StoredWorkspace>('ui', 'workspace') ?? {}
         const settings = readSettings(documents)
-        // It may lie elsewhere than at its last start.
+        // Orvo's folder may have changed since the last start.
         if (settings.launchAtLogin) setLaunchAtLogin(true)
         const data = readAppData(documents)
         return {
@@ -62,7 +62,7 @@ export function createAppService(backend: Backend): Service {
         const found = await Promise.all(paths.map(path => exists(resolve(cwd, expandHome(path)))))
         return paths.filter((_, index) => found[index])
       },
-      // The browser underneath follows the system's scheme by itself.
+      // The browser engine follows the system's colour scheme itself.
       get_system_color_scheme: () => null,
       get_system_accent_color: getSystemAccentColor,
       get_remote_web_url: () => null,

@@ -9,13 +9,13 @@ import { withoutTerminal } from '@system/own-start.ts'
 
 const RUN_KEY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Run`
 
-/** A file that the system reads when the person signs in. */
+/** A file that makes the system start Orvo when the person logs in. */
 interface LoginFile {
   path: string
   text: string
 }
 
-/** What starts this application, as the host has told it; null for a backend that runs by itself. */
+/** The command that starts Orvo, as the host passed it on; null for a backend that was started by hand. */
 function ownCommand({ VELMORA_HOST_EXECUTABLE, VELMORA_HOST_ARGS, ORVO_PROFILE }: NodeJS.ProcessEnv) {
   if (!VELMORA_HOST_EXECUTABLE) return null
   const host = [VELMORA_HOST_EXECUTABLE, ...(JSON.parse(VELMORA_HOST_ARGS || '[]') as string[])]
@@ -47,7 +47,7 @@ function macLoginFile(name: string, command: readonly string[]): LoginFile {
 async function register(wanted: boolean, env = process.env): Promise<void> {
   const command = ownCommand(env)
   if (!command) return
-  // A profile beside the person's own has an entry of its own.
+  // Each profile has an entry of its own.
   const profile = env.ORVO_PROFILE && createHash('sha256').update(env.ORVO_PROFILE).digest('hex').slice(0, 8)
   const name = ['app.orvo.Orvo', ...(profile ? [profile] : [])].join('.')
   if (process.platform === 'win32') {
@@ -63,7 +63,7 @@ async function register(wanted: boolean, env = process.env): Promise<void> {
   await writeFile(file.path, file.text)
 }
 
-/** Lets the system open Orvo whenever the person signs in, or no longer. */
+/** Registers Orvo to start at login, or removes the entry. */
 export function setLaunchAtLogin(wanted: boolean): void {
   register(wanted).catch(error => console.error('[settings] launch at login:', error.message))
 }

@@ -6,29 +6,32 @@ import { viewerOf } from '@system/opening.ts'
 import type { Backend } from '../service.ts'
 import { createOpenHandlers } from './open-local.ts'
 
-test.runIf(process.platform === 'linux')('says so when the desktop cannot open a file', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'orvo-open-'))
-  vi.stubEnv('PATH', folder)
-  onTestFinished(() => {
-    vi.unstubAllEnvs()
-    rmSync(folder, { recursive: true })
-  })
-  const { open_path: open } = createOpenHandlers({} as Backend)
-  const openWith = (script: string) => {
-    writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\n${script}\n`)
-    chmodSync(join(folder, 'xdg-open'), 0o755)
-    return open!({ path: folder })
-  }
-  await expect(openWith('exit 3')).rejects.toThrow('No program was found that opens')
-  await expect(openWith('exit 0')).resolves.toBeNull()
-})
+test.runIf(process.platform === 'reports when the desktop cannot open a file')(
+  'says so when the desktop cannot open a file',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'orvo-open-'))
+    vi.stubEnv('PATH', folder)
+    onTestFinished(() => {
+      vi.unstubAllEnvs()
+      rmSync(folder, { recursive: true })
+    })
+    const { open_path: open } = createOpenHandlers({} as Backend)
+    const openWith = (script: string) => {
+      writeFileSync(join(folder, 'xdg-open'), `#!/bin/sh\n${script}\n`)
+      chmodSync(join(folder, 'xdg-open'), 0o755)
+      return open!({ path: folder })
+    }
+    await expect(openWith('exit 3')).rejects.toThrow('No program was found that opens')
+    await expect(openWith('exit 0')).resolves.toBeNull()
+  },
+)
 
 const PROJECT_FILES = ['run.command', 'run.bat', 'run.desktop', 'run', 'main.c', 'picture.png', 'read.md']
 test.each([
   ['darwin', 'open -t', 'open'],
   ['win32', 'notepad', 'explorer'],
   ['linux', 'gtk-launch editor.desktop', 'xdg-open'],
-])('on %s no file of a project is run when it is opened', async (platform, asText, asDocument) => {
+])('on %s opening a project file never runs it', async (platform, asText, asDocument) => {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'orvo-view-')))
   writeFileSync(join(folder, 'xdg-mime'), '#!/bin/sh\necho editor.desktop', { mode: 0o755 })
   for (const name of PROJECT_FILES) writeFileSync(join(folder, name), '')

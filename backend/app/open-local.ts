@@ -18,7 +18,7 @@ const goTo = (place: Place) => ['--goto', withColons(place)]
 const atLine = ({ path, line }: Place) => (line ? ['--line', String(line), path] : [path])
 const colons = (place: Place) => [withColons(place)]
 
-/** How each editor is told a place; in the order in which "auto" looks for them. */
+/** The arguments with which each editor opens a file at a line. "auto" tries the editors in this order. */
 const EDITORS: Readonly<Record<string, (place: Place) => string[]>> = {
   code: goTo,
   'code-insiders': goTo,
@@ -38,7 +38,7 @@ const EDITORS: Readonly<Record<string, (place: Place) => string[]>> = {
 const CHOOSE_EDITOR = 'Choose one in the terminal settings, under "File links open with".'
 const PROGRAMS: Readonly<Record<string, string>> = { sublime: 'subl' }
 
-/** Output names files in the person's home by "~". */
+/** Terminal output often abbreviates the home folder to "~". */
 export function expandHome(path: string): string {
   return path === '~' || path.startsWith('~/') ? join(homedir(), path.slice(1)) : path
 }
@@ -56,7 +56,7 @@ async function openWithSystem(target: string, opener?: [string, ...string[]] | n
 }
 const showWithSystem = async (path: string) => openWithSystem(path, await viewerOf(path))
 
-/** Opens files in the programs of this machine. */
+/** Commands that open files in programs of this computer. */
 export function createOpenHandlers(backend: Backend): Handlers {
   return {
     async open_in_editor({ request }) {

@@ -10,7 +10,7 @@ test.each([
   expect(readPortalColor(answer)).toBe(color)
 })
 
-test('reads the colour that Windows keeps the other way round', () => {
+test('reads the colour from the Windows registry, whose bytes are in reverse order', () => {
   const answer = 'HKEY_CURRENT_USER\\Software\r\n    AccentColor    REG_DWORD    0xffd77800\r\n\r\n'
   expect(readRegistryColor(answer)).toBe('#0078d7')
   expect(readRegistryColor('ERROR: The system was unable to find the key.')).toBe(null)

@@ -9,7 +9,7 @@ interface Question {
 const toHex = (parts: number[]) =>
   `#${parts.map(part => Math.round(part).toString(16).padStart(2, '0')).join('')}`
 
-/** The desktop portal's answer: red, green and blue from 0 to 1; anything outside means that none is chosen. */
+/** Parses the desktop portal's answer: red, green and blue from 0 to 1. Other values mean that no colour is set. */
 export function readPortalColor(answer: string): string | null {
   const parts = [...answer.matchAll(/-?\d+(?:\.\d+)?(?:e-?\d+)?/g)].map(([number]) => Number(number))
   return parts.length === 3 && parts.every(part => part >= 0 && part <= 1)
@@ -17,13 +17,13 @@ export function readPortalColor(answer: string): string | null {
     : null
 }
 
-/** The registry keeps opacity, blue, green and red, in this order. */
+/** The registry stores opacity, blue, green and red, in this order. */
 export function readRegistryColor(answer: string): string | null {
   const value = /0x([0-9a-f]{1,8})\s*$/i.exec(answer.trim())?.[1]?.padStart(8, '0').toLowerCase()
   return value ? `#${value.slice(6)}${value.slice(4, 6)}${value.slice(2, 4)}` : null
 }
 
-/** By the numbers that the system keeps for its accents. */
+/** macOS stores the accent colour as a number. */
 const MAC_COLORS: Record<string, string> = {
   '-1': '#8c8c8c',
   '0': '#ff5257',
@@ -57,7 +57,7 @@ const QUESTIONS: Partial<Record<NodeJS.Platform, Question>> = {
   },
 }
 
-/** The colour that the person chose for the whole desktop; null where that can't be told. */
+/** The accent colour of the person's desktop; null where it isn't known. */
 export function getSystemAccentColor(): Promise<string | null> {
   const question = QUESTIONS[process.platform]
   if (!question) return Promise.resolve(null)

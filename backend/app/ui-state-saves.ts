@@ -5,15 +5,15 @@ import type { Backend } from '../service.ts'
 export type StoredWorkspace = StoredUiState['workspace']
 type SavedTab = { id?: unknown } | string
 
-/** Where the layout of a page is kept: what one shows is nothing to the others. */
+/** Where a page's layout is stored. Each paired device has its own. */
 export const uiKeys = ({ device }: Client) => {
   const end = device === null ? '' : `:${device}`
   return { workspace: `workspace${end}`, explorer: `explorer${end}` }
 }
 
-/** Keeps how a page is arranged. There may be hundreds of tabs, so it need send only those that have changed. */
+/** Saves a page's layout. With hundreds of tabs, a page sends only those that have changed since its last save. */
 export function createUiStateSaves(backend: Pick<Backend, 'database'>) {
-  /** The last save of each layout, with its tabs by their ids. */
+  /** The last save of each layout, with its tabs by id. */
   const last = new Map<string, { stamp: string; tabs: Map<unknown, SavedTab> }>()
 
   return (
@@ -30,10 +30,10 @@ export function createUiStateSaves(backend: Pick<Backend, 'database'>) {
       tabs = tabs.map(tab => (typeof tab === 'string' ? before.tabs.get(tab)! : tab))
     }
     const whole = since === undefined ? workspace : { ...workspace, tabs }
-    // Should it fail, nobody knows any more what the next one builds on.
+    // If the save fails, the next one has to contain everything.
     last.delete(keys.workspace)
     database.transaction(() => {
-      // A phone has no inbox, and says nothing of it.
+      // Phones don't send the inbox, so the stored one is kept.
       const stored = whole.inbox ? undefined : database.documents.get<StoredWorkspace>('ui', keys.workspace)
       const inbox = stored?.inbox
       database.documents.put('ui', keys.workspace, inbox ? { ...whole, inbox } : whole)

@@ -58,8 +58,8 @@ export class ExternalCleanup {
             root: project.path,
             relativePath: getRelativePath(path, project.path) ?? '',
             mayLieDeeper: true,
-            // Not beside the project, where the person or an outer repository's status would see it. The `.git` folder is used, or
-            // for a linked worktree the folder around it.
+            // Not beside the project, where the person or an outer repository's status would see it. The `.git` folder is used,
+            // or for a linked worktree the folder around it.
             trash:
               git && !existsSync(join(git, 'HEAD')) ? dirname(dirname(git)) : (git ?? dirname(project.path)),
           }
