@@ -12,14 +12,14 @@ const WINDOWS = [
   'BraveSoftware\\Brave-Browser\\Application\\brave.exe',
   'Vivaldi\\Application\\vivaldi.exe',
 ]
-/** Debian starts its browser by a script that runs a dozen small commands before. */
+/** Debian starts Chromium with a script that first runs a dozen small commands. */
 const WRAPPED = '/usr/lib/chromium/chromium'
 
 export class BrowserMissingError extends Error {
   override readonly name = 'BrowserMissingError'
 }
 
-/** The places where this system has browsers, the usual ones first. */
+/** Paths at which this system may have browsers, in order of preference. */
 function listPlaces(): string[] {
   const { env, platform } = process
   if (platform === 'darwin')
@@ -36,7 +36,7 @@ function listPlaces(): string[] {
   )
 }
 
-/** What a script that starts a browser does; nothing for the browser itself. */
+/** The text of a script that starts a browser; empty for the browser itself. */
 function readScript(path: string): string {
   let file: number | undefined
   try {
@@ -53,25 +53,25 @@ function readScript(path: string): string {
 
 export interface InstalledBrowser {
   path: string
-  /** The only folder where it may write, if its package confines it. */
+  /** The only folder to which a sandboxed browser can write. */
   confinedTo: string | null
 }
 
 function examine(path: string): InstalledBrowser {
   if (process.platform !== 'linux') return { path, confinedTo: null }
   const script = readScript(path)
-  // A snap is a name for the program that starts all of them.
+  // Snaps are links to the program that starts all snaps.
   const isSnap = /^\/snap\/|\/snap$/.test(realpathSync(path))
   const snap = isSnap ? path : /\/snap\/bin\/[\w-]+/.exec(script)?.[0]
   if (snap) return { path, confinedTo: join(homedir(), 'snap', snap.split('/').at(-1)!, 'common') }
   const flatpak = /\/flatpak\/exports\/bin\/([\w.-]+)$/.exec(path)?.[1]
   if (flatpak) return { path, confinedTo: join(homedir(), '.var', 'app', flatpak, 'data') }
-  // The program itself, without what its settings would add for the machine.
+  // Starts the program itself, without the options that the script would add.
   const isWrapped = script.includes('LIBDIR=/usr/lib/$APPNAME') && isProgram(WRAPPED)
   return { path: isWrapped ? WRAPPED : path, confinedTo: null }
 }
 
-/** The installed browser that shows our windows: one that may write where we tell it, if there is any. */
+/** The installed browser that shows Orvo's windows. One that can write to any folder is preferred. */
 export function findBrowser(named = process.env.ORVO_BROWSER): InstalledBrowser {
   if (named) {
     if (isProgram(named)) return { ...examine(named), path: named }

@@ -6,7 +6,7 @@ end run`
 const ON_WINDOWS =
   "Add-Type -AssemblyName System.Windows.Forms; [void][Windows.Forms.MessageBox]::Show($env:ORVO_TEXT, 'Orvo')"
 
-/** What shows a sentence outside of any window of ours; null on Linux, whose desktops have a service for that. */
+/** The command that shows a message without a window of Orvo; null on Linux, whose desktops have a service for that. */
 export function startOfNotice(text: string): (ProgramStart & { env: Record<string, string> }) | null {
   if (process.platform === 'darwin') return { file: 'osascript', args: ['-e', ON_MAC, text], env: {} }
   if (process.platform !== 'win32') return null

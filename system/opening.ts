@@ -7,35 +7,35 @@ import { startOf } from './programs.ts'
 
 const FAILURE_MS = 3000
 
-/** What opens a file, a folder or an address as the person has chosen for its kind. */
+/** The command that opens a file, folder or address with the person's default program. */
 export function openerOf(target: string): [program: string, ...args: string[]] {
   if (process.platform === 'darwin') return ['open', target]
   if (process.platform !== 'win32') return ['xdg-open', target]
-  // The file manager would take an address with a question in it for a folder.
+  // `explorer` would take an address with a query for a folder.
   return /^[a-z][\w+.-]+:/i.test(target)
     ? ['rundll32', 'url.dll,FileProtocolHandler', target]
     : ['explorer', target]
 }
 
-/** Kinds that every system shows and none runs. */
+/** File types that every system displays and none runs. */
 const DOCUMENTS =
   /\.(avif|bmp|csv|docx|flac|gif|html?|jpe?g|json|log|md|mkv|mov|mp3|mp4|od[pst]|ogg|pdf|png|pptx|svg|txt|wav|webm|webp|xlsx)$/i
 
-/** The text editor of the Linux desktop, which `xdg-open` takes only for what calls itself a text. */
+/** The default text editor on Linux. `xdg-open` uses it only for files of a text type. */
 async function findTextEditor(): Promise<string | null> {
   const asked = promisify(execFile)('xdg-mime', ['query', 'default', 'text/plain'])
   return (await asked.catch(() => null))?.stdout.trim() || null
 }
 
 /**
- * What shows a file or folder without running it. A project may bring a `.bat`, `.command` or `.desktop` file, which the system would
- * start as a program; such a file is shown as text. Null without a text editor.
+ * The command that shows a file or folder without running it. The system would run a project's `.bat`, `.command` or `.desktop`
+ * file, so such files are opened as text. Null without a text editor.
  */
 export async function viewerOf(path: string): Promise<[program: string, ...args: string[]] | null> {
-  // The link to a program may have the name of a picture.
+  // A link to a program may be named like a picture.
   const real = await realpath(path)
   const isFolder = (await stat(real)).isDirectory()
-  // Programs of macOS are folders with such a name.
+  // Applications on macOS are folders whose names have an extension.
   if (isFolder && process.platform === 'darwin' && /\.\w+$/.test(real)) return ['open', '-R', real]
   if (isFolder || DOCUMENTS.test(real)) return openerOf(real)
   if (process.platform === 'darwin') return ['open', '-t', real]
@@ -44,7 +44,7 @@ export async function viewerOf(path: string): Promise<[program: string, ...args:
   return editor ? ['gtk-launch', editor, real] : null
 }
 
-/** Starts a program that lives on by itself; its arguments never pass a shell. */
+/** Starts a program that keeps running after Orvo ends. No shell interprets its arguments. */
 export async function launch(program: string, args: readonly string[]): Promise<ChildProcess> {
   const { file, args: given, verbatim = false } = startOf(program, args)
   const child = spawn(file, given, {
@@ -58,12 +58,12 @@ export async function launch(program: string, args: readonly string[]): Promise<
   return child
 }
 
-/** False when the system has nothing that opens it. */
+/** False if no program can open the target. */
 export async function openBySystem(target: string, [program, ...args] = openerOf(target)): Promise<boolean> {
   const child = await launch(program, args).catch(() => null)
-  // The file manager of Windows tells a failure also when all went well.
+  // `explorer` returns an error code even if it succeeded.
   if (!child || program === 'explorer') return child !== null
-  // An opener tells at once that it fails; it may also stay for as long as the file is open.
+  // An opener fails quickly. If it succeeds, it may run for as long as the file is open.
   const ended = once(child, 'exit').then(([code]) => code === 0)
   return Promise.race([ended, setTimeout(FAILURE_MS, true, { ref: false })])
 }

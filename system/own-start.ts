@@ -2,16 +2,16 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { applicationData } from './places.ts'
 
-/** For the script host of Windows: starts what its arguments name, whose console nobody sees or closes by mistake. */
+/** A script for Windows Script Host that starts a program without a console window, which the person could close by mistake. */
 const WITHOUT_CONSOLE = `var words = []
 for (var i = 0; i < WScript.Arguments.length; i++)
   words.push('"' + WScript.Arguments(i).replace(/"|\\\\+$/g, '') + '"')
 new ActiveXObject('WScript.Shell').Run(words.join(' '), 0, false)
 `
 
-/** The command by which the system itself starts Orvo, as at login or with a link: nobody has opened a terminal for it. */
+/** The command with which the system starts Orvo without a terminal, such as at login or for a link. */
 export function withoutTerminal(command: readonly string[], env = process.env): string[] {
-  // Only a login shell knows where the person's tools lie; the system gives its own places alone.
+  // Only a login shell has the person's full PATH.
   if (process.platform === 'darwin') {
     const shell = /\/(bash|zsh)$/.test(env.SHELL ?? '') ? env.SHELL! : '/bin/zsh'
     return [shell, '-lc', 'exec "$0" "$@"', ...command]

@@ -3,17 +3,17 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 
-/** Where programs keep what is theirs, each in a folder of its own. */
+/** The folder in which programs store their data, each in a subfolder. */
 export function applicationData(): string {
   if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support')
   if (process.platform === 'win32') return process.env.APPDATA || join(homedir(), 'AppData', 'Roaming')
   return process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
 }
 
-/** A path as the system itself writes it, where it takes a name in small letters for the same in large ones. */
+/** The path with the actual case of its names, on systems that ignore case. */
 export async function toOwnCase(path: string): Promise<string> {
   if (process.platform !== 'darwin' && process.platform !== 'win32') return path
   const own = await promisify(realpath.native)(path).catch(() => path)
-  // A link is shown where it lies.
+  // The path of a link is kept.
   return own.toLowerCase() === path.toLowerCase() ? own : path
 }

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { ownTree, signalStarted } from './process-trees.ts'
 
 test.skipIf(process.platform === 'win32')(
-  'what a program has started is asked to end, and ended when it does not listen; the program goes on',
+  'processes started by a program are asked to end and then killed, while the program itself continues',
   async () => {
     const deaf = `trap "" TERM; echo ready; while :; do sleep 0.1; done`
     const child = spawn('sh', ['-c', `bash -c '${deaf}'; echo "ended with $?"`], ownTree())
@@ -15,7 +15,7 @@ test.skipIf(process.platform === 'win32')(
     await signalStarted(child, 'sh', told)
     await signalStarted(child, 'sh', told)
     expect([told.size, child.exitCode]).toEqual([1, null])
-    // It has had its time.
+    // The time to end by itself has passed.
     for (const pid of told.keys()) told.set(pid, -Infinity)
     await signalStarted(child, 'sh', told)
     await once(child, 'close')

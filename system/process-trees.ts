@@ -2,19 +2,22 @@ import { type ChildProcess, execFile } from 'node:child_process'
 import { basename } from 'node:path'
 import { promisify } from 'node:util'
 
-/** For whoever starts a program that is to end with all that it has started. */
+/** Options for `spawn` that make it possible to end a program with all processes it started. */
 export const ownTree = (): { detached: boolean; windowsHide: true } => ({
-  // On Windows that would open a console; there the tree is known without.
+  // On Windows `detached` would open a console, and the process tree is known without it.
   detached: process.platform !== 'win32',
   windowsHide: true,
 })
 
-/** Tells a program that was started so, and all that it has started, to end. Windows knows no asking: there they do at once. */
+/**
+ * Ends a program that was started with `ownTree`, and all of its processes. On Windows they end at once, because there is no
+ * signal to ask them.
+ */
 export function signalTree(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): void {
   const { pid } = child
   if (pid === undefined) return
   if (process.platform === 'win32') {
-    // Its number may be another program's by now.
+    // The process id may belong to another program by now.
     if (child.exitCode !== null || child.signalCode !== null) return
     execFile('taskkill', ['/T', '/F', '/PID', String(pid)], { windowsHide: true }, error => {
       if (error) child.kill('SIGKILL')
@@ -24,7 +27,7 @@ export function signalTree(child: ChildProcess, signal: 'SIGTERM' | 'SIGKILL'): 
   try {
     process.kill(-pid, signal)
   } catch {
-    // It has ended already.
+    // The process has ended already.
   }
 }
 
@@ -41,11 +44,11 @@ async function listPrograms(): Promise<{ pid: number; parent: number; name: stri
     return name ? { pid: Number(pid), parent: Number(parent), name: basename(name, '.exe') } : []
   })
 }
-/** What doesn't listen by then is ended. Until then a hook may give back the changes that it has put aside. */
+/** Processes that are still running after this time are killed. Before that a hook may restore changes that it has stashed. */
 const TIDY_MS = 20_000
 /**
- * Tells what a program has started to end with all below it, but not the program, which goes on from there in its own way. What has
- * the same name is a part of it. To be called until the program has ended: `told` keeps who was told when.
+ * Ends the processes that a program has started, but not the program itself. Processes with the program's name count as part of
+ * it. Call it repeatedly until the program has ended; `told` remembers when each process was asked to end.
  */
 export async function signalStarted(
   child: ChildProcess,
@@ -53,11 +56,11 @@ export async function signalStarted(
   told: Map<number, number>,
 ): Promise<void> {
   const programs = await listPrograms().catch(() => null)
-  // Who can't be told from the program is ended with it.
+  // The program's processes can't be found, so it is ended with all of them.
   if (!programs) return signalTree(child, 'SIGTERM')
   const startedBy = (pid: number) => programs.filter(({ parent }) => parent === pid)
   const parts = programs.filter(({ pid }) => pid === child.pid)
-  // Each program on Windows has one of these for its output.
+  // On Windows, each console program has a `conhost` process.
   const isPart = ({ name }: { name: string }) => name === program || name === 'conhost'
   for (const { pid } of parts) parts.push(...startedBy(pid).filter(isPart))
   const now = performance.now()
@@ -71,7 +74,7 @@ export async function signalStarted(
       try {
         process.kill(one, toldAt === undefined ? 'SIGTERM' : 'SIGKILL')
       } catch {
-        // It has ended already.
+        // The process has ended already.
       }
   }
 }

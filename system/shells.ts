@@ -2,30 +2,30 @@ import { byCommandInterpreter, findProgram, type ProgramStart } from './programs
 
 type Environment = Readonly<Record<string, string | undefined>>
 
-/** The shell in which the person types. */
+/** The person's shell for terminals. */
 export function findOwnShell({ SHELL }: Environment): string {
   if (process.platform !== 'win32') return SHELL || '/bin/sh'
-  // The shell that comes with git names itself by a path that only it knows.
+  // Git's shell on Windows sets SHELL to a path that only it understands.
   return (SHELL && findProgram(SHELL)) || findProgram('powershell') || process.env.ComSpec || 'cmd.exe'
 }
 
-/** Terminals of macOS are login shells: only these learn of tools that were installed since. */
+/** Terminals on macOS use login shells, which have the PATH of newly installed tools. */
 export const terminalArguments = (): string[] => (process.platform === 'darwin' ? ['-l'] : [])
 
-/** Runs a command line of the person's. A login shell knows the tools that they have added to their path. */
+/** Runs a command line in the person's shell. A login shell has their full PATH. */
 export function byOwnShell(command: string, { SHELL }: Environment): ProgramStart {
   if (process.platform === 'win32') return byCommandInterpreter(command)
   const file = SHELL && /\/(bash|zsh)$/.test(SHELL) ? SHELL : '/bin/sh'
   return { file, args: ['-lc', command] }
 }
 
-/** Runs a command line by the shell that every machine with this system has. */
+/** Runs a command line in the shell that every installation of this system has. */
 export function byPlainShell(command: string): ProgramStart {
   if (process.platform === 'win32') return byCommandInterpreter(command)
   return { file: '/bin/sh', args: ['-c', command] }
 }
 
-/** A name as one word of such a command line. */
+/** Quotes a name for such a command line. */
 export function quoteWord(name: string): string {
   if (/^[\w:./@+-]+$/.test(name)) return name
   return process.platform === 'win32'
@@ -33,5 +33,5 @@ export function quoteWord(name: string): string {
     : `'${name.replaceAll("'", `'\\''`)}'`
 }
 
-/** How a command line names a program that lies in the folder where it runs. */
+/** How a command line names a program in the current folder. */
 export const programHere = (name: string): string => (process.platform === 'win32' ? '.\\' : './') + name

@@ -1,14 +1,14 @@
 import { join } from 'node:path'
 
-/** So long may the path of a socket be everywhere. */
+/** The longest socket path that all systems support. */
 const PATH_LENGTH = 100
 
 /**
- * Where programs of one person find each other: the first of these folders whose path isn't too long, and the same for
- * each start. They must be folders that nobody else can write to, where another user could take the name before us.
+ * Socket paths at which programs of the same person find each other. Programs use the first one that works. Other users must not
+ * be able to write to these folders, or they could create the socket first.
  */
 export function meetingPlaces(name: string, folders: readonly (string | undefined)[]): string[] {
-  // A name there belongs to the person who has taken it.
+  // On Windows the name of a pipe belongs to the user who created it.
   if (process.platform === 'win32') return [`\\\\.\\pipe\\${name}`]
   return folders
     .flatMap(folder => (folder ? join(folder, `.${name}`) : []))

@@ -42,7 +42,7 @@ afterEach(() => {
 
 const URL = 'https://orvo.test/?a=b&c'
 const HOST = ['node', 'main.js']
-/** What a system needs, with the home folder written as "~". */
+/** Everything that depends on the system, with the home folder written as "~". */
 function describeSystem() {
   const own = (text: string | undefined) => text?.replaceAll(home, '~')
   const line = ({ file, args }: { file: string; args: string[] }) => own([file, ...args].join(' '))
@@ -61,7 +61,7 @@ function describeSystem() {
   }
 }
 
-// Windows itself has no paths like those of the others.
+// Windows can't represent the paths of the other systems.
 test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof describeSystem>]>([
   [
     'linux',
@@ -105,14 +105,14 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
       links: [`rundll32 url.dll,FileProtocolHandler ${URL}`, 'explorer /a b'],
       opened: 'wscript.exe //B //E:jscript ~/Roaming/Orvo/start.js node main.js',
       notice: 'powershell',
-      // What `cmd` and then the script take away leaves what was given.
+      // The quoting that remains after `cmd` and the script have parsed the line.
       agent: String.raw`cmd.exe /d /s /c ""~/bin/npx.cmd" --yes agent@1.2 ^^^"a^^^ \^^^"b\^^^"^^^ ^^^&^^^ ^^^%PATH^^^%^^^""`,
       git: '~/bin/git.exe',
       records: '~/Roaming',
       meeting: String.raw`\\.\pipe\orvo`,
     },
   ],
-])('on %s each part finds what the system has', (name, expected) => {
+])('on %s all parts use what the system provides', (name, expected) => {
   for (const program of ['npx', 'npx.cmd', 'git', 'git.exe', 'google-chrome']) install(`bin/${program}`)
   install('Applications/Google Chrome.app/Contents/MacOS/Google Chrome')
   install(String.raw`Google\Chrome\Application\chrome.exe`)
@@ -120,12 +120,15 @@ test.skipIf(platform === 'win32').each<[NodeJS.Platform, ReturnType<typeof descr
   expect(describeSystem()).toEqual(expected)
 })
 
-describe.runIf(platform === 'linux')('a browser that may not write where we tell it', () => {
-  test('is taken when there is no other, with a folder that it may write to', () => {
-    const browser = install('bin/chromium', '#!/bin/sh\nexec /snap/bin/chromium "$@"\n')
-    const taken = findBrowser('')
-    expect([taken.path, relative(home, taken.confinedTo!)]).toEqual([browser, 'snap/chromium/common'])
-    const other = install('bin/google-chrome', '#!/bin/bash\nexec /opt/google/chrome/chrome "$@"\n')
-    expect(findBrowser('')).toEqual({ path: other, confinedTo: null })
-  })
-})
+describe.runIf(platform === 'a browser that can only write to its own folder')(
+  'a browser that may not write where we tell it',
+  () => {
+    test('is taken when there is no other, with a folder that it may write to', () => {
+      const browser = install('bin/chromium', '#!/bin/sh\nexec /snap/bin/chromium "$@"\n')
+      const taken = findBrowser('')
+      expect([taken.path, relative(home, taken.confinedTo!)]).toEqual([browser, 'snap/chromium/common'])
+      const other = install('bin/google-chrome', '#!/bin/bash\nexec /opt/google/chrome/chrome "$@"\n')
+      expect(findBrowser('')).toEqual({ path: other, confinedTo: null })
+    })
+  },
+)
